@@ -1,0 +1,23 @@
+// Runs all measurements, or those whose names are given; each prints its figures beside a bare baseline.
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { findOrInstallBrowser } from './lib/browser.mjs';
+import { build } from './lib/build.mjs';
+import { root, run, setUp } from './lib/setup.mjs';
+
+setUp();
+await build();
+const wanted = process.argv.slice(2);
+const names = readdirSync(join(root, 'bench'))
+  .filter(file => file.endsWith('.bench.ts'))
+  .map(file => file.replace('.bench.ts', ''))
+  .filter(name => wanted.length === 0 || wanted.includes(name));
+let ok = true;
+for (const name of names) {
+  console.log(`\n${name}`);
+  const result = await run('node', ['--expose-gc', `bench/${name}.bench.ts`], {
+    env: { CHROMIUM: findOrInstallBrowser() },
+  });
+  ok &&= result.ok;
+}
+process.exit(ok ? 0 : 1);

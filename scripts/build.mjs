@@ -1,0 +1,6 @@
+import { build } from './lib/build.mjs';
+import { setUp } from './lib/setup.mjs';
+
+setUp();
+await build({ all: true });
+console.log('Built the page (client/dist) and the programs (build).');

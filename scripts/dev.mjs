@@ -1,0 +1,17 @@
+// The backend and the page, both reloading when a file changes.
+import { spawn } from 'node:child_process';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { root, setUp } from './lib/setup.mjs';
+
+setUp();
+const env = { VANTREL_DATA_DIR: join(homedir(), '.vantrel'), ...process.env };
+const children = [
+  spawn('node', ['--watch', 'server/index.ts'], { cwd: root, stdio: 'inherit', env }),
+  spawn('vite', ['--config', 'vite.config.ts'], { cwd: root, stdio: 'inherit', env }),
+];
+const stop = () => {
+  for (const child of children) child.kill();
+};
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, stop);
+for (const child of children) child.on('exit', stop);

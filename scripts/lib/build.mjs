@@ -1,0 +1,57 @@
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { fail, root, run } from './setup.mjs';
+
+const targets = [
+  {
+    name: 'the page',
+    result: 'client/dist/index.html',
+    sources: ['client', 'server/shared/records', 'vite.config.ts', 'package-lock.json'],
+    config: 'vite.config.ts',
+  },
+  {
+    name: 'the programs',
+    result: 'build/server.js',
+    sources: ['server', 'gateway', 'vite.node.config.ts', 'package-lock.json'],
+    config: 'vite.node.config.ts',
+  },
+];
+
+/** Builds what is older than its sources; `all` builds everything. */
+export async function build({ all = false } = {}) {
+  const stale = targets.filter(target => all || isStale(target));
+  // build/ may also hold a database, so only what was built there is removed.
+  if (stale.some(target => target.result.startsWith('build/'))) removeOldPrograms();
+  const results = await Promise.all(
+    stale.map(async target => ({
+      target,
+      ...(await run('vite', ['build', '--config', target.config, '--logLevel', 'warn'], { capture: true })),
+    })),
+  );
+  for (const { target, ok, output } of results) {
+    if (output.trim()) console.log(output.trim());
+    if (!ok) fail(`Building ${target.name} failed.`);
+  }
+}
+
+function isStale({ result, sources }) {
+  const built = statSync(join(root, result), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  return sources.some(source => newest(join(root, source)) > built);
+}
+
+function newest(path) {
+  const stats = statSync(path, { throwIfNoEntry: false });
+  if (!stats) return 0;
+  if (!stats.isDirectory()) return stats.mtimeMs;
+  return readdirSync(path)
+    .filter(name => name !== 'dist' && name !== 'db' && name !== 'node_modules')
+    .reduce((latest, name) => Math.max(latest, newest(join(path, name))), stats.mtimeMs);
+}
+
+function removeOldPrograms() {
+  const folder = join(root, 'build');
+  if (!existsSync(folder)) return;
+  for (const name of readdirSync(folder)) {
+    if (name !== 'db') rmSync(join(folder, name), { recursive: true });
+  }
+}

@@ -1,0 +1,26 @@
+// Everything that must hold before a change lands: lint, types, tests and the page in a real browser.
+import { findOrInstallBrowser } from './lib/browser.mjs';
+import { build } from './lib/build.mjs';
+import { run, setUp } from './lib/setup.mjs';
+
+setUp();
+const only = process.argv.slice(2);
+const browser = findOrInstallBrowser();
+await build();
+
+const checks = [
+  ['Lint', 'biome', ['check', '--error-on-warnings', '.']],
+  ['Types of the programs', 'node', ['node_modules/typescript-7/bin/tsc', '-p', '.']],
+  ['Types of the page', 'vue-tsc', ['-p', 'client']],
+];
+const running = checks.map(async ([name, command, args]) => ({
+  name,
+  ...(await run(command, args, { capture: true })),
+}));
+const tests = await run('vitest', ['run', ...only], { env: { CHROMIUM: browser } });
+
+const failed = (await Promise.all(running)).filter(result => !result.ok);
+for (const { name, output } of failed) console.error(`\n${name}:\n${output}`);
+const names = [...failed.map(result => result.name), ...(tests.ok ? [] : ['Tests'])];
+if (names.length > 0) console.error(`\nFailed: ${names.join(', ')}`);
+process.exit(names.length > 0 ? 1 : 0);

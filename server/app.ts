@@ -1,0 +1,42 @@
+import express, { type Express } from 'express';
+import { IS_DEV } from './config.ts';
+import { setupSSE } from './events/sse.ts';
+import { apiKeyAuth } from './middleware/auth.ts';
+import { answerError, answerLastError } from './middleware/errors.ts';
+import { allowLocalPages } from './middleware/origin.ts';
+import { setupBrandingRoutes } from './routes/branding.ts';
+import { setupLocalFileRoutes, setupStoredUploads, setupUploadRoute } from './routes/files.ts';
+import { setupHealthRoutes } from './routes/health.ts';
+import { setupPage } from './routes/page.ts';
+
+const MAX_JSON_BYTES = 25 * 1024 * 1024;
+
+/**
+ * The HTTP application. A request meets the middleware and then the first route that fits, so the order of
+ * these lines decides who answers; routes below the error handler answer their own failures.
+ */
+export function createApp(): Express {
+  const app = express();
+  app.disable('x-powered-by');
+
+  app.use(allowLocalPages);
+  app.use(express.json({ limit: MAX_JSON_BYTES }));
+  app.use((req, _res, next) => {
+    // Routes read members of the body without asking whether there was one.
+    req.body ??= {};
+    next();
+  });
+  app.use('/api', apiKeyAuth);
+
+  setupHealthRoutes(app, { adapterNames: () => [], probeRuntime: () => {}, gatewayStatus: () => ({}) });
+  setupSSE(app);
+  setupUploadRoute(app);
+  app.use(answerError);
+
+  setupStoredUploads(app);
+  setupBrandingRoutes(app);
+  setupLocalFileRoutes(app);
+  if (!IS_DEV) setupPage(app);
+  app.use(answerLastError);
+  return app;
+}

@@ -1,0 +1,76 @@
+import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { AdapterEntry, AppConfig } from './shared/records/config.ts';
+import { readJsonFile, writeJsonFile } from './storage/jsonFile.ts';
+import { migrateConfigLayout } from './storage/layoutMigration.ts';
+
+/** The folder of the backend's own modules and data folders: `server/` in the source, `build/` when built. */
+export const SERVER_DIR = import.meta.dirname;
+/** The folder that holds the backend's folder, the built page and the scripts. */
+export const APP_DIR = resolve(SERVER_DIR, '..');
+
+const { env } = process;
+
+export const IS_DEV = env.VANTREL_ENV !== 'production';
+/** 0 lets the system choose a free port. */
+export const PORT = Number(env.PORT || (IS_DEV ? 4000 : 0));
+export const API_KEY = env.MORLITH_API_KEY ?? '';
+export const IS_DESKTOP = Boolean(env.VANTREL_DESKTOP);
+/** What the operating system, or the desktop shell in its place, reports as the user's language. */
+export const SYSTEM_LOCALE = env.VANTREL_LOCALE || env.LC_ALL || env.LC_MESSAGES || env.LANG || '';
+export const ENTERPRISE_CONFIG_DIR = env.VANTREL_ENTERPRISE_CONFIG ?? '';
+
+export const DATA_DIR = resolveDataDir(env.VANTREL_DATA_DIR || join(homedir(), '.vantrel'));
+export const CONFIG_DIR = join(DATA_DIR, 'config');
+export const CONFIG_FILE = join(CONFIG_DIR, 'app.json');
+export const DB_FILE = join(
+  env.VANTREL_DESKTOP || env.VANTREL_DATA_DIR ? DATA_DIR : SERVER_DIR,
+  'db',
+  'morlith.db',
+);
+export const DOCS_DIR = join(DATA_DIR, 'docs');
+export const LIBRARIES_DIR = join(DATA_DIR, 'libraries');
+
+for (const folder of [DATA_DIR, CONFIG_DIR, resolve(DB_FILE, '..'), DOCS_DIR, LIBRARIES_DIR]) {
+  mkdirSync(folder, { recursive: true });
+}
+migrateConfigLayout(DATA_DIR);
+
+const BUILT_IN_ADAPTER: AdapterEntry = {
+  id: 'crewai',
+  type: 'crewai',
+  name: 'CrewAI',
+  enabled: true,
+  port: 8123,
+};
+
+/** The settings as they are stored now, with the defaults filled in. */
+export function loadConfig(): AppConfig {
+  const stored = readJsonFile<Partial<AppConfig>>(CONFIG_FILE, () => ({ adapters: [], theme: 'light' }));
+  const config: AppConfig = {
+    ...stored,
+    adapters: Array.isArray(stored.adapters) ? stored.adapters : [],
+    features: { lightApp: false, businessMap: false, ...stored.features },
+    accentColor: stored.accentColor || 'indigo',
+    locale: stored.locale || 'system',
+  };
+  if (!config.adapters.some(adapter => adapter?.type === 'crewai')) {
+    config.adapters.push({ ...BUILT_IN_ADAPTER });
+    saveConfig(config);
+  }
+  return config;
+}
+
+/** Replaces the whole settings file; callers read, change and write in one go. */
+export function saveConfig(config: AppConfig): void {
+  writeJsonFile(CONFIG_FILE, config, { ownerOnly: true });
+}
+
+export function loadCompanyServerConfig(): AppConfig['companyServer'] | null {
+  return loadConfig().companyServer ?? null;
+}
+
+function resolveDataDir(path: string): string {
+  return resolve(path.startsWith('~/') ? join(homedir(), path.slice(2)) : path);
+}

@@ -1,0 +1,72 @@
+import type { Express, Response } from 'express';
+
+/** Above the largest event that one request body can produce. */
+const MAX_CLIENT_BUFFER_BYTES = 32 * 1024 * 1024;
+const HEARTBEAT_MS = 30_000;
+
+type Listener = (event: string, data: object) => void;
+
+/** The open live-event streams, in the order they connected. */
+export const sseClients = new Set<Response>();
+const listeners = new Set<Listener>();
+
+export function setupSSE(app: Express): void {
+  app.get('/api/events', (req, res) => {
+    res.writeHead(200, {
+      'Content-Type': 'text/event-stream',
+      'Cache-Control': 'no-cache',
+      Connection: 'keep-alive',
+    });
+    const beat = () => write(res, ': heartbeat\n\n');
+    beat();
+    const heartbeat = setInterval(beat, HEARTBEAT_MS);
+    req.on('close', () => {
+      clearInterval(heartbeat);
+      sseClients.delete(res);
+    });
+    sseClients.add(res);
+  });
+}
+
+/** Tells the in-process listeners first, then every connected client. */
+export function broadcast(event: string, data: object): void {
+  for (const listener of [...listeners]) {
+    try {
+      listener(event, data);
+    } catch (error) {
+      console.error('[SSE] listener error:', (error as Error).message);
+    }
+  }
+  const frame = Buffer.from(`event: ${event}\ndata: ${JSON.stringify(data)}\n\n`);
+  for (const client of sseClients) write(client, frame);
+}
+
+/** Calls `listener` on every broadcast until the returned function is called. */
+export function addListener(listener: Listener): () => void {
+  const own: Listener = (event, data) => listener(event, data);
+  listeners.add(own);
+  return () => void listeners.delete(own);
+}
+
+export function closeAllConnections(): void {
+  for (const client of sseClients) client.end();
+  sseClients.clear();
+}
+
+function write(client: Response, bytes: string | Buffer): void {
+  if (client.writableEnded || client.destroyed) {
+    drop(client);
+    return;
+  }
+  try {
+    const flowing = client.write(bytes);
+    if (!flowing && client.writableLength > MAX_CLIENT_BUFFER_BYTES) drop(client);
+  } catch {
+    drop(client);
+  }
+}
+
+function drop(client: Response): void {
+  sseClients.delete(client);
+  client.destroy();
+}

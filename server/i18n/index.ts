@@ -1,0 +1,53 @@
+import { loadConfig, SYSTEM_LOCALE } from '../config.ts';
+import enUS from './locales/en-US/index.ts';
+import zhCN from './locales/zh-CN/index.ts';
+
+export type Locale = 'zh-CN' | 'en-US';
+export interface Catalogue {
+  [name: string]: string | Catalogue;
+}
+
+const catalogues: Record<Locale, Catalogue> = { 'zh-CN': zhCN, 'en-US': enUS };
+
+let current: Locale | null = null;
+
+/** The text for a dotted key in the current language, with `{name}` placeholders filled in. */
+export function t(key: string, params: Record<string, unknown> = {}): string {
+  const text = lookUp(catalogues[getLocale()], key) ?? lookUp(zhCN, key);
+  if (typeof text !== 'string') return key;
+  return Object.entries(params).reduce(
+    (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => String(value)),
+    text,
+  );
+}
+
+export function getLocale(): Locale {
+  current ??= resolveLocale(storedLocale());
+  return current;
+}
+
+export function setLocale(locale: unknown): void {
+  current = resolveLocale(locale);
+}
+
+export function resolveLocale(locale: unknown): Locale {
+  if (locale === 'zh-CN' || locale === 'en-US') return locale;
+  return /^zh/i.test(SYSTEM_LOCALE) ? 'zh-CN' : 'en-US';
+}
+
+function storedLocale(): string {
+  try {
+    return loadConfig().locale;
+  } catch {
+    return 'system';
+  }
+}
+
+function lookUp(catalogue: Catalogue, key: string): string | Catalogue | undefined {
+  let found: string | Catalogue | undefined = catalogue;
+  for (const name of key.split('.')) {
+    if (typeof found !== 'object' || !Object.hasOwn(found, name)) return undefined;
+    found = found[name];
+  }
+  return found;
+}

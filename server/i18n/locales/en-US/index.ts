@@ -1,0 +1,4 @@
+import type { Catalogue } from '../../index.ts';
+import api from './api.ts';
+
+export default { api } satisfies Catalogue;

@@ -1,0 +1,155 @@
+import './lifecycle/requireNode24.ts';
+import './lifecycle/searchPath.ts';
+import type { Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { createApp } from './app.ts';
+import { API_KEY, IS_DESKTOP, IS_DEV, PORT } from './config.ts';
+import { broadcast, closeAllConnections } from './events/sse.ts';
+import { setLocale } from './i18n/index.ts';
+import { autoRunEnterpriseSetup } from './lifecycle/enterpriseSetup.ts';
+import { acquireLock, releaseLock } from './lifecycle/instanceLock.ts';
+import * as loopWatchdog from './lifecycle/loopWatchdog.ts';
+import { parentPort } from './lifecycle/parentPort.ts';
+import { removePidFiles, writePidFile, writePortFile } from './lifecycle/processFiles.ts';
+import { seedDefaults } from './lifecycle/seedDefaults.ts';
+import { logComponent, logStartup, setPhase, systemState } from './lifecycle/systemState.ts';
+import { initDb } from './models/db.ts';
+import { setBackendPort } from './shared/loopback.ts';
+
+/** Open streams and slow requests may hold up the end for this long. */
+const HTTP_CLOSE_TIMEOUT_MS = 2000;
+
+const app = createApp();
+let httpServer: Server | null = null;
+let starting: Promise<void> | null = null;
+let stopping: Promise<void> | null = null;
+
+/** Starts the backend; each step relies on the ones before it. */
+export function start(): Promise<void> {
+  starting ??= runStart();
+  return starting;
+}
+
+async function runStart(): Promise<void> {
+  if (!acquireLock()) terminateProcess(1);
+
+  setPhase(1, '环境检查开始');
+  setPhase(1, '数据库初始化开始');
+  openDatabase();
+  seedDefaults();
+
+  setPhase(3, 'HTTP 服务启动');
+  await listen();
+
+  setPhase(4, 'AI 子系统启动');
+  if (!API_KEY) {
+    console.warn('[WARNING] MORLITH_API_KEY not set. API requests are currently unauthenticated.');
+  }
+
+  setPhase(5, '系统就绪');
+  broadcast('system_ready', { timestamp: new Date().toISOString() });
+  logComponent('backend', 'info', 'System startup complete');
+
+  await autoRunEnterpriseSetup();
+}
+
+function openDatabase(): void {
+  try {
+    initDb();
+    systemState.database.status = 'up';
+    logComponent('database', 'info', 'Database initialized');
+    logStartup('info', '数据库初始化完成');
+  } catch (error) {
+    const { message } = error as Error;
+    systemState.database.status = 'down';
+    logComponent('database', 'error', `Database init failed: ${message}`);
+    logStartup('error', `数据库初始化失败: ${message}`);
+    console.error('[Startup] Database initialization failed:', error);
+    terminateProcess(1);
+  }
+}
+
+/** Binds the loopback interface and tells the desktop shell the port. */
+async function listen(): Promise<void> {
+  const server = await new Promise<Server>((resolve, reject) => {
+    const bound = app.listen(PORT, '127.0.0.1', error => (error ? reject(error) : resolve(bound)));
+  });
+  httpServer = server;
+  const { port } = server.address() as AddressInfo;
+  setBackendPort(port);
+  writePortFile(port);
+  systemState.backend.status = 'up';
+  writePidFile();
+  loopWatchdog.start();
+  logStartup('info', `HTTP 服务启动于端口 ${port}`);
+  console.log(`Morlith server running on port ${port}`);
+  if (IS_DEV) console.log(`API: http://127.0.0.1:${port}/api\nHealth: http://127.0.0.1:${port}/health`);
+}
+
+/** Stops everything in order; a second call joins the first. */
+export function shutdown(signal = 'SIGTERM', exitCode = 0): Promise<void> {
+  stopping ??= runShutdown(signal, exitCode);
+  return stopping;
+}
+
+async function runShutdown(signal: string, exitCode: number): Promise<void> {
+  console.log(`[Shutdown] Received ${signal}, cleaning up...`);
+  systemState.backend.status = 'shutting_down';
+  await closeHttpServer();
+  closeAllConnections();
+  console.log('[Shutdown] SSE connections closed');
+  removePidFiles();
+  releaseLock();
+  console.log('[Shutdown] Cleanup complete');
+  // Embedded in a host program, the process belongs to the host.
+  if (parentPort || !IS_DESKTOP) terminateProcess(exitCode);
+}
+
+async function closeHttpServer(): Promise<void> {
+  const server = httpServer;
+  if (server) {
+    await new Promise<void>(resolve => {
+      const timer = setTimeout(resolve, HTTP_CLOSE_TIMEOUT_MS);
+      server.close(() => {
+        clearTimeout(timer);
+        resolve();
+      });
+    });
+  }
+  console.log('[Shutdown] HTTP server closed');
+}
+
+/** Under the shell the process kills itself: exit hooks would run while its message port is torn down. */
+function terminateProcess(code = 0): never {
+  if (parentPort) process.kill(process.pid, 'SIGKILL');
+  process.exit(code);
+}
+
+function shutDownAfter(signal: string, exitCode = 0): void {
+  shutdown(signal, exitCode).catch(error => {
+    console.error('[Shutdown] failed:', error);
+    terminateProcess(1);
+  });
+}
+
+process.on('SIGINT', () => shutDownAfter('SIGINT'));
+process.on('SIGTERM', () => shutDownAfter('SIGTERM'));
+process.on('uncaughtException', error => {
+  console.error('[FATAL] Uncaught exception:', error);
+  shutDownAfter('uncaughtException', 1);
+});
+process.on('unhandledRejection', (reason, operation) => {
+  console.error('[FATAL] Unhandled rejection at:', operation, 'reason:', reason);
+  shutDownAfter('unhandledRejection', 1);
+});
+parentPort?.onMessage(message => {
+  if (message.type === 'set-locale') setLocale(message.locale);
+  if (message.type === 'shutdown') shutDownAfter('shutdown');
+});
+
+if (import.meta.main) {
+  start().catch(error => {
+    console.error('[Startup] failed:', error);
+    shutDownAfter('startupFailure', 1);
+  });
+}

@@ -1,0 +1,37 @@
+import { IS_DESKTOP } from '../config.ts';
+
+interface PortMessage {
+  type?: string;
+  [member: string]: unknown;
+}
+
+interface ParentPort {
+  postMessage(message: object): void;
+  onMessage(listener: (message: PortMessage) => void): void;
+}
+
+interface ShellPort {
+  postMessage(message: object): void;
+  on(event: 'message', listener: (event: { data: PortMessage }) => void): void;
+}
+
+/** The message port to the desktop shell, or null when the backend runs on its own. */
+export const parentPort: ParentPort | null = shellPort() ?? forkPort();
+
+function shellPort(): ParentPort | null {
+  const port = (process as unknown as { parentPort?: ShellPort }).parentPort;
+  if (!port) return null;
+  return {
+    postMessage: message => port.postMessage(message),
+    onMessage: listener => port.on('message', event => listener(event.data)),
+  };
+}
+
+/** A shell that starts the backend as a plain forked process talks over its message channel. */
+function forkPort(): ParentPort | null {
+  if (!IS_DESKTOP || !process.send) return null;
+  return {
+    postMessage: message => void process.send?.(message),
+    onMessage: listener => process.on('message', message => listener(message as PortMessage)),
+  };
+}

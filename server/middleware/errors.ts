@@ -1,0 +1,39 @@
+import { STATUS_CODES } from 'node:http';
+import type { ErrorRequestHandler } from 'express';
+import multer from 'multer';
+import { t } from '../i18n/index.ts';
+
+/** Answers the errors of every layer and route before it. */
+export const answerError: ErrorRequestHandler = (error, _req, res, next) => {
+  if (res.headersSent) return next(error);
+  const { status, message } = describe(error);
+  if (status >= 500) console.error('[Server] Unexpected error:', error);
+  res.status(status).json({ success: false, message });
+};
+
+/** Answers what escapes the routes that speak for themselves; never a stack trace. */
+export const answerLastError: ErrorRequestHandler = (error, _req, res, next) => {
+  if (res.headersSent) return next(error);
+  const status = clientStatus(error) ?? 500;
+  if (status >= 500) console.error('[Server] Unexpected error:', error);
+  res.status(status).json({ success: false, message: STATUS_CODES[status] ?? 'Error' });
+};
+
+function describe(error: unknown): { status: number; message: string } {
+  if (error instanceof multer.MulterError) {
+    return error.code === 'LIMIT_FILE_SIZE'
+      ? { status: 413, message: t('api.uploadTooLarge') }
+      : { status: 400, message: error.message };
+  }
+  const { type, message } = error as { type?: string; message?: string };
+  if (type === 'entity.parse.failed') return { status: 400, message: 'Invalid JSON body' };
+  if (type === 'entity.too.large') return { status: 413, message: t('api.payloadTooLarge') };
+  const status = clientStatus(error);
+  return status ? { status, message: message ?? '' } : { status: 500, message: t('api.uploadFailed') };
+}
+
+/** The status of an error that the request itself caused. */
+function clientStatus(error: unknown): number | null {
+  const status = (error as { status?: unknown })?.status;
+  return typeof status === 'number' && status >= 400 && status < 500 ? status : null;
+}

@@ -1,0 +1,51 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+
+/**
+ * Reads "+ pid" and "- pid" lines; when its input ends, because the backend has ended in whatever way, it
+ * ends the processes that are still listed. A negative id stands for a process group.
+ */
+const KEEPER = `alive=" "
+while read -r sign pid; do
+  case $sign in
+    +) alive="$alive$pid " ;;
+    -) alive="\${alive%% "$pid" *} \${alive#* "$pid" }" ;;
+  esac
+done
+for pid in $alive; do kill -KILL -- "$pid" 2>/dev/null; done`;
+
+let keeper: ChildProcess | null = null;
+
+/**
+ * Makes a child process end with the backend, also when the backend is killed and can run no exit hooks.
+ * Every long-lived child is registered here right after it was started.
+ */
+export function endWithBackend(child: ChildProcess, options: { group?: boolean } = {}): void {
+  const { pid } = child;
+  if (pid === undefined) return;
+  const target = options.group && process.platform !== 'win32' ? -pid : pid;
+  const endNow = () => {
+    try {
+      process.kill(target, 'SIGKILL');
+    } catch {
+      // It has ended by itself.
+    }
+  };
+  process.once('exit', endNow);
+  tellKeeper(`+ ${target}`);
+  child.once('exit', () => {
+    process.off('exit', endNow);
+    tellKeeper(`- ${target}`);
+  });
+}
+
+function tellKeeper(line: string): void {
+  if (process.platform === 'win32') return;
+  if (!keeper) {
+    keeper = spawn('/bin/sh', ['-c', KEEPER], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
+    keeper.on('error', error => console.warn('[Process] child keeper could not start:', error.message));
+    keeper.stdin?.on('error', () => {});
+    keeper.unref();
+    (keeper.stdin as unknown as { unref?: () => void } | null)?.unref?.();
+  }
+  keeper.stdin?.write(`${line}\n`);
+}

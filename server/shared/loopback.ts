@@ -1,0 +1,26 @@
+import { API_KEY } from '../config.ts';
+
+let port = 0;
+
+/** Set once the HTTP server listens. */
+export function setBackendPort(boundPort: number): void {
+  port = boundPort;
+}
+
+export const backendUrl = (): string => `http://127.0.0.1:${port}`;
+
+/** A call of the backend to its own API; it carries the API key when one is set. */
+export function callBackend(path: string, init: RequestInit = {}): Promise<Response> {
+  const headers = new Headers(init.headers);
+  if (API_KEY) headers.set('Authorization', `Bearer ${API_KEY}`);
+  return fetch(backendUrl() + path, { ...init, headers });
+}
+
+export function postToBackend(path: string, body: object, init: RequestInit = {}): Promise<Response> {
+  return callBackend(path, {
+    ...init,
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+  });
+}

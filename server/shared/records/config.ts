@@ -1,0 +1,30 @@
+/** An agent runtime that the workbench talks through. */
+export interface AdapterEntry {
+  id?: string;
+  type: string;
+  name: string;
+  enabled?: boolean;
+  url?: string;
+  token?: string;
+  port?: number;
+}
+
+export type Theme = 'light' | 'dark' | 'system';
+export type AccentColor = 'indigo' | 'blue' | 'teal' | 'green' | 'purple' | 'rose' | 'orange';
+export type LocaleSetting = 'system' | 'zh-CN' | 'en-US';
+export type PermissionMode = 'allow' | 'ask' | 'deny';
+
+/** The settings file `config/app.json`. */
+export interface AppConfig {
+  adapters: AdapterEntry[];
+  theme?: Theme;
+  features: { lightApp: boolean; businessMap: boolean; [name: string]: boolean };
+  accentColor: AccentColor;
+  locale: LocaleSetting;
+  setupNeverShow?: boolean;
+  helpUrl?: string;
+  /** Chat id to permission id to the user's standing answer. */
+  agentBrowserPermissions?: Record<string, Record<string, PermissionMode>>;
+  companyServer?: { serverUrl?: string };
+  [other: string]: unknown;
+}

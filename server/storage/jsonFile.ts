@@ -1,0 +1,66 @@
+import { randomBytes } from 'node:crypto';
+import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+
+type JsonRoot = object | unknown[];
+
+/**
+ * The content of a JSON file of settings or state. A missing, unreadable or damaged file reads as empty;
+ * it stays where it is, and `writeJsonFile` sets it aside before the first new content is written.
+ */
+export function readJsonFile<T extends JsonRoot>(file: string, empty: () => T): T {
+  const found = inspect(file);
+  return found.state === 'sound' && sameShape(found.value, empty()) ? (found.value as T) : empty();
+}
+
+/** Replaces a JSON file whole or not at all, and never overwrites a damaged one. */
+export function writeJsonFile(file: string, value: JsonRoot, options: { ownerOnly?: boolean } = {}): void {
+  const found = inspect(file);
+  if (found.state === 'damaged' || (found.state === 'sound' && !sameShape(found.value, value)))
+    setAside(file);
+  replaceFile(file, JSON.stringify(value, null, 2), options);
+}
+
+/** Writes a temporary file in the same folder and renames it over the old one. */
+export function replaceFile(
+  file: string,
+  content: string | Uint8Array,
+  { ownerOnly = false, mode = ownerOnly ? 0o600 : 0o666 }: { ownerOnly?: boolean; mode?: number } = {},
+): void {
+  const temporary = join(dirname(file), `.${basename(file)}.${randomBytes(6).toString('hex')}.tmp`);
+  try {
+    const handle = openSync(temporary, 'wx', mode);
+    try {
+      writeFileSync(handle, content);
+      fsyncSync(handle);
+    } finally {
+      closeSync(handle);
+    }
+    renameSync(temporary, file);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+type Inspection = { state: 'missing' } | { state: 'damaged' } | { state: 'sound'; value: JsonRoot };
+
+function inspect(file: string): Inspection {
+  try {
+    const value: unknown = JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
+    return typeof value === 'object' && value !== null ? { state: 'sound', value } : { state: 'damaged' };
+  } catch (error) {
+    return { state: (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'missing' : 'damaged' };
+  }
+}
+
+function sameShape(a: JsonRoot, b: JsonRoot): boolean {
+  return Array.isArray(a) === Array.isArray(b);
+}
+
+function setAside(file: string): void {
+  const stamp = new Date().toISOString().replaceAll(':', '-');
+  const kept = `${file}.damaged-${stamp}`;
+  renameSync(file, kept);
+  console.warn(`[Storage] ${basename(file)} could not be read; the original is kept as ${basename(kept)}`);
+}

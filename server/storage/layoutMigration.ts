@@ -1,0 +1,68 @@
+import { existsSync, readFileSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeJsonFile } from './jsonFile.ts';
+
+const MODEL_KEYS = ['version', 'llm', 'llms', 'activeLlmId'];
+
+/** Moves the settings files of older releases into `config/`. A file that already has a successor stays. */
+export function migrateConfigLayout(dataDir: string): void {
+  const moved: string[] = [];
+  const attempt = (oldName: string, move: () => string | null) => {
+    try {
+      const item = existsSync(join(dataDir, oldName)) ? move() : null;
+      if (item) moved.push(item);
+    } catch (error) {
+      console.warn(`[Config] 迁移 ${oldName} 失败（保留原文件）: ${(error as Error).message}`);
+    }
+  };
+
+  for (const [oldName, newName] of [
+    ['config.json', 'app.json'],
+    ['plandeck-categories.json', 'plandeck-categories.json'],
+  ] as const) {
+    attempt(oldName, () => {
+      const target = join(dataDir, 'config', newName);
+      if (existsSync(target)) return null;
+      renameSync(join(dataDir, oldName), target);
+      return `${oldName} → config/${newName}`;
+    });
+  }
+  attempt('crewai-config.json', () => splitRuntimeConfig(dataDir));
+
+  if (moved.length > 0) console.log(`[Config] 配置布局迁移完成: ${moved.join('；')}`);
+}
+
+function splitRuntimeConfig(dataDir: string): string | null {
+  const oldFile = join(dataDir, 'crewai-config.json');
+  const modelsFile = join(dataDir, 'config', 'models.json');
+  const runtimeFile = join(dataDir, 'config', 'runtime.json');
+  if (existsSync(modelsFile) || existsSync(runtimeFile)) return null;
+
+  const old: unknown = JSON.parse(readFileSync(oldFile, 'utf8'));
+  if (typeof old !== 'object' || old === null || Array.isArray(old)) throw new Error('not a JSON object');
+  const entries = Object.entries(old);
+  const models = Object.fromEntries(entries.filter(([key]) => MODEL_KEYS.includes(key)));
+  const runtime = Object.fromEntries(entries.filter(([key]) => !MODEL_KEYS.includes(key)));
+
+  const testStates = takeTestStates(models);
+  writeJsonFile(modelsFile, models, { ownerOnly: true });
+  writeJsonFile(runtimeFile, runtime, { ownerOnly: true });
+  if (Object.keys(testStates).length > 0) writeJsonFile(join(dataDir, '.model-test-state.json'), testStates);
+  renameSync(oldFile, `${oldFile}.bak`);
+  return 'crewai-config.json → config/models.json + config/runtime.json（旧文件留存 .bak）';
+}
+
+/** Test results used to lie in the model entries; they now have a file of their own. */
+function takeTestStates(models: Record<string, unknown>): Record<string, { failed: boolean; at: string }> {
+  const states: Record<string, { failed: boolean; at: string }> = {};
+  const at = new Date().toISOString();
+  for (const entry of Array.isArray(models.llms) ? models.llms : []) {
+    if (typeof entry !== 'object' || entry === null || !('lastTestFailed' in entry)) continue;
+    states[String(entry.id)] = { failed: Boolean(entry.lastTestFailed), at };
+    delete entry.lastTestFailed;
+  }
+  if (typeof models.llm === 'object' && models.llm !== null) {
+    delete (models.llm as Record<string, unknown>).lastTestFailed;
+  }
+  return states;
+}

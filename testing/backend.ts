@@ -1,0 +1,132 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type LiveEvents, openLiveEvents } from './liveEvents.ts';
+
+const ENTRY = join(import.meta.dirname, '..', 'server', 'index.ts');
+const START_TIMEOUT_MS = 20_000;
+
+export interface TestBackend {
+  url: string;
+  dataDir: string;
+  process: ChildProcess;
+  /** All that the process has printed so far. */
+  output: () => string;
+  /** One request; a body other than text or a form is sent as JSON. */
+  request: (path: string, options?: RequestOptions) => Promise<Response>;
+  /** One request whose JSON answer is wanted, whatever its status. */
+  json: <T = any>(path: string, options?: RequestOptions) => Promise<T>;
+  events: () => Promise<LiveEvents>;
+  /** Ends the process with a signal and waits for its end; answers the exit code. */
+  stop: (signal?: NodeJS.Signals) => Promise<number | null>;
+  /** Stops the process and removes the data directory if it was made here. */
+  [Symbol.asyncDispose]: () => Promise<void>;
+}
+
+export interface RequestOptions {
+  method?: string;
+  body?: unknown;
+  headers?: Record<string, string>;
+}
+
+export interface BackendOptions {
+  /** An existing data directory, for a second start; by default a fresh one. */
+  dataDir?: string;
+  env?: Record<string, string>;
+  /** Called after the data directory exists and before the process starts. */
+  prepare?: (dataDir: string) => void;
+  /** Another program than the backend's source, such as the built one. */
+  entry?: string;
+}
+
+/** Starts a backend on a free port and waits until it is ready. */
+export async function startBackend(options: BackendOptions = {}): Promise<TestBackend> {
+  const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'vantrel-backend-'));
+  options.prepare?.(dataDir);
+  const portFile = join(dataDir, '.server-port');
+  rmSync(portFile, { force: true });
+
+  const child = spawn(process.execPath, [options.entry ?? ENTRY], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      ...process.env,
+      VANTREL_DATA_DIR: dataDir,
+      VANTREL_ENV: 'production',
+      VANTREL_LOCALE: 'en-US',
+      SHELL: '/bin/false',
+      PORT: '0',
+      ...options.env,
+    },
+  });
+  let printed = '';
+  const keep = (text: Buffer) => {
+    printed += text;
+  };
+  child.stdout.on('data', keep);
+  child.stderr.on('data', keep);
+
+  const url = `http://127.0.0.1:${await readPort(child, portFile, () => printed)}`;
+  const apiKey = options.env?.MORLITH_API_KEY;
+  const request: TestBackend['request'] = (path, { method, body, headers } = {}) => {
+    const raw = body === undefined || typeof body === 'string' || body instanceof FormData;
+    return fetch(url + path, {
+      method: method ?? (body === undefined ? 'GET' : 'POST'),
+      headers: {
+        ...(apiKey && { Authorization: `Bearer ${apiKey}` }),
+        ...(!raw && { 'Content-Type': 'application/json' }),
+        ...headers,
+      },
+      body: raw ? (body as string | FormData) : JSON.stringify(body),
+    });
+  };
+  const stop = async (signal: NodeJS.Signals = 'SIGTERM') => {
+    if (child.exitCode === null && child.signalCode === null) {
+      const ended = once(child, 'exit');
+      child.kill(signal);
+      await ended;
+    }
+    return child.exitCode;
+  };
+
+  const backend: TestBackend = {
+    url,
+    dataDir,
+    process: child,
+    output: () => printed,
+    request,
+    json: async (path, options) => (await request(path, options)).json() as any,
+    events: () => openLiveEvents(url, apiKey),
+    stop,
+    [Symbol.asyncDispose]: async () => {
+      await stop('SIGKILL');
+      if (!options.dataDir) rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
+    },
+  };
+  await waitUntil(async () => (await backend.json('/health/startup')).ready, START_TIMEOUT_MS);
+  return backend;
+}
+
+async function readPort(child: ChildProcess, portFile: string, output: () => string): Promise<string> {
+  await waitUntil(() => {
+    if (child.exitCode !== null || child.signalCode !== null) {
+      throw new Error(`The backend ended with code ${child.exitCode}:\n${output()}`);
+    }
+    return existsSync(portFile);
+  }, START_TIMEOUT_MS);
+  return readFileSync(portFile, 'utf8');
+}
+
+/** Waits until the condition holds; fails with its last error, or a time-out. */
+export async function waitUntil(
+  condition: () => unknown | Promise<unknown>,
+  timeoutMs = 5000,
+  intervalMs = 20,
+): Promise<void> {
+  const end = Date.now() + timeoutMs;
+  while (!(await condition())) {
+    if (Date.now() > end) throw new Error(`Not true after ${timeoutMs} ms: ${condition}`);
+    await new Promise(resolve => setTimeout(resolve, intervalMs));
+  }
+}

@@ -1,0 +1,152 @@
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+/** One step of a scripted answer. */
+export type ModelStep =
+  | { text: string }
+  | { reasoning: string }
+  | { toolCall: { name: string; arguments: object | string; id?: string } }
+  /** A pause in milliseconds. */
+  | { wait: number }
+  /** Any further members of a chunk, sent as they are. */
+  | { chunk: object }
+  /** Ends the connection in the middle of the answer. */
+  | { cut: true };
+
+/** What the model answers to one request: streamed steps, or a plain HTTP answer such as an error. */
+export type ModelAnswer =
+  string | ModelStep[] | { status: number; body: string | object; headers?: Record<string, string> };
+
+export interface ModelRequest {
+  path: string;
+  headers: IncomingMessage['headers'];
+  body: any;
+  /** Resolves when the caller has closed the connection. */
+  closed: Promise<void>;
+}
+
+export interface ModelServer {
+  /** The address to enter as the model's base URL. */
+  baseUrl: string;
+  requests: ModelRequest[];
+  /** Queues answers for the next requests; a function sees the request and may answer by its content. */
+  answer: (...answers: (ModelAnswer | ((request: ModelRequest) => ModelAnswer))[]) => void;
+  /** What is answered when nothing is queued. */
+  answerAlways: (answer: ModelAnswer | ((request: ModelRequest) => ModelAnswer)) => void;
+  close: () => Promise<void>;
+  [Symbol.asyncDispose]: () => Promise<void>;
+}
+
+/** A scripted model that speaks the OpenAI chat-completions protocol. */
+export async function startModelServer(): Promise<ModelServer> {
+  type Script = Parameters<ModelServer['answerAlways']>[0];
+  const queue: Script[] = [];
+  let fallback: Script = 'Hello.';
+  const requests: ModelRequest[] = [];
+
+  const server = createServer(async (req, res) => {
+    const text = Buffer.concat(await Array.fromAsync(req)).toString();
+    const request: ModelRequest = {
+      path: req.url ?? '',
+      headers: req.headers,
+      body: text ? JSON.parse(text) : null,
+      closed: once(res, 'close').then(() => {}),
+    };
+    requests.push(request);
+    const script = queue.shift() ?? fallback;
+    const answer = typeof script === 'function' ? script(request) : script;
+    await send(answer, request, res).catch(() => res.destroy());
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+
+  const close = async () => {
+    server.closeAllConnections();
+    await new Promise(resolve => server.close(resolve));
+  };
+  return {
+    baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+    requests,
+    answer: (...answers) => void queue.push(...answers),
+    answerAlways: answer => {
+      fallback = answer;
+    },
+    close,
+    [Symbol.asyncDispose]: close,
+  };
+}
+
+async function send(answer: ModelAnswer, request: ModelRequest, res: ServerResponse): Promise<void> {
+  if (typeof answer === 'object' && 'status' in answer) {
+    const isText = typeof answer.body === 'string';
+    res.writeHead(answer.status, {
+      'Content-Type': isText ? 'text/html' : 'application/json',
+      ...answer.headers,
+    });
+    res.end(isText ? answer.body : JSON.stringify(answer.body));
+    return;
+  }
+  const steps: ModelStep[] = typeof answer === 'string' ? [{ text: answer }] : answer;
+  if (request.body?.stream) await stream(steps, request, res);
+  else res.setHeader('Content-Type', 'application/json').end(JSON.stringify(completion(steps, request)));
+}
+
+async function stream(steps: ModelStep[], request: ModelRequest, res: ServerResponse): Promise<void> {
+  res.writeHead(200, { 'Content-Type': 'text/event-stream' });
+  const head = { id: 'chatcmpl-test', object: 'chat.completion.chunk', model: request.body.model };
+  const write = (members: object) => res.write(`data: ${JSON.stringify({ ...head, ...members })}\n\n`);
+  const delta = (content: object, finish_reason: string | null = null) =>
+    write({ choices: [{ index: 0, delta: content, finish_reason }] });
+
+  delta({ role: 'assistant', content: '' });
+  let toolCalls = 0;
+  for (const step of steps) {
+    if (res.destroyed) return;
+    if ('text' in step) delta({ content: step.text });
+    else if ('reasoning' in step) delta({ reasoning_content: step.reasoning });
+    else if ('toolCall' in step)
+      delta({ tool_calls: [{ index: toolCalls, ...toolCall(step, toolCalls++) }] });
+    else if ('wait' in step) await sleep(step.wait);
+    else if ('chunk' in step) write(step.chunk);
+    else {
+      res.destroy();
+      return;
+    }
+  }
+  delta({}, toolCalls > 0 ? 'tool_calls' : 'stop');
+  if (request.body.stream_options?.include_usage) write({ choices: [], usage: usage(steps) });
+  res.end('data: [DONE]\n\n');
+}
+
+function completion(steps: ModelStep[], request: ModelRequest): object {
+  const calls = steps.filter(step => 'toolCall' in step).map(toolCall);
+  const content = steps.map(step => ('text' in step ? step.text : '')).join('');
+  return {
+    id: 'chatcmpl-test',
+    object: 'chat.completion',
+    model: request.body?.model,
+    choices: [
+      {
+        index: 0,
+        message: { role: 'assistant', content, ...(calls.length > 0 && { tool_calls: calls }) },
+        finish_reason: calls.length > 0 ? 'tool_calls' : 'stop',
+      },
+    ],
+    usage: usage(steps),
+  };
+}
+
+function toolCall(step: Extract<ModelStep, { toolCall: unknown }>, index: number): object {
+  const { name, arguments: args, id = `call_${index + 1}` } = step.toolCall;
+  return {
+    id,
+    type: 'function',
+    function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args) },
+  };
+}
+
+function usage(steps: ModelStep[]): object {
+  return { prompt_tokens: 10, completion_tokens: steps.length, total_tokens: 10 + steps.length };
+}

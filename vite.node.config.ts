@@ -1,0 +1,40 @@
+import { cpSync, existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { defineConfig, type Plugin } from 'vite';
+
+/** Libraries with native parts or data files of their own stay in node_modules. */
+const external = ['better-sqlite3'];
+
+/** Folders that the backend reads at run time, at the same place below its own folder as in the source. */
+const dataFolders = ['default-skills', 'routes/default-agents', 'public', 'data'];
+
+function copyDataFolders(): Plugin {
+  return {
+    name: 'copy-data-folders',
+    closeBundle() {
+      for (const folder of dataFolders) {
+        const source = join('server', folder);
+        if (existsSync(source)) cpSync(source, join('build', folder), { recursive: true });
+      }
+    },
+  };
+}
+
+export default defineConfig({
+  publicDir: false,
+  plugins: [copyDataFolders()],
+  ssr: { noExternal: true, external },
+  build: {
+    ssr: true,
+    target: 'node24',
+    outDir: 'build',
+    // build/ may also hold the database of a backend that was started there without a data directory.
+    emptyOutDir: false,
+    sourcemap: true,
+    rolldownOptions: {
+      input: { server: 'server/index.ts' },
+      // Chunks lie beside the entry, so that a module finds the data folders from its own folder.
+      output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
+    },
+  },
+});
