@@ -1,0 +1,55 @@
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { type BackendOptions, startBackend, type TestBackend } from './backend.ts';
+
+export interface Workbench {
+  backend: TestBackend;
+  browser: Browser;
+  page: Page;
+  /** What went wrong in the page: uncaught errors and console errors. */
+  problems: string[];
+  [Symbol.asyncDispose]: () => Promise<void>;
+}
+
+/** Opens the built page of a fresh backend in a real browser. */
+export async function openWorkbench(
+  options: BackendOptions & { browser?: BrowserContextOptions } = {},
+): Promise<Workbench> {
+  const backend = await startBackend(options);
+  const browser = await launchBrowser();
+  const context = await browser.newContext({
+    viewport: { width: 1280, height: 800 },
+    locale: 'en-US',
+    ...options.browser,
+  });
+  const page = await context.newPage();
+  const problems: string[] = [];
+  page.on('pageerror', error => problems.push(String(error)));
+  page.on('console', message => {
+    if (message.type() === 'error') problems.push(message.text());
+  });
+  await page.goto(backend.url);
+  return {
+    backend,
+    browser,
+    page,
+    problems,
+    [Symbol.asyncDispose]: async () => {
+      await browser.close();
+      await backend[Symbol.asyncDispose]();
+    },
+  };
+}
+
+export function launchBrowser(): Promise<Browser> {
+  return chromium.launch({ executablePath: process.env.CHROMIUM || findChromium() });
+}
+
+function findChromium(): string {
+  const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  const found = folders.flatMap(folder => names.map(name => join(folder, name))).find(existsSync);
+  if (!found) throw new Error('Chromium is not installed; "npm test" says how to get it.');
+  return found;
+}
