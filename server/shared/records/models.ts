@@ -97,3 +97,28 @@ export interface ModelCatalog {
   /** When the registry was last fetched, in ISO 8601. */
   updatedAt: string | null;
 }
+
+/** One chat model as the settings screen offers it. */
+export interface CatalogModel {
+  /** Bare, or behind a provider prefix and a slash. */
+  model: string;
+  provider: string;
+  contextLength: number | null;
+  maxTokens: number | null;
+  vision: boolean;
+  reasoning: boolean;
+  tools: boolean;
+  /** Whether thinking has levels, is a switch, or isn't there. */
+  reasoningStyle: 'effort' | 'toggle' | 'unsupported';
+  /** Lowest first. */
+  reasoningEfforts: ReasoningEffort[];
+  /** Thinking can be turned off with the level `none`. */
+  supportsNone: boolean;
+}
+
+/** The answer of `GET /api/llm-registry`. */
+export interface CatalogAnswer {
+  models: CatalogModel[];
+  presets: VendorPreset[];
+  catalog: Pick<ModelCatalog, 'sources' | 'updatedAt'>;
+}
