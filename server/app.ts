@@ -4,10 +4,12 @@ import { setupSSE } from './events/sse.ts';
 import { apiKeyAuth } from './middleware/auth.ts';
 import { answerError, answerLastError } from './middleware/errors.ts';
 import { allowLocalPages } from './middleware/origin.ts';
+import { setupAdapterConnectRoute, setupAdapterDisconnectRoute } from './routes/adapters.ts';
 import { setupBrandingRoutes } from './routes/branding.ts';
 import { setupLocalFileRoutes, setupStoredUploads, setupUploadRoute } from './routes/files.ts';
 import { setupHealthRoutes } from './routes/health.ts';
 import { setupPage } from './routes/page.ts';
+import { activeAdapters } from './services/adapters/wiring.ts';
 
 const MAX_JSON_BYTES = 25 * 1024 * 1024;
 
@@ -28,14 +30,20 @@ export function createApp(): Express {
   });
   app.use('/api', apiKeyAuth);
 
-  setupHealthRoutes(app, { adapterNames: () => [], probeRuntime: () => {}, gatewayStatus: () => ({}) });
+  setupHealthRoutes(app, {
+    adapterNames: () => [...activeAdapters.keys()],
+    probeRuntime: () => {},
+    gatewayStatus: () => ({}),
+  });
   setupSSE(app);
   setupUploadRoute(app);
   app.use(answerError);
 
   setupStoredUploads(app);
   setupBrandingRoutes(app);
+  setupAdapterConnectRoute(app);
   setupLocalFileRoutes(app);
+  setupAdapterDisconnectRoute(app);
   if (!IS_DEV) setupPage(app);
   app.use(answerLastError);
   return app;

@@ -14,6 +14,7 @@ import { removePidFiles, writePidFile, writePortFile } from './lifecycle/process
 import { seedDefaults } from './lifecycle/seedDefaults.ts';
 import { logComponent, logStartup, setPhase, systemState } from './lifecycle/systemState.ts';
 import { initDb } from './models/db.ts';
+import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { setBackendPort } from './shared/loopback.ts';
 
 /** Open streams and slow requests may hold up the end for this long. */
@@ -42,6 +43,7 @@ async function runStart(): Promise<void> {
   await listen();
 
   setPhase(4, 'AI 子系统启动');
+  await initAdapters();
   if (!API_KEY) {
     console.warn('[WARNING] MORLITH_API_KEY not set. API requests are currently unauthenticated.');
   }
@@ -98,6 +100,10 @@ async function runShutdown(signal: string, exitCode: number): Promise<void> {
   await closeHttpServer();
   closeAllConnections();
   console.log('[Shutdown] SSE connections closed');
+  await disconnectBuiltInRuntime().catch(error => {
+    console.error('[Shutdown] CrewAI service could not be stopped:', error.message);
+  });
+  console.log('[Shutdown] CrewAI service stopped');
   removePidFiles();
   releaseLock();
   console.log('[Shutdown] Cleanup complete');

@@ -1,0 +1,54 @@
+import type { EventEmitter } from 'node:events';
+
+/** What an adapter is created with; the values come from its entry in the settings. */
+export interface AdapterOptions {
+  name?: string;
+  url?: string;
+  token?: string;
+  port?: number;
+}
+
+/** A message that an outside agent framework sends of its own accord. */
+export interface PushedMessage {
+  type?: string;
+  from?: string;
+  agent?: string;
+  content?: unknown;
+  text?: string;
+  output?: unknown;
+  /** Absent or "final" on a finished message; anything else marks a streamed piece. */
+  state?: string;
+  [member: string]: unknown;
+}
+
+/** What an outside framework says while it decides whether to trust this device. */
+export interface PairingReport {
+  deviceId?: string;
+  message?: string;
+  [member: string]: unknown;
+}
+
+export interface AdapterEvents {
+  connected: [];
+  disconnected: [];
+  message: [PushedMessage];
+  pairing_required: [PairingReport];
+  pairing_pending: [PairingReport];
+  pairing_complete: [PairingReport];
+  error: [Error];
+}
+
+/** Joins the workbench to an agent runtime; it reconnects by itself and reports `connected` again. */
+export interface AgentAdapter extends EventEmitter<AdapterEvents> {
+  readonly name: string;
+  readonly type: string;
+  readonly connected: boolean;
+  readonly ready: boolean;
+  readonly port?: number;
+
+  /** Fails with a message that mentions pairing when the other side must approve this device first. */
+  connect(): Promise<void>;
+  disconnect(): Promise<void>;
+  healthCheck(): Promise<boolean>;
+  getDeviceId?(): string;
+}

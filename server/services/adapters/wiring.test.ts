@@ -1,0 +1,86 @@
+import { EventEmitter } from 'node:events';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { startBackend } from '../../../testing/backend.ts';
+import type { AdapterOptions } from '../../adapter/index.ts';
+import { loadConfig, saveConfig } from '../../config.ts';
+import { addListener } from '../../events/sse.ts';
+import { initDb, queryAll } from '../../models/db.ts';
+import { activeAdapters, connectAdapterManual } from './wiring.ts';
+
+/** Stands for an outside agent framework. */
+class Outside extends EventEmitter {
+  static created: Outside[] = [];
+  type = 'hermes';
+  name: string;
+  options: AdapterOptions;
+
+  constructor(options: AdapterOptions) {
+    super();
+    this.name = options.name!;
+    this.options = options;
+    Outside.created.push(this);
+  }
+
+  async connect() {
+    await new Promise(setImmediate);
+    this.emit('connected');
+  }
+}
+
+vi.mock('../../adapter/index.ts', () => ({
+  isAdapterEnabled: () => true,
+  createAdapter: (_type: string, options: AdapterOptions) => new Outside(options),
+}));
+
+const sent: { event: string; data: any }[] = [];
+beforeAll(() => {
+  initDb();
+  addListener((event, data) => sent.push({ event, data }));
+});
+afterEach(() => {
+  sent.length = 0;
+});
+
+test('the built-in runtime connects at start and is switched by hand', async () => {
+  await using backend = await startBackend();
+  const post = async (path: string) => {
+    const response = await backend.request(`/api/adapter/${path}`, { method: 'POST' });
+    return [response.status, await response.json()];
+  };
+  expect(await backend.json('/health')).toMatchObject({ adapters: ['CrewAI'] });
+
+  const events = await backend.events();
+  expect(await post('CrewAI/disconnect')).toEqual([200, { success: true, message: 'Disconnected' }]);
+  await events.next('adapter_updated', ({ name, connected }) => name === 'CrewAI' && !connected);
+  expect(await backend.json('/health')).toMatchObject({ adapters: ['CrewAI'] });
+
+  expect(await post('CrewAI/connect')).toEqual([200, { success: true, message: 'Connected' }]);
+  expect(await post('nobody/connect')).toEqual([404, { success: false, message: 'Adapter not found' }]);
+  expect(await post('nobody/disconnect')).toEqual([200, { success: true, message: 'Not connected' }]);
+});
+
+test('an outside framework is connected once, and what it pushes is shown and kept', async () => {
+  const config = loadConfig();
+  config.adapters.push({ type: 'hermes', name: 'far', url: 'https://far.example/agents', enabled: true });
+  saveConfig(config);
+
+  await Promise.all([connectAdapterManual('far'), connectAdapterManual('far')]);
+  const [adapter] = Outside.created;
+  expect(Outside.created).toHaveLength(1);
+  expect(adapter!.options.url).toBe('wss://far.example/agents');
+  expect(activeAdapters.get('far')).toBe(adapter);
+
+  sent.length = 0;
+  adapter!.emit('pairing_complete', { deviceId: 'device-1', token: 'secret' });
+  adapter!.emit('message', { from: 'scout', content: 'half a', state: 'delta' });
+  adapter!.emit('message', { from: 'scout', content: { found: 3 }, state: 'final' });
+  expect(sent.map(({ event }) => event)).toEqual([
+    'adapter_pairing_complete',
+    'agent_message',
+    'agent_message',
+  ]);
+  expect(sent[0]!.data).toEqual({ name: 'far', deviceId: 'device-1' });
+  expect(queryAll('SELECT from_agent, to_agent, content FROM message_log')).toEqual([
+    { from_agent: 'scout', to_agent: 'dashboard', content: '{"found":3}' },
+  ]);
+});
