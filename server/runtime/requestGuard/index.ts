@@ -1,0 +1,3 @@
+export { guardLlmRequest } from './guard.ts';
+export { trimEventsByTokenBudget } from './history.ts';
+export { groupMessagesIntoTurns, truncateMessages } from './messageWindow.ts';

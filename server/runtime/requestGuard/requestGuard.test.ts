@@ -1,0 +1,123 @@
+import { describe, expect, it } from 'vitest';
+import type { WireMessage } from '../llm/types.ts';
+import { estimateTokens, eventTokens, messageTokens } from '../tokens.ts';
+import { spillPointer } from '../toolResultTexts.ts';
+import type { SessionEvent } from '../types.ts';
+import { guardLlmRequest, trimEventsByTokenBudget } from './index.ts';
+
+/** A text that is estimated at `tokens`, with the overhead of its message included. */
+const filler = (tokens: number) => '字'.repeat(tokens - 4);
+const message = (role: WireMessage['role'], content: string): WireMessage => ({ role, content });
+const picture = (data: string): WireMessage => ({
+  role: 'user',
+  content: [
+    { type: 'text', text: 'look' },
+    { type: 'image_url', image_url: { url: `data:image/png;base64,${data}` } },
+  ],
+});
+
+it.each([
+  ['', 0],
+  ['abcd', 3],
+  ['你好', 2],
+  ['你好ab', 3],
+  ['，', 0],
+  ['😀', 1],
+])('estimates %j at %i tokens', (text, tokens) => expect(estimateTokens(text)).toBe(tokens));
+
+it('estimates a picture at one price, whatever its data', () => {
+  expect(messageTokens(picture('A'.repeat(1_300_000)))).toBe(4 + 4096 + 3);
+});
+
+describe('guardLlmRequest', () => {
+  const guard = (messages: WireMessage[], contextLimit = 100_000) =>
+    guardLlmRequest(messages, [], contextLimit);
+
+  it('drops the oldest turns that the window has no room for', () => {
+    const older = ['oldest', 'middle', 'newest'].map(name => message('user', name + filler(25_000 - 5)));
+    const sent = guard([message('system', filler(5_000)), ...older, message('user', filler(10_000))]);
+    // The second, tighter pass leaves 40,500 tokens, so that of the older turns only the newest stays.
+    expect(sent.map(({ content }) => String(content).slice(0, 6))).toEqual([
+      '字字字字字字',
+      'newest',
+      '字字字字字字',
+    ]);
+  });
+
+  it('refuses what cannot fit, and names the window', () => {
+    const tooMuch = [message('system', filler(80_000)), message('user', 'hi')];
+    expect(() => guard(tooMuch)).toThrow(
+      '当前对话上下文超出模型限制（约 100000 tokens）。请开启新对话或缩短输入内容。',
+    );
+  });
+
+  it('puts placeholders for large old tool results, with the file of a spilled one', () => {
+    const ids = ['a', 'b', 'c', 'd', 'e', 'f'];
+    const spilled = `${spillPointer(123456, '/data/result.log')}\n${filler(5_000)}`;
+    const messages: WireMessage[] = [
+      message('user', 'go'),
+      {
+        role: 'assistant',
+        content: null,
+        tool_calls: ids.map(id => ({ id, type: 'function', function: { name: 'look', arguments: '{}' } })),
+      },
+      ...ids.map<WireMessage>(id => ({
+        role: 'tool',
+        tool_call_id: id,
+        content: id === 'a' ? spilled : filler(5_000),
+      })),
+    ];
+    const results = guard(messages)
+      .slice(2)
+      .map(({ content }) => content);
+    expect(results).toEqual([
+      '[旧工具结果已移除以节省上下文（原 123456 字）；如需内容可用 read_file("/data/result.log") 分段读取]',
+      '[旧工具结果已移除以节省上下文（原约 4996 tokens）；如需内容请重新调用工具获取]',
+      ...Array(4).fill(filler(5_000)),
+    ]);
+  });
+
+  it('cuts an over-long message at the end of a sentence', () => {
+    const sentence = 'One sentence of many. ';
+    const [, cut] = guard([message('user', 'go'), message('assistant', sentence.repeat(2_000))], 16_000);
+    expect(cut?.content).toMatch(
+      /^(One sentence of many\. )+One sentence of many\n\n\[\.\.\.内容过长，已截断\.\.\.\]$/,
+    );
+    expect(messageTokens(cut!)).toBeLessThanOrEqual(8_000);
+  });
+
+  it('keeps older turns beside a photo', () => {
+    const messages = [
+      message('user', 'first'),
+      message('assistant', 'answer'),
+      picture('A'.repeat(3_000_000)),
+    ];
+    expect(guard(messages)).toEqual(messages);
+  });
+
+  it('keeps the body of a request below the size that endpoints take', () => {
+    // Control characters take six bytes each in JSON, far more than their tokens tell.
+    const noisy = '\u0001'.repeat(40_000);
+    const sent = guard([message('user', `old${noisy}`), message('user', `new${noisy}`)]);
+    expect(sent.map(({ content }) => String(content).slice(0, 3))).toEqual(['new']);
+  });
+});
+
+describe('trimEventsByTokenBudget', () => {
+  const event = (type: string, content: string) => ({ type, content }) as SessionEvent;
+  const [question, call, result, next, answer] = [
+    event('user/message', 'question'),
+    event('assistant/message', 'call'),
+    event('tool/result', 'result'),
+    event('user/message', 'next'),
+    event('assistant/message', 'answer'),
+  ] as const;
+  const history = [question, call, result, next, answer];
+  const sum = (events: SessionEvent[]) => events.reduce((total, one) => total + eventTokens(one), 0);
+
+  it.each([
+    ['keeps everything that fits', sum(history), history],
+    ['moves a cut at a tool result on to the next question', sum([result, next, answer]), [next, answer]],
+    ['keeps the last event alone when nothing fits', 1, [answer]],
+  ])('%s', (_, budget, expected) => expect(trimEventsByTokenBudget(history, budget)).toEqual(expected));
+});

@@ -1,0 +1,57 @@
+import type { ToolSchema, WireMessage } from './llm/types.ts';
+import type { SessionEvent } from './types.ts';
+
+/** What every message costs beside its text. */
+const MESSAGE_OVERHEAD = 4;
+/** A picture costs the same whatever the size of its data. */
+const IMAGE_PART_TOKENS = 4096;
+
+/**
+ * How many tokens a text may take. There is no tokenizer: a Chinese character counts as one token and every
+ * other code unit as three quarters of one, which errs on the high side.
+ */
+export function estimateTokens(text: string | null | undefined): number {
+  if (!text) return 0;
+  let chinese = 0;
+  for (let i = 0; i < text.length; i++) {
+    const unit = text.charCodeAt(i);
+    if (unit >= 0x4e00 && unit <= 0x9fff) chinese++;
+  }
+  return chinese + Math.floor((text.length - chinese) * 0.75);
+}
+
+export function messageTokens(message: WireMessage): number {
+  return (
+    MESSAGE_OVERHEAD +
+    contentTokens(message.content) +
+    listTokens(message.tool_calls) +
+    estimateTokens(message.reasoning_content)
+  );
+}
+
+export function totalMessageTokens(messages: WireMessage[]): number {
+  return messages.reduce((sum, message) => sum + messageTokens(message), 0);
+}
+
+/** Pictures of a user event are left out: they count once the event has become a message. */
+export function eventTokens(event: SessionEvent): number {
+  const tokens = MESSAGE_OVERHEAD + estimateTokens(event.content);
+  if (event.type !== 'assistant/message') return tokens;
+  return tokens + listTokens(event.toolCalls) + estimateTokens(event.reasoning);
+}
+
+export function estimateToolsTokens(tools: ToolSchema[] | null | undefined): number {
+  return listTokens(tools);
+}
+
+function contentTokens(content: WireMessage['content']): number {
+  if (!Array.isArray(content)) return estimateTokens(content);
+  const texts = content.filter(part => part.type === 'text' && part.text);
+  const images = content.filter(part => part.type === 'image_url');
+  const text = texts.map(part => (part as { text: string }).text).join('\n');
+  return estimateTokens(text) + images.length * IMAGE_PART_TOKENS;
+}
+
+function listTokens(list: object[] | null | undefined): number {
+  return list?.length ? estimateTokens(JSON.stringify(list)) : 0;
+}
