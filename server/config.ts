@@ -20,6 +20,10 @@ export const IS_DESKTOP = Boolean(env.VANTREL_DESKTOP);
 /** What the operating system, or the desktop shell in its place, reports as the user's language. */
 export const SYSTEM_LOCALE = env.VANTREL_LOCALE || env.LC_ALL || env.LC_MESSAGES || env.LANG || '';
 export const ENTERPRISE_CONFIG_DIR = env.VANTREL_ENTERPRISE_CONFIG ?? '';
+/** Where fresh facts about models come from; without an address the ones that came with the gateway hold. */
+export const MODEL_REGISTRY_URL = env.VANTREL_MODEL_REGISTRY_URL || env.LITELLM_MODEL_COST_MAP_URL || '';
+/** Another model gateway program than the one that comes with the application. */
+export const LITELLM_BIN = env.LITELLM_BIN ?? '';
 
 export const DATA_DIR = resolveDataDir(env.VANTREL_DATA_DIR || join(homedir(), '.vantrel'));
 export const CONFIG_DIR = join(DATA_DIR, 'config');

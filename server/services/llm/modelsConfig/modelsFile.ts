@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { CONFIG_DIR } from '../../../config.ts';
 import { MASK } from '../../../constants.ts';
+import { isRecord } from '../../../shared/isRecord.ts';
 import type { LlmEntry, ModelsConfig } from '../../../shared/records/models.ts';
 import { readJsonFile, writeJsonFile } from '../../../storage/jsonFile.ts';
 
@@ -34,10 +35,6 @@ export function mapEntries(
     ...(config.llms && { llms: config.llms.map(entry => change(entry)) }),
     ...(config.llm && { llm: change(config.llm) }),
   };
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function withoutTestState<T extends Partial<LlmEntry>>(entry: T): T {

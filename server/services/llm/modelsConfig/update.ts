@@ -1,6 +1,7 @@
 import { MASK } from '../../../constants.ts';
+import { isRecord } from '../../../shared/isRecord.ts';
 import type { LlmEntry, ModelsConfig, OfficialFields } from '../../../shared/records/models.ts';
-import { isRecord, loadModels, saveModels } from './modelsFile.ts';
+import { loadModels, saveModels } from './modelsFile.ts';
 import { recordTestResult } from './testState.ts';
 
 /** What a client posts: nothing of it is known to be well formed. */
