@@ -1,6 +1,65 @@
 export default {
+  customEndpoint: 'Custom Endpoint',
   uploadTooLarge: 'File size exceeds the 20MB limit',
-  uploadFailed: 'Upload failed. Please try again',
+  uploadFailed: 'The request failed. Please try again',
   payloadTooLarge:
     'Content exceeds the 25MB limit. Please split it and retry (save long text as a KB doc first).',
+  library: {
+    nameRequired: 'Library name is required',
+    invalidId: 'Invalid library ID',
+    notFound: 'Library not found',
+    noFiles: 'No files uploaded',
+    fileTooLarge: 'File too large ({size}MB > {max}MB)',
+    entryNotFound: 'Entry not found',
+    dirNotFound: 'Library directory not found',
+  },
+  config: {
+    crewaiOk: 'CrewAI service is healthy',
+    crewaiHealthFailed: 'CrewAI health check failed',
+    connectTimeout: 'Connection timed out. Check the URL, or save the config and let the background retry',
+    connectOk: 'Connected!',
+    connectHealthFailed: 'Connected, but health check failed',
+    connectFailed: 'Connection failed',
+    pairingRequired: 'Device pairing required. Check the backend logs',
+    connectFailedMsg: 'Connection failed: {msg}',
+    credentialsReset: 'Credentials reset. You can reconnect now',
+    resetFailed: 'Reset failed: {msg}',
+  },
+  apps: {
+    notFound: 'Mini app not found or not published',
+    runInProgress: 'A run is already in progress. Wait for it to finish or cancel it first',
+    revisionConflict: 'This app changed while you were editing. Choose how to handle your draft',
+    missingRequired: 'Missing required fields: {fields}',
+    listSep: ', ',
+    workflowStartFailed: 'Failed to start workflow',
+    runNotFound: 'Run record not found',
+    titleRequired: 'App name is required',
+    workflowsRequired: 'Select at least one workflow',
+    workflowSourceInvalid: 'Workflow not found, already an app, or already attached to another app',
+    workflowSourceNoSteps: 'Selected workflow has no steps',
+    workflowAliasInvalid: 'Workflow alias may only contain lowercase letters, digits and hyphens',
+    workflowAliasTaken: 'Workflow alias is already taken',
+    workflowNotFound: 'Workflow not found in this app',
+    workflowNotConfigured: 'No workflow is attached to this app',
+    workflowDefaultUndetachable: 'The default workflow cannot be detached (unpublish the app instead)',
+    workflowLastOne: 'An app must keep at least one workflow',
+    workflowSyncNoSource: 'This workflow has no template source (imported app); sync unavailable',
+    workflowSyncSourceGone: 'Template workflow was deleted or has no steps; sync unavailable',
+  },
+  job: {
+    running: 'The job is running. Stop it or wait for it to finish before editing.',
+    plandeckFallback: 'Plandeck',
+  },
+  messages: {
+    agentFailed: 'Agent failed to process the message',
+  },
+  crewai: {
+    agentBoundPlandeck:
+      'Cannot delete this agent: it is bound to the following Plandecks: {names}. Unbind or delete those Plandecks first.',
+    agentBoundJob:
+      'Cannot delete this agent: it is referenced by the following jobs: {names}. Unbind or delete those jobs in Workflows first.',
+  },
+  appsPackage: {
+    noFile: 'Please upload a .vnxapp package file',
+  },
 };

@@ -1,4 +1,10 @@
 import type { Catalogue } from '../../index.ts';
 import api from './api.ts';
+import appPackage from './appPackage.ts';
+import chat from './chat.ts';
+import crew from './crew.ts';
+import hooks from './hooks.ts';
+import llmError from './llmError.ts';
+import workflow from './workflow.ts';
 
-export default { api } satisfies Catalogue;
+export default { api, appPackage, chat, crew, hooks, llmError, workflow } satisfies Catalogue;

@@ -1,0 +1,15 @@
+export default {
+  restStopped: 'Discussion paused',
+  restMessage: 'OK, discussion paused. Just say the word when you want to continue.',
+  started: '[Crew] "{name}" started',
+  unnamedTask: 'Unnamed task',
+  stepStarted: '[{agent}] Started task: {task}',
+  stepCompleted: '[{agent}] Completed task: {task}',
+  stepFailed: '[{agent}] Task failed: {error}',
+  completed: '[Crew] Execution completed',
+  error: 'Crew execution error: {error}',
+  unknownError: 'Unknown error',
+  jobReused: 'Reused job "{name}" ({id}), {count} step(s)',
+  jobCreated: 'Created new job "{name}"{idSuffix}, {count} step(s)',
+  jobIdSuffix: ' ({id})',
+};

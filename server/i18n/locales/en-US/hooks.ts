@@ -1,0 +1,4 @@
+export default {
+  circuitBreakerPaused:
+    'Trigger "{description}" has failed {count} times in a row and has been auto-paused. Check this agent\'s model channel or the trigger setup, then resume it in the hooks panel. Last error: {error}',
+};

@@ -1,0 +1,20 @@
+export default {
+  unsupportedContent:
+    'Your message contains content in a format the current model does not support (e.g. images or files). Please review and resend, or switch to another model. Raw error from the provider: {error}',
+  badRequest:
+    'The model service rejected the request (400); the parameters or content may be invalid. Please check your input and retry. Raw error from the provider: {error}',
+  insufficientBalance:
+    "The model account has insufficient balance (402). Please top up on the provider's platform and retry. Raw error from the provider: {error}",
+  unauthorized:
+    'The API key is invalid or expired (401). Please check the key in Settings → Models. Raw error from the provider: {error}',
+  forbidden:
+    'The model service denied access (403); quota exhaustion, plan or region restrictions may apply. Please check your account. Raw error from the provider: {error}',
+  notFound:
+    'The model does not exist or the endpoint URL is wrong (404). Please check the model name and Base URL. Raw error from the provider: {error}',
+  rateLimit:
+    'Rate limit hit on the model service (429). Please try again later. Raw error from the provider: {error}',
+  serverError:
+    'The model service encountered a server error ({code}), usually a temporary provider issue. Please retry later. Raw error from the provider: {error}',
+  connection:
+    'The connection to the model service was interrupted. Please check your network or proxy settings and retry. Raw error from the provider: {error}',
+};

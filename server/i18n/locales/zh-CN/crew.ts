@@ -1,0 +1,15 @@
+export default {
+  restStopped: '讨论已暂停',
+  restMessage: '好的，讨论暂停。需要继续时随时说。',
+  started: '【项目组】「{name}」开始执行',
+  unnamedTask: '未命名任务',
+  stepStarted: '【{agent}】开始执行任务：{task}',
+  stepCompleted: '【{agent}】完成任务：{task}',
+  stepFailed: '【{agent}】任务失败：{error}',
+  completed: '【项目组】执行完成',
+  error: '项目组执行出错：{error}',
+  unknownError: '未知错误',
+  jobReused: '复用工作「{name}」（{id}），含 {count} 个步骤',
+  jobCreated: '已创建新工作「{name}」{idSuffix}，含 {count} 个步骤',
+  jobIdSuffix: '（{id}）',
+};
