@@ -1,0 +1,115 @@
+import { randomUUID } from 'node:crypto';
+import type { MessageRow, ToolStep, TurnSegment } from '../shared/records/chat.ts';
+import { queryAll, queryGet, queryRun } from './db.ts';
+
+/** What happened last comes first; the column holds two time formats, which don't sort as text. */
+const NEWEST_FIRST = 'ORDER BY julianday(timestamp) DESC, rowid DESC';
+
+export interface NewMessage {
+  id?: string;
+  type: string;
+  from: string;
+  to: string;
+  content: string;
+  timestamp?: string;
+  taskId?: string | null;
+  jobId?: string | null;
+  crewId?: string | null;
+  steps?: ToolStep[] | null;
+  thinking?: string | null;
+  segments?: TurnSegment[] | null;
+  durationMs?: number | null;
+}
+
+/** Adds a message to the history of its chat; rows are never changed afterwards. */
+export function addMessage(message: NewMessage): void {
+  queryRun(
+    `INSERT INTO message_log (id, type, job_id, task_id, from_agent, to_agent, content, crew_id, timestamp,
+      steps_json, thinking, segments_json, duration_ms) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    [
+      message.id ?? randomUUID(),
+      message.type,
+      message.jobId,
+      message.taskId,
+      message.from,
+      message.to,
+      message.content,
+      message.crewId,
+      message.timestamp ?? new Date().toISOString(),
+      jsonOfList(message.steps),
+      message.thinking || null,
+      jsonOfList(message.segments),
+      message.durationMs,
+    ],
+  );
+}
+
+/** Notices of the system and of workflows. */
+export function listSystemMessages(limit: number): MessageRow[] {
+  return newest(
+    `WHERE (from_agent = 'system' AND type IS NOT 'node_closeout')
+      OR type GLOB 'workflow_*' OR type GLOB 'message_*'`,
+    [],
+    limit,
+  );
+}
+
+export function listCrewMessages(crewId: string, limit: number): MessageRow[] {
+  const address = crewAddress(crewId);
+  return newest('WHERE from_agent = ? OR to_agent = ? OR crew_id = ?', [address, address, crewId], limit);
+}
+
+/** The agent's own chat: what it says in its crews is left out. */
+export function listAgentMessages(agentId: string, limit: number): MessageRow[] {
+  return newest(
+    `WHERE (from_agent = ? OR to_agent = ?) AND crew_id IS NULL
+      AND (to_agent IS NULL OR to_agent NOT GLOB 'crew-*')`,
+    [agentId, agentId],
+    limit,
+  );
+}
+
+export function listAllMessages(limit: number): MessageRow[] {
+  return newest('', [], limit);
+}
+
+export function findLatestByTaskId(taskId: string): MessageRow | null {
+  return queryGet<MessageRow>(`SELECT * FROM message_log WHERE task_id = ? ${NEWEST_FIRST}`, [taskId]);
+}
+
+/** The outcome of a task; cards of messages that only started it don't count. */
+export function findTerminalByTaskId(taskId: string): MessageRow | null {
+  return queryGet<MessageRow>(
+    `SELECT * FROM message_log WHERE task_id = ? AND type IN ('chat', 'complete', 'error', 'cancelled')
+      ${NEWEST_FIRST}`,
+    [taskId],
+  );
+}
+
+/** The timeline of the agent's newest reply that has one. */
+export function findLatestSegments(agentId: string, after: string | null): string | null {
+  const row = queryGet<{ segments_json: string }>(
+    `SELECT segments_json FROM message_log
+      WHERE from_agent = ? AND type = 'chat' AND segments_json IS NOT NULL
+        AND (? IS NULL OR julianday(timestamp) > julianday(?)) ${NEWEST_FIRST}`,
+    [agentId, after, after],
+  );
+  return row?.segments_json ?? null;
+}
+
+/** Under which name a crew receives messages. */
+export function crewAddress(crewId: string): string {
+  return crewId.startsWith('crew-') ? crewId : `crew-${crewId}`;
+}
+
+/** The newest rows, newest first. */
+function newest(where: string, params: unknown[], limit: number): MessageRow[] {
+  return queryAll<MessageRow>(`SELECT * FROM message_log ${where} ${NEWEST_FIRST} LIMIT ?`, [
+    ...params,
+    limit,
+  ]);
+}
+
+function jsonOfList(list: unknown[] | null | undefined): string | null {
+  return Array.isArray(list) && list.length > 0 ? JSON.stringify(list) : null;
+}
