@@ -4,3 +4,14 @@ export function bare(agentId: unknown): string {
     .split(':')
     .at(-1)!;
 }
+
+/** Whether an id may become the name of a file or folder; any other names no agent. */
+export function canNameAgent(agentId: unknown): agentId is string {
+  return (
+    typeof agentId === 'string' &&
+    agentId !== '' &&
+    agentId !== '.' &&
+    agentId !== '..' &&
+    !/[/\\\0]/.test(agentId)
+  );
+}
