@@ -13,6 +13,11 @@ export function readJsonFile<T extends JsonRoot>(file: string, empty: () => T): 
   return found.state === 'sound' && sameShape(found.value, empty()) ? (found.value as T) : empty();
 }
 
+/** Whether a file is there whose content can't be read now. */
+export function isDamagedJsonFile(file: string): boolean {
+  return inspect(file).state === 'damaged';
+}
+
 /** Replaces a JSON file whole or not at all, and never overwrites a damaged one. */
 export function writeJsonFile(file: string, value: JsonRoot, options: { ownerOnly?: boolean } = {}): void {
   const found = inspect(file);

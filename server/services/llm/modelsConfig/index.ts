@@ -1,3 +1,3 @@
 export { loadModels, MODELS_FILE, maskModels, saveModels } from './modelsFile.ts';
 export { applyTestState, recordTestResult, TEST_STATE_FILE } from './testState.ts';
-export { applyModelsUpdate } from './update.ts';
+export { applyModelsUpdate, FORMAT_VERSION } from './update.ts';
