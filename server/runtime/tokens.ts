@@ -1,6 +1,9 @@
 import type { ToolSchema, WireMessage } from './llm/types.ts';
 import type { SessionEvent } from './types.ts';
 
+/** The window of a model that nothing is known about. */
+export const DEFAULT_CONTEXT_LIMIT = 128_000;
+
 /** What every message costs beside its text. */
 const MESSAGE_OVERHEAD = 4;
 /** A picture costs the same whatever the size of its data. */

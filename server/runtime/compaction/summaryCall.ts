@@ -1,0 +1,102 @@
+import type { LlmCall, LlmUsage } from '../llm/types.ts';
+import type { ModelStream } from '../types.ts';
+import { clipToBudget } from './clip.ts';
+
+const TIME_LIMIT_MS = 300_000;
+/** Reasoning models may spend most of their answer on thinking. */
+const DEFAULT_ANSWER_TOKENS = 64_000;
+
+export interface SummaryCall {
+  llm: LlmCall;
+  llmStream: ModelStream;
+  signal?: AbortSignal;
+  timeoutMs?: number;
+}
+
+export interface SummaryAnswer {
+  text: string;
+  /** Why the text must not be used: a cut summary would pass for a whole one. */
+  failure: 'EMPTY_SUMMARY' | 'SUMMARY_LENGTH_LIMIT' | null;
+  finishReason: string | null;
+}
+
+/** How many tokens a summary may be asked to read: half of the window. */
+export function summaryInputCap(contextLimit: number): number {
+  return Math.floor(contextLimit * 0.5);
+}
+
+/** The question for a summary that carries an earlier one on; it always fits the model's window. */
+export function summaryInput(
+  heading: string,
+  text: string,
+  priorSummary: string | null | undefined,
+  contextLimit: number,
+): string {
+  const cap = summaryInputCap(contextLimit);
+  const prior = priorSummary ? `已有摘要：\n${clipToBudget(priorSummary, Math.floor(cap * 0.4))}\n\n` : '';
+  return `${prior}${heading}\n${clipToBudget(text, cap)}`;
+}
+
+/** Asks the model for one summary, without tools. Throws when the stream fails, is cancelled or takes too long. */
+export async function requestSummary(
+  system: string,
+  input: string,
+  { llm, llmStream, signal, timeoutMs = TIME_LIMIT_MS }: SummaryCall,
+): Promise<SummaryAnswer> {
+  const startedAt = Date.now();
+  const maxTokens = llm.maxTokens ?? DEFAULT_ANSWER_TOKENS;
+  const timeLimit = new AbortController();
+  const timer = setTimeout(
+    () => timeLimit.abort(new DOMException(`no summary within ${timeoutMs} ms`, 'TimeoutError')),
+    timeoutMs,
+  );
+  let content = '';
+  let reasoningChars = 0;
+  let finishReason: string | null = null;
+  let usage: LlmUsage | null = null;
+  let error: Error | undefined;
+  try {
+    const stream = llmStream({
+      ...llm,
+      maxTokens,
+      messages: [
+        { role: 'system', content: system },
+        { role: 'user', content: input },
+      ],
+      tools: [],
+      signal: signal ? AbortSignal.any([signal, timeLimit.signal]) : timeLimit.signal,
+    });
+    for await (const chunk of stream) {
+      if (chunk.type === 'content') content += chunk.text;
+      else if (chunk.type === 'reasoning') reasoningChars += chunk.text.length;
+      else if (chunk.type === 'done') ({ finishReason, usage } = chunk);
+    }
+  } catch (thrown) {
+    error = thrown as Error;
+    throw error;
+  } finally {
+    clearTimeout(timer);
+    const figures = {
+      finishReason,
+      maxTokens,
+      contentChars: content.length,
+      reasoningChars,
+      ...usageFigures(usage),
+      elapsedMs: Date.now() - startedAt,
+    };
+    const outcome = error ? `摘要请求失败 (${error.name})` : '摘要请求结束';
+    console.log(`[Compaction] ${outcome}: ${JSON.stringify(figures)}`);
+  }
+  const text = content.trim();
+  const failure = finishReason === 'length' ? 'SUMMARY_LENGTH_LIMIT' : text ? null : 'EMPTY_SUMMARY';
+  return { text, failure, finishReason };
+}
+
+function usageFigures(usage: LlmUsage | null) {
+  return {
+    promptTokens: usage?.prompt_tokens ?? null,
+    completionTokens: usage?.completion_tokens ?? null,
+    reasoningTokens: usage?.completion_tokens_details?.reasoning_tokens ?? null,
+    totalTokens: usage?.total_tokens ?? null,
+  };
+}
