@@ -1,3 +1,13 @@
-import { createApp, h } from 'vue';
+import '../shared/styles/tokens.css';
+import '../shared/styles/components.css';
+import { createPinia } from 'pinia';
+import { createApp } from 'vue';
+import { showError } from '../shared/errors.ts';
+import { clientI18n } from '../shared/i18n.ts';
+import App from './App.vue';
+import { watchLongTasks } from './longTasks.ts';
 
-createApp({ render: () => h('main') }).mount('#app');
+const app = createApp(App);
+app.config.errorHandler = showError;
+app.use(createPinia()).use(clientI18n).mount('#app');
+watchLongTasks();

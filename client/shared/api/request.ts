@@ -1,0 +1,121 @@
+const API_KEY_ENTRY = 'morlith_api_key';
+const TIMEOUT_MS = 60_000;
+const SLOW_MS = 3000;
+
+const ERROR_MESSAGES: Record<string, string> = {
+  401: '认证失败，请检查 API Key',
+  403: '权限不足',
+  404: '请求的资源不存在',
+  500: '服务器内部错误，请稍后重试',
+  502: '服务器网关错误，请稍后重试',
+  503: '服务暂不可用，请稍后重试',
+  'Failed to fetch': '网络连接失败，请检查服务器是否运行',
+  ECONNREFUSED: '服务器未响应，请检查后端服务是否启动',
+};
+
+/** A failed request: its message is the text to show to the user. */
+export class RequestError extends Error {
+  /** The HTTP status; missing when no answer arrived. */
+  status?: number;
+  /** The parsed answer, with the backend's own `error` and often a machine-readable `code`. */
+  data?: Answer;
+
+  constructor(message: string, answer: { status?: number; data?: Answer } = {}) {
+    super(message);
+    this.name = 'RequestError';
+    Object.assign(this, answer);
+  }
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: the shape of an answer is known to the caller alone
+export type Answer = any;
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+
+export interface RequestOptions {
+  signal?: AbortSignal;
+  timeoutMs?: number;
+}
+
+/** Sends one request to the backend and answers with the parsed body, or fails with a `RequestError`. */
+export async function request<T = Answer>(
+  method: Method,
+  path: string,
+  body?: unknown,
+  { signal, timeoutMs = TIMEOUT_MS }: RequestOptions = {},
+): Promise<T> {
+  const timeLimit = AbortSignal.timeout(timeoutMs);
+  try {
+    const sent = performance.now();
+    const response = await fetch(path, {
+      method,
+      headers: { 'Content-Type': 'application/json', ...authorization() },
+      body: body === undefined ? undefined : JSON.stringify(body),
+      signal: signal ? AbortSignal.any([signal, timeLimit]) : timeLimit,
+    });
+    const took = Math.round(performance.now() - sent);
+    if (took > SLOW_MS) console.warn(`[watchdog] 慢请求 ${method} ${path}：${took}ms`);
+    const data = await readBody(response);
+    if (!response.ok)
+      throw new RequestError(errorText(data, response.status), { status: response.status, data });
+    return data;
+  } catch (error) {
+    if (signal?.aborted) throw error;
+    throw explain(error, `${method} ${path}`, timeLimit.aborted);
+  }
+}
+
+async function readBody(response: Response): Promise<Answer> {
+  if (response.headers.get('content-type')?.includes('application/json')) return response.json();
+  return { error: (await response.text()) || `HTTP ${response.status}` };
+}
+
+function errorText(data: Answer, status: number): string {
+  return data?.error || data?.message || data?.detail || `HTTP ${status}`;
+}
+
+function explain(error: unknown, what: string, timedOut: boolean): RequestError {
+  if (timedOut) {
+    console.error(`[API] Timeout for ${what}`);
+    return new RequestError('请求超时，请稍后重试');
+  }
+  if (error instanceof SyntaxError) {
+    console.error(`[API] Backend returned non-JSON for ${what}:`, error);
+    return new RequestError('服务器内部错误，请检查后端日志');
+  }
+  if (error instanceof RequestError) {
+    console.error(`[API] ${what} failed:`, error.message);
+    return new RequestError(friendlyError(error), error);
+  }
+  console.error(`[API] Network error for ${what}:`, error);
+  return new RequestError('网络连接失败，请检查服务器是否运行');
+}
+
+/**
+ * The text that a failure shows: a general one for the common statuses, else the backend's own. Only a failure
+ * without an answer is recognised by its words.
+ */
+export function friendlyError(error: { message?: string; status?: number }): string {
+  const { message, status } = error;
+  if (status) return ERROR_MESSAGES[status] ?? message ?? `HTTP ${status}`;
+  const key = Object.keys(ERROR_MESSAGES).find(words => message?.includes(words));
+  return (key && ERROR_MESSAGES[key]) || message || '请求失败';
+}
+
+/** The header that carries the user's API key; none when no key is stored. */
+export function authorization(): { Authorization?: string } {
+  const key = getApiKey();
+  return key ? { Authorization: `Bearer ${key}` } : {};
+}
+
+export function getApiKey(): string {
+  try {
+    return localStorage.getItem(API_KEY_ENTRY) ?? '';
+  } catch {
+    return '';
+  }
+}
+
+/** Builds an address and encodes every inserted value: `` url`/api/jobs/${id}` ``. */
+export function url(texts: TemplateStringsArray, ...values: (string | number)[]): string {
+  return String.raw({ raw: texts }, ...values.map(encodeURIComponent));
+}

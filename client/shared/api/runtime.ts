@@ -1,0 +1,33 @@
+import type {
+  AgentRecord,
+  CrewDefinition,
+  CrewRecord,
+  McpServerEntry,
+  SearchTemplate,
+} from '../../../server/shared/records/runtime.ts';
+import { request, url } from './request.ts';
+
+/** The built-in agent runtime: its agents, crews, models, MCP servers and web search. */
+export const runtimeApi = {
+  getCrewaiAgents: () => request<{ agents?: AgentRecord[] }>('GET', '/api/crewai/agents'),
+  createCrewaiAgent: (agent: object) => request('POST', '/api/crewai/agents', agent),
+  updateCrewaiAgent: (id: string, fields: object) => request('PATCH', url`/api/crewai/agents/${id}`, fields),
+  deleteCrewaiAgent: (id: string) => request('DELETE', url`/api/crewai/agents/${id}`),
+
+  getCrewaiConfig: () => request('GET', '/api/crewai/config'),
+  updateCrewaiConfig: (config: object) => request('POST', '/api/crewai/config', config),
+  testLLM: (model: object) => request('POST', '/api/crewai/test-llm', model),
+  getSearchTemplates: () => request<{ templates?: SearchTemplate[] }>('GET', '/api/crewai/search/templates'),
+
+  getMcpServers: () => request<{ servers?: McpServerEntry[] }>('GET', '/api/crewai/mcp/servers'),
+  addMcpServer: (server: Partial<McpServerEntry>) => request('POST', '/api/crewai/mcp/servers', server),
+  updateMcpServer: (id: string, fields: Partial<McpServerEntry>) =>
+    request('PATCH', url`/api/crewai/mcp/servers/${id}`, fields),
+  removeMcpServer: (id: string) => request('DELETE', url`/api/crewai/mcp/servers/${id}`),
+
+  getCrews: () => request<{ crews?: CrewRecord[] }>('GET', '/api/crewai/crews'),
+  createCrew: (crew: Partial<CrewDefinition>) => request('POST', '/api/crewai/crews', crew),
+  updateCrew: (id: string, fields: Partial<CrewDefinition>) =>
+    request('PATCH', url`/api/crewai/crews/${id}`, fields),
+  deleteCrew: (id: string) => request('DELETE', url`/api/crewai/crews/${id}`),
+};

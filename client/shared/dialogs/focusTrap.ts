@@ -1,0 +1,83 @@
+import { type MaybeRefOrGetter, nextTick, onBeforeUnmount, onMounted, type Ref, toValue, watch } from 'vue';
+
+const FOCUSABLE = 'a[href], button, input:not([type="hidden"]), select, textarea, summary, [tabindex]';
+
+/** The elements inside the container that the Tab key can reach, in document order. */
+export function focusableElements(container: Element): HTMLElement[] {
+  return [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    element =>
+      element.tabIndex >= 0 &&
+      !element.matches(':disabled') &&
+      element.checkVisibility({ visibilityProperty: true }),
+  );
+}
+
+/** The open traps; only the last one holds the keyboard. */
+const open: symbol[] = [];
+
+interface TrapOptions {
+  onEscape?: () => void;
+  /** Gets the focus first, if it is there; otherwise the first element that can take it. */
+  initialFocus?: MaybeRefOrGetter<HTMLElement | null | undefined>;
+}
+
+/** Keeps the keyboard inside a dialog while it is open, and gives the focus back afterwards. */
+export function useFocusTrap(
+  isOpen: Ref<boolean>,
+  container: Ref<HTMLElement | null | undefined>,
+  { onEscape, initialFocus }: TrapOptions = {},
+): void {
+  const trap = Symbol('focus trap');
+  let before: Element | null = null;
+
+  function onKey(event: KeyboardEvent): void {
+    const dialog = container.value;
+    if (!dialog || open.at(-1) !== trap || isInMenuAbove(event.target, dialog)) return;
+    if (event.key === 'Escape' && !event.isComposing) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      onEscape?.();
+    } else if (event.key === 'Tab') {
+      const next = nextInCircle(dialog, event.shiftKey);
+      if (!next) return;
+      event.preventDefault();
+      next.focus();
+    }
+  }
+
+  async function hold(): Promise<void> {
+    before = document.activeElement;
+    open.push(trap);
+    document.addEventListener('keydown', onKey, true);
+    await nextTick();
+    const dialog = container.value;
+    if (dialog) (toValue(initialFocus) ?? focusableElements(dialog)[0] ?? dialog).focus();
+  }
+
+  function release(): void {
+    const at = open.indexOf(trap);
+    if (at < 0) return;
+    open.splice(at, 1);
+    document.removeEventListener('keydown', onKey, true);
+    if (before instanceof HTMLElement && before.isConnected) before.focus();
+  }
+
+  onMounted(() => watch(isOpen, now => (now ? void hold() : release()), { immediate: true }));
+  onBeforeUnmount(release);
+}
+
+/** Where Tab leads when it would leave the dialog; nothing when the usual order is right. */
+function nextInCircle(dialog: HTMLElement, backwards: boolean): HTMLElement | undefined {
+  const elements = focusableElements(dialog);
+  const first = elements[0];
+  const last = elements.at(-1);
+  if (!first || !last) return dialog;
+  const focused = document.activeElement;
+  const edge = backwards ? first : last;
+  if (focused === edge || focused === dialog || !dialog.contains(focused)) return backwards ? last : first;
+}
+
+/** Menus opened from a dialog lie above it in the page and answer their own keys. */
+function isInMenuAbove(target: EventTarget | null, dialog: HTMLElement): boolean {
+  return target instanceof Element && !dialog.contains(target) && target.closest('.menu') !== null;
+}

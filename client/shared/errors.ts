@@ -1,0 +1,12 @@
+import { friendlyError, RequestError } from './api/request.ts';
+import { useToast } from './toast.ts';
+
+/**
+ * The one road from an error to the user. Event handlers of components need no `try`: what they throw arrives
+ * here by itself. Catch only where you can add something or must go on.
+ */
+export function showError(error: unknown): void {
+  if (error instanceof DOMException && error.name === 'AbortError') return;
+  if (!(error instanceof RequestError)) console.error(error);
+  useToast().toast.error(friendlyError(error as Error));
+}

@@ -1,0 +1,53 @@
+import { defineStore } from 'pinia';
+import { onActivated, onBeforeUnmount, onDeactivated, ref, shallowRef } from 'vue';
+
+export type TabId =
+  | 'chat'
+  | 'mail'
+  | 'map'
+  | 'apps'
+  | 'job'
+  | 'plandeck'
+  | 'library'
+  | 'docs'
+  | 'team'
+  | 'templates'
+  | 'settings';
+
+/** Answers whether the user may leave the screen; a screen with unsaved edits asks them first. */
+type LeaveGuard = () => boolean | Promise<boolean>;
+
+/** Which screen is shown, and what one screen asks another to open. */
+export const useNavigation = defineStore('navigation', () => {
+  const currentAppTab = ref<TabId>('chat');
+  const activeTabGuard = shallowRef<LeaveGuard | null>(null);
+  /** A tab of the settings screen that it should open; the screen takes it and empties it. */
+  const settingsInitialTab = ref<string | null>(null);
+
+  /** Switches to a tab unless the current screen holds the user back; answers whether the tab is shown. */
+  async function openTab(tab: TabId): Promise<boolean> {
+    if (tab === currentAppTab.value) return true;
+    if (activeTabGuard.value && !(await activeTabGuard.value())) return false;
+    currentAppTab.value = tab;
+    return true;
+  }
+
+  async function openSettings(settingsTab: string): Promise<void> {
+    if (await openTab('settings')) settingsInitialTab.value = settingsTab;
+  }
+
+  return { currentAppTab, activeTabGuard, settingsInitialTab, openTab, openSettings };
+});
+
+/** Asks `guard` before the user leaves the calling screen for another tab. */
+export function useLeaveGuard(guard: LeaveGuard): void {
+  const navigation = useNavigation();
+  const release = () => {
+    if (navigation.activeTabGuard === guard) navigation.activeTabGuard = null;
+  };
+  onActivated(() => {
+    navigation.activeTabGuard = guard;
+  });
+  onDeactivated(release);
+  onBeforeUnmount(release);
+}
