@@ -1,0 +1,253 @@
+import { defineStore } from 'pinia';
+import { ref } from 'vue';
+import type {
+  AccentColor,
+  AdapterEntry,
+  LocaleSetting,
+  Theme,
+} from '../../../server/shared/records/config.ts';
+import type { ModelsConfig } from '../../../server/shared/records/models.ts';
+import type {
+  AgentPersona,
+  AgentRecord,
+  CrewDefinition,
+  CrewRecord,
+  McpServerEntry,
+  RuntimeConfig,
+} from '../../../server/shared/records/runtime.ts';
+import { api } from '../api/index.ts';
+import { setClientLocale } from '../i18n.ts';
+import { sseBus } from '../liveEvents.ts';
+
+/** Runtime settings and model list in one, as the backend answers them; keys are masked. */
+export type WorkbenchConfig = RuntimeConfig & ModelsConfig;
+
+const NO_FEATURES = { lightApp: false, businessMap: false };
+/** Read again before the next first paint, so that the page opens in its own colours. */
+const APPEARANCE_KEY = 'vantrel-appearance';
+
+/** The settings that all screens share, and the definitions of agents, crews and MCP servers. */
+export const useSettingsStore = defineStore('settings', () => {
+  const adapters = ref<AdapterEntry[]>([]);
+  const crewaiAgents = ref<AgentRecord[]>([]);
+  const crews = ref<CrewRecord[]>([]);
+  const mcpServers = ref<McpServerEntry[]>([]);
+  const crewaiConfig = ref<WorkbenchConfig | null>(null);
+  const features = ref<Record<string, boolean>>(NO_FEATURES);
+  const theme = ref<Theme>('light');
+  const accent = ref<AccentColor>('indigo');
+  const locale = ref<LocaleSetting>('system');
+  const setupNeverShow = ref(false);
+
+  async function fetchAdapters() {
+    adapters.value = (await attempt('fetchAdapters', api.getAdapters))?.adapters ?? [];
+    return adapters.value;
+  }
+
+  async function fetchCrewaiConfig() {
+    crewaiConfig.value = await attempt('fetchCrewaiConfig', api.getCrewaiConfig);
+    return crewaiConfig.value;
+  }
+
+  async function fetchCrewaiAgents() {
+    crewaiAgents.value = (await attempt('fetchCrewaiAgents', api.getCrewaiAgents))?.agents ?? [];
+    return crewaiAgents.value;
+  }
+
+  async function fetchCrews() {
+    crews.value = (await attempt('fetchCrews', api.getCrews))?.crews ?? [];
+    return crews.value;
+  }
+
+  /** Answers null when the servers couldn't be read, so that callers can tell that from an empty list. */
+  async function fetchMcpServers() {
+    const answer = await attempt('fetchMcpServers', api.getMcpServers);
+    mcpServers.value = (answer?.servers ?? []).map(server => ({
+      ...server,
+      enabled: server.enabled !== false,
+    }));
+    return answer && mcpServers.value;
+  }
+
+  async function fetchFeatures() {
+    const config = await attempt('fetchFeatures', api.getConfig);
+    if (config) {
+      setFeatures(config.features);
+      setTheme(config.theme);
+      setAccent(config.accentColor);
+      setLocale(config.locale);
+      setupNeverShow.value = Boolean(config.setupNeverShow);
+    } else {
+      const answer = await api.getSetupNeverShow().catch(() => null);
+      if (answer) setupNeverShow.value = Boolean(answer.setupNeverShow);
+    }
+  }
+
+  async function fetchAll() {
+    await Promise.all([
+      fetchAdapters(),
+      fetchCrewaiConfig(),
+      fetchCrewaiAgents(),
+      fetchCrews(),
+      fetchMcpServers(),
+      fetchFeatures(),
+    ]);
+  }
+
+  // A failed change is the caller's to tell; after a successful one the list is read anew.
+  const createCrewaiAgent = (agent: Partial<AgentPersona>) =>
+    change(api.createCrewaiAgent(agent), fetchCrewaiAgents);
+  const updateCrewaiAgent = (id: string, fields: Partial<AgentPersona>) =>
+    change(api.updateCrewaiAgent(id, fields), fetchCrewaiAgents);
+  const deleteCrewaiAgent = (id: string) => change(api.deleteCrewaiAgent(id), fetchCrewaiAgents);
+
+  const createCrew = (crew: Partial<CrewDefinition>) => change(api.createCrew(crew), fetchCrews);
+  const updateCrew = (id: string, fields: Partial<CrewDefinition>) =>
+    change(api.updateCrew(id, fields), fetchCrews);
+  const deleteCrew = (id: string) => change(api.deleteCrew(id), fetchCrews);
+
+  const addMcpServer = (server: Omit<McpServerEntry, 'id'>) =>
+    change(api.addMcpServer(server), fetchMcpServers);
+  const updateMcpServer = (id: string, fields: Partial<McpServerEntry>) =>
+    change(api.updateMcpServer(id, fields), fetchMcpServers);
+  const removeMcpServer = (id: string) => change(api.removeMcpServer(id), fetchMcpServers);
+
+  async function updateCrewaiConfig(config: object) {
+    try {
+      return await change(api.updateCrewaiConfig(config), fetchCrewaiConfig);
+    } catch (error) {
+      console.error('[SettingsStore] updateCrewaiConfig error:', error);
+      throw error;
+    }
+  }
+
+  function setTheme(value?: Theme) {
+    theme.value = value || 'light';
+    applyAppearance();
+  }
+
+  function setAccent(value?: AccentColor) {
+    accent.value = value || 'indigo';
+    applyAppearance();
+  }
+
+  function setLocale(value?: LocaleSetting) {
+    locale.value = value || 'system';
+    setClientLocale(locale.value);
+  }
+
+  const prefersDark = matchMedia('(prefers-color-scheme: dark)');
+  prefersDark.addEventListener('change', () => {
+    if (theme.value === 'system') applyAppearance();
+  });
+
+  function applyAppearance() {
+    const { dataset } = document.documentElement;
+    const systemTheme = prefersDark.matches ? 'dark' : 'light';
+    dataset.theme = theme.value === 'system' ? systemTheme : theme.value;
+    if (accent.value === 'indigo') delete dataset.accent;
+    else dataset.accent = accent.value;
+    try {
+      localStorage.setItem(APPEARANCE_KEY, JSON.stringify({ theme: theme.value, accent: accent.value }));
+    } catch {
+      // Without storage the next first paint has the default look.
+    }
+  }
+
+  function setFeatures(value?: Record<string, boolean>) {
+    features.value = { ...NO_FEATURES, ...value };
+  }
+
+  const isFeatureEnabled = (name: string) => Boolean(features.value[name]);
+
+  async function dismissSetupGuide() {
+    setupNeverShow.value = true;
+    await attempt('dismissSetupGuide', api.dismissSetupGuide);
+  }
+
+  let release = () => {};
+
+  /** Follows the live events; safe to call from several screens. */
+  function connectSSE() {
+    release();
+    release = sseBus.follow({
+      agent_created: fetchCrewaiAgents,
+      agent_updated: fetchCrewaiAgents,
+      agent_deleted: (deleted: { id: string; pureId: string }) => {
+        crewaiAgents.value = crewaiAgents.value.filter(
+          ({ id }) => id !== deleted.id && bare(id) !== deleted.pureId,
+        );
+      },
+      crew_updated: ({ action, crewId }: { action: string; crewId?: string }) => {
+        if (action === 'deleted') crews.value = crews.value.filter(({ id }) => id !== crewId);
+        else void fetchCrews();
+      },
+      mcp_updated: fetchMcpServers,
+      adapter_updated: fetchAdapters,
+      adapter_connected: fetchAdapters,
+      adapter_disconnected: fetchAdapters,
+    });
+  }
+
+  const cleanupSSE = () => release();
+
+  return {
+    adapters,
+    crewaiAgents,
+    crews,
+    mcpServers,
+    crewaiConfig,
+    features,
+    theme,
+    accent,
+    locale,
+    setupNeverShow,
+    fetchAdapters,
+    fetchCrewaiConfig,
+    fetchCrewaiAgents,
+    fetchCrews,
+    fetchMcpServers,
+    fetchFeatures,
+    fetchAll,
+    createCrewaiAgent,
+    updateCrewaiAgent,
+    deleteCrewaiAgent,
+    createCrew,
+    updateCrew,
+    deleteCrew,
+    addMcpServer,
+    updateMcpServer,
+    removeMcpServer,
+    updateCrewaiConfig,
+    setTheme,
+    setAccent,
+    setLocale,
+    applyAppearance,
+    isFeatureEnabled,
+    setFeatures,
+    dismissSetupGuide,
+    connectSSE,
+    cleanupSSE,
+  };
+});
+
+/** Runs a call that must not fail: its error is logged and answered with null. */
+async function attempt<T>(action: string, call: () => Promise<T>): Promise<T | null> {
+  try {
+    return await call();
+  } catch (error) {
+    console.error(`[SettingsStore] ${action} error:`, error);
+    return null;
+  }
+}
+
+async function change<T>(answer: Promise<T>, readAgain: () => Promise<unknown>): Promise<T> {
+  const result = await answer;
+  await readAgain();
+  return result;
+}
+
+/** An agent's id without the name of its adapter. */
+function bare(id: unknown): string {
+  return String(id).split(':').at(-1) ?? '';
+}
