@@ -1,0 +1,88 @@
+import { STATUS_CODES } from 'node:http';
+import { isRecord } from '../../shared/isRecord.ts';
+
+/** The endpoint was not reached, or its answer broke off: a passing fault. */
+export class APIConnectionError extends Error {
+  override name = 'APIConnectionError';
+}
+
+export class APIConnectionTimeoutError extends Error {
+  override name = 'APIConnectionTimeoutError';
+}
+
+/** The model service refused or failed; the text begins with the HTTP status where there is one. */
+export class ModelError extends Error {
+  override name = 'ModelError';
+  readonly status?: number;
+
+  constructor({ message, status }: Fault) {
+    super(status && !message.startsWith(String(status)) ? `${status} ${message}` : message);
+    if (status) this.status = status;
+  }
+}
+
+interface Fault {
+  message: string;
+  status?: number;
+}
+
+export function abortError(): Error {
+  return Object.assign(new Error('The operation was aborted'), { name: 'AbortError' });
+}
+
+const WEB_PAGE = 'the endpoint answered with a web page instead of a model’s answer';
+
+/** The error of an answer that is no stream: an HTTP error, or a page where the answer should be. */
+export function refusal(status: number, body: string): ModelError {
+  if (/^\s*<(!doctype|html)/i.test(body)) {
+    return status < 300
+      ? // The address leads somewhere else, which is the same as leading nowhere.
+        new ModelError({ message: `${WEB_PAGE}; check the base URL`, status: 404 })
+      : new ModelError({ message: `${STATUS_CODES[status]}: ${WEB_PAGE}`, status });
+  }
+  const message = faultIn(parseJson(body))?.message || body.trim().slice(0, 1000) || STATUS_CODES[status];
+  return new ModelError({ message: message ?? 'unknown status', status });
+}
+
+/**
+ * The failure that an answer tells of, whatever its HTTP status says. Vendors write it as
+ * `{error: {message, code}}`, `{error: text}`, `{code, message}` or `{base_resp: {status_code, status_msg}}`.
+ */
+export function faultIn(answer: unknown): Fault | null {
+  if (!isRecord(answer) || (Array.isArray(answer['choices']) && !answer['error'])) return null;
+  const { error, base_resp: base } = answer;
+  if (typeof error === 'string') return { message: error, status: statusIn(answer) };
+  const told = isRecord(error) ? error : answer;
+  const message = told['message'] ?? told['msg'] ?? told['detail'] ?? (isRecord(base) && base['status_msg']);
+  if (typeof message === 'string' && message !== '') return { message, status: statusIn(told) };
+  return isRecord(error) ? { message: JSON.stringify(error), status: statusIn(error) } : null;
+}
+
+/** Failures that vendors name by a word where others give the HTTP status. */
+const STATUS_OF = new Map<unknown, number>([
+  ['invalid_request_error', 400],
+  ['invalid_api_key', 401],
+  ['authentication_error', 401],
+  ['permission_error', 403],
+  ['rate_limit_exceeded', 429],
+  ['rate_limit_error', 429],
+  ['server_error', 500],
+  ['api_error', 500],
+  ['overloaded_error', 529],
+]);
+
+function statusIn({ code, status, type }: Record<string, unknown>): number | undefined {
+  for (const word of [code, status, type]) {
+    const number = STATUS_OF.get(word) ?? Number(word);
+    if (Number.isInteger(number) && number >= 400 && number < 600) return number;
+  }
+  return undefined;
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,2 @@
+export { streamChat } from './streamChat.ts';
+export { createThinkSplitter } from './thinkSplitter.ts';
