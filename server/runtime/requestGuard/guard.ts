@@ -30,7 +30,7 @@ export function guardLlmRequest(
 }
 
 /** The budget of messages in a request that has grown past 60 % of the window. */
-function comfortableLimit(contextLimit: number, toolTokens: number): number {
+export function comfortableLimit(contextLimit: number, toolTokens: number): number {
   return Math.floor(Math.max(4096, Math.floor(contextLimit * 0.6) - toolTokens) * 0.9);
 }
 

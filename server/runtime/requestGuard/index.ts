@@ -1,3 +1,3 @@
-export { guardLlmRequest } from './guard.ts';
+export { comfortableLimit, guardLlmRequest } from './guard.ts';
 export { trimEventsByTokenBudget } from './history.ts';
 export { groupMessagesIntoTurns, truncateMessages } from './messageWindow.ts';

@@ -1,0 +1,131 @@
+import {
+  applyIntraOverlay,
+  fallbackExchangeSummary,
+  type IntraOverlay,
+  splitCurrentTurn,
+  summarizeExchangeGroups,
+} from '../compaction/index.ts';
+import { totalMessageTokens } from '../tokens.ts';
+import type { WireMessage } from '../types.ts';
+import { messageOf, raise, type Turn } from './state.ts';
+
+/**
+ * How the older tool exchanges of a long turn are kept out of its requests. Only the requests change, never
+ * the log; all of this is forgotten when the turn ends.
+ */
+export interface IntraCompaction {
+  /** What stands in the requests for the first exchanges of the turn. */
+  overlay: IntraOverlay | null;
+  /** The model's own summary, and how many exchanges it covers. */
+  summary: string;
+  covered: number;
+  failures: number;
+  /** The step from which the model is asked again after a failure; 0 when nothing is pending. */
+  retryStep: number;
+}
+
+const KEEP_RECENT = 2;
+const MAX_FAILED_ATTEMPTS = 3;
+const RETRY_STEP_DELAYS = [2, 4, 8];
+
+export const startCompaction = (): IntraCompaction => ({
+  overlay: null,
+  summary: '',
+  covered: 0,
+  failures: 0,
+  retryStep: 0,
+});
+
+interface RequestSize {
+  /** With the current overlay. */
+  requestTokens: number;
+  /** Everything up to the last user message. */
+  headTokens: number;
+  /** How many exchanges followed it. */
+  exchanges: number;
+  trigger: number;
+}
+
+interface Plan {
+  /** How many exchanges are to be covered; the newest stay as they are. */
+  keepFrom: number;
+  askModel: boolean;
+  /** Whether a record without the model's help is due if it isn't asked or fails. */
+  fallBack: boolean;
+}
+
+export function planCompaction(state: IntraCompaction, size: RequestSize, step: number): Plan | null {
+  const mayAsk = state.failures < MAX_FAILED_ATTEMPTS && step >= state.retryStep;
+  const retryDue = mayAsk && state.retryStep > 0;
+  const tooLarge = size.requestTokens >= size.trigger;
+  // Summaries of this turn can't help a history that is too large by itself.
+  if (size.headTokens >= size.trigger || !(tooLarge || retryDue)) return null;
+  const keepFrom = size.exchanges - KEEP_RECENT;
+  const askModel = mayAsk && keepFrom > state.covered;
+  return {
+    keepFrom,
+    askModel,
+    fallBack: (askModel || tooLarge) && keepFrom > (state.overlay?.covered ?? 0),
+  };
+}
+
+/** The turn's messages with the older exchanges summarised, once they take too much of the window. */
+export async function compactExchanges(turn: Turn, messages: WireMessage[]): Promise<WireMessage[]> {
+  const { compaction: state, step } = turn;
+  const trigger = turn.options.intraTrigger!;
+  const current = withOverlay(turn, messages);
+  const requestTokens = totalMessageTokens(current);
+  if (requestTokens < trigger && state.retryStep === 0) return current;
+
+  const { head, groups } = splitCurrentTurn(messages);
+  const size = { requestTokens, headTokens: totalMessageTokens(head), exchanges: groups.length, trigger };
+  const plan = planCompaction(state, size, step);
+  if (!plan) return current;
+
+  const uncovered = groups.slice(state.covered, plan.keepFrom);
+  const summarised = plan.askModel && (await askForSummary(turn, uncovered, plan.keepFrom));
+  if (!summarised && plan.fallBack) {
+    const summary = fallbackExchangeSummary({
+      groups: uncovered,
+      priorSummary: state.summary,
+      tokenBudget: Math.max(512, Math.floor(trigger * 0.25)),
+    });
+    state.overlay = { covered: plan.keepFrom, summary };
+    console.log(`[agentLoop] 轮内压缩降级: 前 ${plan.keepFrom} 次工具交换改用确定性记录`);
+  }
+  return withOverlay(turn, messages);
+}
+
+export function withOverlay(turn: Turn, messages: WireMessage[]): WireMessage[] {
+  const { overlay } = turn.compaction;
+  return overlay ? applyIntraOverlay(messages, overlay) : messages;
+}
+
+async function askForSummary(turn: Turn, groups: WireMessage[][], covered: number): Promise<boolean> {
+  const { compaction: state, step, llmStream, contextLimit } = turn;
+  const { llm, signal, intraCompactTimeoutMs: timeoutMs } = turn.options;
+  raise(turn, 'agent/status', { status: 'compacting_intraturn' });
+  try {
+    const priorSummary = state.summary;
+    const summary = await summarizeExchangeGroups({
+      llm,
+      llmStream,
+      groups,
+      priorSummary,
+      signal,
+      timeoutMs,
+      contextLimit,
+    });
+    Object.assign(state, { summary, covered, overlay: { covered, summary }, retryStep: 0 });
+    console.log(`[agentLoop] 轮内压缩: 前 ${covered} 次工具交换已摘要`);
+    return true;
+  } catch (error) {
+    state.retryStep = step + (RETRY_STEP_DELAYS[state.failures] ?? RETRY_STEP_DELAYS.at(-1)!);
+    state.failures++;
+    const next = state.failures < MAX_FAILED_ATTEMPTS ? `第 ${state.retryStep} 步重试` : '本回合不再重试';
+    console.warn(`[agentLoop] 轮内压缩失败（${next}）: ${messageOf(error)}`);
+    return false;
+  } finally {
+    raise(turn, 'agent/status', { status: 'compacting_done' });
+  }
+}

@@ -1,0 +1,69 @@
+import { comfortableLimit } from '../requestGuard/index.ts';
+import { estimateToolsTokens, totalMessageTokens } from '../tokens.ts';
+import type { TurnResult, WireMessage } from '../types.ts';
+import { budgetWarning } from './budget.ts';
+import { drainInbox } from './deliveries.ts';
+import { compactExchanges } from './intraCompaction.ts';
+import { endUnready, ensureReady, isPlainChat } from './readiness.ts';
+import { guardRequest, readHistory } from './request.ts';
+import { append, cancelTurn, failTurn, isCancelled, messageOf, raise, type Turn } from './state.ts';
+
+const KNOWLEDGE_LOST = '必带知识在上下文裁剪后无法完整保留，已停止执行';
+
+/** Brings in what has arrived, makes room, and builds the next request; or ends the turn before it is sent. */
+export async function prepareRequest(turn: Turn): Promise<WireMessage[] | TurnResult> {
+  const stepsDone = turn.step - 1;
+  if (isCancelled(turn)) return cancelTurn(turn, stepsDone);
+  drainInbox(turn);
+  warnOfBudget(turn);
+
+  const notReady = await ensureReady(turn);
+  if (notReady) return endUnready(turn, stepsDone, notReady);
+  if (isPlainChat(turn)) readTools(turn);
+  const history = readHistory(turn);
+  const messages = isPlainChat(turn) ? history : await compactExchanges(turn, history);
+  // A summary takes a while: the user may have stopped the turn meanwhile.
+  if (isCancelled(turn)) return cancelTurn(turn, stepsDone);
+
+  try {
+    const request = guardRequest(turn, messages, turn.tools);
+    checkKnowledge(turn, request);
+    logRequest(turn, messages, request);
+    return request;
+  } catch (failure) {
+    const error = messageOf(failure);
+    raise(turn, 'agent/error', { error });
+    return failTurn(turn, stepsDone, error);
+  }
+}
+
+/** The more room the tools take, the earlier the turn is compacted. */
+export function readTools(turn: Turn): void {
+  turn.tools = turn.ctx.tools.schemas();
+  const room = comfortableLimit(turn.contextLimit, estimateToolsTokens(turn.tools));
+  turn.options.intraTrigger = Math.floor(room * 0.65);
+}
+
+function warnOfBudget(turn: Turn): void {
+  const { window, step, options } = turn;
+  const warning = budgetWarning(window, step, options.renewableBudget ?? false);
+  if (!warning) return;
+  window.warned = true;
+  console.log(`[agentLoop] 工具预算提醒: 第 ${step}/${window.end} 步`);
+  append(turn, { type: 'system/message', content: warning });
+}
+
+function checkKnowledge(turn: Turn, request: WireMessage[]): void {
+  const { protectedKnowledge: knowledge } = turn.options;
+  if (!knowledge) return;
+  const isKept = request.some(({ content }) => typeof content === 'string' && content.includes(knowledge));
+  if (!isKept) throw new Error(KNOWLEDGE_LOST);
+}
+
+function logRequest(turn: Turn, messages: WireMessage[], request: WireMessage[]): void {
+  const dropped = messages.length - request.length;
+  console.log(
+    `[agentLoop] 第 ${turn.step} 步: ${request.length} 条消息，约 ${totalMessageTokens(request)}/${turn.contextLimit} tokens` +
+      (dropped > 0 ? `，已裁掉 ${dropped} 条` : ''),
+  );
+}

@@ -1,0 +1,25 @@
+import { guardLlmRequest } from '../requestGuard/index.ts';
+import { projectSessionEvents } from '../sessionLog.ts';
+import type { ToolSchema, WireMessage } from '../types.ts';
+import { fitReasoning, needsReasoning } from './reasoningContract.ts';
+import type { Turn } from './state.ts';
+
+/** The session as the model sees it, rebuilt from the log for every request. */
+export function readHistory(turn: Turn): WireMessage[] {
+  const { contextScope: scope, contextProtocol: protocol } = turn.options;
+  const events = turn.ctx.sessions.events(turn.sessionId);
+  return projectSessionEvents(scope && protocol ? protocol.projectEvents(scope, events) : events);
+}
+
+/** The messages as they may be sent. Throws when they cannot be made to fit, or lost what they must hold. */
+export function guardRequest(turn: Turn, messages: WireMessage[], tools: ToolSchema[]): WireMessage[] {
+  const { llm, contextScope: scope, contextProtocol: protocol } = turn.options;
+  const reasoning = needsReasoning(llm);
+  const guarded = guardLlmRequest(fitReasoning(messages, reasoning), tools, turn.contextLimit);
+  // The guard may have built new messages.
+  const ready = fitReasoning(guarded, reasoning);
+  if (scope && protocol) {
+    protocol.validateProjectedMessages(scope, turn.ctx.sessions.events(turn.sessionId), ready);
+  }
+  return ready;
+}

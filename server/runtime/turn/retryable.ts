@@ -1,0 +1,26 @@
+/** How a cut or unreachable connection reads when only the message tells: gateways pass it on as text. */
+const BROKEN_CONNECTION = [
+  'terminated',
+  'ECONNRESET',
+  'ETIMEDOUT',
+  'EPIPE',
+  'socket hang up',
+  'fetch failed',
+  'other side closed',
+  'APIConnectionError',
+  'TransferEncodingError',
+  'payload is not completed',
+  'Connection error',
+];
+
+/** Whether a failed model stream may be tried again. An HTTP status decides before any message does. */
+export function isRetryableStreamError(error: unknown): boolean {
+  const { status, statusCode, name, message } = (error ?? {}) as Partial<Error> & {
+    status?: unknown;
+    statusCode?: unknown;
+  };
+  const http = typeof status === 'number' ? status : statusCode;
+  if (typeof http === 'number' && http >= 400) return [408, 409, 429].includes(http) || http >= 500;
+  if (name === 'APIConnectionError' || name === 'APIConnectionTimeoutError') return true;
+  return BROKEN_CONNECTION.some(sign => String(message ?? error).includes(sign));
+}

@@ -1,0 +1,160 @@
+import { streamChat } from '../llm/index.ts';
+import { INVALID_ARGS_PLACEHOLDER, normalizeToolCalls } from '../toolWire/index.ts';
+import type { RuntimeContext, ToolCall, TurnOptions, TurnResult } from '../types.ts';
+import { hasOutput, type ModelAnswer } from './answer.ts';
+import { openWindow } from './budget.ts';
+import { drainInbox, joinSubagents, parentOf } from './deliveries.ts';
+import { forceEnding } from './ending.ts';
+import { startCompaction } from './intraCompaction.ts';
+import { callModel } from './modelCall.ts';
+import { prepareRequest, readTools } from './prepareRequest.ts';
+import { endUnready, ensureReady, isContextStale } from './readiness.ts';
+import { withReasoningContract } from './reasoningContract.ts';
+import { requestRenewal } from './renewal.ts';
+import { openRepeatGuard } from './repeatGuard.ts';
+import { append, cancelTurn, endTurn, failTurn, isCancelled, raise, type Turn } from './state.ts';
+import { findTextToolCalls } from './textToolCalls.ts';
+import { refuseCalls, runToolCalls } from './toolCalls.ts';
+
+/** Steps in one budget window, the same for every agent. */
+export const AGENT_MAX_ITERATIONS = 300;
+const DEFAULT_CONTEXT_LIMIT = 128_000;
+
+const STALE_CONTEXT =
+  '上下文已重新压缩并完成回顾；这批基于旧上下文生成的调用未执行，请根据恢复状态重新决定下一步。';
+
+/**
+ * Runs one turn of an agent over a session that already holds the system prompt, the history and the new
+ * message: the model answers, its tool calls are run, and so on until it answers without any.
+ */
+export async function runTurn(
+  ctx: RuntimeContext,
+  sessionId: string,
+  options: TurnOptions,
+): Promise<TurnResult> {
+  try {
+    return await runSteps(startTurn(ctx, sessionId, options));
+  } finally {
+    const parent = parentOf(options.toolMeta);
+    if (parent) options.subagents?.cancelParent(...parent);
+    options.inbox?.close();
+  }
+}
+
+function startTurn(ctx: RuntimeContext, sessionId: string, options: TurnOptions): Turn {
+  const turn: Turn = {
+    ctx,
+    sessionId,
+    options,
+    contextLimit: options.contextLimit || DEFAULT_CONTEXT_LIMIT,
+    llmStream: withReasoningContract(options.llmStream ?? streamChat),
+    now: options.now ?? Date.now,
+    tools: [],
+    step: 1,
+    window: openWindow(options.maxIterations ?? AGENT_MAX_ITERATIONS),
+    repeats: openRepeatGuard(options.initialLoopGuard),
+    compaction: startCompaction(),
+    text: '',
+    thinking: '',
+    trail: [],
+    llmMs: 0,
+    llmCalls: 0,
+  };
+  options.contextRuntime = { summaryFailures: 0, retryAt: 0 };
+  readTools(turn);
+  return turn;
+}
+
+async function runSteps(turn: Turn): Promise<TurnResult> {
+  while (true) {
+    const request = await prepareRequest(turn);
+    if (!Array.isArray(request)) return request;
+
+    raise(turn, 'agent/step-started', { step: turn.step });
+    const call = await timed(turn, () => callModel(turn, request));
+    if (call.type === 'cancelled') {
+      if (hasOutput(call.answer)) logAnswer(turn, call.answer, []);
+      return cancelTurn(turn, turn.step, call.answer.text);
+    }
+    if (call.type === 'failed') {
+      raise(turn, 'agent/error', { error: call.error });
+      return failTurn(turn, turn.step, call.error);
+    }
+
+    const { answer } = call;
+    const calls = readToolCalls(turn, answer);
+    if (answer.text.trim()) turn.text += (turn.text && '\n\n') + answer.text;
+    logAnswer(turn, answer, calls);
+
+    if (calls.length === 0) {
+      // What has come in meanwhile is answered before the turn ends, and takes no step of its budget.
+      if (drainInbox(turn) > 0 || (await joinSubagents(turn))) continue;
+      return isCancelled(turn) ? cancelTurn(turn, turn.step) : finish(turn, answer);
+    }
+
+    if (isContextStale(turn)) {
+      const notReady = await ensureReady(turn);
+      if (notReady) return endUnready(turn, turn.step, notReady);
+      refuseCalls(turn, calls, STALE_CONTEXT);
+      turn.step++;
+      continue;
+    }
+
+    const outcome = await runToolCalls(turn, calls);
+    if (outcome === 'cancelled') return cancelTurn(turn, turn.step, answer.text);
+    if (outcome === 'loop-breaker') return forceEnding(turn, 'loop-breaker');
+
+    if (turn.step >= turn.window.end) {
+      const renewal = turn.options.renewableBudget
+        ? await timed(turn, () => requestRenewal(turn))
+        : 'refused';
+      if (renewal === 'refused') return forceEnding(turn, 'max-iterations');
+      if (renewal !== 'renewed') return endUnready(turn, turn.step, renewal);
+    }
+    turn.step++;
+  }
+}
+
+async function timed<Result>(turn: Turn, callOfModel: () => Promise<Result>): Promise<Result> {
+  const startedAt = turn.now();
+  try {
+    return await callOfModel();
+  } finally {
+    turn.llmMs += turn.now() - startedAt;
+    turn.llmCalls++;
+  }
+}
+
+/** The calls of an answer, also those that the model wrote into its text; they are cut out of it. */
+function readToolCalls(turn: Turn, answer: ModelAnswer): ToolCall[] {
+  const found = answer.toolCalls.length === 0 ? findTextToolCalls(answer.text) : null;
+  if (found && found.cleaned !== answer.text) {
+    raise(turn, 'agent/content-replaced', { previous: answer.text, content: found.cleaned });
+    answer.text = found.cleaned;
+  }
+  const calls = normalizeToolCalls(found?.calls ?? answer.toolCalls, { prefix: `step-${turn.step}` });
+  for (const call of calls) {
+    if (call.arguments === INVALID_ARGS_PLACEHOLDER) {
+      console.warn(`[agentLoop] 工具 ${call.name} 的参数不是完整的 JSON 对象，不会执行`);
+    }
+  }
+  return calls;
+}
+
+function logAnswer(turn: Turn, { text, reasoning, usage }: ModelAnswer, calls: ToolCall[]): void {
+  append(turn, {
+    type: 'assistant/message',
+    // Some endpoints refuse an earlier answer that has neither text nor calls.
+    content: text || (calls.length > 0 ? null : ''),
+    ...(calls.length > 0 && { toolCalls: calls }),
+    ...(reasoning && { reasoning }),
+    ...(usage && { usage }),
+  });
+}
+
+function finish(turn: Turn, { text, finishReason, usage }: ModelAnswer): TurnResult {
+  turn.options.inbox?.close();
+  const reason = finishReason || 'stop';
+  raise(turn, 'agent/turn-finished', { reason, steps: turn.step });
+  return endTurn(turn, { reason, finishReason, steps: turn.step, content: turn.text || text, usage });
+}

@@ -1,0 +1,89 @@
+import type {
+  CallContext,
+  ContextEvents,
+  ModelStream,
+  NewSessionEvent,
+  RuntimeContext,
+  SessionEvent,
+  ToolSchema,
+  TrailEntry,
+  TurnOptions,
+  TurnResult,
+} from '../types.ts';
+import type { BudgetWindow } from './budget.ts';
+import type { IntraCompaction } from './intraCompaction.ts';
+import type { RepeatGuard } from './repeatGuard.ts';
+
+/** A running turn. It starts with `runTurn` and ends with its result; nothing of it lives on. */
+export interface Turn {
+  readonly ctx: RuntimeContext;
+  readonly sessionId: string;
+  readonly options: TurnOptions;
+  readonly contextLimit: number;
+  readonly llmStream: ModelStream;
+  readonly now: () => number;
+  tools: ToolSchema[];
+  /** Grows by one after every step that called tools. */
+  step: number;
+  window: BudgetWindow;
+  repeats: RepeatGuard;
+  compaction: IntraCompaction;
+  /** The texts of all steps, a blank line between them. */
+  text: string;
+  thinking: string;
+  trail: TrailEntry[];
+  llmMs: number;
+  llmCalls: number;
+}
+
+export const isCancelled = (turn: Turn): boolean => turn.options.signal?.aborted ?? false;
+
+/** Whatever the model is to see goes through here. */
+export function append(turn: Turn, event: NewSessionEvent): SessionEvent {
+  return turn.ctx.sessions.append(turn.sessionId, event);
+}
+
+type TurnEvent = Exclude<keyof ContextEvents, 'session/event'>;
+
+export function raise<Name extends TurnEvent>(
+  turn: Turn,
+  name: Name,
+  payload: Omit<ContextEvents[Name], 'sessionId' | 'meta'>,
+): void {
+  const { sessionId, options } = turn;
+  turn.ctx.raise(name, { ...payload, sessionId, meta: options.toolMeta } as ContextEvents[Name]);
+}
+
+export function callContext(turn: Turn): CallContext {
+  const { llm, signal, toolMeta, proxyLease = null, spawnDepth = 0, inbox } = turn.options;
+  return {
+    sessionId: turn.sessionId,
+    step: turn.step,
+    runtimeCtx: turn.ctx,
+    llm,
+    signal,
+    contextLimit: turn.contextLimit,
+    toolMeta,
+    proxyLease,
+    spawnDepth,
+    subagentAutoDeliver: Boolean(inbox),
+  };
+}
+
+type Ending = Pick<TurnResult, 'reason' | 'steps'> & Partial<TurnResult>;
+
+export function endTurn(turn: Turn, ending: Ending): TurnResult {
+  const { trail, llmMs, llmCalls, thinking } = turn;
+  return { ...ending, trail, llmMs, llmCalls, thinking };
+}
+
+/** `partial` is what had been written when the user stopped the turn. */
+export function cancelTurn(turn: Turn, steps: number, partial = turn.text): TurnResult {
+  return endTurn(turn, { reason: 'cancelled', steps, partial, content: partial });
+}
+
+export function failTurn(turn: Turn, steps: number, error: string): TurnResult {
+  return endTurn(turn, { reason: 'error', steps, error });
+}
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

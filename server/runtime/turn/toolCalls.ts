@@ -1,0 +1,98 @@
+import { ToolBlockedError } from '../toolRegistry.ts';
+import { CANCELLED_RESULT } from '../toolResultTexts.ts';
+import { INVALID_ARGS_PLACEHOLDER } from '../toolWire/index.ts';
+import type { ToolCall } from '../types.ts';
+import { countCall, STOP_AT_REPEATS, WARN_AT_REPEATS } from './repeatGuard.ts';
+import { spillLargeToolResult } from './spill.ts';
+import { append, callContext, isCancelled, messageOf, raise, type Turn } from './state.ts';
+
+const TRAIL_RESULT_CHARS = 2000;
+const INVALID_ARGUMENTS =
+  '工具参数 JSON 解析失败: 参数在流式输出中被截断（JSON 不完整，通常是单次内容过大）。' +
+  '请缩小单次参数内容（长文档分段/追写）后重新发起工具调用。';
+const SKIPPED = '已跳过：检测到相同参数重复循环，本回合强制收尾';
+
+/** Runs a step's calls one after another, and tells what kept it from running them all. */
+export async function runToolCalls(
+  turn: Turn,
+  calls: ToolCall[],
+): Promise<'done' | 'cancelled' | 'loop-breaker'> {
+  for (const [index, call] of calls.entries()) {
+    if (isCancelled(turn)) {
+      refuseCalls(turn, calls.slice(index), CANCELLED_RESULT);
+      return 'cancelled';
+    }
+    turn.repeats = countCall(turn.repeats, call);
+    if (turn.repeats.repeatCount >= STOP_AT_REPEATS) {
+      refuseCalls(turn, calls.slice(index), SKIPPED);
+      return 'loop-breaker';
+    }
+    if (turn.repeats.repeatCount === WARN_AT_REPEATS) warnOfRepeats(turn, call.name);
+    await runToolCall(turn, call);
+  }
+  return 'done';
+}
+
+/** Every call needs its result in the log, also one that never ran. */
+export function refuseCalls(turn: Turn, calls: ToolCall[], reason: string): void {
+  for (const { id, name } of calls) {
+    append(turn, {
+      type: 'tool/result',
+      toolCallId: id,
+      name,
+      content: reason,
+      rawContent: reason,
+      ok: false,
+    });
+  }
+}
+
+async function runToolCall(turn: Turn, call: ToolCall): Promise<void> {
+  const { name } = call;
+  const isValid = call.arguments !== INVALID_ARGS_PLACEHOLDER;
+  const args: Record<string, unknown> = isValid ? JSON.parse(call.arguments) : {};
+  raise(turn, 'agent/tool-started', { name, args });
+
+  const startedAt = turn.now();
+  const { ok, raw } = isValid ? await execute(turn, name, args) : { ok: false, raw: INVALID_ARGUMENTS };
+  const result = ok ? await spillLargeToolResult(raw, name, turn.sessionId, turn.step) : raw;
+  const ms = turn.now() - startedAt;
+
+  raise(turn, 'agent/tool-finished', { name, result, ...(!ok && { error: true }) });
+  turn.trail.push({
+    kind: 'tool',
+    name,
+    params: call.arguments,
+    result: result.slice(0, TRAIL_RESULT_CHARS),
+    ms,
+    ok,
+  });
+  console.log(`[agentLoop] 工具 ${name} ${ok ? '成功' : '失败'} ${ms}ms ${result.length} 字`);
+  append(turn, { type: 'tool/result', toolCallId: call.id, name, content: result, rawContent: raw, ok });
+}
+
+/** A tool never ends the turn: its failure is a result that the model can react to. */
+async function execute(
+  turn: Turn,
+  name: string,
+  args: Record<string, unknown>,
+): Promise<{ ok: boolean; raw: string }> {
+  try {
+    const answer = await turn.ctx.tools.call(name, args, callContext(turn));
+    return { ok: true, raw: typeof answer === 'string' ? answer : (JSON.stringify(answer) ?? '') };
+  } catch (error) {
+    const what = error instanceof ToolBlockedError ? '工具被拦截' : '工具执行失败';
+    return { ok: false, raw: `${what}: ${messageOf(error)}` };
+  }
+}
+
+function warnOfRepeats(turn: Turn, name: string): void {
+  console.warn(`[agentLoop] 重复调用警告: ${name}`);
+  append(turn, {
+    type: 'system/message',
+    content:
+      `[重复调用警告] 你已连续 ${WARN_AT_REPEATS} 次以完全相同的参数调用 ${name}。` +
+      '相同参数几乎不会产生新结果。请阅读该工具的返回结果、更换方法或参数；' +
+      '若确实卡住，按 BLOCKED 规则向用户说明。继续重复将被强制收尾。',
+  });
+}
