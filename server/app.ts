@@ -6,10 +6,12 @@ import { answerError, answerLastError } from './middleware/errors.ts';
 import { allowLocalPages } from './middleware/origin.ts';
 import { setupAdapterConnectRoute, setupAdapterDisconnectRoute } from './routes/adapters.ts';
 import { setupBrandingRoutes } from './routes/branding.ts';
+import { setupCrewaiSettingsRoutes } from './routes/crewaiSettings.ts';
 import { setupLocalFileRoutes, setupStoredUploads, setupUploadRoute } from './routes/files.ts';
 import { setupHealthRoutes } from './routes/health.ts';
 import { setupPage } from './routes/page.ts';
 import { activeAdapters } from './services/adapters/wiring.ts';
+import { listAgents } from './services/settings/runtimeConfig/index.ts';
 
 const MAX_JSON_BYTES = 25 * 1024 * 1024;
 
@@ -32,10 +34,11 @@ export function createApp(): Express {
 
   setupHealthRoutes(app, {
     adapterNames: () => [...activeAdapters.keys()],
-    probeRuntime: () => {},
+    probeRuntime: listAgents,
     gatewayStatus: () => ({}),
   });
   setupSSE(app);
+  setupCrewaiSettingsRoutes(app);
   setupUploadRoute(app);
   app.use(answerError);
 

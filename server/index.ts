@@ -14,7 +14,10 @@ import { removePidFiles, writePidFile, writePortFile } from './lifecycle/process
 import { seedDefaults } from './lifecycle/seedDefaults.ts';
 import { logComponent, logStartup, setPhase, systemState } from './lifecycle/systemState.ts';
 import { initDb } from './models/db.ts';
+import { migrateLlmFormats } from './runtime/llmProxy/formatMigration.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
+import { getModelCatalog } from './services/llm/modelCatalog.ts';
+import { listAgents } from './services/settings/runtimeConfig/index.ts';
 import { setBackendPort } from './shared/loopback.ts';
 
 /** Open streams and slow requests may hold up the end for this long. */
@@ -37,6 +40,7 @@ async function runStart(): Promise<void> {
   setPhase(1, '环境检查开始');
   setPhase(1, '数据库初始化开始');
   openDatabase();
+  updateModelList();
   seedDefaults();
 
   setPhase(3, 'HTTP 服务启动');
@@ -44,6 +48,7 @@ async function runStart(): Promise<void> {
 
   setPhase(4, 'AI 子系统启动');
   await initAdapters();
+  checkAgentRuntime();
   if (!API_KEY) {
     console.warn('[WARNING] MORLITH_API_KEY not set. API requests are currently unauthenticated.');
   }
@@ -71,6 +76,25 @@ function openDatabase(): void {
   }
 }
 
+function updateModelList(): void {
+  try {
+    migrateLlmFormats();
+  } catch (error) {
+    console.warn('[litellm-proxy] 模型格式迁移失败:', (error as Error).message);
+  }
+}
+
+/** Without readable agents the workbench still runs, and says so. */
+function checkAgentRuntime(): void {
+  try {
+    listAgents();
+    logStartup('info', 'Agent 运行时已就绪');
+  } catch {
+    systemState.crewai.status = 'down';
+    logStartup('warn', 'Agent 运行时配置不可读，系统以降级模式运行');
+  }
+}
+
 /** Binds the loopback interface and tells the desktop shell the port. */
 async function listen(): Promise<void> {
   const server = await new Promise<Server>((resolve, reject) => {
@@ -83,6 +107,7 @@ async function listen(): Promise<void> {
   systemState.backend.status = 'up';
   writePidFile();
   loopWatchdog.start();
+  getModelCatalog().catch(error => console.warn('[ModelCatalog] 初始化失败:', error.message));
   logStartup('info', `HTTP 服务启动于端口 ${port}`);
   console.log(`Morlith server running on port ${port}`);
   if (IS_DEV) console.log(`API: http://127.0.0.1:${port}/api\nHealth: http://127.0.0.1:${port}/health`);

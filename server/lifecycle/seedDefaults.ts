@@ -1,38 +1,38 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DATA_DIR, SERVER_DIR } from '../config.ts';
+import { AGENTS_DIR, BUILT_IN_AGENTS_DIR, DELETED_BUILT_INS_FILE } from '../services/chat/persona.ts';
 import { replaceFile } from '../storage/jsonFile.ts';
 import { logStartup } from './systemState.ts';
 
-const BUILT_IN_AGENTS = join(SERVER_DIR, 'routes', 'default-agents');
 const BUILT_IN_SKILLS = join(SERVER_DIR, 'default-skills');
 
 /** Gives the data directory the built-in agents and skills that it lacks, and never touches the user's. */
 export function seedDefaults(): void {
   try {
-    seedAgents(join(DATA_DIR, 'agents'));
+    seedAgents();
     seedSkills(join(DATA_DIR, 'skills'));
   } catch (error) {
     logStartup('warn', `默认 Agent 初始化失败: ${(error as Error).message}`);
   }
 }
 
-function seedAgents(agentsDir: string): void {
-  mkdirSync(agentsDir, { recursive: true });
-  const deleted = readTombstones(agentsDir);
-  for (const file of readdirSync(BUILT_IN_AGENTS)) {
+function seedAgents(): void {
+  mkdirSync(AGENTS_DIR, { recursive: true });
+  const deleted = readTombstones();
+  for (const file of readdirSync(BUILT_IN_AGENTS_DIR)) {
     if (!file.endsWith('.md') || deleted.has(file)) continue;
-    const target = join(agentsDir, file);
+    const target = join(AGENTS_DIR, file);
     if (existsSync(target)) continue;
-    replaceFile(target, readFileSync(join(BUILT_IN_AGENTS, file)));
+    replaceFile(target, readFileSync(join(BUILT_IN_AGENTS_DIR, file)));
     console.log(`默认 Agent 已初始化: ${file}`);
   }
 }
 
 /** Built-in agents that the user has deleted stay away. */
-function readTombstones(agentsDir: string): Set<string> {
+function readTombstones(): Set<string> {
   try {
-    return new Set(readFileSync(join(agentsDir, '.deleted-defaults'), 'utf8').split('\n').filter(Boolean));
+    return new Set(readFileSync(DELETED_BUILT_INS_FILE, 'utf8').split('\n').filter(Boolean));
   } catch {
     return new Set();
   }

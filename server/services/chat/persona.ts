@@ -1,9 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { DATA_DIR } from '../../config.ts';
+import { DATA_DIR, SERVER_DIR } from '../../config.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
 
 export const AGENTS_DIR = join(DATA_DIR, 'agents');
+export const BUILT_IN_AGENTS_DIR = join(SERVER_DIR, 'routes', 'default-agents');
+/** The file names, one a line, of the built-in agents that the user has deleted. */
+export const DELETED_BUILT_INS_FILE = join(AGENTS_DIR, '.deleted-defaults');
 
 /** The persona file of an agent; null when the id can't name a file in the agents' folder. */
 export function personaFile(agentId: string): string | null {

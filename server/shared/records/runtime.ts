@@ -28,6 +28,7 @@ export interface AgentPersona {
 
 /** An agent as `GET /api/crewai/agents` lists it. */
 export interface AgentRecord extends AgentPersona {
+  id: string;
   status: 'busy' | 'idle';
   connected: true;
   framework: 'crewai';

@@ -1,0 +1,63 @@
+import { broadcast } from '../../../events/sse.ts';
+import type { McpServerEntry } from '../../../shared/records/runtime.ts';
+import { nextNumberedId } from './nextNumber.ts';
+import { listOf, loadRuntime, saveRuntime } from './runtimeFile.ts';
+import { SettingsError } from './settingsError.ts';
+
+const TRANSPORTS = ['stdio', 'sse', 'http'];
+
+export function listMcpServers(): McpServerEntry[] {
+  return listOf(loadRuntime().mcpServers);
+}
+
+export function createMcpServer(input: Partial<McpServerEntry>): McpServerEntry {
+  if (!input.name) throw new SettingsError(422, 'Field required: name');
+  const config = loadRuntime();
+  const servers = listOf(config.mcpServers);
+  const server: McpServerEntry = {
+    id: nextNumberedId(
+      'mcp-',
+      servers.map(({ id }) => String(id)),
+    ),
+    name: input.name,
+    transport: input.transport || 'sse',
+    url: input.url ?? '',
+    command: input.command ?? '',
+    args: input.args ?? [],
+    cwd: input.cwd ?? '',
+    env: input.env ?? {},
+    headers: input.headers ?? {},
+    enabled: input.enabled !== false,
+    allowedAgents: input.allowedAgents ?? [],
+  };
+  console.log(`[Config] 创建 MCP: ${server.id}（${server.name}）`);
+  saveRuntime({ ...config, mcpServers: [...servers, server] });
+  broadcast('mcp_updated', { action: 'created', server });
+  return server;
+}
+
+export function updateMcpServer(id: string, patch: Partial<McpServerEntry>): McpServerEntry {
+  const config = loadRuntime();
+  const servers = listOf(config.mcpServers);
+  const stored = servers.find(server => server.id === id);
+  if (!stored) throw new SettingsError(404, 'MCP server not found', { isDetail: true });
+
+  const server: McpServerEntry = { ...stored, ...patch, id };
+  if (server.transport) {
+    server.transport = String(server.transport).toLowerCase();
+    if (!TRANSPORTS.includes(server.transport)) {
+      throw new SettingsError(400, `unsupported transport '${server.transport}'`, { isDetail: true });
+    }
+  }
+  console.log(`[Config] 更新 MCP: ${id}`);
+  saveRuntime({ ...config, mcpServers: servers.map(other => (other === stored ? server : other)) });
+  broadcast('mcp_updated', { action: 'updated', serverId: id, server });
+  return server;
+}
+
+export function deleteMcpServer(id: string): void {
+  const config = loadRuntime();
+  console.log(`[Config] 删除 MCP: ${id}`);
+  saveRuntime({ ...config, mcpServers: listOf(config.mcpServers).filter(server => server.id !== id) });
+  broadcast('mcp_updated', { action: 'deleted', serverId: id });
+}
