@@ -6,6 +6,7 @@ import { answerError, answerLastError } from './middleware/errors.ts';
 import { allowLocalPages } from './middleware/origin.ts';
 import { setupAdapterConnectRoute, setupAdapterDisconnectRoute } from './routes/adapters.ts';
 import { setupBrandingRoutes } from './routes/branding.ts';
+import { setupConfigRoutes } from './routes/config.ts';
 import { setupCrewaiSettingsRoutes } from './routes/crewaiSettings.ts';
 import { setupLocalFileRoutes, setupStoredUploads, setupUploadRoute } from './routes/files.ts';
 import { setupHealthRoutes } from './routes/health.ts';
@@ -38,6 +39,7 @@ export function createApp(): Express {
     gatewayStatus: () => ({}),
   });
   setupSSE(app);
+  setupConfigRoutes(app);
   setupCrewaiSettingsRoutes(app);
   setupUploadRoute(app);
   app.use(answerError);

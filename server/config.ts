@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { isRecord } from './shared/isRecord.ts';
 import type { AdapterEntry, AppConfig } from './shared/records/config.ts';
 import { readJsonFile, writeJsonFile } from './storage/jsonFile.ts';
 import { migrateConfigLayout } from './storage/layoutMigration.ts';
@@ -54,14 +55,19 @@ export function loadConfig(): AppConfig {
   const stored = readJsonFile<Partial<AppConfig>>(CONFIG_FILE, () => ({ adapters: [], theme: 'light' }));
   const config: AppConfig = {
     ...stored,
-    adapters: Array.isArray(stored.adapters) ? stored.adapters : [],
-    features: { lightApp: false, businessMap: false, ...stored.features },
+    adapters: Array.isArray(stored.adapters) ? stored.adapters.filter(isRecord) : [],
+    features: { lightApp: false, businessMap: false, ...(isRecord(stored.features) && stored.features) },
     accentColor: stored.accentColor || 'indigo',
     locale: stored.locale || 'system',
   };
-  if (!config.adapters.some(adapter => adapter?.type === 'crewai')) {
+  if (!config.adapters.some(adapter => adapter.type === 'crewai')) {
     config.adapters.push({ ...BUILT_IN_ADAPTER });
-    saveConfig(config);
+    try {
+      saveConfig(config);
+    } catch (error) {
+      // A full disk keeps nobody from reading the settings.
+      console.warn('[Config] The settings could not be completed on disk:', (error as Error).message);
+    }
   }
   return config;
 }

@@ -18,7 +18,9 @@ import { migrateLlmFormats } from './runtime/llmProxy/formatMigration.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { getModelCatalog } from './services/llm/modelCatalog.ts';
 import { listAgents } from './services/settings/runtimeConfig/index.ts';
+import { endChildren } from './shared/childProcess.ts';
 import { setBackendPort } from './shared/loopback.ts';
+import { augmentPath } from './shared/pathEnv.ts';
 
 /** Open streams and slow requests may hold up the end for this long. */
 const HTTP_CLOSE_TIMEOUT_MS = 2000;
@@ -47,6 +49,7 @@ async function runStart(): Promise<void> {
   await listen();
 
   setPhase(4, 'AI 子系统启动');
+  await augmentPath();
   await initAdapters();
   checkAgentRuntime();
   if (!API_KEY) {
@@ -101,6 +104,7 @@ async function listen(): Promise<void> {
     const bound = app.listen(PORT, '127.0.0.1', error => (error ? reject(error) : resolve(bound)));
   });
   httpServer = server;
+  server.on('error', error => console.error('[Server] HTTP server error:', error));
   const { port } = server.address() as AddressInfo;
   setBackendPort(port);
   writePortFile(port);
@@ -152,7 +156,10 @@ async function closeHttpServer(): Promise<void> {
 
 /** Under the shell the process kills itself: exit hooks would run while its message port is torn down. */
 function terminateProcess(code = 0): never {
-  if (parentPort) process.kill(process.pid, 'SIGKILL');
+  if (parentPort) {
+    endChildren();
+    process.kill(process.pid, 'SIGKILL');
+  }
   process.exit(code);
 }
 
@@ -177,6 +184,8 @@ parentPort?.onMessage(message => {
   if (message.type === 'set-locale') setLocale(message.locale);
   if (message.type === 'shutdown') shutDownAfter('shutdown');
 });
+// Left alone by a shell that crashed, the backend would keep the next one from starting.
+parentPort?.onClose(() => shutDownAfter('disconnect'));
 
 if (import.meta.main) {
   start().catch(error => {

@@ -8,6 +8,8 @@ interface PortMessage {
 interface ParentPort {
   postMessage(message: object): void;
   onMessage(listener: (message: PortMessage) => void): void;
+  /** Calls `listener` when the shell has ended without a word. */
+  onClose(listener: () => void): void;
 }
 
 interface ShellPort {
@@ -24,6 +26,8 @@ function shellPort(): ParentPort | null {
   return {
     postMessage: message => port.postMessage(message),
     onMessage: listener => port.on('message', event => listener(event.data)),
+    // The platform ends such a process together with the shell.
+    onClose: () => {},
   };
 }
 
@@ -33,5 +37,6 @@ function forkPort(): ParentPort | null {
   return {
     postMessage: message => void process.send?.(message),
     onMessage: listener => process.on('message', message => listener(message as PortMessage)),
+    onClose: listener => process.once('disconnect', listener),
   };
 }

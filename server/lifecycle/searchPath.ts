@@ -1,4 +1,4 @@
 import { augmentPath } from '../shared/pathEnv.ts';
 
-// Imported before everything else, so that each child process started later inherits the longer path.
-augmentPath();
+// Imported before everything else: the login shell takes its time, and the start waits for it.
+void augmentPath();

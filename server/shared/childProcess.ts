@@ -11,8 +11,10 @@ while read -r sign pid; do
     -) alive="\${alive%% "$pid" *} \${alive#* "$pid" }" ;;
   esac
 done
-for pid in $alive; do kill -KILL -- "$pid" 2>/dev/null; done`;
+for pid in $alive; do kill -KILL "$pid" 2>/dev/null; done`;
 
+const children = new Set<number>();
+process.once('exit', endChildren);
 let keeper: ChildProcess | null = null;
 
 /**
@@ -23,19 +25,23 @@ export function endWithBackend(child: ChildProcess, options: { group?: boolean }
   const { pid } = child;
   if (pid === undefined) return;
   const target = options.group && process.platform !== 'win32' ? -pid : pid;
-  const endNow = () => {
+  children.add(target);
+  tellKeeper(`+ ${target}`);
+  child.once('exit', () => {
+    children.delete(target);
+    tellKeeper(`- ${target}`);
+  });
+}
+
+/** Ends the registered children now, for an end of this process that runs no exit hooks. */
+export function endChildren(): void {
+  for (const target of children) {
     try {
       process.kill(target, 'SIGKILL');
     } catch {
       // It has ended by itself.
     }
-  };
-  process.once('exit', endNow);
-  tellKeeper(`+ ${target}`);
-  child.once('exit', () => {
-    process.off('exit', endNow);
-    tellKeeper(`- ${target}`);
-  });
+  }
 }
 
 function tellKeeper(line: string): void {

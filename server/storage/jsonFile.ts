@@ -5,8 +5,8 @@ import { basename, dirname, join } from 'node:path';
 type JsonRoot = object | unknown[];
 
 /**
- * The content of a JSON file of settings or state. A missing, unreadable or damaged file reads as empty;
- * it stays where it is, and `writeJsonFile` sets it aside before the first new content is written.
+ * The content of a JSON file of settings or state. A missing or damaged file reads as empty; a damaged one
+ * stays where it is, and `writeJsonFile` sets it aside before the first new content is written.
  */
 export function readJsonFile<T extends JsonRoot>(file: string, empty: () => T): T {
   const found = inspect(file);
@@ -48,6 +48,9 @@ export function replaceFile(
   }
 }
 
+/** Errors of the moment, after which the file may be as sound as before. */
+const PASSING_ERRORS = ['EMFILE', 'ENFILE', 'ENOMEM', 'EIO', 'EBUSY'];
+
 type Inspection = { state: 'missing' } | { state: 'damaged' } | { state: 'sound'; value: JsonRoot };
 
 function inspect(file: string): Inspection {
@@ -55,7 +58,10 @@ function inspect(file: string): Inspection {
     const value: unknown = JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
     return typeof value === 'object' && value !== null ? { state: 'sound', value } : { state: 'damaged' };
   } catch (error) {
-    return { state: (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'missing' : 'damaged' };
+    const code = (error as NodeJS.ErrnoException).code ?? '';
+    // Reading on as empty would end with the empty state in place of a sound file.
+    if (PASSING_ERRORS.includes(code)) throw error;
+    return { state: code === 'ENOENT' ? 'missing' : 'damaged' };
   }
 }
 

@@ -1,0 +1,75 @@
+import { rmSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { createAdapter } from '../../adapter/index.ts';
+import { loadConfig, saveConfig } from '../../config.ts';
+import { broadcast } from '../../events/sse.ts';
+import { t } from '../../i18n/index.ts';
+import type { AdapterEntry } from '../../shared/records/config.ts';
+import { activeAdapters, setAdapterConfigs } from './wiring.ts';
+
+/** Stands for every stored token in what leaves the backend; sent back, it means "as it was". */
+const TOKEN_MASK = '********';
+
+export function maskedAdapters(entries: AdapterEntry[]): AdapterEntry[] {
+  return entries.map(entry => (entry.token ? { ...entry, token: TOKEN_MASK } : entry));
+}
+
+/** Replaces the whole list. New entries are connected by the user; those that are gone are disconnected. */
+export async function saveAdapters(entries: AdapterEntry[]): Promise<void> {
+  const config = loadConfig();
+  const before = config.adapters;
+  config.adapters = entries.map(entry => {
+    if (entry.token && entry.token !== TOKEN_MASK) return entry;
+    const { token: _mask, ...rest } = entry;
+    const token = before.find(({ name }) => name === entry.name)?.token;
+    return token ? { ...rest, token } : rest;
+  });
+  saveConfig(config);
+  setAdapterConfigs(config.adapters);
+  console.log(`[Config] Saved and updated ${entries.length} adapter(s) in memory`);
+
+  for (const { name } of before) {
+    if (entries.some(entry => entry.name === name) || !activeAdapters.has(name)) continue;
+    console.log(`[Config] Adapter ${name} deleted, disconnecting...`);
+    await dropAdapter(name);
+  }
+  broadcast('adapter_updated', { adapters: maskedAdapters(config.adapters) });
+}
+
+/** Asks the running built-in runtime how it is, or tries out a new one. */
+export async function testAdapter(type: string): Promise<{ success: boolean; message: string }> {
+  const running = [...activeAdapters.values()].find(adapter => adapter.type === 'crewai');
+  if (running) {
+    const success = await running.healthCheck().catch(() => false);
+    console.log(`[Adapter Test] Reusing active CrewAI adapter, healthy=${success}`);
+    return { success, message: t(success ? 'api.config.crewaiOk' : 'api.config.crewaiHealthFailed') };
+  }
+  const adapter = createAdapter(type, { name: 'test' });
+  await adapter.connect();
+  const success = await adapter.healthCheck();
+  await adapter.disconnect();
+  return { success, message: t(success ? 'api.config.connectOk' : 'api.config.connectHealthFailed') };
+}
+
+/** Forgets what the other side issued for this device, so that the next connect pairs anew. */
+export async function resetCredentials(type: string): Promise<void> {
+  console.log(`[Config] Resetting credentials for adapter: ${type}`);
+  for (const [name, adapter] of [...activeAdapters]) {
+    if (adapter.type !== type && name !== type) continue;
+    await dropAdapter(name);
+    console.log(`[Config] Removed active adapter: ${name}`);
+  }
+  if (type !== 'openclaw') return;
+  for (const file of ['device.json', 'device-auth.json', 'device-private.pem']) {
+    rmSync(join(homedir(), '.openclaw', 'identity', file), { force: true });
+  }
+}
+
+async function dropAdapter(name: string): Promise<void> {
+  await activeAdapters
+    .get(name)
+    ?.disconnect()
+    .catch(error => console.warn(`[Config] Adapter ${name} did not disconnect:`, error.message));
+  activeAdapters.delete(name);
+}
