@@ -58,8 +58,11 @@ export function planCompaction(state: IntraCompaction, size: RequestSize, step: 
   const mayAsk = state.failures < MAX_FAILED_ATTEMPTS && step >= state.retryStep;
   const retryDue = mayAsk && state.retryStep > 0;
   const tooLarge = size.requestTokens >= size.trigger;
-  // Summaries of this turn can't help a history that is too large by itself.
-  if (size.headTokens >= size.trigger || !(tooLarge || retryDue)) return null;
+  if (!tooLarge && !retryDue) return null;
+  // A history that is too large by itself is cut by the request guard; a summary before every step would not
+  // help it. But the guard never cuts the current turn: once that is as large, it must be summarised.
+  const turnTokens = size.requestTokens - size.headTokens;
+  if (size.headTokens >= size.trigger && turnTokens < size.trigger) return null;
   const keepFrom = size.exchanges - KEEP_RECENT;
   const askModel = mayAsk && keepFrom > state.covered;
   return {
