@@ -91,6 +91,11 @@ export async function runTransaction<T>(fn: () => T | Promise<T>): Promise<T> {
   return result;
 }
 
+/** Runs `fn` in a transaction at once, for work that gives way to nothing; inside an open one it is a part of it. */
+export function runTransactionSync<T>(fn: () => T): T {
+  return open().transaction(fn).immediate();
+}
+
 function open(): Database.Database {
   if (!connection) throw new Error('Database not initialized');
   return connection;

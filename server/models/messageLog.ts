@@ -69,6 +69,19 @@ export function listAgentMessages(agentId: string, limit: number): MessageRow[] 
   );
 }
 
+/** What the user and the agent said to each other outside crews and workflows, oldest first. */
+export function listPlainChat(agentId: string): MessageRow[] {
+  return queryAll<MessageRow>(
+    `SELECT * FROM message_log
+      WHERE (from_agent = ? OR to_agent = ?) AND COALESCE(crew_id, '') = ''
+        AND (to_agent IS NULL OR to_agent NOT LIKE 'crew-%')
+        AND (from_agent <> 'system' OR type = 'node_closeout')
+        AND type NOT LIKE 'workflow_%' AND type NOT LIKE 'message_%'
+      ORDER BY julianday(timestamp), id`,
+    [agentId, agentId],
+  );
+}
+
 export function listAllMessages(limit: number): MessageRow[] {
   return newest('', [], limit);
 }

@@ -1,0 +1,1 @@
+export { append, getSnapshot, listActiveEvents, prepareScope } from './store/index.ts';

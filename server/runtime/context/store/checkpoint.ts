@@ -1,0 +1,93 @@
+import { runTransactionSync } from '../../../models/db.ts';
+import type { ContextScope } from '../../types.ts';
+import { listEvents, parseJson } from './events.ts';
+import type { Citation, ContextSnapshot, Phase, Recovery, StoredEvent, TaskRecord } from './records.ts';
+import { citedEventIds, visibilityOf } from './scope.ts';
+import { getSegment } from './segments.ts';
+import { readState, type StateRow, updateState } from './state.ts';
+
+/** Where the conversation stands, as far as the scope can see it. */
+export function getSnapshot(scope: ContextScope): ContextSnapshot {
+  const state = readState(scope.agentId);
+  const active = getSegment(scope, state.active_segment_id);
+  const pending = getSegment(scope, state.pending_segment_id);
+  const activeSegment = active?.status === 'completed' ? active : null;
+  const stored = readRecords(state);
+
+  const isVisible = visibilityOf(scope, citedEventIds(stored));
+  const sees = (record: object) => citedEventIds(record).every(isVisible);
+  const recovery = activeSegment && stored.recovery && sees(stored.recovery) ? stored.recovery : null;
+  return {
+    phase: visiblePhase(state.phase, activeSegment !== null, recovery !== null),
+    activeSegment,
+    pendingSegment: pending?.status === 'active' ? pending : null,
+    recovery,
+    tasks: stored.tasks.filter(sees),
+    durable: stored.durable.filter(sees),
+  };
+}
+
+/** The events that no summary stands for yet. */
+export function listActiveEvents(scope: ContextScope): StoredEvent[] {
+  return listEvents(scope, getSnapshot(scope).activeSegment?.endSeq);
+}
+
+/** Starts the review that a compaction calls for, or starts it over. */
+export function beginReview(scope: ContextScope): void {
+  const { phase, activeSegment } = getSnapshot(scope);
+  if (!activeSegment) throw new Error('COMPACTED_SEGMENT_REQUIRED');
+  if (phase !== 'COMPACTED' && phase !== 'REVIEWING') throw new Error(`CANNOT_REVIEW_FROM_${phase}`);
+  updateState(scope.agentId, { phase: 'REVIEWING' });
+}
+
+/** Keeps what the review found. Completed tasks it left out go to the archive; nothing is deleted. */
+export function completeReview(scope: ContextScope, recovery: Recovery): ContextSnapshot {
+  return runTransactionSync(() => {
+    const snapshot = getSnapshot(scope);
+    if (snapshot.phase !== 'REVIEWING' || !snapshot.activeSegment) throw new Error('REVIEW_NOT_ACTIVE');
+    const submitted = new Set(recovery.tasks.map(task => task.taskId));
+    const visible = new Set(snapshot.tasks.map(task => task.taskId));
+    const kept = readRecords(readState(scope.agentId)).tasks.flatMap((task): TaskRecord[] => {
+      if (submitted.has(task.taskId)) return [];
+      if (!visible.has(task.taskId)) return [task];
+      if (task.status === 'active') return [];
+      return [task.status === 'completed' ? { ...task, status: 'archived' } : task];
+    });
+    updateState(scope.agentId, {
+      phase: 'READY',
+      recovery_json: JSON.stringify(recovery),
+      tasks_json: JSON.stringify([...recovery.tasks, ...kept]),
+      durable_json: JSON.stringify(recovery.durable),
+    });
+    return getSnapshot(scope);
+  });
+}
+
+/** Lets the agent go on after an accepted review. */
+export function resume(scope: ContextScope): void {
+  const { phase, recovery } = getSnapshot(scope);
+  if (phase !== 'READY' || !recovery) throw new Error('VALID_RECOVERY_REQUIRED');
+  updateState(scope.agentId, { phase: 'RUNNING' });
+}
+
+/** The review is still owed. */
+export function cancelReview({ agentId }: ContextScope): void {
+  if (readState(agentId).phase === 'REVIEWING') updateState(agentId, { phase: 'COMPACTED' });
+}
+
+/**
+ * A phase counts only with the summary it belongs to: a scope that can't see it has nothing to review. And a
+ * review whose result the scope can't see must be done again.
+ */
+function visiblePhase(stored: Phase, hasSegment: boolean, hasRecovery: boolean): Phase {
+  if (!hasSegment) return 'RUNNING';
+  return stored === 'READY' && !hasRecovery ? 'COMPACTED' : stored;
+}
+
+function readRecords(state: StateRow) {
+  return {
+    recovery: parseJson<Recovery | null>(state.recovery_json, null),
+    tasks: parseJson<TaskRecord[]>(state.tasks_json, []),
+    durable: parseJson<Citation[]>(state.durable_json, []),
+  };
+}

@@ -1,0 +1,98 @@
+import { randomUUID } from 'node:crypto';
+import { queryAll, queryGet, queryRun, runTransactionSync } from '../../../models/db.ts';
+import type { ContextScope, NewSessionEvent, SessionEvent } from '../../types.ts';
+import type { StoredEvent } from './records.ts';
+import { toStoredTime, visibleEvents } from './scope.ts';
+import { takeSeq } from './state.ts';
+
+export interface EventRow {
+  event_id: string;
+  agent_id: string;
+  seq: number;
+  event_type: SessionEvent['type'];
+  role: string;
+  content: string | null;
+  raw_content: string | null;
+  payload_json: string;
+  fidelity: string;
+  timestamp: string;
+}
+
+const ROLES = {
+  'user/message': 'user',
+  'assistant/message': 'assistant',
+  'tool/result': 'tool',
+  'system/message': 'system',
+};
+
+/** Stores an event for good. One whose id is known already is answered as it was stored. */
+export function append(agentId: string, event: NewSessionEvent): StoredEvent {
+  return runTransactionSync(() => {
+    const known =
+      event.eventId &&
+      queryGet<EventRow>('SELECT * FROM runtime_context_events WHERE event_id = ?', [event.eventId]);
+    if (!known) return insertEvent(agentId, event);
+    if (known.agent_id !== agentId) throw new Error('EVENT_ID_BELONGS_TO_ANOTHER_AGENT');
+    return toEvent(known);
+  });
+}
+
+/** Needs an open transaction, and an id that is not taken. */
+export function insertEvent(agentId: string, event: NewSessionEvent): StoredEvent {
+  const stored = {
+    ...event,
+    eventId: event.eventId ?? randomUUID(),
+    seq: takeSeq(agentId),
+    role: ROLES[event.type],
+    fidelity: event.fidelity ?? 'raw',
+    timestamp: toStoredTime(event.timestamp) ?? new Date().toISOString(),
+  };
+  const { eventId, seq, type, role, content, fidelity, timestamp, ...rest } = stored;
+  const { rawContent, ...payload } = rest as typeof rest & { rawContent?: string };
+  queryRun(
+    `INSERT INTO runtime_context_events (event_id, agent_id, seq, event_type, role, content, raw_content,
+      payload_json, fidelity, timestamp) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    [eventId, agentId, seq, type, role, content, rawContent, JSON.stringify(payload), fidelity, timestamp],
+  );
+  return stored;
+}
+
+export function listEvents(scope: ContextScope, afterSeq = 0): StoredEvent[] {
+  const { condition, values } = visibleEvents(scope);
+  return queryAll<EventRow>(
+    `SELECT * FROM runtime_context_events e WHERE ${condition} AND e.seq > ? ORDER BY e.seq`,
+    [...values, afterSeq],
+  ).map(toEvent);
+}
+
+export function getEvent(scope: ContextScope, eventId: string): StoredEvent | null {
+  const { condition, values } = visibleEvents(scope);
+  const row = queryGet<EventRow>(
+    `SELECT * FROM runtime_context_events e WHERE e.event_id = ? AND ${condition}`,
+    [eventId, ...values],
+  );
+  return row && toEvent(row);
+}
+
+export function toEvent(row: EventRow): StoredEvent {
+  return {
+    ...parseJson<object>(row.payload_json, {}),
+    eventId: row.event_id,
+    seq: row.seq,
+    type: row.event_type,
+    role: row.role,
+    content: row.content,
+    ...(row.raw_content !== null && { rawContent: row.raw_content }),
+    fidelity: row.fidelity,
+    timestamp: row.timestamp,
+  } as StoredEvent;
+}
+
+/** What can't be read counts as not there: the columns beside it still hold. */
+export function parseJson<T>(text: string | null, fallback: T): T {
+  try {
+    return (JSON.parse(text ?? '') as T | null) ?? fallback;
+  } catch {
+    return fallback;
+  }
+}

@@ -1,0 +1,16 @@
+export {
+  beginReview,
+  cancelReview,
+  completeReview,
+  getSnapshot,
+  listActiveEvents,
+  resume,
+} from './checkpoint.ts';
+export { append, getEvent, listEvents } from './events.ts';
+export { type BackfillOptions, prepareScope } from './legacy.ts';
+export { DEFAULT_LIMIT_CHARS, read, withoutBulk } from './read.ts';
+export type * from './records.ts';
+export { isWorkingTask, TASK_STATUSES } from './records.ts';
+export { citedEventIds } from './scope.ts';
+export { search } from './search.ts';
+export { commitSegment, createPendingSegment, listSummarised, summarisedUpTo } from './segments.ts';

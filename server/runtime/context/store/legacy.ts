@@ -1,0 +1,103 @@
+import { queryGet, runTransactionSync } from '../../../models/db.ts';
+import { listPlainChat } from '../../../models/messageLog.ts';
+import type { HistoryItem, MessageRow } from '../../../shared/records/chat.ts';
+import type { ContextScope, NewSessionEvent } from '../../types.ts';
+import { insertEvent, parseJson } from './events.ts';
+import type { SegmentRange } from './records.ts';
+import { insertSegment } from './segments.ts';
+import { readState, updateState } from './state.ts';
+
+const ARCHIVE_SUMMARY =
+  '[升级归档] 本段保存新版上下文协议接入前的历史，不是模型摘要。完整事件仍可使用 search_conversation 搜索，并通过 read_conversation 按 eventId、seq 或 segmentId 精确读取。';
+
+export interface BackfillOptions {
+  /** Rebuilds the events of earlier turns from what the chat keeps of them. */
+  projectLegacy?: (history: HistoryItem[]) => NewSessionEvent[];
+  /** The message that is being sent now is not a part of the past. */
+  excludeMessageId?: string;
+}
+
+/** Brings chats from before this store into it, once. Must run before the current message is appended. */
+export function prepareScope(scope: ContextScope, options: BackfillOptions = {}): void {
+  ensureLegacyBackfill(scope, options);
+  ensureLegacyArchive(scope);
+}
+
+function ensureLegacyBackfill({ agentId }: ContextScope, options: BackfillOptions): void {
+  if (readState(agentId).legacy_backfilled) return;
+  runTransactionSync(() => {
+    for (const row of listPlainChat(agentId)) {
+      if (row.id === options.excludeMessageId) continue;
+      for (const [index, event] of legacyEvents(row, options.projectLegacy).entries()) {
+        insertEvent(agentId, {
+          ...event,
+          eventId: `legacy:${agentId}:${row.id}:${index}`,
+          timestamp: row.timestamp,
+          fidelity: 'legacy_projection',
+        });
+      }
+    }
+    updateState(agentId, { legacy_backfilled: 1 });
+  });
+}
+
+function legacyEvents(row: MessageRow, project: BackfillOptions['projectLegacy']): NewSessionEvent[] {
+  const isUser =
+    row.from_agent === 'dashboard' || row.type === 'connector_message' || row.type === 'node_closeout';
+  const item: HistoryItem = {
+    role: isUser ? 'user' : 'assistant',
+    content: row.content ?? '',
+    steps: parseJson(row.steps_json, null),
+    segments: parseJson(row.segments_json, null),
+    thinking: row.thinking,
+  };
+  try {
+    if (project) return project([item]);
+  } catch (error) {
+    console.warn(`[contextStore] ${row.id} 的历史无法还原，仅保留正文:`, (error as Error).message);
+  }
+  return [{ type: `${item.role}/message`, content: item.content ?? '' }];
+}
+
+/**
+ * Puts everything before the latest message of the user behind a segment, so that an old chat doesn't fill the
+ * window. A scope with a reset leaves this to a later one without.
+ */
+function ensureLegacyArchive({ agentId, resetAt }: ContextScope): void {
+  if (resetAt || readState(agentId).legacy_archive_initialized) return;
+  runTransactionSync(() => {
+    const earliest = queryGet<{ seq: number }>(
+      'SELECT MIN(start_seq) AS seq FROM runtime_context_segments WHERE agent_id = ?',
+      [agentId],
+    )?.seq;
+    const range = earliest ? rangeBefore(agentId, earliest) : rangeBeforeLatestTurn(agentId);
+    if (range) {
+      const status = earliest ? 'archived' : 'completed';
+      const { segmentId } = insertSegment(agentId, range, { status, summary: ARCHIVE_SUMMARY });
+      if (!earliest) updateState(agentId, { active_segment_id: segmentId, phase: 'COMPACTED' });
+    }
+    updateState(agentId, { legacy_archive_initialized: 1 });
+  });
+}
+
+function rangeBeforeLatestTurn(agentId: string): SegmentRange | null {
+  const latestUser = queryGet<{ seq: number }>(
+    `SELECT seq FROM runtime_context_events WHERE agent_id = ? AND event_type = 'user/message'
+      ORDER BY seq DESC LIMIT 1`,
+    [agentId],
+  );
+  // A chat that is one overlong turn goes to the archive whole.
+  return (
+    (latestUser && rangeBefore(agentId, latestUser.seq)) ?? rangeBefore(agentId, Number.MAX_SAFE_INTEGER)
+  );
+}
+
+/** From the agent's first event to the one before `seq`. */
+function rangeBefore(agentId: string, seq: number): SegmentRange | null {
+  const ofAgent = 'SELECT seq, event_id AS id FROM runtime_context_events WHERE agent_id = ? AND seq < ?';
+  const first = queryGet<{ seq: number; id: string }>(`${ofAgent} ORDER BY seq LIMIT 1`, [agentId, seq]);
+  const last = queryGet<{ seq: number; id: string }>(`${ofAgent} ORDER BY seq DESC LIMIT 1`, [agentId, seq]);
+  return (
+    first && last && { startSeq: first.seq, startEventId: first.id, endSeq: last.seq, endEventId: last.id }
+  );
+}
