@@ -4,7 +4,6 @@ import {
   ChartNetwork,
   ClipboardList,
   LayoutGrid,
-  Mail,
   MessagesSquare,
   PackageOpen,
   Settings,
@@ -13,24 +12,37 @@ import {
 } from '@lucide/vue';
 import type { Component } from 'vue';
 import type { TabId } from '../shared/stores/navigation.ts';
+import { useSettingsStore } from '../shared/stores/settings.ts';
 
 export interface Tab {
   id: TabId;
   icon: Component;
-  /** The experimental feature that the tab belongs to. */
-  feature?: 'lightApp' | 'businessMap';
   /** Missing while the screen isn't built. */
   screen?: Component;
+  /** Always, when missing. */
+  isShown?: () => boolean;
+  /** What waits in the screen. */
+  badge?: () => TabBadge;
 }
 
+/** A number of new things, or one word about what is running; a number of 0 and no word show nothing. */
+export interface TabBadge {
+  count?: number;
+  text?: string;
+  tone?: 'ok' | 'warn';
+  title: string;
+}
+
+const isEnabled = (feature: string) => () => useSettingsStore().isFeatureEnabled(feature);
+
+/** The screens in the order of the sidebar. */
 export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
   {
     id: 'workspace',
     tabs: [
       { id: 'chat', icon: MessagesSquare },
-      { id: 'mail', icon: Mail },
-      { id: 'map', icon: Waypoints, feature: 'businessMap' },
-      { id: 'apps', icon: LayoutGrid, feature: 'lightApp' },
+      { id: 'map', icon: Waypoints, isShown: isEnabled('businessMap') },
+      { id: 'apps', icon: LayoutGrid, isShown: isEnabled('lightApp') },
       { id: 'job', icon: Workflow },
       { id: 'plandeck', icon: ClipboardList },
       { id: 'library', icon: ChartNetwork },
@@ -46,3 +58,5 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
     ],
   },
 ];
+
+export const allTabs = tabGroups.flatMap(group => group.tabs);

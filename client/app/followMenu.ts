@@ -1,0 +1,25 @@
+import { desktopBridge, type MenuAction } from '../shared/desktopBridge.ts';
+import { useNavigation } from '../shared/stores/navigation.ts';
+import { useSettingsStore } from '../shared/stores/settings.ts';
+
+/** Does what the user chooses in the menus of the desktop shell; the returned function stops that. */
+export function followMenu(): () => void {
+  return desktopBridge.onMenuAction?.(act) ?? (() => {});
+}
+
+function act(action: MenuAction) {
+  const settings = useSettingsStore();
+  switch (action.type) {
+    case 'navigate':
+      useNavigation().currentAppTab = action.tab;
+      return;
+    case 'features':
+      return settings.setFeatures(action.features);
+    case 'theme':
+      return settings.setTheme(action.theme);
+    case 'accent':
+      return settings.setAccent(action.accent);
+    case 'locale':
+      return settings.setLocale(action.locale);
+  }
+}

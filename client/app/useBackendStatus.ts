@@ -1,0 +1,37 @@
+import { useIntervalFn } from '@vueuse/core';
+import { ref } from 'vue';
+import { api } from '../shared/api/index.ts';
+
+const INTERVAL_MS = 10_000;
+
+export type HealthStatus = 'unknown' | 'healthy' | 'degraded' | 'unhealthy';
+
+/** The health and the brand of the backend, read again every ten seconds. */
+export function useBackendStatus() {
+  const health = ref<HealthStatus>('unknown');
+  const brand = ref({ title: document.title, iconUrl: '' });
+
+  async function checkHealth(): Promise<void> {
+    try {
+      const response = await fetch('/health/detailed');
+      health.value = response.ok ? ((await response.json()).status ?? 'unknown') : 'unhealthy';
+    } catch {
+      health.value = 'unhealthy';
+    }
+  }
+
+  async function readBrand(): Promise<void> {
+    // A brand that can't be read stays as it was.
+    const answer = await api.getBranding().catch(() => undefined);
+    if (!answer) return;
+    brand.value = { title: answer.title || brand.value.title, iconUrl: answer.iconUrl ?? '' };
+    document.title = brand.value.title;
+  }
+
+  const read = () => {
+    void checkHealth();
+    void readBrand();
+  };
+  useIntervalFn(read, INTERVAL_MS);
+  return { health, brand, read };
+}

@@ -1,0 +1,40 @@
+import { type Component, shallowRef } from 'vue';
+
+export interface MenuItem {
+  label: string;
+  icon?: Component;
+  /** A second, quiet line. */
+  hint?: string;
+  danger?: boolean;
+  disabled?: boolean;
+  /** For a choice among several: whether this one is in force. */
+  checked?: boolean;
+  run: () => unknown;
+}
+
+/** `'-'` draws a line, a bare text a small heading. */
+export type MenuEntry = MenuItem | string;
+
+interface OpenMenu {
+  entries: MenuEntry[];
+  /** What the menu hangs from. */
+  anchor: HTMLElement;
+  /** Where the pointer was, when it opened a context menu. */
+  point?: { x: number; y: number };
+}
+
+export const currentMenu = shallowRef<OpenMenu | null>(null);
+
+/**
+ * Opens a menu below the clicked button, or at the pointer for a context menu:
+ * `@click="openMenu($event, entries)"`, `@contextmenu.prevent="openMenu($event, entries)"`.
+ */
+export function openMenu(event: MouseEvent, entries: MenuEntry[]): void {
+  const anchor = event.currentTarget as HTMLElement;
+  const atPointer = event.type === 'contextmenu' && event.button === 2;
+  currentMenu.value = {
+    entries,
+    anchor,
+    point: atPointer ? { x: event.clientX, y: event.clientY } : undefined,
+  };
+}
