@@ -11,6 +11,7 @@ import { setupCrewaiSettingsRoutes } from './routes/crewaiSettings.ts';
 import { setupLocalFileRoutes, setupStoredUploads, setupUploadRoute } from './routes/files.ts';
 import { setupHealthRoutes } from './routes/health.ts';
 import { setupPage } from './routes/page.ts';
+import { getProxyStatus } from './runtime/llmProxy/index.ts';
 import { activeAdapters } from './services/adapters/wiring.ts';
 import { listAgents } from './services/settings/runtimeConfig/index.ts';
 
@@ -36,7 +37,7 @@ export function createApp(): Express {
   setupHealthRoutes(app, {
     adapterNames: () => [...activeAdapters.keys()],
     probeRuntime: listAgents,
-    gatewayStatus: () => ({}),
+    gatewayStatus: getProxyStatus,
   });
   setupSSE(app);
   setupConfigRoutes(app);

@@ -25,6 +25,11 @@ export const ENTERPRISE_CONFIG_DIR = env.VANTREL_ENTERPRISE_CONFIG ?? '';
 export const MODEL_REGISTRY_URL = env.VANTREL_MODEL_REGISTRY_URL || env.LITELLM_MODEL_COST_MAP_URL || '';
 /** Another model gateway program than the one that comes with the application. */
 export const LITELLM_BIN = env.LITELLM_BIN ?? '';
+/** A model gateway that already runs elsewhere, used in place of one of the backend's own. */
+export const LITELLM_PROXY_URL = env.LITELLM_PROXY_URL ?? '';
+export const LITELLM_PROXY_KEY = env.LITELLM_PROXY_KEY ?? '';
+/** Shows in the backend's log what the model gateway prints. */
+export const LITELLM_DEBUG = Boolean(env.LITELLM_DEBUG);
 
 export const DATA_DIR = resolveDataDir(env.VANTREL_DATA_DIR || join(homedir(), '.vantrel'));
 export const CONFIG_DIR = join(DATA_DIR, 'config');

@@ -55,6 +55,9 @@ export function describeFault(error: unknown, host: string): string {
     case 'UND_ERR_CONNECT_TIMEOUT':
     case 'ETIMEDOUT':
       return `Connection error: ${host} can't be reached, the connection timed out (${code})`;
+    case 'UND_ERR_SOCKET':
+    case 'ECONNRESET':
+      return `Connection error: the connection to ${host} broke off (${code})`;
     default:
       return `Connection error: ${host}: ${message}${code ? ` (${code})` : ''}`;
   }

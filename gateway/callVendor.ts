@@ -1,0 +1,13 @@
+import { describeFault, postJson } from '../server/shared/modelConnection.ts';
+import { GatewayError } from './models.ts';
+
+/** One request to a vendor; it fails with a sentence for the user when the vendor can't be reached. */
+export async function callVendor(address: string, options: Parameters<typeof postJson>[1]) {
+  const url = URL.parse(address);
+  if (!url) throw new GatewayError(404, 'The model’s base URL is no web address');
+  try {
+    return await postJson(url, options);
+  } catch (error) {
+    throw new GatewayError(502, describeFault(error, url.host));
+  }
+}

@@ -1,0 +1,27 @@
+export type RequestBody = Record<string, unknown>;
+
+/** What a vendor may not know, or not allow for a model; every request works without them. */
+const OPTIONAL = [
+  'temperature',
+  'max_tokens',
+  'max_completion_tokens',
+  'reasoning_effort',
+  'thinking',
+  'stream_options',
+];
+
+/** How vendors say that a parameter, or its value, is the reason. */
+const REASONS =
+  /unsupported|not support|unrecognized|unknown|unexpected|extra input|not (permitted|allowed)|too large|range|at most|exceed/i;
+
+/** The optional parameter that a vendor's refusal is about; null when it is about something else. */
+export function refusedParameter(body: RequestBody, refusal: string): string | null {
+  if (!REASONS.test(refusal)) return null;
+  return OPTIONAL.find(name => body[name] !== undefined && new RegExp(`\\b${name}\\b`).test(refusal)) ?? null;
+}
+
+export function withoutParameter(body: RequestBody, name: string): RequestBody {
+  const { [name]: value, ...rest } = body;
+  // Newer models know the limit by another name, and refuse that in turn if they don't.
+  return name === 'max_tokens' && value !== undefined ? { ...rest, max_completion_tokens: value } : rest;
+}

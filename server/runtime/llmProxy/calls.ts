@@ -1,0 +1,59 @@
+import type { LlmEntry } from '../../shared/records/models.ts';
+import type { LlmCall, OfficialContext } from '../llm/types.ts';
+import { _deepSeekNativeThinking, _deepSeekOpenAIThinking } from './deepSeekThinking.ts';
+import type { GatewayLease } from './leases.ts';
+import { entryBaseUrl, modelString, vendorModel } from './modelString.ts';
+import { officialContext, vendorKey } from './officialModels.ts';
+import { registryModelCaps } from './registry.ts';
+
+const DEFAULT_MAX_TOKENS = 64_000;
+
+/** How a model is called through the gateway, which knows its address, key and headers. */
+export function viaProxy(entry: LlmEntry, lease: GatewayLease): LlmCall {
+  let official: OfficialContext | null = null;
+  if (entry.officialChannel) {
+    official = lease.officialContexts.get(entry.id) ?? null;
+    if (!official || official.blocked) {
+      throw refusal('official_model_not_in_lease', '官方模型不在当前 proxy 租约中或已撤下');
+    }
+  }
+  return {
+    baseUrl: `${lease.baseUrl}/v1`,
+    apiKey: lease.apiKey,
+    model: entry.id,
+    official,
+    ...answerOptions(entry),
+    thinking: _deepSeekNativeThinking(entry, modelString(entry)),
+  };
+}
+
+/** How a model is called at its vendor when the gateway can't be started; the vendor must speak the protocol. */
+export function viaDirect(entry: LlmEntry): LlmCall {
+  const key = entry.officialBlocked ? null : vendorKey(entry);
+  if (key === null) {
+    const code = entry.officialBlocked ? 'official_model_withdrawn' : 'official_key_unavailable';
+    throw refusal(code, '官方模型已撤下或官方 Key 不可用');
+  }
+  const model = modelString(entry);
+  return {
+    baseUrl: entryBaseUrl(entry),
+    apiKey: key,
+    model: vendorModel(entry),
+    official: entry.officialChannel ? officialContext(entry) : null,
+    ...answerOptions(entry),
+    thinking: _deepSeekNativeThinking(entry, model) ?? _deepSeekOpenAIThinking(entry, model),
+    defaultHeaders: entry.defaultHeaders,
+  };
+}
+
+function answerOptions(entry: LlmEntry) {
+  return {
+    temperature: entry.temperature,
+    reasoningEffort: entry.reasoningEffort ?? null,
+    maxTokens: entry.maxTokens ?? registryModelCaps(entry.model)?.maxTokens ?? DEFAULT_MAX_TOKENS,
+  };
+}
+
+function refusal(code: string, message: string): Error {
+  return Object.assign(new Error(message), { code });
+}
