@@ -39,8 +39,18 @@ function complete(event: NewSessionEvent, seq: number, clock: () => string): Ses
 
 /** The events as messages of the chat-completions protocol; events of unknown types are left out. */
 export function projectSessionEvents(events: SessionEvent[]): WireMessage[] {
-  return events.flatMap(event => toWireMessage(event) ?? []);
+  const messages: WireMessage[] = [];
+  for (const event of events) {
+    const message = projected.get(event) ?? toWireMessage(event);
+    if (!message) continue;
+    projected.set(event, message);
+    messages.push(message);
+  }
+  return messages;
 }
+
+/** An event never changes, and every step of a turn projects the whole log again. */
+const projected = new WeakMap<SessionEvent, WireMessage>();
 
 function toWireMessage(event: SessionEvent): WireMessage | undefined {
   switch (event.type) {

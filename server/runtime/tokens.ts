@@ -23,14 +23,28 @@ export function estimateTokens(text: string | null | undefined): number {
   return chinese + Math.floor((text.length - chinese) * 0.75);
 }
 
-export function messageTokens(message: WireMessage): number {
-  return (
+/**
+ * Remembers a figure for as long as its object lives. A request measures the same messages several times over,
+ * and the next one most of them again.
+ */
+export function remembered<Measured extends object>(
+  measure: (object: Measured) => number,
+): (object: Measured) => number {
+  const known = new WeakMap<Measured, number>();
+  return object => {
+    const found = known.get(object) ?? measure(object);
+    known.set(object, found);
+    return found;
+  };
+}
+
+export const messageTokens = remembered(
+  (message: WireMessage) =>
     MESSAGE_OVERHEAD +
     contentTokens(message.content) +
     listTokens(message.tool_calls) +
-    estimateTokens(message.reasoning_content)
-  );
-}
+    estimateTokens(message.reasoning_content),
+);
 
 export function totalMessageTokens(messages: WireMessage[]): number {
   return messages.reduce((sum, message) => sum + messageTokens(message), 0);
@@ -44,8 +58,10 @@ export function eventTokens(event: SessionEvent): number {
 }
 
 export function estimateToolsTokens(tools: ToolSchema[] | null | undefined): number {
-  return listTokens(tools);
+  return tools ? toolsTokens(tools) : 0;
 }
+
+const toolsTokens = remembered((tools: ToolSchema[]) => listTokens(tools));
 
 function contentTokens(content: WireMessage['content']): number {
   if (!Array.isArray(content)) return estimateTokens(content);

@@ -1,4 +1,5 @@
 import type { ToolSchema, WireMessage } from '../llm/types.ts';
+import { remembered } from '../tokens.ts';
 import { groupMessagesIntoTurns, isSystemTurn } from './messageWindow.ts';
 import { truncateContent } from './shorten.ts';
 
@@ -26,9 +27,16 @@ export function guardLlmRequestBytes(
 
 /** A picture's data is left out: it has its price in tokens, and one photo would push out every older turn. */
 export function estimateRequestBytes(messages: WireMessage[], tools: ToolSchema[]): number {
-  const measured = messages.map(withoutPictureData);
-  return Buffer.byteLength(JSON.stringify({ model: 'gpt-4o', messages: measured, tools }));
+  const commas = Math.max(0, messages.length - 1);
+  return (
+    messages.reduce((sum, message) => sum + messageBytes(message), FRAME_BYTES + commas) + listBytes(tools)
+  );
 }
+
+const FRAME_BYTES = Buffer.byteLength('{"model":"gpt-4o","messages":[],"tools":}');
+const messageBytes = remembered((message: WireMessage) => jsonBytes(withoutPictureData(message)));
+const listBytes = remembered((tools: ToolSchema[]) => jsonBytes(tools));
+const jsonBytes = (value: object) => Buffer.byteLength(JSON.stringify(value));
 
 function reduce(messages: WireMessage[]): WireMessage[] | null {
   const turns = groupMessagesIntoTurns(messages);
