@@ -3,8 +3,11 @@ import { estimateToolsTokens, totalMessageTokens } from '../tokens.ts';
 import { sanitizeToolCallMessages } from '../toolWire/index.ts';
 import { guardLlmRequestBytes } from './byteLimit.ts';
 import { contextLimitError, fitMessages } from './messageWindow.ts';
+import { truncateContent } from './shorten.ts';
 
 const BYTES_PER_TOKEN = 3;
+/** A tool result cut any shorter would tell nothing. */
+const MIN_RESULT_TOKENS = 256;
 
 /**
  * The messages as they may be sent: within the model's window, within the size of a request body, and with
@@ -15,7 +18,7 @@ export function guardLlmRequest(
   tools: ToolSchema[],
   contextLimit: number,
 ): WireMessage[] {
-  const fitted = fitMessages(messages, contextLimit);
+  const fitted = fitMessages(messages, contextLimit) ?? fitWithShorterResults(messages, contextLimit);
   if (!fitted) throw contextLimitError(contextLimit);
   const small = guardLlmRequestBytes(
     leaveRoom(fitted, tools, contextLimit),
@@ -41,7 +44,28 @@ function leaveRoom(messages: WireMessage[], tools: ToolSchema[], contextLimit: n
   if (total <= Math.floor(contextLimit * 0.6)) return messages;
   const fitted = fitMessages(messages, comfortableLimit(contextLimit, toolTokens));
   if (fitted) return fitted;
-  if (total > contextLimit) throw contextLimitError(contextLimit);
-  console.warn(`[agentLoop] 请求未能再缩短，按原样发送: 约 ${total}/${contextLimit} tokens`);
-  return messages;
+  if (total <= contextLimit) {
+    console.warn(`[agentLoop] 请求未能再缩短，按原样发送: 约 ${total}/${contextLimit} tokens`);
+    return messages;
+  }
+  const shorter = fitWithShorterResults(messages, comfortableLimit(contextLimit, toolTokens));
+  if (!shorter) throw contextLimitError(contextLimit);
+  return shorter;
+}
+
+/**
+ * Tool results that fit one by one may fill the window together, and the turn they belong to is never dropped.
+ * All are then cut to the same size, so that the model sees the beginning of each and can ask for the rest.
+ */
+function fitWithShorterResults(messages: WireMessage[], limit: number): WireMessage[] | null {
+  for (let cap = Math.floor(limit / 8); cap >= MIN_RESULT_TOKENS; cap = Math.floor(cap / 2)) {
+    const shorter = messages.map(message =>
+      message.role === 'tool' ? truncateContent(message, cap) : message,
+    );
+    const fitted = fitMessages(shorter, limit);
+    if (!fitted) continue;
+    console.warn(`[agentLoop] 工具结果合计过大，已各截断至约 ${cap} tokens`);
+    return fitted;
+  }
+  return null;
 }

@@ -70,6 +70,22 @@ test.each([
   },
 );
 
+test('several large results at once are shortened to fit a small window together', async () => {
+  const page = (n: number) => ({ call: 'read', args: { n }, id: `page_${n}` });
+  const { result, model } = await playTurn([[page(1), page(2), page(3)], 'Read all three.'], {
+    tools: { read: ({ n }: { n: number }) => `Page ${n}. ${'A line of the report.\n'.repeat(1000)}` },
+    contextLimit: 32_000,
+  });
+  expect(result).toMatchObject({ reason: 'stop', content: 'Read all three.' });
+  const results = model.requests[1]!.messages.filter(({ role }) => role === 'tool');
+  expect(results.map(({ content }) => String(content).slice(0, 7))).toEqual([
+    'Page 1.',
+    'Page 2.',
+    'Page 3.',
+  ]);
+  expect(String(results[2]!.content)).toMatch(/\[...内容过长，已截断...\]$/);
+});
+
 describe('whether to summarise a turn', () => {
   const size = { requestTokens: 120, headTokens: 10, exchanges: 7, trigger: 100 };
   const failedAt = (retryStep: number, failures: number) => ({ ...startCompaction(), retryStep, failures });
