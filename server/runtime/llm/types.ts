@@ -17,6 +17,8 @@ export interface ThinkingSwitch {
 export interface LlmCall {
   /** The path of the chat-completions protocol is appended to it. */
   baseUrl: string;
+  /** The vendor's own address when `baseUrl` is the gateway's. */
+  vendorUrl?: string;
   apiKey: string;
   model: string;
   /** Set only for models of the official channel; it makes the call a metered one. */

@@ -19,6 +19,7 @@ export function viaProxy(entry: LlmEntry, lease: GatewayLease): LlmCall {
   }
   return {
     baseUrl: `${lease.baseUrl}/v1`,
+    vendorUrl: entryBaseUrl(entry),
     apiKey: lease.apiKey,
     model: entry.id,
     official,

@@ -44,7 +44,7 @@ export async function callModel(turn: Turn, messages: WireMessage[]): Promise<Mo
 
 async function streamAnswer(turn: Turn, messages: WireMessage[], answer: ModelAnswer): Promise<void> {
   const { llm, signal, streamSilenceDiagnoseMs = SILENCE_WINDOW_MS } = turn.options;
-  const probe = turn.options.networkProbe ?? (() => probeNetwork(llm.baseUrl));
+  const probe = turn.options.networkProbe ?? (() => probeNetwork(llm.vendorUrl || llm.baseUrl));
   // A dead stream is ended without cancelling the turn, and a signal that serves hundreds of steps must not
   // gather listeners: each attempt follows it with a signal of its own.
   const attempt = new AbortController();
