@@ -5,12 +5,17 @@ import { apiKeyAuth } from './middleware/auth.ts';
 import { answerError, answerLastError } from './middleware/errors.ts';
 import { allowLocalPages } from './middleware/origin.ts';
 import { setupAdapterConnectRoute, setupAdapterDisconnectRoute } from './routes/adapters.ts';
+import { setupAgentsRoutes } from './routes/agents.ts';
 import { setupBrandingRoutes } from './routes/branding.ts';
 import { setupConfigRoutes } from './routes/config.ts';
+import { setupCrewaiChatRoutes } from './routes/crewaiChat.ts';
 import { setupCrewaiSettingsRoutes } from './routes/crewaiSettings.ts';
 import { setupLocalFileRoutes, setupStoredUploads, setupUploadRoute } from './routes/files.ts';
 import { setupHealthRoutes } from './routes/health.ts';
+import { setupLogsRoutes } from './routes/logs.ts';
+import { setupMessagesRoutes } from './routes/messages.ts';
 import { setupPage } from './routes/page.ts';
+import { PROGRESS_PATH, setupProgressRoute } from './routes/progress.ts';
 import { getProxyStatus } from './runtime/llmProxy/index.ts';
 import { activeAdapters } from './services/adapters/wiring.ts';
 import { listAgents } from './services/settings/runtimeConfig/index.ts';
@@ -26,6 +31,8 @@ export function createApp(): Express {
   app.disable('x-powered-by');
 
   app.use(allowLocalPages);
+  // The backend reports whole turns to itself, and a reply is never too large to be kept.
+  app.use(PROGRESS_PATH, apiKeyAuth, express.json({ limit: Number.POSITIVE_INFINITY }));
   app.use(express.json({ limit: MAX_JSON_BYTES }));
   app.use((req, _res, next) => {
     // Routes read members of the body without asking whether there was one.
@@ -41,13 +48,18 @@ export function createApp(): Express {
   });
   setupSSE(app);
   setupConfigRoutes(app);
+  setupAgentsRoutes(app);
+  setupMessagesRoutes(app);
+  setupLogsRoutes(app);
   setupCrewaiSettingsRoutes(app);
+  setupCrewaiChatRoutes(app);
   setupUploadRoute(app);
   app.use(answerError);
 
   setupStoredUploads(app);
   setupBrandingRoutes(app);
   setupAdapterConnectRoute(app);
+  setupProgressRoute(app);
   setupLocalFileRoutes(app);
   setupAdapterDisconnectRoute(app);
   if (!IS_DEV) setupPage(app);

@@ -17,6 +17,10 @@ export const IS_DEV = env.VANTREL_ENV !== 'production';
 /** 0 lets the system choose a free port. */
 export const PORT = Number(env.PORT || (IS_DEV ? 4000 : 0));
 export const API_KEY = env.MORLITH_API_KEY ?? '';
+/** Where the backend finds its own API when that isn't the port it listens on, such as behind a proxy. */
+export const NODE_API_URL = env.VANTREL_NODE_API_URL ?? '';
+/** Writes the start of every turn's messages to a file. */
+export const DEBUG_MESSAGES = Boolean(env.DEBUG_MESSAGES);
 export const IS_DESKTOP = Boolean(env.VANTREL_DESKTOP);
 /** What the operating system, or the desktop shell in its place, reports as the user's language. */
 export const SYSTEM_LOCALE = env.VANTREL_LOCALE || env.LC_ALL || env.LC_MESSAGES || env.LANG || '';

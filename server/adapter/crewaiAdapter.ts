@@ -1,5 +1,9 @@
 import { EventEmitter } from 'node:events';
-import type { AdapterEvents, AdapterOptions, AgentAdapter } from './types.ts';
+import { send } from '../services/chat/queue.ts';
+import { listAgents } from '../services/settings/runtimeConfig/index.ts';
+import type { Acceptance } from '../shared/records/chat.ts';
+import type { AgentRecord } from '../shared/records/runtime.ts';
+import type { AdapterEvents, AdapterMessage, AdapterOptions, AgentAdapter } from './types.ts';
 
 /** The built-in agent runtime as an adapter. It runs in this process, so there is nothing to open or close. */
 export class CrewAIAdapter extends EventEmitter<AdapterEvents> implements AgentAdapter {
@@ -24,4 +28,26 @@ export class CrewAIAdapter extends EventEmitter<AdapterEvents> implements AgentA
   async healthCheck(): Promise<boolean> {
     return true;
   }
+
+  async listAgents(): Promise<AgentRecord[]> {
+    return listAgents();
+  }
+
+  /** The reply comes through the progress intake, where the sender knows it by the task id. */
+  async send(agentId: string, message: AdapterMessage | string): Promise<Acceptance> {
+    const {
+      history = [],
+      imagePaths = [],
+      jobId = null,
+      executionId = null,
+      nodeId = null,
+    } = typeof message === 'string' ? {} : message;
+    return send(agentId, { content: textOf(message), history, imagePaths, jobId, executionId, nodeId });
+  }
+}
+
+function textOf(message: AdapterMessage | string): string {
+  if (typeof message === 'string') return message;
+  const content = message.content || message.text || '';
+  return typeof content === 'string' ? content : content.fullPrompt || JSON.stringify(content);
 }

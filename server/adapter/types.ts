@@ -1,4 +1,6 @@
 import type { EventEmitter } from 'node:events';
+import type { Acceptance, HistoryItem } from '../shared/records/chat.ts';
+import type { AgentRecord } from '../shared/records/runtime.ts';
 
 /** What an adapter is created with; the values come from its entry in the settings. */
 export interface AdapterOptions {
@@ -38,6 +40,19 @@ export interface AdapterEvents {
   error: [Error];
 }
 
+/** What callers hand to an adapter; a step of a job brings its content as an object. */
+export interface AdapterMessage {
+  type?: string;
+  content?: string | { fullPrompt?: string; [member: string]: unknown };
+  text?: string;
+  history?: HistoryItem[];
+  imagePaths?: string[];
+  preempt?: boolean;
+  jobId?: string | null;
+  executionId?: string | null;
+  nodeId?: string | null;
+}
+
 /** Joins the workbench to an agent runtime; it reconnects by itself and reports `connected` again. */
 export interface AgentAdapter extends EventEmitter<AdapterEvents> {
   readonly name: string;
@@ -50,5 +65,8 @@ export interface AgentAdapter extends EventEmitter<AdapterEvents> {
   connect(): Promise<void>;
   disconnect(): Promise<void>;
   healthCheck(): Promise<boolean>;
+  listAgents(): Promise<AgentRecord[]>;
+  /** Answers once the message is accepted; the reply comes later. */
+  send(agentId: string, message: AdapterMessage): Promise<Acceptance | { success: false; error?: string }>;
   getDeviceId?(): string;
 }

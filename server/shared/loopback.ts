@@ -1,4 +1,4 @@
-import { API_KEY } from '../config.ts';
+import { API_KEY, NODE_API_URL } from '../config.ts';
 
 let port = 0;
 
@@ -7,7 +7,7 @@ export function setBackendPort(boundPort: number): void {
   port = boundPort;
 }
 
-export const backendUrl = (): string => `http://127.0.0.1:${port}`;
+export const backendUrl = (): string => NODE_API_URL || `http://127.0.0.1:${port}`;
 
 /** A call of the backend to its own API; it carries the API key when one is set. */
 export function callBackend(path: string, init: RequestInit = {}): Promise<Response> {

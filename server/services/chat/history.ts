@@ -6,14 +6,18 @@ const MISSING_RESULT = '（历史工具结果未持久化）';
 /** Providers refuse a request whose history holds arguments that aren't valid JSON. */
 const CORRUPTED_ARGUMENTS = '{"_corrupted": true}';
 
-/** What the chat keeps of earlier messages, as the events of the turns that they came from. */
+/**
+ * What the chat keeps of earlier messages, as the events of the turns that they came from. The ids of their
+ * tool calls count from `position`, so that histories projected one after another can be joined.
+ */
 export function projectHistoryEvents(
   history: readonly (HistoryItem | null)[] | null = [],
+  position = 0,
 ): NewSessionEvent[] {
   const events: NewSessionEvent[] = [];
-  for (const item of history ?? []) {
+  for (const item of Array.isArray(history) ? history : []) {
     if (item?.role === 'user') events.push({ type: 'user/message', content: item.content ?? '' });
-    if (item?.role === 'assistant') events.push(...projectReply(item, events.length));
+    if (item?.role === 'assistant') events.push(...projectReply(item, position + events.length));
   }
   return events;
 }

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DATA_DIR, SERVER_DIR } from '../../config.ts';
+import { canNameAgent } from '../../shared/agentId.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
 
 export const AGENTS_DIR = join(DATA_DIR, 'agents');
@@ -10,8 +11,7 @@ export const DELETED_BUILT_INS_FILE = join(AGENTS_DIR, '.deleted-defaults');
 
 /** The persona file of an agent; null when the id can't name a file in the agents' folder. */
 export function personaFile(agentId: string): string | null {
-  const isFileName = agentId !== '' && agentId !== '.' && agentId !== '..' && !/[/\\\0]/.test(agentId);
-  return isFileName ? join(AGENTS_DIR, `${agentId}.md`) : null;
+  return canNameAgent(agentId) ? join(AGENTS_DIR, `${agentId}.md`) : null;
 }
 
 /** The agent with this bare id as its file describes it now; null when there is no such agent. */

@@ -92,7 +92,7 @@ export type NotificationKind =
 
 /** How often a turn had repeated its last tool call when it ended. */
 export interface LoopGuard {
-  lastCallHash: string | null;
+  lastCallHash?: string | null;
   repeatCount: number;
 }
 

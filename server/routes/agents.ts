@@ -1,0 +1,30 @@
+import type { Express } from 'express';
+import type { AgentAdapter } from '../adapter/index.ts';
+import { activeAdapters } from '../services/adapters/wiring.ts';
+import type { ChatAgent } from '../shared/records/chat.ts';
+
+/** Whom the user can talk to. */
+export function setupAgentsRoutes(app: Express): void {
+  app.get('/api/agents', async (_req, res) => {
+    const lists = await Promise.all([...activeAdapters].map(([name, adapter]) => agentsOf(name, adapter)));
+    res.json({ agents: lists.flat() });
+  });
+}
+
+async function agentsOf(adapterName: string, adapter: AgentAdapter): Promise<ChatAgent[]> {
+  try {
+    const agents = await adapter.listAgents();
+    return agents.map(({ id, name, role, status, connected, department }) => ({
+      id: `${adapterName}:${id}`,
+      name: String(name ?? id),
+      role: String(role ?? ''),
+      status,
+      connected,
+      adapter: adapterName,
+      department: String(department ?? ''),
+    }));
+  } catch (error) {
+    console.error(`[Server] listAgents failed for adapter ${adapterName}:`, (error as Error).message);
+    return [];
+  }
+}

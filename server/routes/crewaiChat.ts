@@ -1,0 +1,33 @@
+import type { Express } from 'express';
+import { cancel, cancelAgent, send } from '../services/chat/queue.ts';
+import { bare } from '../shared/agentId.ts';
+import { isSessionOf } from './messages.ts';
+
+/** Talks to the built-in agents directly: nothing is checked for length, stored or announced. */
+export function setupCrewaiChatRoutes(app: Express): void {
+  app.post('/api/crewai/chat', async (req, res) => {
+    const { agentId, content, message, history = [], imagePaths = [], jobId = null } = req.body;
+    if (!isSessionOf(req.body)) {
+      res.status(400).json({ success: false, message: 'chatSessionId does not match agentId' });
+      return;
+    }
+    const acceptance = await send(bare(agentId), {
+      content: String(content || message || ''),
+      history,
+      imagePaths,
+      jobId,
+      turnKind: 'plain_chat',
+      preempt: req.body.preempt !== false,
+      chatSessionId: req.body.chatSessionId ?? null,
+    });
+    res.json(acceptance);
+  });
+
+  app.post('/api/crewai/chat/cancel/:taskId', (req, res) => {
+    res.json(cancel(req.params.taskId));
+  });
+
+  app.post('/api/crewai/chat/cancel-agent/:agentId', (req, res) => {
+    res.json(cancelAgent(bare(req.params.agentId)));
+  });
+}

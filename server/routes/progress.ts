@@ -1,0 +1,36 @@
+import type { Express } from 'express';
+import { broadcast } from '../events/sse.ts';
+import { relayProgress, storeReply } from '../services/chat/intake.ts';
+import { isRecord } from '../shared/isRecord.ts';
+import type { AgentProgressEvent } from '../shared/records/chat.ts';
+
+export const PROGRESS_PATH = '/api/agent/progress';
+const LIBRARY_PROGRESS = 'library_index_progress';
+
+/** Where turns, crews and the indexing of libraries report what they do. */
+export function setupProgressRoute(app: Express): void {
+  app.post(PROGRESS_PATH, (req, res) => {
+    const message = faultOf(req.body);
+    if (message) {
+      res.status(400).json({ success: false, message });
+      return;
+    }
+    const data = isRecord(req.body.data) ? req.body.data : {};
+    const event = { ...req.body, data } as AgentProgressEvent;
+    relayProgress(event);
+    if (req.body.type === LIBRARY_PROGRESS) relayLibraryProgress({ ...req.body, ...data });
+    res.json({ success: true });
+    // Whoever reports waits for the answer, and not for what follows from the report.
+    storeReply(event);
+  });
+}
+
+function faultOf({ type, agentId }: Record<string, unknown>): string | null {
+  if (!type || typeof type !== 'string') return 'Missing type';
+  return agentId || type === LIBRARY_PROGRESS ? null : 'Missing agentId or type';
+}
+
+function relayLibraryProgress({ libraryId, percent, message }: Record<string, unknown>): void {
+  const timestamp = new Date().toISOString();
+  broadcast('library_auto_index_progress', { libraryId, percent, message, timestamp });
+}

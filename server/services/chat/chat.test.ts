@@ -1,0 +1,181 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
+import { say, withModel } from '../../../testing/chat.ts';
+import type { LiveEvents } from '../../../testing/liveEvents.ts';
+import {
+  type ModelAnswer,
+  type ModelRequest,
+  type ModelServer,
+  startModelServer,
+} from '../../../testing/modelServer.ts';
+
+const AGENTS = ['ann', 'ben', 'cid', 'dan', 'eve', 'fay', 'gus'];
+
+let model: ModelServer;
+let backend: TestBackend;
+let events: LiveEvents;
+/** What the model answers to the newest message of the user; each test has messages of its own. */
+const script = new Map<string, ModelAnswer>();
+
+beforeAll(async () => {
+  model = await startModelServer();
+  model.answerAlways(request => script.get(question(request)) ?? `Answer to ${question(request)}`);
+  backend = await startBackend(withModel(model, { agents: AGENTS }));
+  events = await backend.events();
+});
+afterAll(async () => {
+  await backend?.[Symbol.asyncDispose]();
+  await model?.close();
+});
+
+/** The conversation that a request shows to the model, without the system prompt. */
+const conversation = (request: ModelRequest) =>
+  request.body.messages.slice(1).map((message: any) => `${message.role}: ${message.content}`);
+const question = (request: ModelRequest): string =>
+  request.body.messages.findLast((message: any) => message.role === 'user').content;
+const requestFor = (text: string) => model.requests.find(request => question(request) === text)!;
+
+const isEnd = ({ type }: any) => ['complete', 'error', 'cancelled'].includes(type);
+const ended = (taskId: string) =>
+  events.next('agent_progress', data => data.taskId === taskId && isEnd(data));
+const idle = (taskId: string) =>
+  events.next('agent_progress', data => data.taskId === taskId && data.data.status === 'idle');
+const history = async (agentId: string) =>
+  (await backend.json(`/api/messages/history?agentId=CrewAI:${agentId}`)).messages;
+const stored = async (taskId: string) => {
+  await waitUntil(async () => (await backend.json(`/api/messages/by-task/${taskId}`)).message);
+  return (await backend.json(`/api/messages/by-task/${taskId}`)).message;
+};
+/** Begins an answer and goes on until it is interrupted. */
+const endless = (text: string): ModelAnswer => [{ text }, { wait: 15_000 }, { text: 'never' }];
+
+test('streams a reply, keeps it, and remembers the conversation', async () => {
+  script.set('Hello Ann', [{ reasoning: 'A greeting.' }, { text: 'Hel' }, { wait: 80 }, { text: 'lo!' }]);
+  const { taskId, ...acceptance } = await say(backend, 'ann', 'Hello Ann', {
+    chatSessionId: 'p2p-CrewAI:ann',
+  });
+  expect(acceptance).toMatchObject({ success: true, status: 'processing', deliveryMode: 'inter' });
+  expect(taskId).toMatch(/^nr-\d{13}-[0-9a-z]{6}$/);
+  await idle(taskId);
+
+  const own = events.of('agent_progress').filter(data => data.taskId === taskId);
+  const snapshots = own.filter(data => data.type === 'delta').map(data => data.data.text);
+  expect(snapshots).toEqual(['Hel', 'Hello!']);
+  const segments = [
+    { type: 'reasoning', text: 'A greeting.', stale: false },
+    { type: 'text', text: 'Hello!', stale: false },
+  ];
+  const reported = own.filter(data => !['delta', 'thinking_delta', 'segments'].includes(data.type));
+  expect(reported).toMatchObject([
+    { type: 'agent_status', data: { status: 'busy' } },
+    {
+      type: 'complete',
+      agentId: 'ann',
+      data: { response: 'Hello!', thinking: 'A greeting.', turnReason: 'stop', llmCalls: 1, segments },
+    },
+    { type: 'agent_status', data: { status: 'idle' } },
+  ]);
+
+  const reply = await stored(taskId);
+  expect(reply).toMatchObject({ type: 'chat', from_agent: 'ann', to_agent: 'dashboard', content: 'Hello!' });
+  expect(JSON.parse(reply.segments_json)).toEqual(segments);
+  expect(await history('ann')).toMatchObject([{ id: acceptance.messageId, content: 'Hello Ann' }, reply]);
+
+  await idle((await say(backend, 'ann', 'And now?')).taskId);
+  expect(conversation(requestFor('And now?'))).toEqual([
+    'user: Hello Ann',
+    'assistant: Hello!',
+    'user: And now?',
+  ]);
+});
+
+test('interrupts the running turn, and shows the model each message once', async () => {
+  script.set('Count to a million', endless('One, two'));
+  const first = await say(backend, 'ben', 'Count to a million');
+  await events.next('agent_progress', data => data.taskId === first.taskId && data.type === 'delta');
+  const second = await say(backend, 'ben', 'Stop, count to three');
+
+  expect((await ended(first.taskId)).data).toMatchObject({
+    message: 'Task cancelled by user',
+    response: 'One, two',
+    segments: [{ type: 'text', text: 'One, two' }],
+  });
+  expect(await ended(second.taskId)).toMatchObject({ type: 'complete' });
+  expect(conversation(requestFor('Stop, count to three'))).toEqual([
+    'user: Count to a million',
+    'assistant: One, two',
+    'user: Stop, count to three',
+  ]);
+  expect((await stored(first.taskId)).content).toBe('One, two');
+});
+
+test('lets a message wait for the turn before it', async () => {
+  script.set('First', [{ wait: 300 }, { text: 'First done' }]);
+  const first = await say(backend, 'cid', 'First');
+  const second = await say(backend, 'cid', 'Second', { preempt: false });
+  expect(await ended(first.taskId)).toMatchObject({ type: 'complete', data: { response: 'First done' } });
+  await ended(second.taskId);
+  expect(conversation(requestFor('First'))).toEqual(['user: First']);
+  expect(conversation(requestFor('Second'))).toEqual([
+    'user: First',
+    'assistant: First done',
+    'user: Second',
+  ]);
+  const order = (taskId: string, test: (data: any) => boolean) =>
+    events.of('agent_progress').findIndex(data => data.taskId === taskId && test(data));
+  expect(order(second.taskId, data => data.data.status === 'busy')).toBeGreaterThan(
+    order(first.taskId, data => data.data.status === 'idle'),
+  );
+});
+
+test('cancels a running and a waiting turn', async () => {
+  script.set('Work', endless('Working'));
+  const running = await say(backend, 'dan', 'Work');
+  const waiting = await say(backend, 'dan', 'Never read', { preempt: false });
+  await events.next('agent_progress', data => data.taskId === running.taskId && data.type === 'delta');
+  const { agents } = await backend.json('/api/agents');
+  expect(agents.find((agent: any) => agent.id === 'CrewAI:dan').status).toBe('busy');
+
+  expect(await backend.json(`/api/crewai/chat/cancel/${waiting.taskId}`, { method: 'POST' })).toEqual({
+    success: true,
+  });
+  const all = await backend.json('/api/crewai/chat/cancel-agent/CrewAI:dan', { method: 'POST' });
+  expect(all).toEqual({ success: true, cancelled: 2 });
+
+  expect((await ended(waiting.taskId)).data).toEqual({ message: 'Task cancelled by user' });
+  expect(events.of('agent_progress').filter(data => data.taskId === waiting.taskId)).toHaveLength(1);
+  expect((await backend.json(`/api/messages/by-task/${waiting.taskId}`)).message).toBeNull();
+  expect(requestFor('Never read')).toBeUndefined();
+
+  const again = await backend.json(`/api/crewai/chat/cancel/${running.taskId}`, { method: 'POST' });
+  expect(again).toEqual({ success: false, error: 'Task not found' });
+  await idle((await say(backend, 'dan', 'Afterwards')).taskId);
+  expect(conversation(requestFor('Afterwards'))).toEqual([
+    'user: Work',
+    'assistant: Working',
+    'user: Afterwards',
+  ]);
+});
+
+test('explains a refused key and is free again', async () => {
+  script.set('Locked out', { status: 401, body: { error: { message: 'Incorrect API key provided' } } });
+  const { taskId } = await say(backend, 'eve', 'Locked out');
+  const { type, data } = await ended(taskId);
+  expect(type).toBe('error');
+  expect(data.message).toMatch(/^The API key is invalid or expired \(401\).*Incorrect API key provided/);
+  expect(data.response).toBe(data.message);
+  await idle(taskId);
+  expect((await stored(taskId)).content).toBe(data.message);
+});
+
+test('lets two agents work at once, and keeps their talk apart', async () => {
+  const slow = (text: string): ModelAnswer => [{ text }, { wait: 400 }, { text: '.' }];
+  script.set('For Fay', slow('Fay here'));
+  script.set('For Gus', slow('Gus here'));
+  const [fay, gus] = await Promise.all([say(backend, 'fay', 'For Fay'), say(backend, 'gus', 'For Gus')]);
+  await Promise.all([idle(fay.taskId), idle(gus.taskId)]);
+  const changes = events.of('agent_status').filter(({ agentId }) => ['fay', 'gus'].includes(agentId));
+  expect(changes.map(({ status }) => status)).toEqual(['busy', 'busy', 'idle', 'idle']);
+  expect((await stored(fay.taskId)).content).toBe('Fay here.');
+  expect(await history('gus')).toMatchObject([{ content: 'For Gus' }, { content: 'Gus here.' }]);
+});

@@ -1,0 +1,88 @@
+import { broadcast } from '../../events/sse.ts';
+import { getJob } from '../../models/job.ts';
+import { addMessage, crewAddress, type NewMessage } from '../../models/messageLog.ts';
+import type { AgentProgressEvent, CompleteData } from '../../shared/records/chat.ts';
+import { describeCrewEvent } from './crewNotices.ts';
+
+/** Shows the clients what a turn reports, and keeps what belongs into the history of a crew. */
+export function relayProgress(event: AgentProgressEvent): void {
+  const { taskId = null, agentId = null, type, data, jobId = null } = event;
+  const timestamp = new Date().toISOString();
+  const crewId = crewOf(event);
+  broadcast('agent_progress', { taskId, agentId, type, data, timestamp, workflowJobId: jobId, crewId });
+  if (type === 'agent_status') {
+    broadcast('agent_status', { agentId, status: data.status ?? 'idle', timestamp });
+  }
+  if (type.startsWith('crew_') && agentId) storeCrewEvent(event, agentId, crewId);
+}
+
+/** Keeps the reply once a turn has ended; readers find it by its task id a moment after the live event. */
+export function storeReply(event: AgentProgressEvent): void {
+  const content = replyOf(event);
+  if (content === null) return;
+  const { taskId, agentId } = event;
+  const crewId = crewOf(event);
+  const { steps, thinking, segments, durationMs } = event.data as Partial<CompleteData>;
+  store({
+    type: 'chat',
+    from: agentId,
+    to: crewId ? crewAddress(crewId) : 'dashboard',
+    content,
+    taskId,
+    crewId,
+    steps,
+    thinking,
+    segments,
+    durationMs,
+  });
+}
+
+/** What a finished turn leaves in the chat; null when it leaves nothing, or the event ends no turn. */
+function replyOf({ type, data }: AgentProgressEvent): string | null {
+  switch (type) {
+    case 'complete':
+      return data.response ?? '';
+    case 'error':
+      return data.message ?? 'Unknown error';
+    case 'cancelled': {
+      const hasContent = data.response?.trim() || data.segments?.length;
+      return hasContent ? (data.response ?? '') : null;
+    }
+    default:
+      return null;
+  }
+}
+
+/** A member that also works for a crew talks to the user in its own chat: only the event itself names a crew. */
+function crewOf({ agentId, jobId, data }: AgentProgressEvent): string | null {
+  const owner = jobId ? getJob(jobId)?.crewId : null;
+  if (owner) return owner;
+  if (String(agentId).startsWith('crew-')) return agentId;
+  return (data as { crewId?: string }).crewId || null;
+}
+
+function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: string | null): void {
+  const data = event.data as { silent?: boolean; isManagerResponse?: boolean; output?: string } & Speech;
+  const content = data.silent ? null : describeCrewEvent(event);
+  if (!content) return;
+  const isSpeech = event.type === 'crew_step_completed' && data.isManagerResponse && data.output;
+  store({
+    type: event.type,
+    from: (isSpeech && (data.agentId || data.agentName)) || 'system',
+    to: crewAddress(agentId),
+    content,
+    crewId,
+    steps: data.steps,
+    thinking: data.thinking,
+  });
+}
+
+type Speech = { agentId?: string; agentName?: string } & Pick<NewMessage, 'steps' | 'thinking'>;
+
+function store(message: NewMessage): void {
+  try {
+    addMessage(message);
+  } catch (error) {
+    console.error('[AgentProgress] Failed to persist message:', (error as Error).message);
+  }
+}

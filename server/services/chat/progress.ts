@@ -1,0 +1,65 @@
+import { postToBackend } from '../../shared/loopback.ts';
+import type {
+  AgentProgressEvent,
+  ProgressData,
+  ProgressType,
+  TerminalType,
+} from '../../shared/records/chat.ts';
+
+const REPORT_TIMEOUT_MS = 10_000;
+
+export type Outcome = { [Type in TerminalType]: { type: Type; data: ProgressData[Type] } }[TerminalType];
+
+/** Who waits for the end of a task in this process; told before the report goes out. */
+const taskWaiters = new Map<string, (outcome: Outcome) => void>();
+/** The newest report of each task: reports arrive in the order in which they were made. */
+const lastReports = new Map<string | null, Promise<void>>();
+
+/**
+ * Reports what a turn does to the progress intake. Never fails: a lost report of progress costs nothing, as
+ * the next one follows, but the report of a turn's end may take as long as it needs and is missed aloud.
+ */
+export function postProgress<Type extends ProgressType>(
+  taskId: string | null,
+  agentId: string,
+  type: Type,
+  data: ProgressData[Type],
+  jobId: string | null = null,
+): Promise<void> {
+  const event = { taskId, agentId, type, data, jobId } as AgentProgressEvent;
+  const outcome = asOutcome(event);
+  if (outcome && taskId) {
+    taskWaiters.get(taskId)?.(outcome);
+    taskWaiters.delete(taskId);
+  }
+
+  const before = lastReports.get(taskId) ?? Promise.resolve();
+  const report = before.then(() => deliver(event, outcome !== null));
+  lastReports.set(taskId, report);
+  return report.finally(() => {
+    if (lastReports.get(taskId) === report) lastReports.delete(taskId);
+  });
+}
+
+/** Calls `waiter` with the end of a task until the returned function is called. */
+export function awaitOutcome(taskId: string, waiter: (outcome: Outcome) => void): () => void {
+  taskWaiters.set(taskId, waiter);
+  return () => void taskWaiters.delete(taskId);
+}
+
+async function deliver(event: AgentProgressEvent, isTerminal: boolean): Promise<void> {
+  try {
+    const signal = isTerminal ? undefined : AbortSignal.timeout(REPORT_TIMEOUT_MS);
+    const response = await postToBackend('/api/agent/progress', event, { signal });
+    const answer = await response.text();
+    if (!response.ok && isTerminal) throw new Error(`${response.status} ${answer}`);
+  } catch (error) {
+    if (!isTerminal) return;
+    console.error(`[Progress] The end of ${event.taskId} was not taken in:`, (error as Error).message);
+  }
+}
+
+function asOutcome({ type, data }: AgentProgressEvent): Outcome | null {
+  const isTerminal = type === 'complete' || type === 'error' || type === 'cancelled';
+  return isTerminal ? ({ type, data } as Outcome) : null;
+}

@@ -1,0 +1,85 @@
+import { maybeCompact } from '../../../runtime/compaction/index.ts';
+import { append, listActiveEvents, prepareScope } from '../../../runtime/context/index.ts';
+import { streamChat } from '../../../runtime/llm/index.ts';
+import { trimEventsByTokenBudget } from '../../../runtime/requestGuard/index.ts';
+import type {
+  CompactionStatus,
+  ContextScope,
+  LlmCall,
+  NewSessionEvent,
+  SessionEvent,
+} from '../../../runtime/types.ts';
+import type { HistoryItem } from '../../../shared/records/chat.ts';
+import { projectHistoryEvents } from '../history.ts';
+import type { TurnMessage } from '../turnMessage.ts';
+import { userEvent, withUserEvent } from './userEvent.ts';
+
+const SUMMARY_HEADING =
+  '[会话摘要] 本会话延续自早前内容，以下为压缩后的当前任务状态摘要。请以「当前任务与意图」「待办与下一步」两段为准继续工作，不要重复「已完成」段中的事项：';
+const COMPACTED_NOTICE = '[系统] 上文较早的对话已压缩为摘要。';
+
+/** What the agent remembers of its chat with the user, and the current message, which is stored with it. */
+export function loadPlainChat(scope: ContextScope, message: TurnMessage): NewSessionEvent[] {
+  prepareChat(scope, message.messageId);
+  const events = withUserEvent(listActiveEvents(scope), userEvent(message));
+  return [...events.slice(0, -1), append(scope.agentId, events.at(-1)!)];
+}
+
+/** Takes over chats from before the store, without the message that is being sent now. */
+export function prepareChat(scope: ContextScope, excludeMessageId?: string): void {
+  // Rows arrive one by one, but the ids of their tool calls must differ.
+  let position = 0;
+  const projectLegacy = (history: HistoryItem[]) => {
+    const events = projectHistoryEvents(history, position);
+    position += events.length;
+    return events;
+  };
+  prepareScope(scope, { projectLegacy, excludeMessageId });
+}
+
+/** The history that came with the message, its older part summarised where it outgrows the budget. */
+export async function loadGivenHistory(
+  agentId: string,
+  message: TurnMessage,
+  options: {
+    llm: LlmCall;
+    contextLimit: number;
+    historyBudget: number;
+    onStatus: (status: CompactionStatus) => void;
+  },
+): Promise<NewSessionEvent[]> {
+  const history = withUserEvent(projectHistoryEvents(message.history), userEvent(message)).map(complete);
+  const compaction = await maybeCompact({
+    agentId,
+    historyEvents: history,
+    llmStream: streamChat,
+    ...options,
+  });
+  const { summaryToInject, eventsToUse, compacted } = compaction;
+  const kept = trimEventsByTokenBudget(eventsToUse, options.historyBudget);
+  if (kept.length < eventsToUse.length) {
+    console.log(`[NodeRuntimeChat] 历史按预算裁剪: ${eventsToUse.length} → ${kept.length}`);
+  }
+  return [
+    ...(summaryToInject ? [systemMessage(`${SUMMARY_HEADING}\n${summaryToInject}`)] : []),
+    ...(isQuestionAlone(kept) ? lastAnswer(history) : []),
+    ...kept,
+    ...(compacted ? [systemMessage(COMPACTED_NOTICE)] : []),
+  ];
+}
+
+const systemMessage = (content: string): NewSessionEvent => ({ type: 'system/message', content });
+
+const isQuestionAlone = (events: SessionEvent[]) => events.length === 1 && events[0]!.type === 'user/message';
+
+/** A question often refers to the answer before it, which is kept even when nothing else fits. */
+function lastAnswer(history: SessionEvent[]): NewSessionEvent[] {
+  const answer = history.findLast(
+    event => event.type === 'assistant/message' && event.content && !event.toolCalls?.length,
+  );
+  return answer ? [{ type: 'assistant/message', content: answer.content }] : [];
+}
+
+function complete(event: NewSessionEvent, index: number): SessionEvent {
+  return { timestamp: new Date().toISOString(), ...event, seq: index + 1 };
+}

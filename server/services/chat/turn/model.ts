@@ -1,0 +1,65 @@
+import { broadcast } from '../../../events/sse.ts';
+import {
+  ensureProxy,
+  type GatewayLease,
+  registryModelCaps,
+  releaseProxy,
+  viaDirect,
+  viaProxy,
+} from '../../../runtime/llmProxy/index.ts';
+import { DEFAULT_CONTEXT_LIMIT } from '../../../runtime/tokens.ts';
+import type { LlmCall } from '../../../runtime/types.ts';
+import type { LlmEntry } from '../../../shared/records/models.ts';
+import type { AgentPersona } from '../../../shared/records/runtime.ts';
+import { loadModels } from '../../llm/modelsConfig/index.ts';
+import { parseAgentMd } from '../persona.ts';
+
+const DEGRADED_NOTICE_MS = 5 * 60_000;
+
+/** The agent's own model, else the active one, else the first. */
+export function resolveLlm(agent: AgentPersona | null): LlmEntry {
+  const { llms = [], activeLlmId } = loadModels();
+  const named = (id: unknown) => llms.find(entry => id && entry.id === id);
+  const entry = named(agent?.llmId) ?? named(activeLlmId) ?? llms[0];
+  if (!entry) throw new Error('未配置大模型，请先在设置中添加模型');
+  return entry;
+}
+
+/** The size of the window in tokens that an agent's turns may fill. */
+export function resolveContextLimit(agentId: string): number {
+  const agent = parseAgentMd(agentId);
+  return contextLimitOf(agent, resolveLlm(agent));
+}
+
+export function contextLimitOf(agent: AgentPersona | null, entry: LlmEntry): number {
+  const ofModel = entry.contextLength || registryModelCaps(entry.model)?.contextLength;
+  return Number(agent?.contextLength) || ofModel || DEFAULT_CONTEXT_LIMIT;
+}
+
+/** How a model is reached; the lease, when there is one, must be given back. */
+export interface ModelRoute {
+  llm: LlmCall;
+  lease: GatewayLease | null;
+}
+
+/** Through the gateway, which speaks every provider's format, or else straight to the provider. */
+export async function openModelRoute(entry: LlmEntry): Promise<ModelRoute> {
+  let lease: GatewayLease | null = null;
+  try {
+    lease = await ensureProxy();
+    return { llm: viaProxy(entry, lease), lease };
+  } catch (error) {
+    releaseProxy(lease);
+    console.warn('[NodeRuntimeChat] LLM 代理不可用，直连模型:', (error as Error).message);
+    announceDegraded(entry.model);
+    return { llm: viaDirect(entry), lease: null };
+  }
+}
+
+let lastAnnounced = Number.NEGATIVE_INFINITY;
+
+function announceDegraded(model: string): void {
+  if (performance.now() - lastAnnounced < DEGRADED_NOTICE_MS) return;
+  lastAnnounced = performance.now();
+  broadcast('llm_proxy_degraded', { model });
+}

@@ -1,0 +1,67 @@
+import { performance } from 'node:perf_hooks';
+import type { TurnResult } from '../../../runtime/types.ts';
+import type { Acceptance } from '../../../shared/records/chat.ts';
+import { translateLlmError } from '../modelErrors.ts';
+import { takeTurnSegments } from '../streaming/turnSegments.ts';
+import type { TurnMessage } from '../turnMessage.ts';
+import { CANCELLED_MESSAGE, type TurnReport } from '../turnReport.ts';
+import { runtimeOf } from './runtimes.ts';
+import { workOn } from './work.ts';
+
+/** A message whose agent is free to work on it. */
+export interface MessageTurn {
+  taskId: string;
+  agentId: string;
+  message: TurnMessage;
+  signal: AbortSignal;
+  report: TurnReport;
+  /** Queues a message that this turn had taken but not read. */
+  requeue: (message: TurnMessage) => Promise<Acceptance>;
+}
+
+/** Runs the turn of one message and reports how it ended. */
+export async function runMessageTurn(turn: MessageTurn): Promise<void> {
+  const { taskId, agentId, report } = turn;
+  const startedAt = performance.now();
+  const end = await workOn(turn).then(
+    result => describeEnd(result, performance.now() - startedAt),
+    (error: Error) => describeFailure(error),
+  );
+  // What is still on its way to the clients goes out now, and the timeline is complete.
+  runtimeOf(agentId).raise('agent/turn-finished', {
+    sessionId: agentId,
+    reason: end.type,
+    meta: { taskId, agentId },
+  });
+  const segments = takeTurnSegments(taskId, agentId);
+  await report.end(end.type, { ...end.data, segments } as never);
+  await report.status('idle');
+}
+
+function describeEnd(result: TurnResult, durationMs: number) {
+  const { reason, content, partial, error, trail, llmMs, llmCalls, thinking, finishReason = null } = result;
+  if (reason === 'cancelled') {
+    return { type: 'cancelled', data: { message: CANCELLED_MESSAGE, response: partial ?? '' } } as const;
+  }
+  if (reason === 'error') {
+    console.error('[NodeRuntimeChat] LLM 错误:', error);
+    const text = translateLlmError(error);
+    return { type: 'error', data: { response: text, message: text } } as const;
+  }
+  const data = {
+    response: content ?? '',
+    steps: trail,
+    llmMs,
+    llmCalls,
+    thinking,
+    durationMs: Math.round(durationMs),
+    finishReason,
+    turnReason: reason,
+  };
+  return { type: 'complete', data } as const;
+}
+
+function describeFailure(error: Error) {
+  console.error('[NodeRuntimeChat] 执行失败:', error);
+  return { type: 'error', data: { response: error.message, message: error.message } } as const;
+}

@@ -1,0 +1,109 @@
+import { lastPromptTokens, notePromptTokens } from '../../../runtime/compaction/index.ts';
+import { append } from '../../../runtime/context/index.ts';
+import { releaseProxy } from '../../../runtime/llmProxy/index.ts';
+import { AGENT_MAX_ITERATIONS, runTurn } from '../../../runtime/turn/index.ts';
+import type { NewSessionEvent, RuntimeContext, TurnResult } from '../../../runtime/types.ts';
+import { listAgents } from '../../settings/runtimeConfig/index.ts';
+import { continuationLoopGuard } from '../continuation.ts';
+import { parseAgentMd } from '../persona.ts';
+import { buildSystemPrompt } from '../prompt/turnPrompt.ts';
+import { isPlainChat, isWork, type TurnMessage } from '../turnMessage.ts';
+import { writeDebugMessages } from './debugMessages.ts';
+import { loadGivenHistory, loadPlainChat } from './history.ts';
+import { openInbox, takesMessages } from './inbox.ts';
+import { contextLimitOf, openModelRoute, resolveLlm } from './model.ts';
+import type { MessageTurn } from './runner.ts';
+import { runtimeOf } from './runtimes.ts';
+import { registerTurnTools } from './tools.ts';
+
+/** The share of the window that earlier conversation may take. */
+const HISTORY_SHARE = 0.35;
+
+/** Prepares a turn and runs it; whatever it held is free again when this settles. */
+export async function workOn(turn: MessageTurn): Promise<TurnResult> {
+  const { taskId, agentId, message, signal, report, requeue } = turn;
+  const agent = parseAgentMd(agentId);
+  const model = resolveLlm(agent);
+  await report.status('busy');
+
+  using held = new DisposableStack();
+  const ctx = runtimeOf(agentId);
+  const toolMeta = {
+    taskId,
+    agentId,
+    jobId: message.jobId ?? null,
+    chatSessionId: message.chatSessionId ?? null,
+    executionId: null,
+    nodeId: null,
+  };
+  // Open before the slow steps, so that what arrives meanwhile joins this turn.
+  const inbox = takesMessages(message) ? openInbox(ctx, toolMeta, requeue) : undefined;
+  held.defer(() => inbox?.close());
+
+  const contextLimit = contextLimitOf(agent, model);
+  const historyBudget = Math.floor(contextLimit * HISTORY_SHARE);
+  const scope = isPlainChat(message) ? { agentId, resetAt: message.contextResetAt ?? null } : null;
+  await registerTurnTools(ctx, { agentId, scope, tokenBudget: historyBudget });
+  const { llm, lease } = await openModelRoute(model);
+  held.defer(() => releaseProxy(lease));
+
+  const history = scope
+    ? loadPlainChat(scope, message)
+    : await loadGivenHistory(agentId, message, {
+        llm,
+        contextLimit,
+        historyBudget,
+        onStatus: status => void report.status(status),
+      });
+  const renewableBudget = isConversation(message);
+  const systemPrompt = buildSystemPrompt(agent, {
+    agentId,
+    toolNames: ctx.tools.schemas().map(tool => tool.function.name),
+    windowSize: AGENT_MAX_ITERATIONS,
+    renewableBudget,
+    roster: listAgents(),
+  });
+  fillSession(ctx, agentId, [{ type: 'system/message', content: systemPrompt }, ...history]);
+  if (scope) {
+    ctx.sessions.setPersister((_, event) => {
+      const { eventId, seq, timestamp, fidelity } = append(agentId, event);
+      return { eventId, seq, timestamp, fidelity };
+    });
+    held.defer(() => ctx.sessions.setPersister());
+  }
+  writeDebugMessages(ctx.sessions.deriveMessages(agentId));
+
+  console.log(
+    `[NodeRuntimeChat] ${agentId} 开始: 上下文 ${contextLimit}, 历史 ${history.length} 条, 模型 ${model.model}`,
+  );
+  const guard = renewableBudget ? continuationLoopGuard(message.history ?? [], message.content, scope) : null;
+  const result = await runTurn(ctx, agentId, {
+    llm,
+    maxIterations: AGENT_MAX_ITERATIONS,
+    renewableBudget,
+    contextLimit,
+    signal,
+    toolMeta,
+    inbox,
+    proxyLease: lease,
+    ...(guard && { initialLoopGuard: guard }),
+    ...(scope && { contextScope: scope, historyBudget, lastPromptTokens: lastPromptTokens(agentId) }),
+  });
+  console.log(
+    `[NodeRuntimeChat] ${agentId} 结束: ${result.reason}, ${result.steps} 步, ${result.llmCalls} 次模型调用`,
+  );
+  if (result.usage) notePromptTokens(agentId, result.usage);
+  return result;
+}
+
+/** Somebody talks to the agent and may ask it to go on: its tool budget can be renewed. */
+function isConversation(message: TurnMessage): boolean {
+  return !isWork(message) && (message.turnKind === 'plain_chat' || message.type === 'chat');
+}
+
+/** Everything the model sees is in the session's log, which starts anew with every turn. */
+function fillSession(ctx: RuntimeContext, sessionId: string, events: NewSessionEvent[]): void {
+  ctx.sessions.setPersister();
+  ctx.sessions.reset(sessionId);
+  for (const event of events) ctx.sessions.append(sessionId, event);
+}

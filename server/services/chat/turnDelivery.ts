@@ -1,0 +1,74 @@
+import type { TurnInbox } from '../../runtime/types.ts';
+import type { Acceptance } from '../../shared/records/chat.ts';
+import type { TurnMessage } from './turnMessage.ts';
+
+export interface Delivery {
+  message: TurnMessage;
+  deliveryId: string;
+}
+
+/** What the owner of a turn does about the messages that reach it. */
+interface InboxOwner {
+  agentId: string;
+  taskId: string;
+  /** Shows the message in the turn's timeline; a failure refuses the message. */
+  onOffer: (delivery: Delivery) => void;
+  /** The turn ended without reading the message, which then leaves the timeline … */
+  onWithdraw: (delivery: Delivery) => void;
+  /** … and becomes a turn of its own. */
+  onFallback: (delivery: Delivery) => void;
+}
+
+interface Inbox extends TurnInbox {
+  offer: (message: TurnMessage) => Acceptance | null;
+}
+
+/** The inboxes of the running turns, by agent. */
+const activeTurns = new Map<string, Inbox>();
+
+/** Opens the inbox of the turn that an agent is about to run. */
+export function registerTurn({ agentId, taskId, onOffer, onWithdraw, onFallback }: InboxOwner): Inbox {
+  activeTurns.get(agentId)?.close();
+  const waiting: Delivery[] = [];
+  let isOpen = true;
+
+  const inbox: Inbox = {
+    offer(message) {
+      if (!isOpen) return null;
+      const delivery = { message, deliveryId: message.deliveryId! };
+      onOffer(delivery);
+      waiting.push(delivery);
+      const { deliveryId } = delivery;
+      return { success: true, status: 'processing', taskId, deliveryMode: 'intra', deliveryId };
+    },
+
+    drain(consume) {
+      const next = waiting[0];
+      if (!next) return false;
+      consume(next.message, next.deliveryId);
+      waiting.shift();
+      return true;
+    },
+
+    close() {
+      if (!isOpen) return;
+      isOpen = false;
+      if (activeTurns.get(agentId) === inbox) activeTurns.delete(agentId);
+      for (const delivery of waiting.splice(0)) {
+        try {
+          onWithdraw(delivery);
+        } catch (error) {
+          console.warn('[TurnDelivery] A notice could not be withdrawn:', (error as Error).message);
+        }
+        onFallback(delivery);
+      }
+    },
+  };
+  activeTurns.set(agentId, inbox);
+  return inbox;
+}
+
+/** Hands a message to the agent's running turn; null when there is none that takes messages. */
+export function offer(agentId: string, message: TurnMessage): Acceptance | null {
+  return activeTurns.get(agentId)?.offer(message) ?? null;
+}

@@ -1,0 +1,44 @@
+import type { InboxMessage } from '../../runtime/types.ts';
+import type { Acceptance, ChatCard, HistoryItem } from '../../shared/records/chat.ts';
+
+/** What reaches an agent: the user's words, a colleague's, a trigger's, or a step of a job. */
+export interface TurnMessage extends InboxMessage {
+  /** Where it comes from; absent for steps of a job. */
+  type?: string;
+  /** Earlier conversation, for turns whose agent doesn't remember it by itself. */
+  history?: HistoryItem[];
+  /** Files on this computer that are shown to the model. */
+  imagePaths?: string[];
+  /** The job whose step this is. Such a turn is never interrupted by other messages. */
+  jobId?: string | null;
+  executionId?: string | null;
+  nodeId?: string | null;
+  /** A chat with the user, whose history the backend keeps. */
+  turnKind?: 'plain_chat';
+  /** False lets the running turn end first; otherwise it is interrupted. */
+  preempt?: boolean;
+  /** `intra` offers the message to the running turn before it becomes a turn of its own. */
+  deliveryMode?: 'intra' | 'inter';
+  deliveryId?: string;
+  /** The turn of this trigger takes in messages that arrive while it runs. */
+  acceptIntra?: boolean;
+  /** The message's own card in the chat; it is stored once, when the message becomes a turn. */
+  inter?: ChatCard & { persisted?: boolean };
+  chatSessionId?: string | null;
+  /** The id of the user's message in the history. */
+  messageId?: string;
+  contextResetAt?: string | null;
+  /** Called once, before `send` returns. */
+  onAccepted?: (acceptance: Acceptance) => void;
+  /** Called when the running turn had taken the message but ended without reading it. */
+  onIntraFallback?: (acceptance: Acceptance) => void;
+}
+
+/** Whether the turn works for a job, an execution or a node instead of somebody who talks to the agent. */
+export function isWork({ jobId, executionId, nodeId }: TurnMessage): boolean {
+  return Boolean(jobId || executionId || nodeId);
+}
+
+export function isPlainChat(message: TurnMessage): boolean {
+  return message.turnKind === 'plain_chat' && !isWork(message);
+}

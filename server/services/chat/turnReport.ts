@@ -1,0 +1,22 @@
+import type { AgentActivity, ProgressData, TerminalType } from '../../shared/records/chat.ts';
+import { postProgress } from './progress.ts';
+
+export const CANCELLED_MESSAGE = 'Task cancelled by user';
+
+export type TurnReport = ReturnType<typeof openTurnReport>;
+
+/** What a turn tells about itself as a whole: busy, one end, idle. */
+export function openTurnReport(taskId: string, agentId: string, jobId: string | null = null) {
+  let hasEnded = false;
+  return {
+    status: (status: AgentActivity): Promise<void> =>
+      postProgress(taskId, agentId, 'agent_status', { status }, jobId),
+
+    /** Only the first end counts. */
+    async end<Type extends TerminalType>(type: Type, data: ProgressData[Type]): Promise<void> {
+      if (hasEnded) return;
+      hasEnded = true;
+      await postProgress(taskId, agentId, type, data, jobId);
+    },
+  };
+}

@@ -1,0 +1,47 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { BackendOptions, TestBackend } from './backend.ts';
+import type { ModelServer } from './modelServer.ts';
+
+/**
+ * Options for a backend that knows one model, the scripted one, and these agents. The model is called without
+ * a gateway in between, unless `viaGateway` asks for the real one.
+ */
+export function withModel(
+  model: ModelServer,
+  { agents = ['agent-001'], viaGateway = false, env = {} }: WithModel = {},
+): BackendOptions {
+  return {
+    env: { ...(!viaGateway && { LITELLM_PROXY_URL: model.baseUrl.replace(/\/v1$/, '') }), ...env },
+    prepare(dataDir) {
+      const llms = [
+        { id: 'scripted', name: 'Scripted', model: 'openai/scripted', baseUrl: model.baseUrl, apiKey: 'k' },
+      ];
+      write(
+        join(dataDir, 'config'),
+        'models.json',
+        JSON.stringify({ formatVersion: 2, llms, activeLlmId: 'scripted' }),
+      );
+      for (const id of agents) {
+        const persona = `---\nid: ${id}\nname: Agent ${id}\nrole: helper\n---\n# Backstory\n\nHelps.\n\n# Experience\n`;
+        write(join(dataDir, 'agents'), `${id}.md`, persona);
+      }
+    },
+  };
+}
+
+interface WithModel {
+  agents?: string[];
+  viaGateway?: boolean;
+  env?: Record<string, string>;
+}
+
+function write(folder: string, name: string, content: string): void {
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, name), content);
+}
+
+/** Sends a message as the chat screen does; answers the acceptance. */
+export function say(backend: TestBackend, agentId: string, content: string, more: object = {}): Promise<any> {
+  return backend.json('/api/message/send', { body: { agentId: `CrewAI:${agentId}`, content, ...more } });
+}
