@@ -3,6 +3,8 @@ import type { LocaleSetting } from '../../server/shared/records/config.ts';
 
 export type Locale = Exclude<LocaleSetting, 'system'>;
 type Texts = { [key: string]: string | Texts };
+type MessageFunction = (context: MessageContext) => string;
+type Messages = { [key: string]: MessageFunction | Messages };
 
 /**
  * The texts of the page in both languages. Each screen keeps its own in `texts/zh-CN.ts` and `texts/en-US.ts`
@@ -10,16 +12,23 @@ type Texts = { [key: string]: string | Texts };
  */
 const files = import.meta.glob<Texts>('../*/texts/*.ts', { eager: true, import: 'default' });
 
-function gather(locale: Locale): Texts {
+function gather(locale: Locale): Messages {
   const own = Object.entries(files).filter(([path]) => path.endsWith(`/${locale}.ts`));
-  return Object.assign({}, ...own.map(([, texts]) => texts));
+  return toMessages(Object.assign({}, ...own.map(([, texts]) => texts)));
+}
+
+function toMessages(texts: Texts): Messages {
+  return Object.fromEntries(
+    Object.entries(texts).map(([key, text]) => [
+      key,
+      typeof text === 'string' ? toMessage(text) : toMessages(text),
+    ]),
+  );
 }
 
 /** Only `{name}` has a meaning in a text; "@", "|" and other braces stand for themselves. */
-function compileText(text: unknown) {
-  const parts = String(text).split(/\{(\w+)\}/);
-  return ({ named }: MessageContext) =>
-    parts.map((part, at) => (at % 2 ? String(named(part) ?? `{${part}}`) : part)).join('');
+function toMessage(text: string): MessageFunction {
+  return ({ named }) => text.replace(/\{(\w+)\}/g, (placeholder, name) => String(named(name) ?? placeholder));
 }
 
 export const clientI18n = createI18n({
@@ -27,7 +36,6 @@ export const clientI18n = createI18n({
   locale: resolveClientLocale('system'),
   fallbackLocale: 'zh-CN',
   messages: { 'zh-CN': gather('zh-CN'), 'en-US': gather('en-US') },
-  messageCompiler: compileText,
   missingWarn: false,
   fallbackWarn: false,
 });

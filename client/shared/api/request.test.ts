@@ -1,0 +1,76 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { api } from './index.ts';
+import { RequestError, request, url } from './request.ts';
+
+const answer = (status: number, body: unknown) =>
+  vi
+    .mocked(fetch)
+    .mockResolvedValueOnce(
+      typeof body === 'string' ? new Response(body, { status }) : Response.json(body, { status }),
+    );
+const sentHeaders = () => vi.mocked(fetch).mock.lastCall?.[1]?.headers;
+
+beforeEach(() => {
+  vi.stubGlobal('fetch', vi.fn());
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => {
+  localStorage.clear();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+test.each([
+  [404, { error: 'Job not found' }, '请求的资源不存在'],
+  [409, { error: 'Already there', message: 'less exact' }, 'Already there'],
+  [400, { message: 'At most 500 rows' }, 'At most 500 rows'],
+  [422, { detail: 'The name is missing' }, 'The name is missing'],
+  [418, {}, 'HTTP 418'],
+  [400, 'plain words', 'plain words'],
+])('an answer of %i with %j shows "%s"', async (status, body, text) => {
+  answer(status, body);
+  const error = await request('GET', '/api/x').catch(error => error);
+  expect(error).toBeInstanceOf(RequestError);
+  expect(error).toMatchObject({ message: text, status });
+  if (typeof body === 'object') expect(error.data).toEqual(body);
+});
+
+test.each([
+  ['a backend that is not there', new TypeError('Failed to fetch'), '网络连接失败，请检查服务器是否运行'],
+  ['an answer that is not the JSON it claims', new SyntaxError('x'), '服务器内部错误，请检查后端日志'],
+])('%s is told in words', async (_, failure, text) => {
+  vi.mocked(fetch).mockRejectedValueOnce(failure);
+  await expect(request('GET', '/api/x')).rejects.toThrow(text);
+});
+
+test('a request ends at its time limit, or with its caller', async () => {
+  vi.mocked(fetch).mockImplementation(
+    (_, options) =>
+      new Promise((_, reject) => {
+        options?.signal?.addEventListener('abort', () => reject(options.signal?.reason));
+      }),
+  );
+  await expect(request('GET', '/api/x', undefined, { timeoutMs: 10 })).rejects.toThrow(
+    '请求超时，请稍后重试',
+  );
+  const caller = new AbortController();
+  const pending = request('GET', '/api/x', undefined, { signal: caller.signal });
+  caller.abort();
+  await expect(pending).rejects.toBe(caller.signal.reason);
+});
+
+test('the stored API key travels with every request', async () => {
+  answer(200, {});
+  await api.getConfig();
+  expect(sentHeaders()).toEqual({ 'Content-Type': 'application/json' });
+
+  localStorage.setItem('morlith_api_key', 'secret');
+  answer(200, {});
+  await api.getConfig();
+  expect(sentHeaders()).toMatchObject({ Authorization: 'Bearer secret' });
+});
+
+test('an id can not change the address that it stands in', () => {
+  expect(url`/api/crewai/crews/${'../agents?x=#1'}`).toBe('/api/crewai/crews/..%2Fagents%3Fx%3D%231');
+});

@@ -1,0 +1,34 @@
+import type { PermissionMode } from '../../server/shared/records/config.ts';
+
+/** What a web page may ask for, in the order in which the user is shown it. */
+export const browserPermissionCatalog = [
+  { id: 'media', group: 'device' },
+  { id: 'geolocation', group: 'device' },
+  { id: 'notifications', group: 'device' },
+  { id: 'clipboard-read', group: 'device' },
+  { id: 'clipboard-sanitized-write', group: 'device' },
+  { id: 'fullscreen', group: 'device' },
+  { id: 'display-capture', group: 'device' },
+  { id: 'download', group: 'actions' },
+  { id: 'upload', group: 'actions' },
+  { id: 'sensitive', group: 'actions' },
+] as const;
+
+interface AppPermissions {
+  /** What the app declares that it needs. */
+  permissions?: Record<string, boolean>;
+  /** What the user chose. */
+  granted?: Record<string, string>;
+}
+
+/** Whether a mini app may do something. An app that is still being written asks each time. */
+export function resolveAppPermission(
+  { permissions, granted }: AppPermissions,
+  permission: string,
+  draft = false,
+): PermissionMode {
+  if (permissions?.[permission] !== true) return 'deny';
+  const mode = granted?.[permission];
+  if (draft) return mode === 'deny' ? 'deny' : 'ask';
+  return mode === 'ask' || mode === 'deny' ? mode : 'allow';
+}

@@ -1,0 +1,39 @@
+// @vitest-environment jsdom
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { resolveClientLocale } from './i18n.ts';
+
+afterEach(() => vi.restoreAllMocks());
+
+test.each([
+  ['system', 'zh-TW', 'zh-CN'],
+  ['', 'ZH-HK', 'zh-CN'],
+  ['system', 'en-GB', 'en-US'],
+  ['system', 'fr', 'en-US'],
+  ['en-US', 'zh-CN', 'en-US'],
+  ['zh', 'en-US', 'zh-CN'],
+  ['en', 'en-US', 'zh-CN'],
+])('the setting "%s" in a browser that speaks %s gives %s', (setting, browser, locale) => {
+  vi.spyOn(navigator, 'language', 'get').mockReturnValue(browser);
+  expect(resolveClientLocale(setting)).toBe(locale);
+});
+
+describe('the texts of both languages', () => {
+  type Texts = { [key: string]: string | Texts };
+  const files = import.meta.glob<Texts>('../*/texts/*.ts', { eager: true, import: 'default' });
+  const flatten = (texts: Texts, path = ''): [string, string][] =>
+    Object.entries(texts).flatMap(([key, text]) =>
+      typeof text === 'string' ? [[`${path}${key}`, text]] : flatten(text, `${path}${key}.`),
+    );
+  const describeTexts = (texts?: Texts) =>
+    flatten(texts ?? {})
+      .map(([key, text]) => `${key} ${(text.match(/\{\w+\}/g) ?? []).sort().join(' ')}`)
+      .sort();
+
+  test.each(Object.keys(files).filter(path => path.endsWith('zh-CN.ts')))(
+    '%s has the same keys and placeholders in English',
+    path => {
+      const english = files[path.replace('zh-CN', 'en-US')];
+      expect(describeTexts(files[path])).toEqual(describeTexts(english));
+    },
+  );
+});

@@ -1,0 +1,37 @@
+import { clientI18n } from './i18n.ts';
+
+/** A date and time of this year as short as each language writes it, in local time: 3月7日 09:05, 3/7 09:05. */
+export function formatDateLabel(date: Date): string {
+  const time = [date.getHours(), date.getMinutes()].map(part => String(part).padStart(2, '0')).join(':');
+  const month = date.getMonth() + 1;
+  const isChinese = clientI18n.global.locale.value.startsWith('zh');
+  return isChinese ? `${month}月${date.getDate()}日 ${time}` : `${month}/${date.getDate()} ${time}`;
+}
+
+/** The colour that was chosen, or one that a name always has. */
+export function colorFromName(name?: string, chosen?: string): string {
+  if (chosen && /^#[0-9a-f]{6}$/i.test(chosen)) return chosen;
+  let hue = 0;
+  for (let at = 0; at < (name ?? '').length; at++) hue = (hue * 31 + name!.charCodeAt(at)) % 360;
+  return `hsl(${hue}, 55%, 52%)`;
+}
+
+export interface TextPiece {
+  text: string;
+  isMatch: boolean;
+}
+
+/** Cuts a text at the places where it holds the query, whatever the letters' case. */
+export function highlightMatch(text: string | null | undefined, query?: string): TextPiece[] {
+  const wanted = query?.trim();
+  if (!text) return [];
+  if (!wanted) return [{ text, isMatch: false }];
+  return text
+    .split(new RegExp(`(${escapeRegExp(wanted)})`, 'i'))
+    .map((piece, at) => ({ text: piece, isMatch: at % 2 === 1 }))
+    .filter(piece => piece.text);
+}
+
+function escapeRegExp(text: string): string {
+  return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+}
