@@ -6,7 +6,17 @@ import { withOverlay } from './intraCompaction.ts';
 import { ensureReady } from './readiness.ts';
 import { STOP_AT_REPEATS } from './repeatGuard.ts';
 import { guardRequest, readHistory } from './request.ts';
-import { append, cancelTurn, endTurn, failTurn, isCancelled, messageOf, raise, type Turn } from './state.ts';
+import {
+  append,
+  cancelTurn,
+  endTurn,
+  failTurn,
+  isCancelled,
+  messageOf,
+  raise,
+  type Turn,
+  timed,
+} from './state.ts';
 
 const FORCE_FINAL_ANSWER = `【步数预算用尽，现在必须收尾】
 本回合的工具调用预算已经用完，不能再调用任何工具。请直接给出最终回复，并分为以下三部分：
@@ -35,11 +45,7 @@ export async function forceEnding(
   if (notReady) return failTurn(turn, steps, notReady.error);
 
   const answer = emptyAnswer();
-  const startedAt = turn.now();
-  const isWhole = await writeReport(turn, answer);
-  turn.llmMs += turn.now() - startedAt;
-  turn.llmCalls++;
-
+  const isWhole = await timed(turn, () => writeReport(turn, answer));
   const wasCancelled = !isWhole && isCancelled(turn);
   if (reason === 'max-iterations' && turn.options.renewableBudget && !wasCancelled) announceExhaustion(turn);
   if (hasOutput(answer)) {

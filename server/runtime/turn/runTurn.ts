@@ -1,4 +1,5 @@
 import { streamChat } from '../llm/index.ts';
+import { DEFAULT_CONTEXT_LIMIT } from '../tokens.ts';
 import { INVALID_ARGS_PLACEHOLDER, normalizeToolCalls } from '../toolWire/index.ts';
 import type { RuntimeContext, ToolCall, TurnOptions, TurnResult } from '../types.ts';
 import { hasOutput, type ModelAnswer } from './answer.ts';
@@ -12,13 +13,12 @@ import { endUnready, ensureReady, isContextStale } from './readiness.ts';
 import { withReasoningContract } from './reasoningContract.ts';
 import { requestRenewal } from './renewal.ts';
 import { openRepeatGuard } from './repeatGuard.ts';
-import { append, cancelTurn, endTurn, failTurn, isCancelled, raise, type Turn } from './state.ts';
+import { append, cancelTurn, endTurn, failTurn, isCancelled, raise, type Turn, timed } from './state.ts';
 import { findTextToolCalls } from './textToolCalls.ts';
 import { refuseCalls, runToolCalls } from './toolCalls.ts';
 
 /** Steps in one budget window, the same for every agent. */
 export const AGENT_MAX_ITERATIONS = 300;
-const DEFAULT_CONTEXT_LIMIT = 128_000;
 
 const STALE_CONTEXT =
   '上下文已重新压缩并完成回顾；这批基于旧上下文生成的调用未执行，请根据恢复状态重新决定下一步。';
@@ -112,16 +112,6 @@ async function runSteps(turn: Turn): Promise<TurnResult> {
       if (renewal !== 'renewed') return endUnready(turn, turn.step, renewal);
     }
     turn.step++;
-  }
-}
-
-async function timed<Result>(turn: Turn, callOfModel: () => Promise<Result>): Promise<Result> {
-  const startedAt = turn.now();
-  try {
-    return await callOfModel();
-  } finally {
-    turn.llmMs += turn.now() - startedAt;
-    turn.llmCalls++;
   }
 }
 

@@ -70,6 +70,17 @@ export function callContext(turn: Turn): CallContext {
   };
 }
 
+/** Adds a call of the model to the turn's figures, however it ends. */
+export async function timed<Result>(turn: Turn, callOfModel: () => Promise<Result>): Promise<Result> {
+  const startedAt = turn.now();
+  try {
+    return await callOfModel();
+  } finally {
+    turn.llmMs += turn.now() - startedAt;
+    turn.llmCalls++;
+  }
+}
+
 type Ending = Pick<TurnResult, 'reason' | 'steps'> & Partial<TurnResult>;
 
 export function endTurn(turn: Turn, ending: Ending): TurnResult {
