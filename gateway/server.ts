@@ -42,13 +42,13 @@ async function ask(
   res: ServerResponse,
   signal: AbortSignal,
 ): Promise<void> {
-  if (model.vendor.protocol !== 'openai') {
-    throw new GatewayError(
-      501,
-      `The model gateway does not speak the protocol of ${model.vendor.protocol} yet`,
-    );
+  if (model.vendor.protocol === 'openai') {
+    await passOn(model, request, res, signal);
+  } else {
+    // Most people need no library of a vendor.
+    const { translate } = await import('./translate/index.ts');
+    await translate(model, request, res, signal);
   }
-  await passOn(model, request, res, signal);
 }
 
 async function readRequest(req: IncomingMessage): Promise<RequestBody> {

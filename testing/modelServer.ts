@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { type ModelProtocol, openAi, openAiCall, openAiUsage } from './modelProtocols.ts';
 
 /** One step of a scripted answer. */
 export type ModelStep =
@@ -39,8 +40,8 @@ export interface ModelServer {
   [Symbol.asyncDispose]: () => Promise<void>;
 }
 
-/** A scripted model that speaks the OpenAI chat-completions protocol. */
-export async function startModelServer(): Promise<ModelServer> {
+/** A scripted model; it speaks the OpenAI chat-completions protocol unless another is given. */
+export async function startModelServer(protocol: () => ModelProtocol = openAi): Promise<ModelServer> {
   type Script = Parameters<ModelServer['answerAlways']>[0];
   const queue: Script[] = [];
   let fallback: Script = 'Hello.';
@@ -57,7 +58,7 @@ export async function startModelServer(): Promise<ModelServer> {
     requests.push(request);
     const script = queue.shift() ?? fallback;
     const answer = typeof script === 'function' ? script(request) : script;
-    await send(answer, request, res).catch(() => res.destroy());
+    await send(answer, request, res, protocol()).catch(() => res.destroy());
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -78,7 +79,12 @@ export async function startModelServer(): Promise<ModelServer> {
   };
 }
 
-async function send(answer: ModelAnswer, request: ModelRequest, res: ServerResponse): Promise<void> {
+async function send(
+  answer: ModelAnswer,
+  request: ModelRequest,
+  res: ServerResponse,
+  protocol: ModelProtocol,
+): Promise<void> {
   if (typeof answer === 'object' && 'status' in answer) {
     const isText = typeof answer.body === 'string';
     res.writeHead(answer.status, {
@@ -89,39 +95,36 @@ async function send(answer: ModelAnswer, request: ModelRequest, res: ServerRespo
     return;
   }
   const steps: ModelStep[] = typeof answer === 'string' ? [{ text: answer }] : answer;
-  if (request.body?.stream) await stream(steps, request, res);
+  // One protocol says it in the body, another by the path.
+  if (request.body?.stream || request.path.includes(':stream')) await stream(steps, request, res, protocol);
   else res.setHeader('Content-Type', 'application/json').end(JSON.stringify(completion(steps, request)));
 }
 
-async function stream(steps: ModelStep[], request: ModelRequest, res: ServerResponse): Promise<void> {
+async function stream(
+  steps: ModelStep[],
+  request: ModelRequest,
+  res: ServerResponse,
+  protocol: ModelProtocol,
+): Promise<void> {
   res.writeHead(200, { 'Content-Type': 'text/event-stream' });
-  const head = { id: 'chatcmpl-test', object: 'chat.completion.chunk', model: request.body.model };
-  const write = (members: object) => res.write(`data: ${JSON.stringify({ ...head, ...members })}\n\n`);
-  const delta = (content: object, finish_reason: string | null = null) =>
-    write({ choices: [{ index: 0, delta: content, finish_reason }] });
-
-  delta({ role: 'assistant', content: '' });
-  let toolCalls = 0;
-  for (const step of steps) {
-    if (res.destroyed) return;
-    if ('text' in step) delta({ content: step.text });
-    else if ('reasoning' in step) delta({ reasoning_content: step.reasoning });
-    else if ('toolCall' in step)
-      delta({ tool_calls: [{ index: toolCalls, ...toolCall(step, toolCalls++) }] });
-    else if ('wait' in step) await sleep(step.wait);
-    else if ('chunk' in step) write(step.chunk);
-    else {
-      res.destroy();
-      return;
+  const write = (events: (object | string)[]) => {
+    for (const event of events) {
+      res.write(`data: ${typeof event === 'string' ? event : JSON.stringify(event)}\n\n`);
     }
+  };
+  write(protocol.begin(request));
+  for (const step of steps) {
+    if ('wait' in step) await sleep(step.wait);
+    if ('cut' in step) res.destroy();
+    if (res.destroyed) return;
+    write(protocol.step(step));
   }
-  delta({}, toolCalls > 0 ? 'tool_calls' : 'stop');
-  if (request.body.stream_options?.include_usage) write({ choices: [], usage: usage(steps) });
-  res.end('data: [DONE]\n\n');
+  write(protocol.end(steps, request));
+  res.end();
 }
 
 function completion(steps: ModelStep[], request: ModelRequest): object {
-  const calls = steps.filter(step => 'toolCall' in step).map(toolCall);
+  const calls = steps.filter(step => 'toolCall' in step).map(openAiCall);
   const content = steps.map(step => ('text' in step ? step.text : '')).join('');
   return {
     id: 'chatcmpl-test',
@@ -134,19 +137,6 @@ function completion(steps: ModelStep[], request: ModelRequest): object {
         finish_reason: calls.length > 0 ? 'tool_calls' : 'stop',
       },
     ],
-    usage: usage(steps),
+    usage: openAiUsage(steps),
   };
-}
-
-function toolCall(step: Extract<ModelStep, { toolCall: unknown }>, index: number): object {
-  const { name, arguments: args, id = `call_${index + 1}` } = step.toolCall;
-  return {
-    id,
-    type: 'function',
-    function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args) },
-  };
-}
-
-function usage(steps: ModelStep[]): object {
-  return { prompt_tokens: 10, completion_tokens: steps.length, total_tokens: 10 + steps.length };
 }

@@ -27,7 +27,7 @@ async function loadClient(): Promise<Client> {
 /** Sends JSON text and answers as soon as the head of the answer is there; only the signal limits the time. */
 export async function postJson(
   url: URL,
-  { headers, body, signal }: { headers: Record<string, string>; body: string; signal: AbortSignal },
+  { headers, body, signal }: { headers: Record<string, string>; body: string; signal?: AbortSignal },
 ): Promise<Dispatcher.ResponseData> {
   client ??= loadClient();
   const { request, direct, proxied } = await client;

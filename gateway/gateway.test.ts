@@ -1,0 +1,233 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { afterAll, describe, expect, test, vi } from 'vitest';
+import { streamChat } from '../server/runtime/llm/index.ts';
+import type { LlmRequest, LlmStreamChunk } from '../server/runtime/llm/types.ts';
+import { anthropic, gemini, openAi } from '../testing/modelProtocols.ts';
+import { type ModelAnswer, type ModelServer, startModelServer } from '../testing/modelServer.ts';
+import type { ModelParameters } from './configFile.ts';
+import { createGateway } from './server.ts';
+
+const KEY = 'sk-vendor-secret';
+const vendors: Record<string, ModelServer> = {
+  openai: await startModelServer(openAi),
+  anthropic: await startModelServer(anthropic),
+  gemini: await startModelServer(gemini),
+};
+const models = new Map<string, ModelParameters>(
+  Object.entries(vendors).map(([prefix, { baseUrl }]) => [
+    prefix,
+    { model: `${prefix}/m-1`, api_key: KEY, api_base: baseUrl, extra_headers: { 'X-Team': 'a' } },
+  ]),
+);
+models.set('closed', { model: 'openai/m-1', api_key: KEY, api_base: 'http://127.0.0.1:1/v1' });
+models.set('homeless', { model: 'somebody/m-1', api_key: KEY });
+
+vi.spyOn(console, 'log').mockReturnValue();
+const logged: string[] = [];
+vi.spyOn(console, 'error').mockImplementation((...values) => void logged.push(values.join(' ')));
+const gateway = createGateway({ masterKey: 'master', models }).listen(0, '127.0.0.1');
+await once(gateway, 'listening');
+const baseUrl = `http://127.0.0.1:${(gateway.address() as AddressInfo).port}/v1`;
+
+afterAll(async () => {
+  gateway.closeAllConnections();
+  gateway.close();
+  await Promise.all(Object.values(vendors).map(vendor => vendor.close()));
+});
+
+const request = (model: string, members: Partial<LlmRequest> = {}): LlmRequest => ({
+  baseUrl,
+  apiKey: 'master',
+  model,
+  official: null,
+  reasoningEffort: null,
+  thinking: null,
+  messages: [{ role: 'user', content: 'Hi' }],
+  ...members,
+});
+const ask = (model: string, members?: Partial<LlmRequest>): Promise<LlmStreamChunk[]> =>
+  Array.fromAsync(streamChat(request(model, members)));
+
+const tools: LlmRequest['tools'] = [
+  {
+    type: 'function',
+    function: { name: 'read', parameters: { type: 'object', properties: { path: { type: 'string' } } } },
+  },
+];
+
+describe.each(Object.entries(vendors))('a vendor that speaks %s', (name, vendor) => {
+  test('streams reasoning, text and tool calls', async () => {
+    vendor.answer([
+      { reasoning: 'Hm.' },
+      { text: 'One ' },
+      { text: 'moment.' },
+      { toolCall: { name: 'read', arguments: { path: 'a' } } },
+    ]);
+    const chunks = await ask(name, { tools, reasoningEffort: 'high', maxTokens: 5000 });
+    expect(chunks).toEqual([
+      { type: 'reasoning', text: 'Hm.' },
+      { type: 'content', text: 'One ' },
+      { type: 'content', text: 'moment.' },
+      { type: 'tool_call_pending', name: 'read' },
+      {
+        type: 'tool_calls',
+        toolCalls: [{ id: expect.stringMatching(/./), name: 'read', arguments: '{"path":"a"}' }],
+      },
+      {
+        type: 'done',
+        finishReason: 'tool_calls',
+        usage: expect.objectContaining({ prompt_tokens: 10, completion_tokens: 4, total_tokens: 14 }),
+      },
+    ]);
+    const { headers } = vendor.requests.at(-1)!;
+    expect(Object.values(headers).join()).toContain(KEY);
+    expect(headers).toMatchObject({ 'x-team': 'a' });
+  });
+
+  test.each<[string, ModelAnswer, object]>([
+    [
+      'a wrong key, without repeating it',
+      { status: 401, body: { error: { message: `No such key: ${KEY}` } } },
+      { status: 401, message: '401 No such key: ***' },
+    ],
+    ['a web page', { status: 200, body: '<!doctype html>Hello' }, { status: 404 }],
+    [
+      'an error inside the stream',
+      [
+        { text: 'A' },
+        {
+          chunk: {
+            type: 'error',
+            error: { type: 'overloaded_error', code: 529, status: 'UNAVAILABLE', message: 'Busy' },
+          },
+        },
+      ],
+      { status: 529, message: '529 Busy' },
+    ],
+    ['a cut stream', [{ text: 'A' }, { wait: 30 }, { cut: true }], { name: 'APIConnectionError' }],
+  ])('is told to have answered with %s', async (_case, answer, error) => {
+    vendor.answer(answer);
+    await expect(ask(name)).rejects.toMatchObject(error);
+  });
+
+  test('loses its connection as soon as the caller cancels', async () => {
+    vendor.answer([{ text: 'A' }, { wait: 5000 }]);
+    for await (const _chunk of streamChat(request(name))) break;
+    await vendor.requests.at(-1)!.closed;
+  });
+});
+
+describe('a conversation', () => {
+  /** A turn in the middle of its tool calls, with a notice and a picture; ids as another vendor may give them. */
+  const talk = (callId: string): LlmRequest['messages'] => [
+    { role: 'system', content: 'Be brief.' },
+    {
+      role: 'user',
+      content: [
+        { type: 'text', text: 'Look' },
+        { type: 'image_url', image_url: { url: 'data:image/png;base64,aGk=' } },
+      ],
+    },
+    {
+      role: 'assistant',
+      content: 'I read.',
+      tool_calls: [{ id: callId, type: 'function', function: { name: 'read', arguments: '{"path":"a"}' } }],
+    },
+    { role: 'tool', tool_call_id: callId, content: 'text of a' },
+    { role: 'system', content: 'New mail.' },
+  ];
+  /** The same after the gateway itself has passed on the call. */
+  const talkAfterCall = async (name: string) => {
+    vendors[name]!.answer([{ reasoning: 'Hm.' }, { toolCall: { name: 'read', arguments: { path: 'a' } } }]);
+    const calls = (await ask(name, { tools })).find(chunk => chunk.type === 'tool_calls')!;
+    return talk(calls.toolCalls[0]!.id);
+  };
+  const sent = async (name: string, messages: LlmRequest['messages']) => {
+    await ask(name, { tools, reasoningEffort: 'low', messages });
+    return vendors[name]!.requests.at(-1)!.body;
+  };
+
+  test('reaches anthropic in its own form, with the signed reasoning behind a call', async () => {
+    const { system, messages, thinking } = await sent('anthropic', await talkAfterCall('anthropic'));
+    expect(system).toMatchObject([{ text: 'Be brief.' }]);
+    expect(thinking).toMatchObject({ type: 'enabled' });
+    expect(messages).toMatchObject([
+      { role: 'user', content: [{ text: 'Look' }, { source: { media_type: 'image/png', data: 'aGk=' } }] },
+      {
+        role: 'assistant',
+        content: [
+          { type: 'thinking', thinking: 'Hm.', signature: 'signed:Hm.' },
+          { text: 'I read.' },
+          { type: 'tool_use', id: 'toolu_1', name: 'read', input: { path: 'a' } },
+        ],
+      },
+      {
+        role: 'user',
+        content: [
+          { type: 'tool_result', tool_use_id: 'toolu_1', content: 'text of a' },
+          { text: 'New mail.' },
+        ],
+      },
+    ]);
+  });
+
+  test('reaches gemini in its own form, with the signature of a call', async () => {
+    const { systemInstruction, contents } = await sent('gemini', await talkAfterCall('gemini'));
+    expect(systemInstruction.parts).toEqual([{ text: 'Be brief.' }]);
+    expect(contents).toMatchObject([
+      { role: 'user', parts: [{ text: 'Look' }, { inlineData: { mimeType: 'image/png', data: 'aGk=' } }] },
+      {
+        role: 'model',
+        parts: [
+          { text: 'Hm.', thought: true },
+          { text: 'I read.' },
+          { functionCall: { name: 'read', args: { path: 'a' } }, thoughtSignature: 'signed:read' },
+        ],
+      },
+      { role: 'user', parts: [{ functionResponse: { name: 'read', response: { content: 'text of a' } } }] },
+      { role: 'user', parts: [{ text: 'New mail.' }] },
+    ]);
+  });
+
+  test('goes on without reasoning where the earlier one is lost, and with ids that fit', async () => {
+    const { thinking, messages } = await sent('anthropic', talk('functions.read:0'));
+    expect(thinking).toEqual({ type: 'disabled' });
+    expect(messages[1].content[1].id).toBe('functions_read_0');
+    expect(messages[2].content[0].tool_use_id).toBe('functions_read_0');
+  });
+});
+
+describe('the gateway', () => {
+  test('repeats a request without the parameters that a vendor refuses, and learns them', async () => {
+    const vendor = vendors['openai']!;
+    const refuse = (message: string): ModelAnswer => ({ status: 400, body: { error: { message } } });
+    const before = vendor.requests.length;
+    vendor.answer(
+      refuse("Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead."),
+      refuse("'temperature' does not support 0.2 with this model."),
+    );
+    await ask('openai', { temperature: 0.2, maxTokens: 9 });
+    await ask('openai', { temperature: 0.2, maxTokens: 9 });
+    expect(vendor.requests).toHaveLength(before + 4);
+    for (const { body } of vendor.requests.slice(-2)) {
+      expect(body).toMatchObject({ model: 'm-1', max_completion_tokens: 9 });
+      expect(body).not.toHaveProperty('max_tokens');
+      expect(body).not.toHaveProperty('temperature');
+    }
+  });
+
+  test.each<[string, Partial<LlmRequest>, object]>([
+    ['closed', {}, { status: 502, message: expect.stringMatching(/Connection error.*ECONNREFUSED/) }],
+    ['homeless', {}, { status: 404, message: expect.stringContaining('base URL') }],
+    ['unknown', {}, { status: 404 }],
+    ['openai', { apiKey: 'wrong' }, { status: 401 }],
+  ])('explains why a request for %s fails: %j', async (name, members, error) => {
+    await expect(ask(name, members)).rejects.toMatchObject(error);
+  });
+
+  test('logs neither keys nor what was said', () => {
+    expect(logged.length).toBeGreaterThan(0);
+    expect(logged.join()).not.toMatch(/secret|master|Hi|Look/);
+  });
+});

@@ -1,0 +1,48 @@
+import { Readable } from 'node:stream';
+import type { AnthropicProvider } from '@ai-sdk/anthropic';
+import { refusal } from '../../server/runtime/llm/errors.ts';
+import { callVendor } from '../callVendor.ts';
+import type { ModelParameters } from '../configFile.ts';
+import { GatewayError, type Model, withoutSecrets } from '../models.ts';
+
+/** What the vendors' libraries have in common: one form of request and of answer for all. */
+export type VendorModel = ReturnType<AnthropicProvider['languageModel']>;
+export type VendorRequest = Parameters<VendorModel['doStream']>[0];
+export type Prompt = VendorRequest['prompt'];
+export type PromptMessage = Prompt[number];
+export type AnswerPart =
+  Awaited<ReturnType<VendorModel['doStream']>>['stream'] extends ReadableStream<infer Part> ? Part : never;
+
+/** The library that speaks the vendor's protocol, loaded at its first use. */
+export async function vendorModel({ vendor, parameters }: Model): Promise<VendorModel> {
+  const settings = {
+    baseURL: vendor.baseUrl,
+    apiKey: parameters.api_key,
+    headers: parameters.extra_headers,
+    fetch: vendorFetch(parameters),
+  };
+  if (vendor.protocol === 'anthropic') {
+    const { createAnthropic } = await import('@ai-sdk/anthropic');
+    return createAnthropic(settings)(vendor.model);
+  }
+  const { createGoogle } = await import('@ai-sdk/google');
+  return createGoogle(settings)(vendor.model);
+}
+
+/** Lets the libraries use the gateway's own connections, and tells all refusals in the same form. */
+function vendorFetch(parameters: ModelParameters): typeof fetch {
+  return async (input, init = {}) => {
+    const { statusCode, headers, body } = await callVendor(String(input), {
+      headers: Object.fromEntries(new Headers(init.headers)),
+      body: String(init.body),
+      signal: init.signal ?? undefined,
+    });
+    const type = String(headers['content-type'] ?? '');
+    if (statusCode >= 300 || type.includes('text/html')) {
+      const { status = statusCode, message } = refusal(statusCode, await body.text());
+      throw new GatewayError(status, withoutSecrets(message, parameters));
+    }
+    const stream = Readable.toWeb(body) as ReadableStream;
+    return new Response(stream, { status: statusCode, headers: { 'Content-Type': type } });
+  };
+}
