@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DATA_DIR, SERVER_DIR } from '../config.ts';
+import { upgradeDefaultAgent } from '../services/chat/defaultAgentUpgrade.ts';
 import { AGENTS_DIR, BUILT_IN_AGENTS_DIR, DELETED_BUILT_INS_FILE } from '../services/chat/persona.ts';
 import { replaceFile } from '../storage/jsonFile.ts';
 import { logStartup } from './systemState.ts';
@@ -22,9 +23,15 @@ function seedAgents(): void {
   const deleted = readTombstones();
   for (const file of readdirSync(BUILT_IN_AGENTS_DIR)) {
     if (!file.endsWith('.md') || deleted.has(file)) continue;
+    const source = join(BUILT_IN_AGENTS_DIR, file);
     const target = join(AGENTS_DIR, file);
-    if (existsSync(target)) continue;
-    replaceFile(target, readFileSync(join(BUILT_IN_AGENTS_DIR, file)));
+    if (existsSync(target)) {
+      const outcome = upgradeDefaultAgent(source, target);
+      if (outcome === 'upgraded') console.log(`默认 Agent 已升级（保留用户区）: ${file}`);
+      if (outcome === 'customized') console.log(`默认 Agent 保留自定义版本: ${file}`);
+      continue;
+    }
+    replaceFile(target, readFileSync(source));
     console.log(`默认 Agent 已初始化: ${file}`);
   }
 }
