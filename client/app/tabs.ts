@@ -10,7 +10,7 @@ import {
   Waypoints,
   Workflow,
 } from '@lucide/vue';
-import type { Component } from 'vue';
+import { type Component, defineAsyncComponent } from 'vue';
 import type { TabId } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';
 
@@ -54,7 +54,11 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
     tabs: [
       { id: 'team', icon: Bot },
       { id: 'templates', icon: PackageOpen },
-      { id: 'settings', icon: Settings },
+      {
+        id: 'settings',
+        icon: Settings,
+        screen: defineAsyncComponent(() => import('../settings/Settings.vue')),
+      },
     ],
   },
 ];

@@ -134,6 +134,7 @@ export default {
       urlHintAfter: 'as the placeholder for the search term',
       apiKeyLabel: 'API Key',
       apiKeyPlaceholder: 'Enter API Key',
+      apiKeyHint: 'The stored key is not shown. Enter it again to keep it; leave empty to remove it',
       cxLabel: 'cx (Search Engine ID)',
       cxPlaceholder: 'Google Custom Search Engine ID',
     },

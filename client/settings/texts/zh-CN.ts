@@ -128,6 +128,7 @@ export default {
       urlHintAfter: '表示搜索词的位置',
       apiKeyLabel: 'API Key',
       apiKeyPlaceholder: '请输入 API Key',
+      apiKeyHint: '已设置的 API Key 不会显示；如需保留请重新填写，留空则清除',
       cxLabel: 'cx（搜索引擎 ID）',
       cxPlaceholder: 'Google 自定义搜索引擎 ID',
     },
