@@ -1,4 +1,5 @@
 import type { Container } from './container.ts';
+import { toWireCall } from './toolWire/index.ts';
 import type { NewSessionEvent, Persister, SessionEvent, SessionService, WireMessage } from './types.ts';
 
 export interface SessionOptions {
@@ -70,13 +71,7 @@ function toWireMessage(event: SessionEvent): WireMessage | undefined {
         role: 'assistant',
         content: event.content ?? null,
         ...(event.reasoning && { reasoning_content: event.reasoning }),
-        ...(event.toolCalls?.length && {
-          tool_calls: event.toolCalls.map(({ id, name, arguments: args }) => ({
-            id,
-            type: 'function' as const,
-            function: { name, arguments: args },
-          })),
-        }),
+        ...(event.toolCalls?.length && { tool_calls: event.toolCalls.map(toWireCall) }),
       };
     case 'tool/result':
       return { role: 'tool', tool_call_id: event.toolCallId, content: event.content };

@@ -135,7 +135,7 @@ export interface ContextProtocol {
   ) => Promise<{ ok: true } | { reason: 'cancelled' } | { reason: 'error'; error: string }>;
   /** False when the conversation was compacted and must be reviewed before any tool runs. */
   isRunning: (scope: ContextScope) => boolean;
-  projectEvents: (scope: ContextScope, events: SessionEvent[]) => SessionEvent[];
+  projectEvents: (scope: ContextScope, events: SessionEvent[], contextLimit: number) => SessionEvent[];
   /** Throws when a request has lost what it must hold. */
   validateProjectedMessages: (scope: ContextScope, events: SessionEvent[], messages: WireMessage[]) => void;
 }

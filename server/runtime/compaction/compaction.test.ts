@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { scriptedStream } from '../../../testing/scriptedStream.ts';
+import { type Answer, scriptModel } from '../../../testing/scriptedTurn.ts';
 import { DATA_DIR } from '../../config.ts';
 import type { LlmCall, WireMessage } from '../llm/types.ts';
 import { estimateTokens, eventTokens } from '../tokens.ts';
@@ -55,7 +55,7 @@ describe('summaries of exchanges', () => {
   const groups = Array.from({ length: 12 }, (_, i) => exchange(`tool${i}`, '字'.repeat(290)));
 
   it('asks with the earlier summary and the exchanges', async () => {
-    const llmStream = scriptedStream('  new summary\n');
+    const { stream: llmStream, requests } = scriptModel('  new summary\n');
     const summary = await summarizeExchangeGroups({
       llm,
       llmStream,
@@ -63,13 +63,13 @@ describe('summaries of exchanges', () => {
       priorSummary: 'old',
     });
     expect(summary).toBe('new summary');
-    expect(llmStream.requests[0]?.messages[1]?.content).toBe(
+    expect(requests[0]?.messages[1]?.content).toBe(
       '已有摘要：\nold\n\n待压缩的工具执行过程：\n--- 交换 1 ---\n  [调用工具] look({})\n[工具结果] result of look',
     );
   });
 
   it('keeps its own request inside a small window', async () => {
-    const llmStream = scriptedStream('summary');
+    const { stream: llmStream, requests } = scriptModel('summary');
     const priorSummary = '旧'.repeat(9000);
     await summarizeExchangeGroups({
       llm,
@@ -78,21 +78,21 @@ describe('summaries of exchanges', () => {
       priorSummary,
       contextLimit: 4000,
     });
-    const sent = llmStream.requests[0]?.messages.map(({ content }) => content).join('') ?? '';
+    const sent = requests[0]?.messages.map(({ content }) => content).join('') ?? '';
     expect(estimateTokens(sent)).toBeLessThan(4000);
   });
 
-  it.each([
-    [{ text: 'half a summ', finishReason: 'length' }, 'SUMMARY_LENGTH_LIMIT'],
+  it.each<[Answer, string]>([
+    [['half a summ', { finish: 'length' }], 'SUMMARY_LENGTH_LIMIT'],
     [{ reasoning: 'only thoughts' }, 'EMPTY_SUMMARY'],
   ])('refuses %j', async (answer, code) => {
-    const summary = summarizeExchangeGroups({ llm, llmStream: scriptedStream(answer), groups });
+    const summary = summarizeExchangeGroups({ llm, llmStream: scriptModel(answer).stream, groups });
     await expect(summary).rejects.toMatchObject({ code });
   });
 
   it('gives up on a silent model, and at once on a cancelled turn', async () => {
-    const silent = { llm, llmStream: scriptedStream(null), groups };
-    await expect(summarizeExchangeGroups({ ...silent, timeoutMs: 10 })).rejects.toThrow('aborted');
+    const silent = { llm, llmStream: scriptModel({ silence: true }).stream, groups };
+    await expect(summarizeExchangeGroups({ ...silent, timeoutMs: 10 })).rejects.toThrow('within 10 ms');
     const turn = new AbortController();
     setTimeout(() => turn.abort(), 10);
     await expect(summarizeExchangeGroups({ ...silent, signal: turn.signal })).rejects.toThrow('aborted');
@@ -124,11 +124,11 @@ describe('the history between turns', () => {
     ]).flat(),
     event('user/message', 'now'),
   ];
-  const run = (historyEvents: SessionEvent[], options: object = {}, answer: any = 'summary') => {
-    const llmStream = scriptedStream(answer);
+  const run = (historyEvents: SessionEvent[], options: object = {}, answer: Answer = 'summary') => {
+    const { stream: llmStream, requests } = scriptModel(answer);
     return maybeCompact({ agentId, historyEvents, llm, llmStream, ...options }).then(result => ({
       ...result,
-      asked: llmStream.requests[0]?.messages[1]?.content,
+      asked: requests[0]?.messages[1]?.content,
     }));
   };
 
@@ -169,7 +169,7 @@ describe('the history between turns', () => {
     expect(await run([...chat(2), ok])).toMatchObject({ summaryToInject: undefined });
   });
 
-  it.each([[new Error('no network')], [''], [{ text: 'cut', finishReason: 'length' }]])(
+  it.each<[Answer]>([[{ fail: 'no network' }], [''], [['cut', { finish: 'length' }]]])(
     'stays whole when the model answers %j',
     async answer => {
       const history = chat(20);
@@ -183,7 +183,7 @@ describe('the history between turns', () => {
 
   it('is summarised on request, and remembered only if wanted', async () => {
     const ask = (persist: boolean) =>
-      compactNow({ agentId, llm, llmStream: scriptedStream('short'), text: 'long text', persist });
+      compactNow({ agentId, llm, llmStream: scriptModel('short').stream, text: 'long text', persist });
     expect(await ask(false)).toBe('short');
     expect(getRecord(agentId)).toBeUndefined();
     await ask(true);

@@ -1,5 +1,6 @@
-import type { LlmCall, LlmUsage } from '../llm/types.ts';
-import type { ModelStream } from '../types.ts';
+import { streamChat } from '../llm/index.ts';
+import { emptyAnswer, gather } from '../turn/answer.ts';
+import type { LlmCall, LlmUsage, ModelStream } from '../types.ts';
 import { clipToBudget } from './clip.ts';
 
 const TIME_LIMIT_MS = 300_000;
@@ -8,7 +9,7 @@ const DEFAULT_ANSWER_TOKENS = 64_000;
 
 export interface SummaryCall {
   llm: LlmCall;
-  llmStream: ModelStream;
+  llmStream?: ModelStream;
   signal?: AbortSignal;
   timeoutMs?: number;
 }
@@ -41,7 +42,7 @@ export function summaryInput(
 export async function requestSummary(
   system: string,
   input: string,
-  { llm, llmStream, signal, timeoutMs = TIME_LIMIT_MS }: SummaryCall,
+  { llm, llmStream = streamChat, signal, timeoutMs = TIME_LIMIT_MS }: SummaryCall,
 ): Promise<SummaryAnswer> {
   const startedAt = Date.now();
   const maxTokens = llm.maxTokens ?? DEFAULT_ANSWER_TOKENS;
@@ -50,10 +51,7 @@ export async function requestSummary(
     () => timeLimit.abort(new DOMException(`no summary within ${timeoutMs} ms`, 'TimeoutError')),
     timeoutMs,
   );
-  let content = '';
-  let reasoningChars = 0;
-  let finishReason: string | null = null;
-  let usage: LlmUsage | null = null;
+  const answer = emptyAnswer();
   let error: Error | undefined;
   try {
     const stream = llmStream({
@@ -66,30 +64,27 @@ export async function requestSummary(
       tools: [],
       signal: signal ? AbortSignal.any([signal, timeLimit.signal]) : timeLimit.signal,
     });
-    for await (const chunk of stream) {
-      if (chunk.type === 'content') content += chunk.text;
-      else if (chunk.type === 'reasoning') reasoningChars += chunk.text.length;
-      else if (chunk.type === 'done') ({ finishReason, usage } = chunk);
-    }
+    await gather(stream, answer);
   } catch (thrown) {
     error = thrown as Error;
     throw error;
   } finally {
     clearTimeout(timer);
     const figures = {
-      finishReason,
+      finishReason: answer.finishReason,
       maxTokens,
-      contentChars: content.length,
-      reasoningChars,
-      ...usageFigures(usage),
+      contentChars: answer.text.length,
+      reasoningChars: answer.reasoning.length,
+      ...usageFigures(answer.usage),
       elapsedMs: Date.now() - startedAt,
     };
     const outcome = error ? `摘要请求失败 (${error.name})` : '摘要请求结束';
     console.log(`[Compaction] ${outcome}: ${JSON.stringify(figures)}`);
   }
-  const text = content.trim();
-  const failure = finishReason === 'length' ? 'SUMMARY_LENGTH_LIMIT' : text ? null : 'EMPTY_SUMMARY';
-  return { text, failure, finishReason };
+  const text = answer.text.trim();
+  const isCut = answer.finishReason === 'length';
+  const failure = isCut ? 'SUMMARY_LENGTH_LIMIT' : text ? null : 'EMPTY_SUMMARY';
+  return { text, failure, finishReason: answer.finishReason };
 }
 
 function usageFigures(usage: LlmUsage | null) {

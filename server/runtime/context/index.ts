@@ -1,1 +1,4 @@
+export { registerConversationTools, unregisterConversationTools } from './conversationTools.ts';
+export { contextProtocol } from './protocol.ts';
+export { maybeCompact } from './segment/compact.ts';
 export { append, getSnapshot, listActiveEvents, prepareScope } from './store/index.ts';

@@ -1,4 +1,4 @@
-import type { ToolCall } from '../llm/types.ts';
+import type { ToolCall, WireToolCall } from '../llm/types.ts';
 
 /** Stands in for arguments that are no JSON object; a call that carries it is never run. */
 export const INVALID_ARGS_PLACEHOLDER = '{"__invalid_arguments__":true}';
@@ -38,6 +38,10 @@ export function normalizeToolCalls(
       arguments: normalizeArguments(args),
     };
   });
+}
+
+export function toWireCall({ id, name, arguments: args }: ToolCall): WireToolCall {
+  return { id, type: 'function', function: { name, arguments: args } };
 }
 
 /** Some endpoints number their calls; without any id the answer is the empty text. */

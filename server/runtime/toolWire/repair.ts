@@ -1,5 +1,5 @@
 import type { ToolCall, WireMessage, WireToolCall } from '../llm/types.ts';
-import { normalizeToolCalls } from './calls.ts';
+import { normalizeToolCalls, toWireCall } from './calls.ts';
 import { pairResults } from './pairing.ts';
 
 /** Some compatible endpoints refuse more in one message; larger groups are split for sending only. */
@@ -68,7 +68,7 @@ function repairGroup(
       group.push({
         ...assistant,
         content: slice === 0 ? assistant.content : null,
-        tool_calls: calls.slice(start, end).map(toWireForm),
+        tool_calls: calls.slice(start, end).map(toWireCall),
       });
     }
     group.push(...results.slice(start, end));
@@ -90,10 +90,6 @@ function sendableContent(content: unknown): string | Exclude<WireMessage['conten
   } catch {
     return UNSERIALIZABLE_RESULT;
   }
-}
-
-function toWireForm({ id, name, arguments: args }: ToolCall): WireToolCall {
-  return { id, type: 'function', function: { name, arguments: args } };
 }
 
 function isWireForm(raw: WireToolCall | undefined, call: ToolCall): boolean {

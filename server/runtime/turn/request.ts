@@ -8,7 +8,9 @@ import type { Turn } from './state.ts';
 export function readHistory(turn: Turn): WireMessage[] {
   const { contextScope: scope, contextProtocol: protocol } = turn.options;
   const events = turn.ctx.sessions.events(turn.sessionId);
-  return projectSessionEvents(scope && protocol ? protocol.projectEvents(scope, events) : events);
+  return projectSessionEvents(
+    scope && protocol ? protocol.projectEvents(scope, events, turn.contextLimit) : events,
+  );
 }
 
 /** The messages as they may be sent. Throws when they cannot be made to fit, or lost what they must hold. */

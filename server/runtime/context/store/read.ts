@@ -1,6 +1,7 @@
 import { queryAll } from '../../../models/db.ts';
 import { estimateTokens } from '../../tokens.ts';
 import type { ContextScope } from '../../types.ts';
+import { cutTexts } from '../shorten.ts';
 import { wholeNumber } from './arguments.ts';
 import { type EventRow, getEvent, toEvent } from './events.ts';
 import type { ContextSegment, StoredEvent } from './records.ts';
@@ -58,21 +59,14 @@ export function read(
   return result;
 }
 
-/** An event without what would only fill the window: pictures become their number, long texts are cut. */
-export function withoutBulk(
-  event: StoredEvent,
-  limitChars: number,
-): Record<string, unknown> & { eventId: string } {
+/** An event without what would only fill the window: pictures become their number. */
+export function withoutBulk(event: StoredEvent): Record<string, unknown> & { eventId: string } {
   const {
     rawContent: _,
     images,
-    content,
     ...rest
-  } = event as StoredEvent & {
-    rawContent?: string;
-    images?: string[];
-  };
-  return { ...cutTexts(rest, limitChars), ...(images && { imageCount: images.length }), content };
+  } = event as StoredEvent & { rawContent?: string; images?: string[] };
+  return { ...rest, ...(images && { imageCount: images.length }) };
 }
 
 function select(
@@ -95,7 +89,7 @@ function select(
       const seen = event.content ?? '';
       const raw = rawText(event);
       const modelContent = raw === seen ? {} : { modelContent: seen.slice(0, limitChars) };
-      return { ...withoutBulk(event, limitChars), ...page(raw), ...modelContent };
+      return { ...cutTexts(withoutBulk(event), limitChars), ...page(raw), ...modelContent };
     });
     return { events, nextCursor: null };
   }
@@ -103,7 +97,7 @@ function select(
   const found = listRange(scope, Number(args.afterSeq) || 0, Number(args.beforeSeq) || null, limit + 1);
   const events = found.slice(0, limit);
   return {
-    events: events.map(event => ({ ...withoutBulk(event, limitChars), ...page(rawText(event)) })),
+    events: events.map(event => ({ ...cutTexts(withoutBulk(event), limitChars), ...page(rawText(event)) })),
     nextCursor: found.length > limit ? String(events.at(-1)?.seq) : null,
   };
 }
@@ -125,10 +119,4 @@ function listRange(
 /** The whole text, where the model was shown only a part of it. */
 function rawText(event: StoredEvent): string {
   return (event.type === 'tool/result' ? event.rawContent : null) ?? event.content ?? '';
-}
-
-function cutTexts<T extends object>(record: T, maxChars: number): T {
-  return JSON.parse(JSON.stringify(record), (_, value) =>
-    typeof value === 'string' && value.length > maxChars ? `${value.slice(0, maxChars)}…` : value,
-  );
 }

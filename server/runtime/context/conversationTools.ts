@@ -1,0 +1,21 @@
+import type { ContextScope, RuntimeContext } from '../types.ts';
+import { executeReadOnlyTool, READ_TOOL, SEARCH_TOOL } from './review/tools.ts';
+
+/** Lets the agent search and read its own past, in ordinary turns too. */
+export function registerConversationTools(
+  { tools }: RuntimeContext,
+  scope: ContextScope,
+  options: { tokenBudget: number },
+): void {
+  for (const { function: schema } of [SEARCH_TOOL, READ_TOOL]) {
+    tools.register(schema.name, {
+      description: schema.description ?? '',
+      parameters: schema.parameters ?? {},
+      execute: args => executeReadOnlyTool(scope, schema.name, args, options),
+    });
+  }
+}
+
+export function unregisterConversationTools({ tools }: RuntimeContext): void {
+  for (const { function: schema } of [SEARCH_TOOL, READ_TOOL]) tools.unregister(schema.name);
+}

@@ -1,0 +1,70 @@
+import { INVALID_ARGS_PLACEHOLDER } from '../../toolWire/index.ts';
+import type { ContextScope, ToolCall, ToolSchema } from '../../types.ts';
+import { citedEventIds, completeReview } from '../store/index.ts';
+import type { ReviewBudget } from './budget.ts';
+import { afterFailedRead, afterRead, afterSearch, type Correction, correctionFor } from './correction.ts';
+import { validateRecovery } from './recovery.ts';
+import { executeReadOnlyTool, FINISH_TOOL, READ_TOOL, REVIEW_TOOL_SCHEMAS, SEARCH_TOOL } from './tools.ts';
+
+/** A review under way. */
+export interface Review {
+  readonly scope: ContextScope;
+  readonly budget: ReviewBudget;
+  /** The largest answer of a read, in tokens. */
+  readonly readBudget: number;
+  /** No longer looking around: the model has to submit what it has. */
+  isConverging: boolean;
+  correction: Correction;
+  isAccepted: boolean;
+}
+
+const nameOf = (tool: ToolSchema) => tool.function.name;
+
+/** Runs one tool call of the review's model and answers what the model gets to see. */
+export function runReviewCall(review: Review, call: ToolCall, offered: ToolSchema[]): object {
+  if (review.isAccepted) return { error: '回顾已完成，本调用未执行' };
+  const isReviewTool = REVIEW_TOOL_SCHEMAS.some(tool => nameOf(tool) === call.name);
+  if (isReviewTool && !offered.some(tool => nameOf(tool) === call.name))
+    return { error: `REVIEW_TOOL_NOT_ALLOWED_IN_CURRENT_STAGE:${call.name}` };
+  if (call.arguments === INVALID_ARGS_PLACEHOLDER) return { error: '工具参数 JSON 非法' };
+
+  review.budget.calls++;
+  const args = JSON.parse(call.arguments);
+  try {
+    return call.name === nameOf(FINISH_TOOL) ? submit(review, args) : lookUp(review, call.name, args);
+  } catch (error) {
+    return { error: (error as Error).message };
+  }
+}
+
+function submit(review: Review, submission: object): object {
+  try {
+    review.budget.assertEvidenceRead(submission);
+    completeReview(review.scope, validateRecovery(review.scope, submission));
+  } catch (error) {
+    console.warn('[agentLoop] finish_review 未通过:', (error as Error).message);
+    if (review.isConverging) review.correction = correctionFor(error as Error);
+    throw error;
+  }
+  review.isAccepted = true;
+  return { ok: true, phase: 'READY' };
+}
+
+function lookUp(review: Review, name: string, args: Record<string, unknown>): object {
+  const { scope, budget, readBudget } = review;
+  try {
+    const result = executeReadOnlyTool(scope, name, args, { tokenBudget: readBudget });
+    const found = citedEventIds(result);
+    if (name === nameOf(SEARCH_TOOL)) {
+      budget.observe('search', found);
+      review.correction = afterSearch(review.correction);
+    } else {
+      budget.observe('read', found);
+      review.correction = afterRead(review.correction, budget.readEventIds);
+    }
+    return result;
+  } catch (error) {
+    if (name === nameOf(READ_TOOL)) review.correction = afterFailedRead(review.correction, error as Error);
+    throw error;
+  }
+}
