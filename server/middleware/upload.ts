@@ -1,19 +1,36 @@
 import { randomInt } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { extname, join } from 'node:path';
+import type { RequestHandler } from 'express';
 import multer from 'multer';
 import { DATA_DIR } from '../config.ts';
 
 export const UPLOADS_DIR = join(DATA_DIR, 'uploads');
 mkdirSync(UPLOADS_DIR, { recursive: true });
 
-/** One file a request, in the form field `file`, kept under a name of our own. */
-export const upload = multer({
+const forms = multer({
   storage: multer.diskStorage({
     destination: UPLOADS_DIR,
     filename: (_req, file, done) =>
-      done(null, `${Date.now()}-${randomInt(1_000_000_001)}${extname(file.originalname)}`),
+      done(null, `${Date.now()}-${randomInt(1_000_000_001)}${safeExtension(file.originalname)}`),
   }),
   limits: { fileSize: 20 * 1024 * 1024, files: 1 },
   defParamCharset: 'utf8',
 });
+
+/** Takes one file a request, in the given form field, and keeps it under a name of our own. */
+export const upload = { single: (field: string) => blameSender(forms.single(field)) };
+
+/** A form that can't be read is the sender's fault; only errors with a code come from the disk. */
+function blameSender(readForm: RequestHandler): RequestHandler {
+  return (req, res, next) =>
+    readForm(req, res, (error?: unknown) =>
+      next(error instanceof Error && !('code' in error) ? Object.assign(error, { status: 400 }) : error),
+    );
+}
+
+/** Empty for an extension that some file system would refuse or misread. */
+function safeExtension(name: string): string {
+  const extension = extname(name);
+  return /^\.[\p{L}\p{N}_-]{1,20}$/u.test(extension) ? extension : '';
+}
