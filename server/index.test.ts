@@ -1,8 +1,94 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startBackend } from '../testing/backend.ts';
+import { startBackend, type TestBackend } from '../testing/backend.ts';
+
+const ENTRY = join(import.meta.dirname, 'index.ts');
+const lockOf = ({ dataDir }: TestBackend) => join(dataDir, '.server.lock');
 
 test('starts, announces itself and stops in order', async () => {
-  await using backend = await startBackend();
-  expect(await backend.json('/health')).toMatchObject({ ok: true });
+  await using backend = await startBackend({
+    prepare: dataDir => writeFileSync(join(dataDir, '.server.lock'), '2147483000'),
+  });
+  expect(await backend.json('/health/startup')).toMatchObject({ phase: 5, ready: true });
+  expect(readFileSync(lockOf(backend), 'utf8')).toBe(String(backend.process.pid));
+  expect(readFileSync(join(backend.dataDir, 'pids', 'backend.pid'), 'utf8')).toBe(
+    String(backend.process.pid),
+  );
+
+  // An open stream may hold up the end, but not for long.
+  await backend.events();
   expect(await backend.stop()).toBe(0);
+  expect(existsSync(lockOf(backend))).toBe(false);
+  expect(existsSync(join(backend.dataDir, 'pids', 'backend.pid'))).toBe(false);
+  expect(existsSync(join(backend.dataDir, '.server-port'))).toBe(true);
+});
+
+test('refuses to run beside a live backend', async () => {
+  await using first = await startBackend();
+  await expect(startBackend({ dataDir: first.dataDir })).rejects.toThrow(
+    /ended with code 1:\n\[Lock\] Morlith is already running/,
+  );
+  expect(existsSync(join(first.dataDir, '.server-port'))).toBe(false);
+  expect(readFileSync(lockOf(first), 'utf8')).toBe(String(first.process.pid));
+});
+
+test('ends with code 1 after an error that nobody caught', async () => {
+  const fault = 'process.once("SIGUSR2", () => { throw new Error("unforeseen") })';
+  await using backend = await startBackend({
+    env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(fault)}` },
+  });
+  expect(await backend.stop('SIGUSR2')).toBe(1);
+  expect(backend.output()).toContain('[FATAL] Uncaught exception: Error: unforeseen');
+  expect(existsSync(lockOf(backend))).toBe(false);
+});
+
+test.each(['asked', 'left alone'])(
+  'under a shell it speaks its language and ends when it is %s',
+  async end => {
+    await using backend = await startBackend({ withShell: true });
+    const { process: child } = backend;
+    child.send({ type: 'unknown' });
+    child.send({ type: 'set-locale', locale: 'zh-CN' });
+    await new Promise(resolve => child.send({}, resolve));
+    expect(await backend.json('/api/adapter/test', { body: { type: 'crewai' } })).toMatchObject({
+      message: 'CrewAI 服务正常',
+    });
+
+    if (end === 'asked') child.send({ type: 'shutdown' });
+    else child.disconnect();
+    await once(child, 'exit');
+    expect(existsSync(lockOf(backend))).toBe(false);
+  },
+);
+
+test('runs inside a host program, which goes on after it', async () => {
+  await using place = await startBackend();
+  await place.stop();
+  const host = spawn(
+    process.execPath,
+    [
+      '--input-type=module',
+      '--eval',
+      `
+      const { start, shutdown } = await import('${ENTRY}');
+      await start();
+      await shutdown();
+      console.log('The host is alive');`,
+    ],
+    {
+      env: {
+        ...process.env,
+        VANTREL_DATA_DIR: place.dataDir,
+        VANTREL_DESKTOP: '1',
+        PORT: '0',
+        SHELL: '/bin/false',
+      },
+    },
+  );
+  const output = Buffer.concat(await Array.fromAsync(host.stdout)).toString();
+  expect(output).toContain('[Shutdown] Cleanup complete\nThe host is alive');
+  expect(host.exitCode ?? (await once(host, 'exit'))[0]).toBe(0);
 });

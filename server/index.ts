@@ -3,7 +3,7 @@ import './lifecycle/searchPath.ts';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createApp } from './app.ts';
-import { API_KEY, IS_DESKTOP, IS_DEV, PORT } from './config.ts';
+import { API_KEY, CONFIG_DIR, DATA_DIR, IS_DESKTOP, IS_DEV, PORT } from './config.ts';
 import { broadcast, closeAllConnections } from './events/sse.ts';
 import { setLocale } from './i18n/index.ts';
 import { autoRunEnterpriseSetup } from './lifecycle/enterpriseSetup.ts';
@@ -16,11 +16,13 @@ import { logComponent, logStartup, setPhase, systemState } from './lifecycle/sys
 import { initDb } from './models/db.ts';
 import { migrateLlmFormats } from './runtime/llmProxy/formatMigration.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
+import { AGENTS_DIR } from './services/chat/persona.ts';
 import { getModelCatalog } from './services/llm/modelCatalog.ts';
 import { listAgents } from './services/settings/runtimeConfig/index.ts';
 import { endChildren } from './shared/childProcess.ts';
 import { setBackendPort } from './shared/loopback.ts';
 import { augmentPath } from './shared/pathEnv.ts';
+import { removeUnfinishedFiles } from './storage/jsonFile.ts';
 
 /** Open streams and slow requests may hold up the end for this long. */
 const HTTP_CLOSE_TIMEOUT_MS = 2000;
@@ -38,6 +40,7 @@ export function start(): Promise<void> {
 
 async function runStart(): Promise<void> {
   if (!acquireLock()) terminateProcess(1);
+  for (const folder of [DATA_DIR, CONFIG_DIR, AGENTS_DIR]) removeUnfinishedFiles(folder);
 
   setPhase(1, '环境检查开始');
   setPhase(1, '数据库初始化开始');

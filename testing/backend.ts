@@ -39,6 +39,8 @@ export interface BackendOptions {
   prepare?: (dataDir: string) => void;
   /** Another program than the backend's source, such as the built one. */
   entry?: string;
+  /** Opens the message channel over which the desktop shell talks to a backend that it forked. */
+  withShell?: boolean;
 }
 
 /** Starts a backend on a free port and waits until it is ready. */
@@ -49,7 +51,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
   rmSync(portFile, { force: true });
 
   const child = spawn(process.execPath, [options.entry ?? ENTRY], {
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'pipe', 'pipe', options.withShell ? 'ipc' : 'ignore'],
     env: {
       ...process.env,
       VANTREL_DATA_DIR: dataDir,
@@ -57,6 +59,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
       VANTREL_LOCALE: 'en-US',
       SHELL: '/bin/false',
       PORT: '0',
+      ...(options.withShell && { VANTREL_DESKTOP: '1' }),
       ...options.env,
     },
   });
@@ -64,8 +67,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
   const keep = (text: Buffer) => {
     printed += text;
   };
-  child.stdout.on('data', keep);
-  child.stderr.on('data', keep);
+  child.stdout?.on('data', keep);
+  child.stderr?.on('data', keep);
 
   const url = `http://127.0.0.1:${await readPort(child, portFile, () => printed)}`;
   const apiKey = options.env?.MORLITH_API_KEY;

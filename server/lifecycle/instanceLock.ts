@@ -1,72 +1,69 @@
-import { linkSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import { DATA_DIR } from '../config.ts';
+import { replaceFile } from '../storage/jsonFile.ts';
 
 const LOCK_FILE = join(DATA_DIR, '.server.lock');
+/** An empty database, used for its lock alone: the system frees it when the process that has it ends. */
+const GATE_FILE = join(DATA_DIR, '.server.lock.gate');
 
 /** True when this process may run: no other live backend works in the same data directory. */
 export function acquireLock(): boolean {
-  // Each round either settles the question or finds that another process has just changed the file.
-  for (let round = 0; round < 5; round++) {
-    if (createLock()) {
-      process.once('exit', releaseLock);
-      return true;
-    }
-    const holder = readHolder();
-    if (holder !== null && isAlive(holder)) break;
-    removeStaleLock(holder);
-  }
-  console.error('[Lock] Morlith is already running.');
-  return false;
+  const acquired = !isHeld() && oneAtATime(takeLock);
+  if (acquired) process.once('exit', releaseLock);
+  else console.error('[Lock] Morlith is already running.');
+  return acquired;
 }
 
 /** Removes the lock when it is this process's own. */
 export function releaseLock(): void {
-  if (readHolder() === process.pid) rmSync(LOCK_FILE, { force: true });
+  try {
+    if (readHolder() === process.pid) rmSync(LOCK_FILE);
+  } catch (error) {
+    console.warn('[Lock] The lock could not be removed:', (error as Error).message);
+  }
 }
 
-/** Creates the lock exclusively and reads it back. */
-function createLock(): boolean {
+/** Several processes may find the same lock stale; whoever comes second finds it taken. */
+function takeLock(): boolean {
+  if (isHeld()) return false;
+  replaceFile(LOCK_FILE, String(process.pid));
+  return true;
+}
+
+function oneAtATime<T>(action: () => T): T {
+  const gate = new Database(GATE_FILE);
   try {
-    writeFileSync(LOCK_FILE, String(process.pid), { flag: 'wx' });
+    return gate.transaction(action).exclusive();
+  } finally {
+    gate.close();
+  }
+}
+
+/** A lock that can't be read counts as held; one with this process's own id is from an earlier process. */
+function isHeld(): boolean {
+  try {
+    const holder = readHolder();
+    return holder !== process.pid && isAlive(holder);
+  } catch {
+    return true;
+  }
+}
+
+/** NaN when there is no lock, or no process id in it. */
+function readHolder(): number {
+  try {
+    return Number.parseInt(readFileSync(LOCK_FILE, 'utf8'), 10);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return Number.NaN;
     throw error;
   }
-  return readHolder() === process.pid;
 }
 
-/**
- * Moves the stale lock out of the way. Of several processes that found it stale only one moves it; one that
- * moved a fresh lock instead puts it back.
- */
-function removeStaleLock(stale: number | null): void {
-  const moved = `${LOCK_FILE}.${process.pid}`;
-  try {
-    renameSync(LOCK_FILE, moved);
-    if (readHolder(moved) !== stale) linkSync(moved, LOCK_FILE);
-  } catch {
-    // Another process was faster; the next round looks at what it left.
-  } finally {
-    rmSync(moved, { force: true });
-  }
-}
-
-function readHolder(file = LOCK_FILE): number | null {
-  try {
-    const pid = Number.parseInt(readFileSync(file, 'utf8'), 10);
-    return pid > 0 ? pid : null;
-  } catch {
-    return null;
-  }
-}
-
-/** A lock with this process's own id was left by an earlier process of the same number. */
 function isAlive(pid: number): boolean {
-  if (pid === process.pid) return false;
   try {
-    process.kill(pid, 0);
-    return true;
+    return pid > 0 && process.kill(pid, 0);
   } catch {
     return false;
   }

@@ -1,5 +1,14 @@
 import { randomBytes } from 'node:crypto';
-import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  fsyncSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 
 type JsonRoot = object | unknown[];
@@ -45,6 +54,18 @@ export function replaceFile(
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
+  }
+}
+
+/** Removes the temporary files of writes that a killed process left unfinished. */
+export function removeUnfinishedFiles(folder: string): void {
+  try {
+    for (const name of readdirSync(folder)) {
+      if (/^\..+\.[0-9a-f]{12}\.tmp$/.test(name)) rmSync(join(folder, name));
+    }
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT')
+      console.warn('[Storage]', (error as Error).message);
   }
 }
 

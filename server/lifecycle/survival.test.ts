@@ -1,0 +1,79 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { startBackend, type TestBackend } from '../../testing/backend.ts';
+
+/** Creates agents (a file each) and crews (one file for all) until the backend is gone. */
+async function writeUntilKilled(backend: TestBackend, saved: Set<string>): Promise<void> {
+  for (;;) {
+    const name = `n${saved.size}`;
+    const agent = { name, role: 'r', goal: 'g' };
+    const answers = await Promise.all([
+      backend.json('/api/crewai/agents', { body: agent }),
+      backend.json('/api/crewai/crews', { body: { name, agentIds: ['agent-001'] } }),
+    ]).catch(() => null);
+    if (!answers) return;
+    expect(answers).toMatchObject([{ success: true }, { success: true }]);
+    saved.add(name);
+  }
+}
+
+async function killTenTimes(): Promise<string[]> {
+  await using first = await startBackend();
+  const { dataDir } = first;
+  const saved = new Set<string>();
+  const lost: string[] = [];
+  let backend = first;
+  for (let kill = 0; kill < 10; kill++) {
+    const writing = writeUntilKilled(backend, saved);
+    await sleep(Math.random() * 60);
+    await Promise.all([backend.stop('SIGKILL'), writing]);
+    backend = await startBackend({ dataDir });
+    const { agents } = await backend.json('/api/crewai/agents');
+    const { crews } = await backend.json('/api/crewai/crews');
+    for (const kept of [agents, crews]) {
+      const names = new Set(kept.map((item: { name: string }) => item.name));
+      lost.push(...[...saved].filter(name => !names.has(name)));
+    }
+  }
+  await backend.stop();
+  const unfinished = readdirSync(dataDir, { recursive: true, encoding: 'utf8' }).filter(name =>
+    name.endsWith('.tmp'),
+  );
+  return [...lost, ...unfinished];
+}
+
+test('loses nothing that it acknowledged when it is killed while writing', async () => {
+  expect(await Promise.all([1, 2, 3, 4, 5].map(killTenTimes))).toEqual([[], [], [], [], []]);
+});
+
+test.each([
+  ['noise', '\0\x01\xff'],
+  ['a file cut short', '{"adapters": [{"type"'],
+  ['another kind of content', '[1, 2]'],
+])('starts with %s in every settings file, and keeps the originals', async (_kind, rubbish) => {
+  const names = ['app', 'models', 'runtime', 'plandeck-categories'].map(name => `config/${name}.json`);
+  const files = [...names, 'morlith.json', '.model-test-state.json', 'enterprise-setup-done.json'];
+  await using backend = await startBackend({
+    prepare: dataDir => {
+      mkdirSync(join(dataDir, 'config'));
+      for (const file of files) writeFileSync(join(dataDir, file), rubbish);
+    },
+  });
+  for (const [path, body] of [
+    ['/api/config/locale', { locale: 'zh-CN' }],
+    ['/api/crewai/config', { llms: [{ id: 'm', name: 'M', model: 'openai/m' }] }],
+    ['/api/crewai/mcp/servers', { name: 'tools', transport: 'stdio', command: 'tools' }],
+  ] as const) {
+    expect(await backend.json(path, { body })).toMatchObject({ success: true });
+  }
+
+  const present = readdirSync(backend.dataDir, { recursive: true, encoding: 'utf8' });
+  for (const file of files) {
+    const versions = present
+      .filter(name => name.startsWith(file))
+      .map(name => readFileSync(join(backend.dataDir, name), 'utf8'));
+    expect(versions, file).toContain(rubbish);
+  }
+});
