@@ -147,11 +147,7 @@ export const useSettingsStore = defineStore('settings', () => {
     dataset.theme = theme.value === 'system' ? systemTheme : theme.value;
     if (accent.value === 'indigo') delete dataset.accent;
     else dataset.accent = accent.value;
-    try {
-      localStorage.setItem(APPEARANCE_KEY, JSON.stringify({ theme: theme.value, accent: accent.value }));
-    } catch {
-      // Without storage the next first paint has the default look.
-    }
+    rememberAppearance(JSON.stringify({ theme: theme.value, accent: accent.value }));
   }
 
   function setFeatures(value?: Record<string, boolean>) {
@@ -230,6 +226,17 @@ export const useSettingsStore = defineStore('settings', () => {
     cleanupSSE,
   };
 });
+
+/** Local storage belongs to the port, which may be another one after a restart; the cookie is there then. */
+function rememberAppearance(appearance: string): void {
+  // biome-ignore lint/suspicious/noDocumentCookie: not every browser has the cookie store
+  document.cookie = `${APPEARANCE_KEY}=${encodeURIComponent(appearance)}; path=/; max-age=31536000; samesite=strict`;
+  try {
+    localStorage.setItem(APPEARANCE_KEY, appearance);
+  } catch {
+    // Without storage the next first paint has the default look.
+  }
+}
 
 /** Runs a call that must not fail: its error is logged and answered with null. */
 async function attempt<T>(action: string, call: () => Promise<T>): Promise<T | null> {

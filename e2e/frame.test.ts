@@ -1,0 +1,89 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startBackend, waitUntil } from '../testing/backend.ts';
+import { openWorkbench } from '../testing/browser.ts';
+
+test('the sidebar leads through the workbench, by mouse and by keyboard', async () => {
+  await using workbench = await openWorkbench();
+  const { page } = workbench;
+  const tab = (name: string) => page.getByRole('navigation').getByRole('button', { name });
+
+  await page.getByText('Healthy').waitFor();
+  expect(await tab('Chat').getAttribute('aria-current')).toBe('page');
+  expect(await tab('Mini Apps').count()).toBe(0);
+  await tab('Workflows').click();
+  expect(await tab('Workflows').getAttribute('aria-current')).toBe('page');
+
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  expect(await tab('Plandecks').getAttribute('aria-current')).toBe('page');
+  expect(await page.getByRole('main').innerText()).toBe('This screen is not part of this version yet.');
+  expect(workbench.problems).toEqual([]);
+});
+
+test('the guide shows a new user the first steps until they want no more of it', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await page.getByRole('button', { name: 'Bind an LLM' }).click();
+  expect(await page.getByRole('button', { name: 'System' }).getAttribute('aria-current')).toBe('page');
+
+  await page.getByLabel("Don't show again").click();
+  await page.getByText('Welcome').waitFor({ state: 'detached' });
+  await waitUntil(async () => (await backend.json('/api/config')).setupNeverShow);
+  await page.reload();
+  await page.getByText('Healthy').waitFor();
+  expect(await page.getByText('Welcome').count()).toBe(0);
+});
+
+test('language, theme, accent and features follow the menus of the desktop shell', async () => {
+  await using workbench = await openWorkbench();
+  const { page } = workbench;
+  await page.addInitScript({
+    content: 'desktopBridge = { onMenuAction: act => { choose = act; } };',
+  });
+  await page.reload();
+  await page.getByText('Healthy').waitFor();
+  const choose = (action: object) => page.evaluate(`choose(${JSON.stringify(action)})`);
+
+  await choose({ type: 'locale', locale: 'zh-CN' });
+  await page.getByText('系统正常').waitFor();
+  await choose({ type: 'theme', theme: 'dark' });
+  await choose({ type: 'accent', accent: 'teal' });
+  expect(await lookOf(page)).toEqual(['dark', 'teal']);
+
+  await choose({ type: 'features', features: { businessMap: true } });
+  await choose({ type: 'navigate', tab: 'map' });
+  expect(await page.getByRole('button', { name: '业务孪生' }).getAttribute('aria-current')).toBe('page');
+  await choose({ type: 'features', features: {} });
+  await page.getByRole('button', { name: '业务孪生' }).waitFor({ state: 'detached' });
+  expect(await page.getByRole('button', { name: '聊天协作' }).getAttribute('aria-current')).toBe('page');
+});
+
+test('the page recovers by itself from a restart, and opens in its colours on another port', async () => {
+  await using workbench = await openWorkbench();
+  const { backend, page } = workbench;
+  await page.getByText('Healthy').waitFor();
+  await backend.stop();
+  await page.getByText('Down').waitFor();
+
+  const settings = { theme: 'dark', accentColor: 'rose', locale: 'zh-CN' };
+  writeFileSync(join(backend.dataDir, 'config', 'app.json'), JSON.stringify(settings));
+  await using again = await startBackend({
+    dataDir: backend.dataDir,
+    env: { PORT: new URL(backend.url).port },
+  });
+  await page.getByText('系统正常').waitFor();
+  await again.stop();
+
+  await using elsewhere = await startBackend({ dataDir: backend.dataDir });
+  await page.route('**/*.js', route => route.abort());
+  await page.goto(elsewhere.url);
+  expect(await lookOf(page)).toEqual(['dark', 'rose']);
+});
+
+function lookOf(page: Page): Promise<(string | null)[]> {
+  const root = page.locator('html');
+  return Promise.all([root.getAttribute('data-theme'), root.getAttribute('data-accent')]);
+}
