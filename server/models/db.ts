@@ -23,6 +23,7 @@ export function initDb(file = DB_FILE): void {
     throw error;
   }
   connection = db;
+  statements.clear();
   process.once('exit', () => db.close());
   console.log('[DB] Initialized at', file);
 }

@@ -1,0 +1,84 @@
+import { rmSync } from 'node:fs';
+import Database from 'better-sqlite3';
+import { beforeEach, expect, test } from 'vitest';
+import { DB_FILE } from '../config.ts';
+import { initDb, queryAll, queryGet, queryRun, runTransaction } from './db.ts';
+
+beforeEach(() => {
+  for (const end of ['', '-wal', '-shm']) rmSync(DB_FILE + end, { force: true });
+});
+
+const addJob = (id: string, title?: string) =>
+  queryRun('INSERT INTO jobs (id, title) VALUES (?, ?)', [id, title]);
+const jobIds = () => queryAll('SELECT id FROM jobs ORDER BY id').map(({ id }) => id);
+
+test('brings the database of an older release up to date, and repeats that without change', () => {
+  const old = new Database(DB_FILE);
+  old.exec(`
+    CREATE TABLE jobs (id TEXT PRIMARY KEY, title TEXT NOT NULL, agent TEXT);
+    INSERT INTO jobs VALUES ('a', 'A', 'CrewAI:agent-001'), ('b', 'B', 'agent-002');
+    CREATE TABLE map_nodes (id TEXT PRIMARY KEY, pipeline_id TEXT NOT NULL, name TEXT NOT NULL, start INTEGER);
+    CREATE TABLE map_pipelines (id TEXT PRIMARY KEY, business_id TEXT NOT NULL, name TEXT NOT NULL);
+    CREATE TABLE map_tables (id TEXT PRIMARY KEY, node_id TEXT NOT NULL, name TEXT NOT NULL);
+    INSERT INTO map_pipelines VALUES ('p', 'biz', 'P');
+    INSERT INTO map_nodes VALUES ('n', 'p', 'N', 1);
+    INSERT INTO map_tables VALUES ('t', 'n', 'T'), ('u', 'gone', 'U');`);
+  old.close();
+  const schema = () => queryAll('SELECT name, sql FROM sqlite_master ORDER BY name');
+
+  initDb();
+  const first = schema();
+  initDb();
+  expect(schema()).toEqual(first);
+  expect(queryAll('SELECT id, agent, schedule_type, schedule_times FROM jobs')).toEqual([
+    { id: 'a', agent: 'agent-001', schedule_type: 'daily', schedule_times: '["09:00"]' },
+    { id: 'b', agent: 'agent-002', schedule_type: 'daily', schedule_times: '["09:00"]' },
+  ]);
+  expect(queryAll('SELECT id, business_id FROM map_tables')).toEqual([
+    { id: 't', business_id: 'biz' },
+    { id: 'u', business_id: null },
+  ]);
+  expect(queryGet('SELECT * FROM map_nodes')).not.toHaveProperty('start');
+});
+
+test('leaves the file as it was when a step fails', () => {
+  const odd = new Database(DB_FILE);
+  odd.exec('CREATE VIEW map_tables AS SELECT 1 AS id');
+  odd.close();
+  expect(() => initDb()).toThrow();
+  const after = new Database(DB_FILE);
+  expect(after.prepare('SELECT name FROM sqlite_master').all()).toEqual([{ name: 'map_tables' }]);
+  after.close();
+});
+
+test('binds a missing value as NULL and counts changes', () => {
+  initDb();
+  expect(
+    queryRun('INSERT INTO jobs (id, title, agent) VALUES (?, ?, ?)', ['a', 'A', undefined]).changes,
+  ).toBe(1);
+  expect(queryGet('SELECT agent FROM jobs')).toEqual({ agent: null });
+  expect(queryRun('UPDATE jobs SET title = ? RETURNING id', ['B']).changes).toBe(1);
+  expect(queryGet('SELECT 1 FROM jobs WHERE id = ?', ['b'])).toBeNull();
+});
+
+test('runs transactions one at a time, whole or not at all', async () => {
+  initDb();
+  const pause = () => new Promise(setImmediate);
+  const slow = runTransaction(async () => {
+    addJob('a', 'A');
+    await pause();
+    return jobIds();
+  });
+  const failing = runTransaction(async () => {
+    addJob('b', 'B');
+    await pause();
+    throw new Error('no');
+  });
+  const nested = runTransaction(() => runTransaction(() => addJob('c', 'C')));
+  const last = runTransaction(() => addJob('d', 'D'));
+  expect(await slow).toEqual(['a']);
+  await expect(failing).rejects.toThrow('no');
+  await expect(nested).rejects.toThrow('inside another');
+  await last;
+  expect(jobIds()).toEqual(['a', 'd']);
+});
