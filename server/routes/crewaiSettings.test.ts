@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -8,13 +8,20 @@ import type { LiveEvents } from '../../testing/liveEvents.ts';
 let backend: TestBackend;
 let events: LiveEvents;
 beforeAll(async () => {
-  backend = await startBackend();
+  backend = await startBackend({ prepare: startWithoutAgents });
   events = await backend.events();
 });
 afterAll(async () => {
   events.close();
   await backend[Symbol.asyncDispose]();
 });
+
+/** As if the user had deleted the built-in ones. */
+function startWithoutAgents(dataDir: string): void {
+  const builtIn = readdirSync(join(import.meta.dirname, 'default-agents'));
+  mkdirSync(join(dataDir, 'agents'), { recursive: true });
+  writeFileSync(join(dataDir, 'agents', '.deleted-defaults'), builtIn.join('\n'));
+}
 
 /** The status and the answer of a call below `/api/crewai`. */
 async function call(method: string, path: string, body?: unknown): Promise<{ status: number; answer: any }> {

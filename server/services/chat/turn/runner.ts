@@ -23,10 +23,9 @@ export interface MessageTurn {
 export async function runMessageTurn(turn: MessageTurn): Promise<void> {
   const { taskId, agentId, report } = turn;
   const startedAt = performance.now();
-  const end = await workOn(turn).then(
-    result => describeEnd(result, performance.now() - startedAt),
-    (error: Error) => describeFailure(error),
-  );
+  const end = await workOn(turn)
+    .then(result => describeEnd(result, performance.now() - startedAt))
+    .catch(describeFailure);
   // What is still on its way to the clients goes out now, and the timeline is complete.
   runtimeOf(agentId).raise('agent/turn-finished', {
     sessionId: agentId,

@@ -1,0 +1,74 @@
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startBackend, type TestBackend } from '../../testing/backend.ts';
+
+let backend: TestBackend;
+beforeAll(async () => {
+  backend = await startBackend();
+});
+afterAll(() => backend?.[Symbol.asyncDispose]());
+
+const send = (body: object) => backend.request('/api/message/send', { body });
+const contents = async (query: string) => {
+  const { messages } = await backend.json(`/api/messages/history?${query}`);
+  return messages.map((message: any) => message.content);
+};
+
+/** Rows as other parts of the system write them. */
+function insert(rows: Record<string, string | null>[]): void {
+  const db = new DatabaseSync(join(backend.dataDir, 'db', 'morlith.db'));
+  for (const row of rows) {
+    const columns = Object.keys({ id: '', type: '', ...row });
+    const values = Object.values({ id: crypto.randomUUID(), type: 'chat', ...row });
+    db.prepare(`INSERT INTO message_log (${columns}) VALUES (${columns.map(() => '?')})`).run(...values);
+  }
+  db.close();
+}
+
+test.each([
+  [{ content: 'Hi' }, { error: 'Invalid request', details: [{ field: 'agentId' }] }],
+  [
+    { agentId: 'a', content: '', message: '' },
+    { error: 'Invalid request', details: [{ field: 'content' }] },
+  ],
+  [{ agentId: 'a', content: 'x'.repeat(10_001) }, { error: 'Invalid request' }],
+  [{ agentId: 'CrewAI:', content: 'Hi' }, { error: 'Invalid agentId' }],
+  [{ agentId: 'CrewAI:../../config/app', content: 'Hi' }, { error: 'Invalid agentId' }],
+  [{ agentId: 'Elsewhere:a', content: 'Hi' }, { error: 'Adapter not found: Elsewhere' }],
+  [
+    { agentId: 'CrewAI:a', chatSessionId: 'p2p-a', content: 'Hi' },
+    { error: 'chatSessionId does not match agentId' },
+  ],
+])('refuses %j', async (body, answer) => {
+  const response = await send(body);
+  expect(response.status).toBe(400);
+  expect(await response.json()).toMatchObject({ success: false, ...answer });
+  expect(await contents('agentId=a')).toEqual([]);
+});
+
+test('shows each chat its own messages, in the order in which they were sent', async () => {
+  insert([
+    { from_agent: 'dashboard', to_agent: 'ada_1', content: 'second', timestamp: '2026-01-02T08:00:00.000Z' },
+    { from_agent: 'ada_1', to_agent: 'dashboard', content: 'third', timestamp: '2026-01-02 09:00:00' },
+    { from_agent: 'dashboard', to_agent: 'ada_1', content: 'first', timestamp: '2026-01-02 07:00:00' },
+    { from_agent: 'dashboard', to_agent: 'adaX1', content: 'for another agent' },
+    { from_agent: 'ada_1', to_agent: 'crew-7', crew_id: '7', content: 'in the crew' },
+    { type: 'node_closeout', from_agent: 'system', to_agent: 'bob', content: 'close-out' },
+    { type: 'workflow_step', from_agent: 'dashboard', to_agent: 'bob', content: 'a step' },
+    { type: 'workflowish', from_agent: 'dashboard', to_agent: 'bob', content: 'no step' },
+    { type: 'agent_notice', from_agent: 'system', to_agent: 'dashboard', content: 'a notice' },
+  ]);
+  expect(await contents('agentId=CrewAI:ada_1')).toEqual(['first', 'second', 'third']);
+  expect(await contents('agentId=ada_1&limit=2')).toEqual(['second', 'third']);
+  expect(await contents('crewId=7&agentId=ada_1')).toEqual(['in the crew']);
+  expect(await contents('type=system&agentId=ada_1')).toEqual(['a step', 'a notice']);
+  const { logs } = await backend.json('/api/logs?limit=none');
+  expect(logs.at(-1).content).toBe('first');
+});
+
+test('keeps messages that the page reports itself', async () => {
+  const body = { to: 'crew-9', type: 'crew_chat', content: { text: 'Hello' } };
+  expect(await backend.json('/api/messages', { body })).toEqual({ success: true });
+  expect(await contents('crewId=crew-9')).toEqual(['{"text":"Hello"}']);
+});

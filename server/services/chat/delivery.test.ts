@@ -1,0 +1,122 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { waitUntil } from '../../../testing/backend.ts';
+import { withModel } from '../../../testing/chat.ts';
+import { type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
+import type { TurnMessage } from './turnMessage.ts';
+
+// Messages between agents and from triggers have no route of their own: this test calls the queue as they do.
+
+const reports = vi.hoisted(() => [] as any[]);
+vi.mock('../../shared/loopback.ts', () => ({
+  postToBackend: async (_path: string, event: object) => {
+    reports.push(event);
+    return Response.json({ success: true });
+  },
+}));
+vi.mock('./turn/runner.ts', async importOriginal => {
+  const { runMessageTurn } = await importOriginal<typeof import('./turn/runner.ts')>();
+  return {
+    runMessageTurn: async (turn: Parameters<typeof runMessageTurn>[0]) => {
+      if (turn.message.content === 'Break out') throw new Error('broken runner');
+      return runMessageTurn(turn);
+    },
+  };
+});
+
+let model: ModelServer;
+let chat: typeof import('./queue.ts');
+let messageLog: typeof import('../../models/messageLog.ts');
+
+beforeAll(async () => {
+  model = await startModelServer();
+  const { env, prepare } = withModel(model, { agents: ['ann'] });
+  Object.assign(process.env, env);
+  prepare!(process.env.VANTREL_DATA_DIR!);
+  (await import('../../models/db.ts')).initDb();
+  chat = await import('./queue.ts');
+  messageLog = await import('../../models/messageLog.ts');
+});
+afterAll(() => model?.close());
+
+const ofTask = (taskId: string) => reports.filter(report => report.taskId === taskId);
+const endOf = async (taskId: string) => {
+  const find = () => ofTask(taskId).find(({ type }) => ['complete', 'error', 'cancelled'].includes(type));
+  await waitUntil(find);
+  return find();
+};
+const plainChat = (content: string): TurnMessage => ({ type: 'chat', turnKind: 'plain_chat', content });
+const notice = (content: string, id: string = crypto.randomUUID()): TurnMessage => ({
+  type: 'agent_msg',
+  content,
+  preempt: false,
+  deliveryMode: 'intra',
+  display: { kind: 'agent_message', fromName: 'Ben', text: content, timestamp: '2027-01-01T00:00:00.000Z' },
+  inter: { id, type: 'agent_msg', from: 'ben', to: 'ann', content, timestamp: '2027-01-01T00:00:00.000Z' },
+});
+
+const asked = (text: string) => waitUntil(() => model.requests.at(-1)?.body.messages.at(-1).content === text);
+
+test('brings notices into the turn that is being prepared or runs', async () => {
+  model.answer([{ text: 'Working.' }, { wait: 200 }], 'Noted.');
+  const turn = await chat.send('ann', plainChat('Work'));
+  const early = await chat.send('ann', notice('Be careful'));
+  await new Promise(r => setTimeout(r, 150));
+  console.error(JSON.stringify(model.requests.at(-1)?.body.messages.slice(1)));
+  await asked('Be careful');
+  const late = await chat.send('ann', notice('Be quick'));
+  expect([early, late]).toMatchObject([
+    { taskId: turn.taskId, deliveryMode: 'intra' },
+    { taskId: turn.taskId, deliveryMode: 'intra' },
+  ]);
+  expect((await endOf(turn.taskId)).data.segments).toMatchObject([
+    { type: 'notification', id: early.deliveryId, pending: false },
+    { type: 'text', text: 'Working.' },
+    { type: 'notification', id: late.deliveryId, fromName: 'Ben', content: 'Be quick', pending: false },
+    { type: 'text', text: 'Noted.' },
+  ]);
+  expect(model.requests.at(-1)!.body.messages.at(-1)).toMatchObject({ role: 'system', content: 'Be quick' });
+  expect(messageLog.findLatestByTaskId(turn.taskId)).toBeNull();
+});
+
+test('gives a notice that nobody has read a turn of its own', async () => {
+  model.answer([{ text: 'Working.' }, { wait: 15_000 }], 'Hello Ben.');
+  const turn = await chat.send('ann', plainChat('Work on'));
+  await asked('Work on');
+  const requeued = Promise.withResolvers<any>();
+  await chat.send('ann', { ...notice('Read me'), onIntraFallback: requeued.resolve });
+  chat.cancel(turn.taskId);
+  const { taskId, deliveryMode } = await requeued.promise;
+  expect(deliveryMode).toBe('inter');
+  expect(messageLog.findLatestByTaskId(taskId)).toMatchObject({ type: 'agent_msg', from_agent: 'ben' });
+  expect(JSON.stringify((await endOf(turn.taskId)).data.segments)).not.toContain('Read me');
+  expect((await endOf(taskId)).data.response).toBe('Hello Ben.');
+});
+
+test('accepts a message whose card can not be stored', async () => {
+  const first = await chat.send('ann', notice('One', 'same-id'));
+  const second = await chat.send('ann', notice('Two', 'same-id'));
+  expect([first.deliveryMode, second.deliveryMode]).toEqual(['inter', 'inter']);
+  expect(await endOf(second.taskId)).toMatchObject({ type: 'complete' });
+});
+
+test('waits for the end of a turn', async () => {
+  model.answer('Done.');
+  expect(await chat.sendAndWait('ann', { content: 'Do it' })).toMatchObject({
+    success: true,
+    status: 'complete',
+    output: 'Done.',
+    error: null,
+  });
+  model.answer([{ wait: 15_000 }]);
+  const signal = AbortSignal.timeout(100);
+  const cancelled = { success: false, status: 'cancelled', error: 'Task cancelled by user' };
+  expect(await chat.sendAndWait('ann', { content: 'Do it slowly' }, { signal })).toMatchObject(cancelled);
+  expect(await chat.sendAndWait('ann', { content: 'Too late' }, { signal })).toEqual(cancelled);
+});
+
+test('reports the end of a turn that broke out of its runner', async () => {
+  const answer = await chat.sendAndWait('ann', { content: 'Break out' });
+  expect(answer).toMatchObject({ success: false, status: 'error', error: 'broken runner' });
+  await waitUntil(() => !chat.isAgentBusy('ann'));
+  expect(reports.at(-1)).toMatchObject({ type: 'agent_status', data: { status: 'idle' } });
+});
