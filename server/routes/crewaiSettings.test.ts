@@ -4,6 +4,7 @@ import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../../testing/backend.ts';
 import type { LiveEvents } from '../../testing/liveEvents.ts';
+import { startModelServer } from '../../testing/modelServer.ts';
 
 let backend: TestBackend;
 let events: LiveEvents;
@@ -250,4 +251,34 @@ test('never overwrites a damaged settings file', async () => {
 test('shows no key in any event or log line', () => {
   expect(JSON.stringify(events.all)).toContain('agent-001');
   expect(JSON.stringify(events.all) + backend.output()).not.toContain('secret-');
+});
+
+test('tests a model over the gateway without touching the model list', async () => {
+  await using model = await startModelServer();
+  const entry = {
+    id: 'tested',
+    name: 'T',
+    provider: 'openai',
+    model: 'm',
+    baseUrl: model.baseUrl,
+    apiKey: 'k',
+  };
+  await call('POST', '/config', { llms: [entry], activeLlmId: entry.id });
+  const written = statSync(file('config', 'models.json')).mtimeMs;
+
+  model.answer({ status: 401, body: { error: { message: 'wrong key' } } });
+  const failed = await call('POST', '/test-llm', { id: 'tested' });
+  expect(failed.answer).toMatchObject({ success: false, lastTestFailed: true });
+  expect(failed.answer.error).toContain('wrong key');
+  expect((await call('GET', '/config')).answer.llms).toMatchObject([{ id: 'tested', lastTestFailed: true }]);
+
+  const passed = await call('POST', '/test-llm', {});
+  expect(passed.answer).toEqual({ success: true, response: 'Hello.', lastTestFailed: false });
+  expect(statSync(file('config', 'models.json')).mtimeMs).toBe(written);
+
+  await call('POST', '/config', { llms: [], activeLlmId: null });
+  expect((await call('POST', '/test-llm', {})).answer).toEqual({
+    success: false,
+    error: 'No model configured.',
+  });
 });

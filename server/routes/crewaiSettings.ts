@@ -1,6 +1,7 @@
 import type { Express, Request, Response } from 'express';
 import { t } from '../i18n/index.ts';
 import { findJobsOfAgent } from '../models/agentJobs.ts';
+import { testLLM } from '../services/llm/modelsConfig/index.ts';
 import {
   createAgent,
   createCrew,
@@ -37,6 +38,7 @@ const routes: [method: 'get' | 'post' | 'patch' | 'delete', path: string, handle
 
   ['get', '/config', () => getConfig()],
   ['post', '/config', ({ body }) => ({ success: true, config: updateConfig(body) })],
+  ['post', '/test-llm', ({ body }) => testLLM(body)],
   ['get', '/search/templates', () => ({ templates: searchTemplates() })],
 
   ['get', '/mcp/servers', () => ({ servers: listMcpServers() })],
