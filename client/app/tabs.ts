@@ -10,9 +10,10 @@ import {
   Waypoints,
   Workflow,
 } from '@lucide/vue';
-import { type Component, defineAsyncComponent } from 'vue';
+import type { Component } from 'vue';
 import type { TabId } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';
+import { laterScreen } from './laterScreen.ts';
 
 export interface Tab {
   id: TabId;
@@ -57,7 +58,7 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
       {
         id: 'settings',
         icon: Settings,
-        screen: defineAsyncComponent(() => import('../settings/Settings.vue')),
+        screen: laterScreen(() => import('../settings/Settings.vue')),
       },
     ],
   },

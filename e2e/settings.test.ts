@@ -1,0 +1,194 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startBackend, waitUntil } from '../testing/backend.ts';
+import { openWorkbench } from '../testing/browser.ts';
+import { startModelServer } from '../testing/modelServer.ts';
+
+const save = (page: Page) => page.getByRole('button', { name: 'Save' }).click();
+const field = (page: Page, label: string) => page.getByRole('dialog').getByLabel(label);
+const row = (page: Page, name: string) => page.locator('.entry', { hasText: name });
+
+async function openTab(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name: 'System', exact: true }).click();
+  await page.getByRole('button', { name, exact: true }).click();
+}
+
+/** Enters a model by hand; what isn't given stays as the form has it. */
+async function addModel(page: Page, fields: Record<string, string>): Promise<void> {
+  await page.getByRole('button', { name: '+ Add Model' }).click();
+  await field(page, 'Vendor').selectOption('Custom');
+  await page.getByRole('button', { name: 'Next: configure' }).click();
+  for (const [label, value] of Object.entries(fields)) await field(page, label).fill(value);
+  await save(page);
+}
+
+test('a new user follows the guide to a first model that answers', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const { llms: none = [] } = await backend.json('/api/crewai/config');
+  expect(none).toEqual([]);
+
+  await page.getByRole('button', { name: 'Bind an LLM' }).click();
+  model.answerAlways(({ headers }) =>
+    headers.authorization === 'Bearer right'
+      ? 'OK'
+      : { status: 401, body: { error: { message: 'Incorrect API key provided' } } },
+  );
+  await addModel(page, {
+    'Display Name': 'Daily work',
+    'Model Name': 'north-chat',
+    'Base URL': model.baseUrl,
+    'API Key': 'wrong',
+  });
+  await page.getByText('Connection test failed: ').waitFor();
+  await row(page, 'Daily work').getByText('Incorrect API key provided').waitFor();
+  await row(page, 'Daily work').getByText('Connection test failed, use with caution').waitFor();
+
+  await row(page, 'Daily work').getByTitle('Edit').click();
+  await field(page, 'API Key').fill('right');
+  await save(page);
+  await page.getByText('Connection test passed. The model is ready to use.').waitFor();
+  expect(await page.getByText('use with caution').count()).toBe(0);
+
+  await addModel(page, { 'Display Name': 'Second', 'Model Name': 'north-mini', 'Base URL': model.baseUrl });
+  await row(page, 'Second').getByText('Connection test failed').waitFor();
+  await row(page, 'Second').getByRole('radio').check();
+  await row(page, 'Second').getByText('In use').waitFor();
+  await row(page, 'Daily work').getByTitle('Delete').click();
+  await page.getByRole('button', { name: 'Delete', exact: true }).last().click();
+  await waitUntil(async () => (await backend.json('/api/crewai/config')).llms.length === 1);
+  const { llms, activeLlmId } = await backend.json('/api/crewai/config');
+  expect(llms).toMatchObject([{ name: 'Second', id: activeLlmId, lastTestFailed: true }]);
+});
+
+test('nothing is saved over a configuration that could not be read', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const stored = { id: 'llm-1', name: 'Mine', provider: 'openai', model: 'm', apiKey: 'secret' };
+  await backend.request('/api/crewai/config', { body: { llms: [stored], activeLlmId: stored.id } });
+
+  let posts = 0;
+  let isReadable = false;
+  await page.route('**/api/crewai/config', route => {
+    if (route.request().method() === 'POST') posts++;
+    return isReadable ? route.fallback() : route.abort();
+  });
+  await openTab(page, 'LLM');
+  await page.getByText('Some data failed to load: Built-in engine configuration.').waitFor();
+  await addModel(page, { 'Display Name': 'New', 'Model Name': 'n' });
+  await page.getByText('The configuration could not be read. Nothing was saved').waitFor();
+  expect(posts).toBe(0);
+
+  isReadable = true;
+  await save(page);
+  await row(page, 'Mine').waitFor();
+  await row(page, 'New').waitFor();
+  const models = JSON.parse(readFileSync(join(backend.dataDir, 'config', 'models.json'), 'utf8'));
+  expect(models.llms).toMatchObject([stored, { name: 'New' }]);
+});
+
+test('search sources are kept in the order and with the keys that the user gave them', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const stored = () =>
+    JSON.parse(readFileSync(join(backend.dataDir, 'config', 'runtime.json'), 'utf8')).webSearch;
+  await openTab(page, 'Web Search');
+  await page.getByLabel('Enable Web Search').check();
+  await page.getByLabel('Max Results').fill('');
+  await page.keyboard.press('Tab');
+
+  await page.getByRole('button', { name: '+ Add Source' }).click();
+  await field(page, 'URL').fill('http://search.test/?q={query}');
+  await save(page);
+  await page.getByRole('button', { name: '+ Add Source' }).click();
+  await field(page, 'Search Provider').selectOption('Tavily');
+  await field(page, 'Name').fill('News');
+  await field(page, 'API Key').fill('secret');
+  await save(page);
+
+  await row(page, 'News').getByTitle('Move up').press('Enter');
+  expect(await page.locator(':focus').getAttribute('aria-label')).toBe('Move down');
+  await row(page, 'News').getByRole('checkbox').uncheck();
+  await waitUntil(() => stored().sources[0]?.enabled === false);
+  expect(stored()).toMatchObject({
+    enabled: true,
+    fallbackEnabled: true,
+    maxResults: 5,
+    sources: [
+      { name: 'News', provider: 'tavily', apiKey: 'secret', enabled: false },
+      { name: '', provider: 'custom', url: 'http://search.test/?q={query}' },
+    ],
+  });
+
+  // The key never comes to the page, and a change of something else doesn't lose it.
+  await page.reload();
+  await openTab(page, 'Web Search');
+  await row(page, 'News').getByText('API Key set').waitFor();
+  await row(page, 'News').getByRole('checkbox').check();
+  await waitUntil(() => stored().sources[0].enabled);
+  expect(stored().sources[0].apiKey).toBe('secret');
+  await row(page, 'Unnamed').getByTitle('Delete').click();
+  await waitUntil(() => stored().sources.length === 1);
+});
+
+test('MCP servers are added, changed, switched off and deleted, also by others', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const servers = async () => (await backend.json('/api/crewai/mcp/servers')).servers;
+  await openTab(page, 'MCP Config');
+  await page.getByRole('button', { name: '+ Add MCP Server' }).click();
+  await field(page, 'Transport').selectOption('stdio');
+  await field(page, 'Name').fill('files');
+  await save(page);
+  await page.getByText('Stdio transport requires a command').waitFor();
+  await field(page, 'Command').fill('node');
+  await field(page, 'Arguments').fill('server.js, --all');
+  await save(page);
+  await row(page, 'files').getByText('node server.js --all (stdio)').waitFor();
+
+  await row(page, 'files').getByTitle('Edit').click();
+  await field(page, 'Environment Variables').fill('ROOT=/tmp');
+  await save(page);
+  await page.getByText('MCP Server updated').waitFor();
+  await row(page, 'files').getByRole('checkbox').uncheck();
+  await waitUntil(async () => !(await servers())[0].enabled);
+  expect(await servers()).toMatchObject([
+    { name: 'files', args: ['server.js', '--all'], env: { ROOT: '/tmp' } },
+  ]);
+
+  await backend.request('/api/crewai/mcp/servers', { body: { name: 'from an agent', url: 'http://a.test' } });
+  await row(page, 'from an agent').waitFor();
+
+  await page.route('**/api/crewai/mcp/servers/*', route => route.abort());
+  await row(page, 'files').getByRole('checkbox').click();
+  await page.getByText('Failed to update status: ').waitFor();
+  expect(await row(page, 'files').getByRole('checkbox').isChecked()).toBe(false);
+  await page.unroute('**/api/crewai/mcp/servers/*');
+
+  await row(page, 'files').getByTitle('Delete').click();
+  await page.getByRole('button', { name: 'Delete', exact: true }).last().click();
+  await page.getByText('MCP Server deleted').waitFor();
+  expect(await servers()).toMatchObject([{ name: 'from an agent' }]);
+});
+
+test('the settings are there again after a restart in the middle', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await backend.request('/api/crewai/config', { body: { llms: [{ id: 'a', name: 'Mine', model: 'm' }] } });
+  await page.getByText('Healthy').waitFor();
+  // The screen is fetched soon after the start.
+  await page.waitForResponse(/Settings.*\.js/);
+  await backend.stop();
+  await openTab(page, 'LLM');
+  await page.getByText('The configuration could not be read').waitFor();
+
+  await using _again = await startBackend({
+    dataDir: backend.dataDir,
+    env: { PORT: new URL(backend.url).port },
+  });
+  await row(page, 'Mine').waitFor();
+  expect(await page.getByText('The configuration could not be read').count()).toBe(0);
+});
