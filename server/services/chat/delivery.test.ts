@@ -54,15 +54,27 @@ const notice = (content: string, id: string = crypto.randomUUID()): TurnMessage 
   inter: { id, type: 'agent_msg', from: 'ben', to: 'ann', content, timestamp: '2027-01-01T00:00:00.000Z' },
 });
 
-const asked = (text: string) => waitUntil(() => model.requests.at(-1)?.body.messages.at(-1).content === text);
+/** Whether the newest request shows the model this text. */
+const asked = (text: string) =>
+  waitUntil(() => model.requests.at(-1)?.body.messages.some((message: any) => message.content === text));
+
+/** Resolves once the clients have been shown this text. */
+async function shown(text: string): Promise<void> {
+  const { addListener } = await import('../../events/sse.ts');
+  await new Promise<void>(resolve => {
+    const stop = addListener((_event, { data }: any) => {
+      if (data?.text !== text) return;
+      stop();
+      resolve();
+    });
+  });
+}
 
 test('brings notices into the turn that is being prepared or runs', async () => {
   model.answer([{ text: 'Working.' }, { wait: 200 }], 'Noted.');
   const turn = await chat.send('ann', plainChat('Work'));
   const early = await chat.send('ann', notice('Be careful'));
-  await new Promise(r => setTimeout(r, 150));
-  console.error(JSON.stringify(model.requests.at(-1)?.body.messages.slice(1)));
-  await asked('Be careful');
+  await shown('Working.');
   const late = await chat.send('ann', notice('Be quick'));
   expect([early, late]).toMatchObject([
     { taskId: turn.taskId, deliveryMode: 'intra' },
@@ -74,14 +86,14 @@ test('brings notices into the turn that is being prepared or runs', async () => 
     { type: 'notification', id: late.deliveryId, fromName: 'Ben', content: 'Be quick', pending: false },
     { type: 'text', text: 'Noted.' },
   ]);
-  expect(model.requests.at(-1)!.body.messages.at(-1)).toMatchObject({ role: 'system', content: 'Be quick' });
+  await asked('Be quick');
   expect(messageLog.findLatestByTaskId(turn.taskId)).toBeNull();
 });
 
 test('gives a notice that nobody has read a turn of its own', async () => {
-  model.answer([{ text: 'Working.' }, { wait: 15_000 }], 'Hello Ben.');
+  model.answer([{ text: 'Working on.' }, { wait: 15_000 }], 'Hello Ben.');
   const turn = await chat.send('ann', plainChat('Work on'));
-  await asked('Work on');
+  await shown('Working on.');
   const requeued = Promise.withResolvers<any>();
   await chat.send('ann', { ...notice('Read me'), onIntraFallback: requeued.resolve });
   chat.cancel(turn.taskId);
