@@ -11,7 +11,7 @@ export const sseClients = new Set<Response>();
 const listeners = new Set<Listener>();
 
 export function setupSSE(app: Express): void {
-  app.get('/api/events', (req, res) => {
+  app.get('/api/events', (_req, res) => {
     res.writeHead(200, {
       'Content-Type': 'text/event-stream',
       'Cache-Control': 'no-cache',
@@ -20,7 +20,7 @@ export function setupSSE(app: Express): void {
     const beat = () => write(res, ': heartbeat\n\n');
     beat();
     const heartbeat = setInterval(beat, HEARTBEAT_MS);
-    req.on('close', () => {
+    res.on('close', () => {
       clearInterval(heartbeat);
       sseClients.delete(res);
     });

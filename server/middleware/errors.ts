@@ -1,4 +1,3 @@
-import { STATUS_CODES } from 'node:http';
 import type { ErrorRequestHandler } from 'express';
 import multer from 'multer';
 import { t } from '../i18n/index.ts';
@@ -16,7 +15,9 @@ export const answerLastError: ErrorRequestHandler = (error, _req, res, next) => 
   if (res.headersSent) return next(error);
   const status = clientStatus(error) ?? 500;
   if (status >= 500) console.error('[Server] Unexpected error:', error);
-  res.status(status).json({ success: false, message: STATUS_CODES[status] ?? 'Error' });
+  res
+    .status(status)
+    .json({ success: false, message: status < 500 ? error.message : 'Internal Server Error' });
 };
 
 function describe(error: unknown): { status: number; message: string } {
