@@ -27,10 +27,25 @@ export function endWithBackend(child: ChildProcess, options: { group?: boolean }
   const target = options.group && process.platform !== 'win32' ? -pid : pid;
   children.add(target);
   tellKeeper(`+ ${target}`);
-  child.once('exit', () => {
+  // What a group's leader has left running may still hold its output.
+  child.once(options.group ? 'close' : 'exit', () => {
     children.delete(target);
     tellKeeper(`- ${target}`);
   });
+}
+
+/** Ends a child that was started as `detached`, and with it everything that it has started. */
+export function endGroup({ pid }: ChildProcess): void {
+  if (pid === undefined) return;
+  if (process.platform === 'win32') {
+    spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore' }).on('error', () => {});
+    return;
+  }
+  try {
+    process.kill(-pid, 'SIGKILL');
+  } catch {
+    // It has ended by itself.
+  }
 }
 
 /** Ends the registered children now, for an end of this process that runs no exit hooks. */

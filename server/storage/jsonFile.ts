@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import {
   closeSync,
+  fchmodSync,
   fsyncSync,
   openSync,
   readdirSync,
@@ -39,12 +40,19 @@ export function writeJsonFile(file: string, value: JsonRoot, options: { ownerOnl
 export function replaceFile(
   file: string,
   content: string | Uint8Array,
-  { ownerOnly = false, mode = ownerOnly ? 0o600 : 0o666 }: { ownerOnly?: boolean; mode?: number } = {},
+  {
+    ownerOnly = false,
+    mode,
+  }: { ownerOnly?: boolean /** The exact rights of the new file. */; mode?: number } = {},
 ): void {
-  const temporary = join(dirname(file), `.${basename(file)}.${randomBytes(6).toString('hex')}.tmp`);
+  const temporary = join(
+    dirname(file),
+    `.${basename(file).slice(0, 50)}.${randomBytes(6).toString('hex')}.tmp`,
+  );
   try {
-    const handle = openSync(temporary, 'wx', mode);
+    const handle = openSync(temporary, 'wx', ownerOnly ? 0o600 : mode);
     try {
+      if (mode !== undefined) fchmodSync(handle, mode);
       writeFileSync(handle, content);
       fsyncSync(handle);
     } finally {

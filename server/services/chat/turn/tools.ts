@@ -1,7 +1,11 @@
+import { discoverMcpTools, registerMcpTools } from '../../../runtime/mcp/index.ts';
+import { registerBuiltinTools } from '../../../runtime/tools/index.ts';
 import type { ContextScope, RuntimeContext } from '../../../runtime/types.ts';
+import type { AgentPersona } from '../../../shared/records/runtime.ts';
 
 export interface TurnToolOptions {
   agentId: string;
+  agent: AgentPersona | null;
   /** The stored conversation that the agent may search; null for turns that belong to none. */
   scope: ContextScope | null;
   /** Tokens that one answer from the conversation may take. */
@@ -9,4 +13,18 @@ export interface TurnToolOptions {
 }
 
 /** Brings the tools of an agent's context up to date before a turn; every family of tools has its line here. */
-export async function registerTurnTools(_ctx: RuntimeContext, _options: TurnToolOptions): Promise<void> {}
+export async function registerTurnTools(
+  ctx: RuntimeContext,
+  { agentId, agent }: TurnToolOptions,
+): Promise<void> {
+  registerBuiltinTools(ctx, { agentId, agent });
+  await offerMcpTools(ctx, agentId);
+}
+
+async function offerMcpTools(ctx: RuntimeContext, agentId: string): Promise<void> {
+  try {
+    registerMcpTools(ctx, await discoverMcpTools(agentId));
+  } catch (error) {
+    console.warn('[NodeRuntimeChat] MCP 工具不可用:', (error as Error).message);
+  }
+}

@@ -44,7 +44,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   const contextLimit = contextLimitOf(agent, model);
   const historyBudget = Math.floor(contextLimit * HISTORY_SHARE);
   const scope = isPlainChat(message) ? { agentId, resetAt: message.contextResetAt ?? null } : null;
-  await registerTurnTools(ctx, { agentId, scope, tokenBudget: historyBudget });
+  await registerTurnTools(ctx, { agentId, agent, scope, tokenBudget: historyBudget });
   const { llm, lease } = await openModelRoute(model);
   held.defer(() => releaseProxy(lease));
 

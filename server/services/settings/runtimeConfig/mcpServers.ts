@@ -1,4 +1,5 @@
 import { broadcast } from '../../../events/sse.ts';
+import { invalidateCache } from '../../../runtime/mcp/index.ts';
 import type { McpServerEntry } from '../../../shared/records/runtime.ts';
 import { nextNumberedId } from './nextNumber.ts';
 import { listOf, loadRuntime, saveRuntime } from './runtimeFile.ts';
@@ -32,6 +33,7 @@ export function createMcpServer(input: Partial<McpServerEntry>): McpServerEntry 
   };
   console.log(`[Config] 创建 MCP: ${server.id}（${server.name}）`);
   saveRuntime({ ...config, mcpServers: [...servers, server] });
+  invalidateCache();
   broadcast('mcp_updated', { action: 'created', server });
   return server;
 }
@@ -51,6 +53,7 @@ export function updateMcpServer(id: string, patch: Partial<McpServerEntry>): Mcp
   }
   console.log(`[Config] 更新 MCP: ${id}`);
   saveRuntime({ ...config, mcpServers: servers.map(other => (other === stored ? server : other)) });
+  invalidateCache(id);
   broadcast('mcp_updated', { action: 'updated', serverId: id, server });
   return server;
 }
@@ -59,5 +62,6 @@ export function deleteMcpServer(id: string): void {
   const config = loadRuntime();
   console.log(`[Config] 删除 MCP: ${id}`);
   saveRuntime({ ...config, mcpServers: listOf(config.mcpServers).filter(server => server.id !== id) });
+  invalidateCache(id);
   broadcast('mcp_updated', { action: 'deleted', serverId: id });
 }

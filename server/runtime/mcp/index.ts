@@ -1,0 +1,2 @@
+export { callMcpTool, discoverMcpTools, invalidateCache } from './servers.ts';
+export { registerMcpTools } from './tools.ts';

@@ -1,0 +1,54 @@
+import type { AgentPersona } from '../../shared/records/runtime.ts';
+import type { ToolDefinition } from '../types.ts';
+
+/** Whose tools are made. */
+export interface ToolOwner {
+  /** The bare id. */
+  agentId: string;
+  agent: AgentPersona | null;
+}
+
+export interface BuiltinTool extends ToolDefinition {
+  /**
+   * Who gets the tool; everybody when absent. `listed`: agents whose tool list names it, and those without a
+   * list. `scripts`: agents that may run scripts. `search`: everybody while web search is on, and agents that
+   * list it.
+   */
+  gate?: 'listed' | 'scripts' | 'search';
+}
+
+/** The tools of one family by name, made anew for every turn. */
+export type ToolFamily = (owner: ToolOwner) => Record<string, BuiltinTool>;
+
+type Properties = Record<string, object>;
+
+/** The JSON schema of a tool's arguments. */
+export function parameters(required: Properties, optional: Properties = {}): object {
+  const names = Object.keys(required);
+  const properties = { ...required, ...optional };
+  return { type: 'object', properties, ...(names.length > 0 && { required: names }) };
+}
+
+export const TEXT = { type: 'string' };
+export const NUMBER = { type: 'number' };
+export const FLAG = { type: 'boolean' };
+
+/** A refusal in words that help the model to do better; it is answered as "Error: …". */
+export class Refusal extends Error {
+  override name = 'Refusal';
+}
+
+/** Does what a tool is for. A failure becomes the answer: the model reads it and goes on. */
+export async function answer(failure: string, work: () => string | Promise<string>): Promise<string> {
+  try {
+    return await work();
+  } catch (error) {
+    return `${error instanceof Refusal ? 'Error' : failure}: ${(error as Error).message}`;
+  }
+}
+
+/** An argument that is to be written down. Models send JSON content now and then as the value itself. */
+export function textOf(value: unknown): string {
+  if (value === undefined || value === null) return '';
+  return typeof value === 'string' ? value : JSON.stringify(value, null, 2);
+}

@@ -1,0 +1,52 @@
+import { readFileSync } from 'node:fs';
+import { Refusal } from '../definition.ts';
+import { checkReadable } from './regularFile.ts';
+import { writeFile } from './write.ts';
+
+interface Edit {
+  old_string?: unknown;
+  new_string?: unknown;
+  replace_all?: unknown;
+}
+
+/** Replaces a text that occurs once in a file, or everywhere when that is asked for. */
+export function editFile(findPath: () => string, edit: Edit): string {
+  const { old_string: old, new_string: replacement, replace_all } = edit;
+  if (typeof old !== 'string' || !old) throw new Refusal('old_string must be a non-empty string');
+  if (typeof replacement !== 'string') {
+    throw new Refusal('new_string must be a string; pass an empty one to delete old_string');
+  }
+  if (old === replacement) {
+    throw new Refusal('old_string and new_string are identical — nothing to change');
+  }
+  const path = findPath();
+  checkReadable(path);
+  const pieces = readText(path).split(old);
+  const count = pieces.length - 1;
+  if (count === 0) {
+    throw new Refusal(
+      'old_string not found in file. Copy the exact text (including whitespace and indentation) from a fresh read_file call — do not retype it from memory.',
+    );
+  }
+  if (count > 1 && replace_all !== true) {
+    throw new Refusal(
+      `old_string matches ${count} locations in the file. Include more surrounding lines to make it unique, or pass replace_all=true to replace all ${count} occurrences.`,
+    );
+  }
+  const edited = pieces.join(replacement);
+  writeFile(path, edited);
+  const occurrences = count > 1 ? `${count} occurrences` : '1 occurrence';
+  return `Successfully edited ${path}: replaced ${occurrences}, file now ${edited.length} characters`;
+}
+
+/** Written back, bytes that are no UTF-8 would all have become question marks. */
+function readText(path: string): string {
+  const bytes = readFileSync(path);
+  const text = bytes.toString();
+  if (!Buffer.from(text).equals(bytes)) {
+    throw new Refusal(
+      'the file is not UTF-8 text, so an edit would damage it; it was left as it is. Change it with a script that keeps its encoding.',
+    );
+  }
+  return text;
+}

@@ -1,0 +1,186 @@
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { agentTools } from '../../../../testing/agentTools.ts';
+import { DATA_DIR } from '../../../config.ts';
+import { addListener } from '../../../events/sse.ts';
+import { resolveAllowed } from '../paths.ts';
+
+const { call } = agentTools();
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'vantrel-files-'));
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+function write(name: string, content: string | Buffer): string {
+  const path = join(folder, name);
+  writeFileSync(path, content);
+  return path;
+}
+
+test.each([
+  ['~/a', join(homedir(), 'a')],
+  ['~notes', join(homedir(), 'notes')],
+  ['a/b', join(process.cwd(), 'a/b')],
+  ['a\\b', join(process.cwd(), 'a/b')],
+  ['/etcetera/x', '/etcetera/x'],
+  ['/var/lib/x', '/var/lib/x'],
+  ['/etc', 'system path'],
+  ['/var//log/x', 'system path'],
+  ['a/../b', 'path traversal'],
+  ['~/../x', 'path traversal'],
+  ['/home/u\\..\\x', 'path traversal'],
+])('the path %s leads to %s', (path, expected) => {
+  if (expected.startsWith('/')) expect(resolveAllowed(path)).toBe(expected);
+  else expect(() => resolveAllowed(path)).toThrow(`Access denied: ${expected}`);
+});
+
+const numbered = (count: number, text = '') =>
+  Array.from({ length: count }, (_, index) => `${index + 1}${text}`).join('\n');
+
+test.each([
+  { content: '', answer: '[lines 1-1 of 1; end of file]\n' },
+  { content: 'a\nb\r\nc\n', answer: '[lines 1-4 of 4; end of file]\na\nb\r\nc\n' },
+  { content: 'a\nb\nc\n', args: { offset: 5 }, answer: 'Error: offset 5 beyond file length (4 lines)' },
+  {
+    content: 'a\nb\nc',
+    args: { offset: 2.7, limit: 1 },
+    answer: '[lines 2-2 of 3; continue with offset=3]\nb',
+  },
+  { content: numbered(6000), answer: /^\[lines 1-2000 of 6000; continue with offset=2001\]\n1\n/ },
+  { content: numbered(6000), args: { limit: 9000 }, answer: /^\[lines 1-5000 of 6000; / },
+  {
+    content: Array(100).fill('x'.repeat(1000)).join('\n'),
+    answer: /^\[lines 1-65 of 100; page capped at 64KB; continue with offset=66\]\n/,
+  },
+  { content: 'x'.repeat(3000), answer: /\nx{2000}…\[line truncated\]$/ },
+])('read_file gives a page of $content.length characters with $args', async ({ content, args, answer }) => {
+  const file_path = write('page.txt', content);
+  const page = await call('read_file', { file_path, ...args });
+  if (typeof answer === 'string') expect(page).toBe(answer);
+  else expect(page).toMatch(answer);
+});
+
+test('what is no readable file is refused in words', async () => {
+  const large = write('large.txt', Buffer.alloc(10 * 1024 * 1024 + 1));
+  const missing = join(folder, 'missing');
+  expect(await call('read_file', { path: missing })).toBe(`Error: File not found: ${missing}`);
+  expect(await call('read_file', { path: folder })).toBe(`Error: Not a file: ${folder}`);
+  expect(await call('read_file', { path: large })).toBe(
+    'Error: File too large (10485761 bytes, max 10485760)',
+  );
+  expect(await call('read_file', {})).toBe('Error reading file: a path is required');
+  expect(await call('write_file', { file_path: '/etc/x', content: '' })).toBe(
+    'Error writing file: Access denied: system path',
+  );
+});
+
+test('files are written whole, and keep their rights and links', async () => {
+  const script = write('run.sh', 'old');
+  chmodSync(script, 0o775);
+  const link = join(folder, 'link.sh');
+  symlinkSync(script, link);
+  expect(await call('write_file', { file_path: link, content: '你好' })).toBe(
+    `Successfully wrote 2 characters to ${link}`,
+  );
+  expect(readFileSync(script, 'utf8')).toBe('你好');
+  expect(statSync(script).mode & 0o777).toBe(0o775);
+
+  const deep = join(folder, 'new/deep/a.json');
+  await call('write_file', { file_path: deep, content: { a: 1 } });
+  expect(JSON.parse(readFileSync(deep, 'utf8'))).toEqual({ a: 1 });
+  await call('append_file', { file_path: deep, content: '\n' });
+  expect(readFileSync(deep, 'utf8')).toMatch(/}\n$/);
+});
+
+test('base64 content is checked, and written byte by byte', async () => {
+  const file_path = join(folder, 'decoded');
+  const save = (content: string) => call('write_file_safe', { file_path, content, encoding: 'base64' });
+  expect(await save('5L2g\n5aW9 IQ==')).toBe(`Successfully wrote ${file_path} (3 characters)`);
+  expect(readFileSync(file_path, 'utf8')).toBe('你好!');
+  for (const broken of ['5L2g5aW9IQ=', '5L2g5aW9IQ===', 'a$bc', '5L2g5aW9IR==']) {
+    expect(await save(broken)).toMatch(/^Error: content is not valid base64\. /);
+  }
+  await save('/9j/4A==');
+  expect(readFileSync(file_path)).toEqual(Buffer.from([0xff, 0xd8, 0xff, 0xe0]));
+});
+
+test.each([
+  {
+    edit: { old_string: 'two', new_string: "$& $' $1" },
+    after: "one $& $' $1 one\n",
+    answer: /: replaced 1 occurrence, file now 17 /,
+  },
+  {
+    edit: { old_string: 'one', new_string: '1', replace_all: true },
+    after: '1 two 1\n',
+    answer: /: replaced 2 occurrences, /,
+  },
+  { edit: { old_string: 'two ', new_string: '' }, after: 'one one\n', answer: /^Successfully edited / },
+  {
+    edit: { old_string: 'one', new_string: '1' },
+    answer: /^Error: old_string matches 2 locations .* replace all 2 /,
+  },
+  { edit: { old_string: 'ONE', new_string: '1' }, answer: /^Error: old_string not found in file\. / },
+  {
+    edit: { old_string: 'two', new_string: 'two' },
+    answer: /^Error: old_string and new_string are identical/,
+  },
+  { edit: { old_string: '', new_string: 'a' }, answer: 'Error: old_string must be a non-empty string' },
+  { edit: { old_string: 'two' }, answer: /^Error: new_string must be a string/ },
+])('edit_file with $edit', async ({ edit, after = 'one two one\n', answer }) => {
+  const file_path = write('edit.txt', 'one two one\n');
+  expect(await call('edit_file', { file_path, ...edit })).toMatch(answer);
+  expect(readFileSync(file_path, 'utf8')).toBe(after);
+});
+
+test('a file in another encoding stays as it is', async () => {
+  const gbk = Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x0a, 0x61]);
+  const file_path = write('gbk.txt', gbk);
+  const edit = { file_path, old_string: 'a', new_string: 'b' };
+  expect(await call('edit_file', edit)).toMatch(/^Error: the file is not UTF-8 text/);
+  expect(readFileSync(file_path)).toEqual(gbk);
+});
+
+test('a folder is listed with its own folders first', async () => {
+  const path = join(folder, 'listed');
+  mkdirSync(join(path, 'zoo'), { recursive: true });
+  for (const name of ['b.txt', 'A.txt', 'c.txt']) write(`listed/${name}`, 'xy');
+  symlinkSync('nowhere', join(path, 'gone'));
+  expect(await call('list_directory', { path })).toBe(
+    [
+      `Contents of ${path}:`,
+      '-'.repeat(40),
+      '[DIR]  zoo',
+      '[FILE] A.txt (2 bytes)',
+      '[FILE] b.txt (2 bytes)',
+      '[FILE] c.txt (2 bytes)',
+      '[FILE] gone',
+    ].join('\n'),
+  );
+  const missing = join(path, 'none');
+  expect(await call('list_directory', { dir_path: missing })).toBe(`Error: Directory not found: ${missing}`);
+});
+
+test('an agent that rewrites a persona announces it', async () => {
+  const heard: object[] = [];
+  const stop = addListener((event, data) => heard.push({ event, ...data }));
+  const file_path = join(DATA_DIR, 'agents/agent-007.md');
+  await call('write_file', { file_path, content: 'one' });
+  await call('edit_file', { file_path, old_string: 'one', new_string: 'two' });
+  await call('write_file', { file_path: join(DATA_DIR, 'agents/notes.txt'), content: '' });
+  await call('write_file', { file_path: join(DATA_DIR, 'agents/more/a.md'), content: '' });
+  stop();
+  expect(heard).toEqual(Array(2).fill({ event: 'agent_updated', id: 'agent-007' }));
+});

@@ -1,0 +1,98 @@
+import { answer, FLAG, NUMBER, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { PATH_RULE_NOTE, resolveAllowed } from '../paths.ts';
+import { editFile } from './edit.ts';
+import { listFolder } from './listFolder.ts';
+import { readPage } from './readPage.ts';
+import { appendText, decodeBase64, writeFile } from './write.ts';
+
+/** Some models call the path `path`, as most tools elsewhere do. */
+const pathOf = (args: Record<string, unknown>): string => resolveAllowed(args.file_path ?? args.path);
+
+export const fileTools: ToolFamily = () => ({
+  read_file: {
+    description: `Read a text file by line range. PAGED TOOL — large files are returned one page at a time (default 2000 lines, hard cap 5000 lines, max 64KB per page ≈ 20k Chinese chars). The header "[lines start-end of N]" shows your position; if it says "continue with offset=Z", call again with offset=Z to get the NEXT page. For long files: read pages in ascending order and extract what you need as you go — do NOT re-read earlier pages.${PATH_RULE_NOTE}`,
+    parameters: parameters(
+      { file_path: TEXT },
+      {
+        offset: {
+          ...NUMBER,
+          description:
+            'Start line, 1-based (default 1). To continue after a page, pass the offset shown in the previous header.',
+        },
+        limit: { ...NUMBER, description: 'Max lines to read (default 2000, hard cap 5000)' },
+      },
+    ),
+    execute: args => answer('Error reading file', () => readPage(pathOf(args), args.offset, args.limit)),
+  },
+
+  write_file: {
+    description: `Write content to a text file (creates parent dirs if needed). For large content (>10KB) or content with many quotes/backslashes/newlines, use write_file_safe with encoding='base64' instead.${PATH_RULE_NOTE}`,
+    parameters: parameters({ file_path: TEXT, content: TEXT }),
+    execute: args =>
+      answer('Error writing file', () => {
+        const path = pathOf(args);
+        const content = textOf(args.content);
+        writeFile(path, content);
+        return `Successfully wrote ${content.length} characters to ${path}`;
+      }),
+  },
+
+  write_file_safe: {
+    gate: 'listed',
+    description: `Write content to a text file with safer transport encoding. encoding='base64' avoids JSON escaping issues for large content or content with many quotes, backslashes, or newlines. This still OVERWRITES the whole file and creates NO backup; for a partial change, read first and use edit_file.${PATH_RULE_NOTE}`,
+    parameters: parameters(
+      { file_path: TEXT, content: TEXT },
+      { encoding: { ...TEXT, enum: ['text', 'base64'] } },
+    ),
+    execute: args =>
+      answer('Error writing file', () => {
+        const path = pathOf(args);
+        const text = textOf(args.content);
+        const bytes = args.encoding === 'base64' ? decodeBase64(text) : Buffer.from(text);
+        writeFile(path, bytes);
+        return `Successfully wrote ${path} (${bytes.toString().length} characters)`;
+      }),
+  },
+
+  append_file: {
+    gate: 'listed',
+    description: `Append content to a text file (creates parent dirs if needed).${PATH_RULE_NOTE}`,
+    parameters: parameters({ file_path: TEXT, content: TEXT }),
+    execute: args =>
+      answer('Error appending file', () => {
+        const path = pathOf(args);
+        const content = textOf(args.content);
+        appendText(path, content);
+        return `Successfully appended ${content.length} characters to ${path}`;
+      }),
+  },
+
+  edit_file: {
+    description: `Edit a text file by exact string replacement — the preferred way to change PART of a file (no whole-file rewrite). old_string must match the file content EXACTLY, including whitespace, indentation and line breaks; it must be UNIQUE in the file unless replace_all=true. Read the relevant section with read_file first and copy the text verbatim — do not retype from memory. Empty new_string deletes old_string.${PATH_RULE_NOTE}`,
+    parameters: parameters(
+      {
+        file_path: TEXT,
+        old_string: {
+          ...TEXT,
+          description:
+            'Exact text to replace (verbatim from read_file; unique in the file unless replace_all)',
+        },
+        new_string: { ...TEXT, description: 'Replacement text (empty string deletes old_string)' },
+      },
+      {
+        replace_all: {
+          ...FLAG,
+          description: 'Replace every occurrence instead of requiring a unique match',
+        },
+      },
+    ),
+    execute: args => answer('Error editing file', () => editFile(() => pathOf(args), args)),
+  },
+
+  list_directory: {
+    description: `List files and directories in a given path.${PATH_RULE_NOTE}`,
+    parameters: parameters({}, { dir_path: TEXT, path: TEXT }),
+    execute: args =>
+      answer('Error listing directory', () => listFolder(resolveAllowed(args.dir_path || args.path || '.'))),
+  },
+});

@@ -1,0 +1,44 @@
+import { appendFileSync, mkdirSync, realpathSync, statSync } from 'node:fs';
+import { basename, dirname, extname, join, resolve } from 'node:path';
+import { DATA_DIR } from '../../../config.ts';
+import { broadcast } from '../../../events/sse.ts';
+import { replaceFile } from '../../../storage/jsonFile.ts';
+import { Refusal } from '../definition.ts';
+
+/** Replaces a file whole or not at all. A link stays a link, and a script stays executable. */
+export function writeFile(path: string, content: string | Uint8Array): void {
+  mkdirSync(dirname(path), { recursive: true });
+  const existing = statSync(path, { throwIfNoEntry: false });
+  if (existing) replaceFile(realpathSync(path), content, { mode: existing.mode & 0o7777 });
+  else replaceFile(path, content);
+  announcePersona(path);
+}
+
+export function appendText(path: string, content: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  appendFileSync(path, content);
+  announcePersona(path);
+}
+
+export function decodeBase64(text: string): Buffer {
+  const packed = text.replace(/\s/g, '');
+  const bytes = Buffer.from(packed, 'base64');
+  if (bytes.toString('base64') !== packed) {
+    throw new Refusal(
+      'content is not valid base64. Either send valid base64, or use encoding="text" to write plain text.',
+    );
+  }
+  return bytes;
+}
+
+/** An agent may rewrite agents, itself included; whoever shows them reads the file again. */
+function announcePersona(path: string): void {
+  const extension = extname(path);
+  if (extension.toLowerCase() !== '.md' || !isSameFolder(dirname(path), join(DATA_DIR, 'agents'))) return;
+  broadcast('agent_updated', { id: basename(path, extension) });
+}
+
+function isSameFolder(a: string, b: string): boolean {
+  const [first, second] = [resolve(a), resolve(b)];
+  return process.platform === 'win32' ? first.toLowerCase() === second.toLowerCase() : first === second;
+}

@@ -1,0 +1,31 @@
+import { loadRuntime } from '../../services/settings/runtimeConfig/index.ts';
+import { createToolSet } from '../toolSet.ts';
+import type { RuntimeContext } from '../types.ts';
+import type { BuiltinTool, ToolOwner } from './definition.ts';
+import { TOOL_FAMILIES } from './families.ts';
+
+const builtins = createToolSet();
+
+/** Brings the built-in tools of a context up to date with the agent's and the user's settings. */
+export function registerBuiltinTools(ctx: RuntimeContext, owner: ToolOwner): void {
+  const tools = TOOL_FAMILIES.flatMap(family => Object.entries(family(owner)));
+  const mayUse = gatekeeper(owner);
+  builtins.update(ctx, new Map(tools.filter(([name, { gate }]) => mayUse(name, gate))));
+}
+
+function gatekeeper({ agent }: ToolOwner): (name: string, gate: BuiltinTool['gate']) => boolean {
+  const listed = agent?.tools ?? [];
+  const isSearchOn = loadRuntime().webSearch?.enabled === true;
+  return (name, gate) => {
+    switch (gate) {
+      case undefined:
+        return true;
+      case 'listed':
+        return listed.length === 0 || listed.includes(name);
+      case 'scripts':
+        return agent?.allowScriptExecution !== 'disabled';
+      case 'search':
+        return isSearchOn || listed.includes(name);
+    }
+  };
+}

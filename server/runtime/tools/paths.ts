@@ -1,0 +1,33 @@
+import { homedir } from 'node:os';
+import { join, resolve, sep } from 'node:path';
+
+const PROTECTED = [
+  '/usr',
+  '/bin',
+  '/sbin',
+  '/etc',
+  '/lib',
+  '/lib64',
+  '/boot',
+  '/dev',
+  '/proc',
+  '/sys',
+  '/var/log',
+];
+
+/** What every tool that takes a path tells the model about it. */
+export const PATH_RULE_NOTE =
+  ' Paths may use / or \\ on any platform, and ~ expands to the user home directory.';
+
+/** The absolute path that a model means. Only the system's own folders and ways upwards are refused. */
+export function resolveAllowed(filePath: unknown): string {
+  if (typeof filePath !== 'string' || !filePath) throw new Error('a path is required');
+  const parts = filePath.split(/[/\\]/);
+  if (parts.includes('..')) throw new Error('Access denied: path traversal');
+  const path = parts.join(sep);
+  const resolved = path.startsWith('~') ? join(homedir(), path.slice(1)) : resolve(path);
+  if (PROTECTED.some(folder => resolved === folder || resolved.startsWith(folder + sep))) {
+    throw new Error('Access denied: system path');
+  }
+  return resolved;
+}

@@ -1,0 +1,89 @@
+import { extname } from 'node:path';
+import { CANCELLED_RESULT } from '../../toolResultTexts.ts';
+import { answer, parameters, Refusal, TEXT, type ToolFamily } from '../definition.ts';
+import { checkFile } from '../files/regularFile.ts';
+import { resolveAllowed } from '../paths.ts';
+import { type ProgramEnd, runProgram } from './runProgram.ts';
+
+const TIMEOUT_MS = 60_000;
+const MAX_OUTPUT_CHARS = 8192;
+
+const INTERPRETERS: Record<string, string> = {
+  '.py': 'python3',
+  '.js': 'node',
+  '.sh': 'bash',
+  '.rb': 'ruby',
+};
+const INTERPRETER_NOTE =
+  'Execute a script file using a whitelisted interpreter (.py→python3, .js→node, .sh→bash, .rb→ruby).';
+
+const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { win32: 'Windows', darwin: 'macOS' };
+const OS_NAME = SYSTEMS[process.platform] ?? 'Linux';
+const IS_WINDOWS = OS_NAME === 'Windows';
+
+export const scriptTools: ToolFamily = () => ({
+  run_script: {
+    gate: 'scripts',
+    description: IS_WINDOWS
+      ? `${INTERPRETER_NOTE} This machine runs Windows: bash is usually NOT installed, so avoid .sh; the chosen interpreter must be on PATH. stdout/stderr capped at 8KB each.`
+      : `${INTERPRETER_NOTE} The interpreter must exist on this ${OS_NAME} machine's PATH; .js (node) is the most reliable choice. stdout/stderr capped at 8KB each.`,
+    parameters: parameters({ file_path: TEXT }, { args: TEXT }),
+    execute: ({ file_path, args = '' }, { signal }) =>
+      answer('Error executing script', async () => {
+        if (typeof file_path !== 'string' || !file_path) {
+          throw new Refusal('file_path must be a non-empty string');
+        }
+        if (typeof args !== 'string') throw new Refusal('args must be a string');
+        const path = resolveAllowed(file_path);
+        checkFile(path);
+        const extension = extname(path).toLowerCase();
+        const interpreter = INTERPRETERS[extension];
+        if (!interpreter) {
+          throw new Refusal(
+            `Unsupported file type '${extension}'. Supported: ${Object.keys(INTERPRETERS).join(', ')}`,
+          );
+        }
+        const end = await runProgram(interpreter, [path, ...splitWords(args)], {
+          timeoutMs: TIMEOUT_MS,
+          signal,
+        });
+        return describeEnd(end, 'Script execution');
+      }),
+  },
+
+  shell_command: {
+    gate: 'scripts',
+    description: IS_WINDOWS
+      ? 'Execute a shell command on this Windows machine via cmd.exe. Use cmd syntax (dir, type, copy, move, del, findstr); Unix commands (ls, cat, grep, rm, export) will FAIL here. For file read/write/list, prefer the read_file/write_file/list_directory tools — they work identically on all platforms. stdout/stderr capped at 8KB each.'
+      : `Execute a shell command on this ${OS_NAME} machine via /bin/sh (bash syntax works: ls, cat, grep, &&, |, >). For file read/write/list, prefer the read_file/write_file/list_directory tools when they suffice. stdout/stderr capped at 8KB each.`,
+    parameters: parameters({ command: TEXT }),
+    execute: ({ command }, { signal }) =>
+      answer('Error executing command', async () => {
+        if (typeof command !== 'string' || !command) {
+          throw new Refusal('command must be a non-empty string');
+        }
+        const end = await runProgram(command, [], { shell: true, timeoutMs: TIMEOUT_MS, signal });
+        return describeEnd(end, 'Shell command');
+      }),
+  },
+});
+
+/** Words are parted by white space; double quotes keep it together. */
+function splitWords(text: string): string[] {
+  return (text.match(/(?:[^\s"]|"[^"]*")+/g) ?? []).map(word => word.replace(/^"|"$/g, ''));
+}
+
+function describeEnd(end: ProgramEnd | 'cancelled' | 'timed out', what: string): string {
+  if (end === 'cancelled') return CANCELLED_RESULT;
+  if (end === 'timed out') throw new Refusal(`${what} timed out after ${TIMEOUT_MS / 1000} seconds.`);
+  const { stdout, stderr, code, killedBy } = end;
+  const outputs = [
+    ...(stdout ? [`[stdout]\n${stdout.slice(0, MAX_OUTPUT_CHARS)}`] : []),
+    ...(stderr ? [`[stderr]\n${stderr.slice(0, MAX_OUTPUT_CHARS)}`] : []),
+  ];
+  if (code !== 0) {
+    if (code === null && outputs.length === 0) throw new Refusal(`The process was ended by ${killedBy}`);
+    outputs.push(`[exit code: ${code ?? killedBy}]`);
+  }
+  return outputs.join('\n\n') || '(no output)';
+}

@@ -1,0 +1,95 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { agentTools } from '../../../../testing/agentTools.ts';
+import { waitUntil } from '../../../../testing/backend.ts';
+import { runProgram } from './runProgram.ts';
+
+const { call } = agentTools();
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'vantrel-scripts-'));
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+function script(name: string, text: string): string {
+  const path = join(folder, name);
+  writeFileSync(path, text);
+  return path;
+}
+
+test('run_script hands over the words of its arguments', async () => {
+  const file_path = script('args.js', 'console.log(JSON.stringify(process.argv.slice(2)))');
+  expect(await call('run_script', { file_path, args: 'one "two three"  --n="4 5" \'' })).toBe(
+    `[stdout]\n["one","two three","--n=\\"4 5","'"]\n`,
+  );
+});
+
+test.each([
+  ['printf a; printf b >&2', '[stdout]\na\n\n[stderr]\nb'],
+  ['true', '(no output)'],
+  ['printf a; exit 3', '[stdout]\na\n\n[exit code: 3]'],
+  ['exit 3', '[exit code: 3]'],
+  ['kill -9 $$', 'Error: The process was ended by SIGKILL'],
+  ['cat', '(no output)'],
+  ['head -c 20000000 /dev/zero | tr "\\0" x', `[stdout]\n${'x'.repeat(8192)}`],
+  // A server that an agent leaves running, with its output elsewhere, outlives the command.
+  ['sleep 5 >/dev/null 2>&1 & echo on', '[stdout]\non\n'],
+])('the shell command %s answers with its outputs and its end', async (command, answer) => {
+  expect(await call('shell_command', { command })).toBe(answer);
+});
+
+test('what can not run is refused in words', async () => {
+  const text = script('a.TXT', '');
+  const supported = 'Supported: .py, .js, .sh, .rb';
+  expect(await call('run_script', { file_path: text })).toBe(
+    `Error: Unsupported file type '.txt'. ${supported}`,
+  );
+  expect(await call('run_script', { file_path: join(folder, 'none.js') })).toMatch(/^Error: File not found/);
+  expect(await call('run_script', { file_path: '/etc/x.sh' })).toBe(
+    'Error executing script: Access denied: system path',
+  );
+  expect(await call('run_script', { file_path: text, args: ['a'] })).toBe('Error: args must be a string');
+  expect(await call('shell_command', {})).toBe('Error: command must be a non-empty string');
+  expect(await runProgram('no-such-interpreter', [], { timeoutMs: 1000 })).toMatchObject({ code: 'ENOENT' });
+});
+
+/** A program whose grandchild holds the outputs and doesn't end by itself. */
+function hanging(): { command: string; grandchild: () => number } {
+  const file = join(folder, `pid-${Math.random()}`);
+  return {
+    command: `sleep 60 & echo $! > ${file}; wait`,
+    /** 0 until it runs. */
+    grandchild: () => (existsSync(file) ? Number(readFileSync(file, 'utf8')) : 0),
+  };
+}
+
+const hasEnded = (pid: number) => () => {
+  try {
+    // A process that nobody has waited for still has an entry.
+    return readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');
+  } catch {
+    return true;
+  }
+};
+
+test('the time-out ends a program with all it has started, also when something holds the outputs', async () => {
+  const { command, grandchild } = hanging();
+  const startedAt = performance.now();
+  const escaped = 'setsid sleep 3 & ';
+  expect(await runProgram(escaped + command, [], { shell: true, timeoutMs: 300 })).toBe('timed out');
+  expect(performance.now() - startedAt).toBeLessThan(2000);
+  await waitUntil(hasEnded(grandchild()));
+});
+
+test('cancelling the turn ends a script at once', async () => {
+  const { command, grandchild } = hanging();
+  const controller = new AbortController();
+  const answer = call('run_script', { file_path: script('hang.sh', command) }, { signal: controller.signal });
+  await waitUntil(grandchild);
+  controller.abort();
+  expect(await answer).toBe('已取消');
+  await waitUntil(hasEnded(grandchild()));
+  expect(await call('shell_command', { command: 'true' }, { signal: controller.signal })).toBe('已取消');
+});

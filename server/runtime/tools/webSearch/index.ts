@@ -1,0 +1,74 @@
+import { loadRuntime } from '../../../services/settings/runtimeConfig/index.ts';
+import { describeFault } from '../../../shared/modelConnection.ts';
+import type { SearchSource } from '../../../shared/records/runtime.ts';
+import { parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { buildSearchRequest } from './request.ts';
+import { describeResults } from './results.ts';
+
+const TIMEOUT_MS = 15_000;
+const DEFAULT_RESULTS = 5;
+
+export const webSearchTools: ToolFamily = () => ({
+  web_search: {
+    gate: 'search',
+    description:
+      'Search the web using the configured endpoint(s) for up-to-date information not in your knowledge base. Results contain titles, URLs, and snippets, not full page contents; cite URLs and do not claim to have read a full page from its snippet.',
+    parameters: parameters({ query: TEXT }),
+    execute: ({ query }) => searchWeb(textOf(query)),
+  },
+});
+
+/** Asks the user's sources in their order until one answers. */
+async function searchWeb(query: string): Promise<string> {
+  const { webSearch } = loadRuntime();
+  if (!webSearch?.enabled) {
+    return 'Web search is not configured. Please ask the admin to configure a search endpoint in Settings.';
+  }
+  const sources = (webSearch.sources ?? []).filter(source => source.enabled !== false);
+  if (sources.length === 0) {
+    return 'Web search is not configured. Please add a search source in Settings.';
+  }
+  const failures: string[] = [];
+  for (const source of sources) {
+    const name = source.name || source.id;
+    try {
+      const results = await askSource(source, query, webSearch.maxResults || DEFAULT_RESULTS);
+      return sources.length > 1 ? `[Via ${name}]\n${results}` : results;
+    } catch (error) {
+      const { message } = error as Error;
+      if (webSearch.fallbackEnabled === false) return `Web search failed (${name}): ${message}`;
+      failures.push(`${name}: ${message}`);
+    }
+  }
+  return `Web search failed. Errors: ${failures.join('; ')}`;
+}
+
+/** Fails with sentences of its own: those of the platform may hold the address or a header, and so the key. */
+async function askSource(source: SearchSource, query: string, maxResults: number): Promise<string> {
+  const request = attempt(
+    () => buildSearchRequest(source, query),
+    "the source's address, headers or request body are not valid",
+  );
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
+  try {
+    const response = await fetch(request, { signal });
+    if (!response.ok) throw new SearchError(`HTTP ${response.status}`);
+    const body = await response.text();
+    const answer: unknown = attempt(() => JSON.parse(body), 'the answer is not JSON');
+    return describeResults(answer, maxResults);
+  } catch (error) {
+    if (error instanceof SearchError) throw error;
+    if (signal.aborted) throw new SearchError(`no answer within ${TIMEOUT_MS / 1000} seconds`);
+    throw new SearchError(describeFault(error, new URL(request.url).host));
+  }
+}
+
+class SearchError extends Error {}
+
+function attempt<Result>(work: () => Result, failure: string): Result {
+  try {
+    return work();
+  } catch {
+    throw new SearchError(failure);
+  }
+}

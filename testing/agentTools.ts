@@ -1,0 +1,27 @@
+import { createRuntime } from '../server/runtime/runtimeContext.ts';
+import { registerBuiltinTools } from '../server/runtime/tools/index.ts';
+import type { CallContext, RuntimeContext } from '../server/runtime/types.ts';
+import type { AgentPersona } from '../server/shared/records/runtime.ts';
+
+/** The built-in tools of an agent, as its turn would have them. */
+export function agentTools(persona: Partial<AgentPersona> | null = null, ctx = createRuntime()) {
+  const agent = persona && { backstory: '', experience: '', ...persona };
+  registerBuiltinTools(ctx, { agentId: 'a1', agent });
+  return {
+    ctx,
+    names: () => [...ctx.tools.registry.keys()],
+    call: (name: string, args: object = {}, call: Partial<CallContext> = {}) =>
+      callTool(ctx, name, args, call),
+  };
+}
+
+/** Calls a tool outside of any turn. */
+export async function callTool(
+  ctx: RuntimeContext,
+  name: string,
+  args: object = {},
+  call: Partial<CallContext> = {},
+): Promise<string> {
+  const context = { runtimeCtx: ctx, sessionId: 's', step: 1, spawnDepth: 0, proxyLease: null, ...call };
+  return (await ctx.tools.call(name, { ...args }, context as CallContext)) as string;
+}

@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto';
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { Server } from '@modelcontextprotocol/sdk/server/index.js';
+import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js';
+import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
+
+const EMPTY = { type: 'object' as const };
+const TOOLS = [
+  {
+    name: 'greet',
+    description: 'Greets somebody.',
+    inputSchema: { type: 'object' as const, properties: { name: { type: 'string' } }, required: ['name'] },
+  },
+  { name: 'picture', inputSchema: EMPTY },
+  { name: 'nothing', inputSchema: EMPTY },
+  { name: 'hang', inputSchema: EMPTY },
+  { name: 'fail', inputSchema: EMPTY },
+  { name: 'read_file', inputSchema: EMPTY },
+  { name: 'dotted.name', inputSchema: EMPTY },
+];
+
+/** A server with one tool for each kind of answer. */
+function createTools(greeting: string): Server {
+  const server = new Server({ name: 'test', version: '1' }, { capabilities: { tools: {} } });
+  server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: TOOLS }));
+  server.setRequestHandler(CallToolRequestSchema, async ({ params: { name, arguments: args } }) => {
+    const text = (said: string) => ({ type: 'text' as const, text: said });
+    switch (name) {
+      case 'greet':
+        return { content: [text(`${greeting}, ${args?.name}!`)] };
+      case 'picture':
+        return { content: [text('A dot.'), { type: 'image', data: 'AA==', mimeType: 'image/png' }] };
+      case 'hang':
+        return new Promise(() => {});
+      case 'fail':
+        throw new Error('out of order');
+      default:
+        return { content: [] };
+    }
+  });
+  return server;
+}
+
+/** The settings of a server that is started for every connection and greets with its first argument. */
+export function stdioServer(greeting = 'Hello') {
+  const args = [join(import.meta.dirname, 'mcpServer.ts'), greeting];
+  return { transport: 'stdio', command: process.execPath, args };
+}
+
+if (process.argv[1] === import.meta.filename) {
+  console.log('Not a message of the protocol.');
+  console.error('starting');
+  await createTools(process.argv[2]!).connect(new StdioServerTransport());
+}
+
+/** A server on the network, for both of its transports: `/mcp` and the older `/sse`. */
+export async function startMcpServer() {
+  const requests: IncomingMessage[] = [];
+  const sessions = new Map<string, StreamableHTTPServerTransport | SSEServerTransport>();
+
+  const server = createServer(async (req, res) => {
+    requests.push(req);
+    const { pathname, searchParams } = new URL(req.url!, 'http://mcp.test');
+    const id = searchParams.get('sessionId') ?? String(req.headers['mcp-session-id']);
+    const known = sessions.get(id);
+    if (known instanceof SSEServerTransport) {
+      await known.handlePostMessage(req, res);
+    } else if (pathname === '/sse') {
+      const transport = new SSEServerTransport('/message', res);
+      sessions.set(transport.sessionId, transport);
+      res.once('close', () => sessions.delete(transport.sessionId));
+      await createTools('Hello').connect(transport);
+    } else {
+      const transport = known ?? openSession();
+      if (!known) await createTools('Hello').connect(transport);
+      await transport.handleRequest(req, res);
+    }
+  });
+
+  function openSession(): StreamableHTTPServerTransport {
+    const transport = new StreamableHTTPServerTransport({
+      sessionIdGenerator: randomUUID,
+      onsessioninitialized: id => void sessions.set(id, transport),
+      onsessionclosed: id => void sessions.delete(id),
+    });
+    return transport;
+  }
+
+  server.listen(0, '127.0.0.1');
+  await new Promise(resolve => server.once('listening', resolve));
+  const { port } = server.address() as AddressInfo;
+  return {
+    url: `http://127.0.0.1:${port}`,
+    requests,
+    /** How many sessions clients have left open. */
+    sessions: () => sessions.size,
+    [Symbol.asyncDispose]: async () => {
+      server.closeAllConnections();
+      await new Promise(resolve => server.close(resolve));
+    },
+  };
+}
