@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeJsonFile } from './jsonFile.ts';
 
@@ -46,7 +46,13 @@ function splitRuntimeConfig(dataDir: string): string | null {
 
   const testStates = takeTestStates(models);
   writeJsonFile(modelsFile, models, { ownerOnly: true });
-  writeJsonFile(runtimeFile, runtime, { ownerOnly: true });
+  try {
+    writeJsonFile(runtimeFile, runtime, { ownerOnly: true });
+  } catch (error) {
+    // One half alone would keep the next start from trying again.
+    rmSync(modelsFile);
+    throw error;
+  }
   if (Object.keys(testStates).length > 0) writeJsonFile(join(dataDir, '.model-test-state.json'), testStates);
   renameSync(oldFile, `${oldFile}.bak`);
   return 'crewai-config.json → config/models.json + config/runtime.json（旧文件留存 .bak）';

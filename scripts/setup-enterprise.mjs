@@ -1,0 +1,60 @@
+// Takes over the configuration that a company has prepared, from the folder given as the one argument. The
+// running backend calls it after each start until it has succeeded once. The folder may hold
+//   app.json     settings, such as {"companyServer": {"serverUrl": "https://…"}}
+//   models.json  {"llms": [models], "activeLlmId": "…"}, added to the user's own models
+//   agents/      agent files, and skills/ skill folders, of which the missing ones are copied
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+const folder = process.argv[2];
+const dataDir = (process.env.VANTREL_DATA_DIR || '~/.vantrel').replace(/^~(?=\/)/, homedir());
+
+const read = file => JSON.parse(readFileSync(file, 'utf8'));
+
+/** Owner-only, and whole or not at all: the backend reads these files at the same time. */
+function write(file, value) {
+  writeFileSync(`${file}.new`, JSON.stringify(value, null, 2), { mode: 0o600 });
+  renameSync(`${file}.new`, file);
+}
+
+async function callBackend(path, body) {
+  const address = `http://127.0.0.1:${readFileSync(join(dataDir, '.server-port'), 'utf8')}${path}`;
+  const response = await fetch(address, {
+    method: body ? 'POST' : 'GET',
+    headers: {
+      'Content-Type': 'application/json',
+      Authorization: `Bearer ${process.env.MORLITH_API_KEY ?? ''}`,
+    },
+    body: body && JSON.stringify(body),
+  });
+  if (!response.ok) throw new Error(`The backend answered ${response.status}: ${await response.text()}`);
+  return response.json();
+}
+
+function addSettings(file) {
+  const settings = join(dataDir, 'config', 'app.json');
+  write(settings, { ...read(settings), ...read(file) });
+}
+
+async function addModels(file) {
+  const { llms: added, ...others } = read(file);
+  const { llms: own = [] } = await callBackend('/api/crewai/config');
+  const kept = own.filter(model => !added.some(({ id }) => id === model.id));
+  await callBackend('/api/crewai/config', { ...others, llms: [...added, ...kept] });
+}
+
+function copyMissing(name) {
+  mkdirSync(join(dataDir, name), { recursive: true });
+  for (const entry of readdirSync(join(folder, name))) {
+    const target = join(dataDir, name, entry);
+    if (existsSync(target)) continue;
+    cpSync(join(folder, name, entry), `${target}.new`, { recursive: true });
+    renameSync(`${target}.new`, target);
+  }
+}
+
+if (existsSync(join(folder, 'app.json'))) addSettings(join(folder, 'app.json'));
+if (existsSync(join(folder, 'models.json'))) await addModels(join(folder, 'models.json'));
+for (const name of ['agents', 'skills']) if (existsSync(join(folder, name))) copyMissing(name);
+write(join(dataDir, 'enterprise-setup-done.json'), { completed: true, at: new Date().toISOString() });
