@@ -1,14 +1,19 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { startBackend, waitUntil } from '../testing/backend.ts';
+import { startBackend, type TestBackend, waitUntil } from '../testing/backend.ts';
 import { openWorkbench } from '../testing/browser.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 
-const save = (page: Page) => page.getByRole('button', { name: 'Save' }).click();
+/** By keyboard: a notice may lie over the button for some seconds. */
+const press = (button: Locator) => button.press('Enter');
+const save = (page: Page) => press(page.getByRole('button', { name: 'Save' }));
 const field = (page: Page, label: string) => page.getByRole('dialog').getByLabel(label);
 const row = (page: Page, name: string) => page.locator('.entry', { hasText: name });
+
+const readModels = ({ dataDir }: TestBackend) =>
+  JSON.parse(readFileSync(join(dataDir, 'config', 'models.json'), 'utf8'));
 
 async function openTab(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: 'System', exact: true }).click();
@@ -17,9 +22,9 @@ async function openTab(page: Page, name: string): Promise<void> {
 
 /** Enters a model by hand; what isn't given stays as the form has it. */
 async function addModel(page: Page, fields: Record<string, string>): Promise<void> {
-  await page.getByRole('button', { name: '+ Add Model' }).click();
+  await press(page.getByRole('button', { name: '+ Add Model' }));
   await field(page, 'Vendor').selectOption('Custom');
-  await page.getByRole('button', { name: 'Next: configure' }).click();
+  await press(page.getByRole('button', { name: 'Next: configure' }));
   for (const [label, value] of Object.entries(fields)) await field(page, label).fill(value);
   await save(page);
 }
@@ -31,7 +36,7 @@ test('a new user follows the guide to a first model that answers', async () => {
   const { llms: none = [] } = await backend.json('/api/crewai/config');
   expect(none).toEqual([]);
 
-  await page.getByRole('button', { name: 'Bind an LLM' }).click();
+  await press(page.getByRole('button', { name: 'Bind an LLM' }));
   model.answerAlways(({ headers }) =>
     headers.authorization === 'Bearer right'
       ? 'OK'
@@ -47,7 +52,7 @@ test('a new user follows the guide to a first model that answers', async () => {
   await row(page, 'Daily work').getByText('Incorrect API key provided').waitFor();
   await row(page, 'Daily work').getByText('Connection test failed, use with caution').waitFor();
 
-  await row(page, 'Daily work').getByTitle('Edit').click();
+  await press(row(page, 'Daily work').getByTitle('Edit'));
   await field(page, 'API Key').fill('right');
   await save(page);
   await page.getByText('Connection test passed. The model is ready to use.').waitFor();
@@ -57,14 +62,14 @@ test('a new user follows the guide to a first model that answers', async () => {
   await row(page, 'Second').getByText('Connection test failed').waitFor();
   await row(page, 'Second').getByRole('radio').check();
   await row(page, 'Second').getByText('In use').waitFor();
-  await row(page, 'Daily work').getByTitle('Delete').click();
-  await page.getByRole('button', { name: 'Delete', exact: true }).last().click();
+  await press(row(page, 'Daily work').getByTitle('Delete'));
+  await press(page.getByRole('button', { name: 'Delete', exact: true }).last());
   await waitUntil(async () => (await backend.json('/api/crewai/config')).llms.length === 1);
   const { llms, activeLlmId } = await backend.json('/api/crewai/config');
   expect(llms).toMatchObject([{ name: 'Second', id: activeLlmId, lastTestFailed: true }]);
 });
 
-test('nothing is saved over a configuration that could not be read', async () => {
+test('no save replaces what the screen has not seen', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
   const stored = { id: 'llm-1', name: 'Mine', provider: 'openai', model: 'm', apiKey: 'secret' };
@@ -86,8 +91,16 @@ test('nothing is saved over a configuration that could not be read', async () =>
   await save(page);
   await row(page, 'Mine').waitFor();
   await row(page, 'New').waitFor();
-  const models = JSON.parse(readFileSync(join(backend.dataDir, 'config', 'models.json'), 'utf8'));
+  const models = readModels(backend);
   expect(models.llms).toMatchObject([stored, { name: 'New' }]);
+
+  // Another window adds a model meanwhile.
+  const other = { id: 'llm-2', name: 'Theirs', model: 'o', apiKey: 'other secret' };
+  await backend.request('/api/crewai/config', { body: { llms: [...models.llms, other] } });
+  await row(page, 'New').getByRole('radio').check();
+  await row(page, 'Theirs').waitFor();
+  await waitUntil(() => readModels(backend).activeLlmId !== stored.id);
+  expect(readModels(backend).llms).toMatchObject([stored, { name: 'New' }, other]);
 });
 
 test('search sources are kept in the order and with the keys that the user gave them', async () => {
@@ -100,10 +113,10 @@ test('search sources are kept in the order and with the keys that the user gave 
   await page.getByLabel('Max Results').fill('');
   await page.keyboard.press('Tab');
 
-  await page.getByRole('button', { name: '+ Add Source' }).click();
+  await press(page.getByRole('button', { name: '+ Add Source' }));
   await field(page, 'URL').fill('http://search.test/?q={query}');
   await save(page);
-  await page.getByRole('button', { name: '+ Add Source' }).click();
+  await press(page.getByRole('button', { name: '+ Add Source' }));
   await field(page, 'Search Provider').selectOption('Tavily');
   await field(page, 'Name').fill('News');
   await field(page, 'API Key').fill('secret');
@@ -130,7 +143,7 @@ test('search sources are kept in the order and with the keys that the user gave 
   await row(page, 'News').getByRole('checkbox').check();
   await waitUntil(() => stored().sources[0].enabled);
   expect(stored().sources[0].apiKey).toBe('secret');
-  await row(page, 'Unnamed').getByTitle('Delete').click();
+  await press(row(page, 'Unnamed').getByTitle('Delete'));
   await waitUntil(() => stored().sources.length === 1);
 });
 
@@ -139,7 +152,7 @@ test('MCP servers are added, changed, switched off and deleted, also by others',
   const { page, backend } = workbench;
   const servers = async () => (await backend.json('/api/crewai/mcp/servers')).servers;
   await openTab(page, 'MCP Config');
-  await page.getByRole('button', { name: '+ Add MCP Server' }).click();
+  await press(page.getByRole('button', { name: '+ Add MCP Server' }));
   await field(page, 'Transport').selectOption('stdio');
   await field(page, 'Name').fill('files');
   await save(page);
@@ -149,7 +162,7 @@ test('MCP servers are added, changed, switched off and deleted, also by others',
   await save(page);
   await row(page, 'files').getByText('node server.js --all (stdio)').waitFor();
 
-  await row(page, 'files').getByTitle('Edit').click();
+  await press(row(page, 'files').getByTitle('Edit'));
   await field(page, 'Environment Variables').fill('ROOT=/tmp');
   await save(page);
   await page.getByText('MCP Server updated').waitFor();
@@ -168,8 +181,8 @@ test('MCP servers are added, changed, switched off and deleted, also by others',
   expect(await row(page, 'files').getByRole('checkbox').isChecked()).toBe(false);
   await page.unroute('**/api/crewai/mcp/servers/*');
 
-  await row(page, 'files').getByTitle('Delete').click();
-  await page.getByRole('button', { name: 'Delete', exact: true }).last().click();
+  await press(row(page, 'files').getByTitle('Delete'));
+  await press(page.getByRole('button', { name: 'Delete', exact: true }).last());
   await page.getByText('MCP Server deleted').waitFor();
   expect(await servers()).toMatchObject([{ name: 'from an agent' }]);
 });

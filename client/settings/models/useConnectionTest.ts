@@ -2,10 +2,7 @@ import { reactive, ref } from 'vue';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useToast } from '../../shared/toast.ts';
-import { useConfiguration } from '../configuration.ts';
-
-/** Long enough to read why a model can't be reached. */
-const REASON_DURATION_MS = 10_000;
+import { useConfiguration } from '../useConfiguration.ts';
 
 /** The id of the model that is being tested. */
 const testing = ref<string | null>(null);
@@ -30,7 +27,7 @@ async function testModel(id: string): Promise<void> {
     toast.success(t('settings.llm.testPassed'));
   } else {
     reasons.set(id, reason);
-    toast.error(t('settings.llm.testFailed', { error: reason }), REASON_DURATION_MS);
+    toast.error(t('settings.llm.testFailed', { error: reason }));
   }
 }
 

@@ -1,21 +1,26 @@
 import type { SearchSource } from '../../../server/shared/records/runtime.ts';
+import { MASK } from '../configuration.ts';
 
 /** A search source as the dialog edits it. */
 export type SourceForm = Required<
   Pick<SearchSource, 'id' | 'name' | 'provider' | 'url' | 'apiKey' | 'enabled' | 'cx'>
 >;
 
-/** The stored key never comes back to the page, so its field starts empty. */
+/** A stored key never comes back to the page, so its field starts empty. */
 export function formOf(source?: SearchSource): SourceForm {
   return {
     id: source?.id ?? '',
     name: source?.name ?? '',
     provider: source?.provider || 'custom',
     url: source?.url ?? '',
-    apiKey: '',
+    apiKey: isKeyStored(source) ? '' : (source?.apiKey ?? ''),
     enabled: source?.enabled !== false,
     cx: source?.cx ?? '',
   };
+}
+
+export function isKeyStored(source?: SearchSource): boolean {
+  return source?.apiKey === MASK;
 }
 
 export function finishSource({ url, apiKey, cx, ...form }: SourceForm): SearchSource {

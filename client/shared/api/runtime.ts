@@ -1,4 +1,5 @@
 import type { ChatAgent } from '../../../server/shared/records/chat.ts';
+import type { ModelTestResult } from '../../../server/shared/records/models.ts';
 import type {
   AgentRecord,
   CrewDefinition,
@@ -18,7 +19,9 @@ export const runtimeApi = {
 
   getCrewaiConfig: () => request('GET', '/api/crewai/config'),
   updateCrewaiConfig: (config: object) => request('POST', '/api/crewai/config', config),
-  testLLM: (model: object) => request('POST', '/api/crewai/test-llm', model),
+  /** A model on the user's own machine may first have to be loaded. */
+  testLLM: (model: { id: string }) =>
+    request<ModelTestResult>('POST', '/api/crewai/test-llm', model, { timeoutMs: 180_000 }),
   getSearchTemplates: () => request<{ templates?: SearchTemplate[] }>('GET', '/api/crewai/search/templates'),
 
   getMcpServers: () => request<{ servers?: McpServerEntry[] }>('GET', '/api/crewai/mcp/servers'),

@@ -1,0 +1,115 @@
+import { defineStore } from 'pinia';
+import { ref, toRaw } from 'vue';
+import { translate as t } from '../shared/i18n.ts';
+import { useSettingsStore } from '../shared/stores/settings.ts';
+import { useToast } from '../shared/toast.ts';
+import {
+  addUnseen,
+  type Configuration,
+  keepActive,
+  MASK,
+  modelsToSave,
+  searchToSave,
+  toConfiguration,
+} from './configuration.ts';
+import type { ModelDraft } from './models/draft.ts';
+
+/** The configuration that several tabs edit, and the ways to save it. */
+export const useConfiguration = defineStore('configuration', () => {
+  const settings = useSettingsStore();
+  const { toast } = useToast();
+  const config = ref<Configuration>();
+  const isLoading = ref(false);
+  /** False while `config` only stands in for what couldn't be read. */
+  const isRead = ref(false);
+  /** Ids of the models whose key the backend has. */
+  const storedKeys = ref(new Set<string>());
+  /** Ids of all models and search sources that the copy has had. */
+  const seen = new Set<string>();
+
+  async function load(): Promise<void> {
+    isLoading.value = true;
+    isRead.value = false;
+    await read();
+    const servers = await settings.fetchMcpServers();
+    isLoading.value = false;
+
+    const failed = [isRead.value || t('settings.load.crewaiConfig'), servers || 'MCP Servers'];
+    const items = failed.filter(item => typeof item === 'string');
+    if (items.length > 0) {
+      const text = items.join(t('settings.common.listSeparator'));
+      toast.error(t('settings.load.partialFailed', { items: text }));
+    }
+  }
+
+  /** A copy that is there keeps its changes and only takes in what others have added. */
+  async function read(): Promise<void> {
+    const answer = structuredClone(toRaw(await settings.fetchCrewaiConfig()));
+    if (config.value && isRead.value) addUnseen(config.value, answer ?? {}, seen);
+    else config.value = toConfiguration(answer ?? {});
+    isRead.value ||= answer !== null;
+    for (const entry of config.value.llms) if (entry.apiKey === MASK) forgetKey(entry);
+    noteSeen(config.value);
+  }
+
+  function noteSeen({ llms, webSearch }: Configuration): void {
+    for (const { id } of [...llms, ...webSearch.sources]) seen.add(id);
+  }
+
+  /** Without having read the configuration nothing is saved over it; answers false then. */
+  async function ensureRead(): Promise<boolean> {
+    if (!isRead.value) await read();
+    if (!isRead.value) toast.error(t('settings.load.notSaved'));
+    return isRead.value;
+  }
+
+  /** Shows a change at once and completes the copy, because a save replaces whole lists; answers whether it may. */
+  async function apply(change: (config: Configuration) => void): Promise<boolean> {
+    if (!config.value) return false;
+    change(config.value);
+    noteSeen(config.value);
+    if (isRead.value) await read();
+    else if (await ensureRead()) change(config.value);
+    return isRead.value;
+  }
+
+  /** Changes the model list and saves it; the list keeps the change even when the backend refuses it. */
+  async function changeModels(
+    change: (config: Configuration) => void,
+    message = t('settings.llm.saved'),
+  ): Promise<boolean> {
+    const isReady = await apply(changed => {
+      change(changed);
+      keepActive(changed);
+    });
+    if (!isReady || !config.value || !(await save(modelsToSave(config.value)))) return false;
+    for (const entry of config.value.llms) if (entry.apiKey) forgetKey(entry);
+    toast.success(message);
+    return true;
+  }
+
+  /** Changes the web-search section and saves it. */
+  async function changeSearch(change: (section: Configuration['webSearch']) => void): Promise<void> {
+    const isReady = await apply(({ webSearch }) => change(webSearch));
+    if (isReady && config.value) await save(searchToSave(config.value));
+  }
+
+  async function save(update: object): Promise<boolean> {
+    try {
+      await settings.updateCrewaiConfig(update);
+      return true;
+    } catch (error) {
+      toast.error(t('settings.common.saveFailed', { error: (error as Error).message }));
+      return false;
+    }
+  }
+
+  /** A key that the backend has is of no use to the page. */
+  function forgetKey(entry: ModelDraft): void {
+    if (entry.apiKey?.trim()) storedKeys.value.add(entry.id);
+    else storedKeys.value.delete(entry.id);
+    entry.apiKey = '';
+  }
+
+  return { config, isLoading, isRead, storedKeys, load, ensureRead, changeModels, changeSearch };
+});
