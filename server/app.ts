@@ -9,6 +9,7 @@ import { setupAgentsRoutes } from './routes/agents.ts';
 import { setupBrandingRoutes } from './routes/branding.ts';
 import { setupConfigRoutes } from './routes/config.ts';
 import { setupCrewaiChatRoutes } from './routes/crewaiChat.ts';
+import { setupCrewaiJobRoutes } from './routes/crewaiJobs.ts';
 import { setupCrewaiSettingsRoutes } from './routes/crewaiSettings.ts';
 import { setupLocalFileRoutes, setupStoredUploads, setupUploadRoute } from './routes/files.ts';
 import { setupHealthRoutes } from './routes/health.ts';
@@ -53,6 +54,7 @@ export function createApp(): Express {
   setupLogsRoutes(app);
   setupCrewaiSettingsRoutes(app);
   setupCrewaiChatRoutes(app);
+  setupCrewaiJobRoutes(app);
   setupUploadRoute(app);
   app.use(answerError);
 

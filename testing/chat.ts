@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BackendOptions, TestBackend } from './backend.ts';
-import type { ModelServer } from './modelServer.ts';
+import type { ModelAnswer, ModelRequest, ModelServer } from './modelServer.ts';
 
 /**
  * Options for a backend that knows one model, the scripted one, and these agents. The model is called without
@@ -44,4 +44,27 @@ function write(folder: string, name: string, content: string): void {
 /** Sends a message as the chat screen does; answers the acceptance. */
 export function say(backend: TestBackend, agentId: string, content: string, more: object = {}): Promise<any> {
   return backend.json('/api/message/send', { body: { agentId: `CrewAI:${agentId}`, content, ...more } });
+}
+
+/**
+ * What a model answers when an agent has to look through its earlier chat before it goes on: it reads the
+ * newest words of the user and makes them its goal. Null for every other request.
+ */
+export function answerReview({ body }: ModelRequest): ModelAnswer | null {
+  if (!body.tools?.some((tool: any) => tool.function.name === 'finish_review')) return null;
+  const call = (name: string, args: object): ModelAnswer => [{ toolCall: { name, arguments: args } }];
+  const last = body.messages.at(-1);
+  const result = last.role === 'tool' ? JSON.parse(last.content) : {};
+  if (result.items) return call('read_conversation', { eventIds: [result.items[0].eventId] });
+  if (!result.events) return call('search_conversation', { role: 'user', limit: 1 });
+  return call('finish_review', {
+    goal: { text: 'goal', eventId: result.events[0].eventId },
+    constraints: [],
+    verifiedDone: [],
+    unfinished: [],
+    nextStep: 'answer',
+    uncertainties: [],
+    tasks: [],
+    durable: [],
+  });
 }

@@ -1,4 +1,5 @@
 import type { Express } from 'express';
+import { compactChat } from '../services/chat/compact.ts';
 import { cancel, cancelAgent, send } from '../services/chat/queue.ts';
 import { bare } from '../shared/agentId.ts';
 import { isSessionOf } from './messages.ts';
@@ -29,5 +30,14 @@ export function setupCrewaiChatRoutes(app: Express): void {
 
   app.post('/api/crewai/chat/cancel-agent/:agentId', (req, res) => {
     res.json(cancelAgent(bare(req.params.agentId)));
+  });
+
+  app.post('/api/crewai/compact', async (req, res) => {
+    try {
+      res.json({ success: true, summary: await compactChat(bare(req.body.agentId), req.body) });
+    } catch (error) {
+      const { code, message } = error as Error & { code?: string };
+      res.status(code === 'AGENT_BUSY' ? 409 : 500).json({ success: false, message });
+    }
   });
 }

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
-import { say, withModel } from '../../../testing/chat.ts';
+import { answerReview, say, withModel } from '../../../testing/chat.ts';
 import type { LiveEvents } from '../../../testing/liveEvents.ts';
 import {
   type ModelAnswer,
@@ -9,17 +9,20 @@ import {
   startModelServer,
 } from '../../../testing/modelServer.ts';
 
-const AGENTS = ['ann', 'ben', 'cid', 'dan', 'eve', 'fay', 'gus'];
+const AGENTS = ['ann', 'ben', 'cid', 'dan', 'eve', 'fay', 'gus', 'hal', 'ida', 'jan'];
 
 let model: ModelServer;
 let backend: TestBackend;
 let events: LiveEvents;
 /** What the model answers to the newest message of the user; each test has messages of its own. */
-const script = new Map<string, ModelAnswer>();
+const script = new Map<string, ModelAnswer | ((request: ModelRequest) => ModelAnswer)>();
 
 beforeAll(async () => {
   model = await startModelServer();
-  model.answerAlways(request => script.get(question(request)) ?? `Answer to ${question(request)}`);
+  model.answerAlways(request => {
+    const answer = script.get(question(request)) ?? `Answer to ${question(request)}`;
+    return answerReview(request) ?? (typeof answer === 'function' ? answer(request) : answer);
+  });
   backend = await startBackend(withModel(model, { agents: AGENTS }));
   events = await backend.events();
 });
@@ -87,6 +90,27 @@ test('streams a reply, keeps it, and remembers the conversation', async () => {
     'assistant: Hello!',
     'user: And now?',
   ]);
+});
+
+test('calls a tool and answers with what it found', async () => {
+  await idle((await say(backend, 'hal', 'The code is 4711')).taskId);
+  script.set('What was the code?', ({ body }) =>
+    body.messages.at(-1).role === 'tool'
+      ? 'It is 4711.'
+      : [{ text: 'Looking.' }, { toolCall: { name: 'search_conversation', arguments: { query: 'code' } } }],
+  );
+  const { taskId } = await say(backend, 'hal', 'What was the code?');
+  const { data } = await ended(taskId);
+  expect(data.response).toBe('Looking.\n\nIt is 4711.');
+  expect(data.steps).toMatchObject([{ kind: 'tool', name: 'search_conversation', ok: true }]);
+  expect(data.steps[0].result).toContain('4711');
+  expect(data.segments).toMatchObject([
+    { type: 'text', text: 'Looking.' },
+    { type: 'tool', name: 'search_conversation', params: { query: 'code' }, ok: true, pending: false },
+    { type: 'text', text: 'It is 4711.' },
+  ]);
+  const tools = events.of('agent_progress').filter(event => event.taskId === taskId && event.data.tool);
+  expect(tools.map(({ type }) => type)).toEqual(['tool_started', 'tool_finished']);
 });
 
 test('interrupts the running turn, and shows the model each message once', async () => {
@@ -178,4 +202,42 @@ test('lets two agents work at once, and keeps their talk apart', async () => {
   expect(changes.map(({ status }) => status)).toEqual(['busy', 'busy', 'idle', 'idle']);
   expect((await stored(fay.taskId)).content).toBe('Fay here.');
   expect(await history('gus')).toMatchObject([{ content: 'For Gus' }, { content: 'Gus here.' }]);
+});
+
+test('summarises a chat on request, but not while the agent works', async () => {
+  await idle((await say(backend, 'ida', 'We sell tents')).taskId);
+  script.set('Think', [{ wait: 300 }, { text: 'Thought' }]);
+  const { taskId } = await say(backend, 'ida', 'Think');
+  const compact = (body: object) =>
+    backend.request('/api/crewai/compact', { body: { agentId: 'CrewAI:ida', ...body } });
+  const refused = await compact({});
+  expect(refused.status).toBe(409);
+  expect((await refused.json()) as any).toMatchObject({
+    success: false,
+    message: expect.stringContaining('still working'),
+  });
+
+  await idle(taskId);
+  model.answer('The user sells tents.');
+  const summary = compact({});
+  const { taskId: next } = await say(backend, 'ida', 'What do we sell?');
+  expect(await (await summary).json()).toEqual({
+    success: true,
+    summary: expect.stringContaining('The user sells tents.'),
+  });
+  await ended(next);
+});
+
+test('leaves messages that wait out of the history that an agent starts from', async () => {
+  // The agent's first chat takes over what the history holds, while another message is already waiting.
+  await backend.json('/api/messages', { body: { from: 'dashboard', to: 'jan', content: 'Long ago' } });
+  script.set('Busy work', [{ wait: 300 }, { text: 'ok' }]);
+  const work = { agentId: 'jan', content: 'Busy work', jobId: 'j1' };
+  await backend.json('/api/crewai/chat', { body: work });
+  const first = await say(backend, 'jan', 'One', { preempt: false });
+  const second = await say(backend, 'jan', 'Two', { preempt: false });
+  await Promise.all([ended(first.taskId), ended(second.taskId)]);
+  expect(JSON.stringify(requestFor('One').body.messages)).not.toContain('Two');
+  const mentions = conversation(requestFor('Two')).filter((line: string) => line.includes('Two'));
+  expect(mentions).toEqual(['user: Two']);
 });

@@ -1,9 +1,10 @@
+import { registerConversationTools, unregisterConversationTools } from '../../../runtime/context/index.ts';
 import { discoverMcpTools, registerMcpTools } from '../../../runtime/mcp/index.ts';
 import { registerBuiltinTools } from '../../../runtime/tools/index.ts';
 import type { ContextScope, RuntimeContext } from '../../../runtime/types.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
 
-export interface TurnToolOptions {
+interface TurnToolOptions {
   agentId: string;
   agent: AgentPersona | null;
   /** The stored conversation that the agent may search; null for turns that belong to none. */
@@ -12,13 +13,18 @@ export interface TurnToolOptions {
   tokenBudget: number;
 }
 
-/** Brings the tools of an agent's context up to date before a turn; every family of tools has its line here. */
+/**
+ * Brings the tools of an agent's context up to date before a turn; every family of tools has its line here.
+ * The context outlives its turns, so each family also takes away what this turn must not have.
+ */
 export async function registerTurnTools(
   ctx: RuntimeContext,
-  { agentId, agent }: TurnToolOptions,
+  { agentId, agent, scope, tokenBudget }: TurnToolOptions,
 ): Promise<void> {
   registerBuiltinTools(ctx, { agentId, agent });
   await offerMcpTools(ctx, agentId);
+  if (scope) registerConversationTools(ctx, scope, { tokenBudget });
+  else unregisterConversationTools(ctx);
 }
 
 async function offerMcpTools(ctx: RuntimeContext, agentId: string): Promise<void> {

@@ -1,5 +1,5 @@
 import { lastPromptTokens, notePromptTokens } from '../../../runtime/compaction/index.ts';
-import { append } from '../../../runtime/context/index.ts';
+import { append, contextProtocol } from '../../../runtime/context/index.ts';
 import { releaseProxy } from '../../../runtime/llmProxy/index.ts';
 import { AGENT_MAX_ITERATIONS, runTurn } from '../../../runtime/turn/index.ts';
 import type { NewSessionEvent, RuntimeContext, TurnResult } from '../../../runtime/types.ts';
@@ -88,7 +88,12 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     inbox,
     proxyLease: lease,
     ...(guard && { initialLoopGuard: guard }),
-    ...(scope && { contextScope: scope, historyBudget, lastPromptTokens: lastPromptTokens(agentId) }),
+    ...(scope && {
+      contextScope: scope,
+      contextProtocol,
+      historyBudget,
+      lastPromptTokens: lastPromptTokens(agentId),
+    }),
   });
   console.log(
     `[NodeRuntimeChat] ${agentId} 结束: ${result.reason}, ${result.steps} 步, ${result.llmCalls} 次模型调用`,

@@ -1,0 +1,59 @@
+import { t } from '../../i18n/index.ts';
+import { compactNow } from '../../runtime/compaction/index.ts';
+import { getSnapshot, listActiveEvents, maybeCompact } from '../../runtime/context/index.ts';
+import { streamChat } from '../../runtime/llm/index.ts';
+import { releaseProxy } from '../../runtime/llmProxy/index.ts';
+import type { ContextScope, LlmCall } from '../../runtime/types.ts';
+import { parseAgentMd } from './persona.ts';
+import { isAgentBusy, lineUp } from './queue.ts';
+import { prepareChat } from './turn/history.ts';
+import { contextLimitOf, openModelRoute, resolveLlm } from './turn/model.ts';
+
+interface CompactRequest {
+  /** Summarised in place of the agent's chat with the user. */
+  text?: string;
+  history?: { role: string; content: string }[];
+  contextResetAt?: string | null;
+}
+
+/** Makes a summary on the user's request, for the agent to work from; answers it. */
+export async function compactChat(agentId: string, request: CompactRequest): Promise<string> {
+  const agent = parseAgentMd(agentId);
+  const model = resolveLlm(agent);
+  const { llm, lease } = await openModelRoute(model);
+  try {
+    const { text, history = [], contextResetAt = null } = request;
+    return text
+      ? await compactNow({ agentId, history, text, llm, llmStream: streamChat })
+      : await compactPlainNow({ agentId, resetAt: contextResetAt }, llm, contextLimitOf(agent, model));
+  } finally {
+    releaseProxy(lease);
+  }
+}
+
+/** Refused while the agent works; a message that comes meanwhile waits for the summary. */
+function compactPlainNow(scope: ContextScope, llm: LlmCall, contextLimit: number): Promise<string> {
+  const { agentId } = scope;
+  if (isAgentBusy(agentId)) {
+    throw Object.assign(new Error(t('chat.compactAgentBusy')), { code: 'AGENT_BUSY' });
+  }
+  const compaction = summariseChat(scope, llm, contextLimit);
+  // Its failure belongs to whoever asked for the summary.
+  lineUp(agentId, () => compaction.catch(() => {}));
+  return compaction;
+}
+
+async function summariseChat(scope: ContextScope, llm: LlmCall, contextLimit: number): Promise<string> {
+  prepareChat(scope);
+  const known = getSnapshot(scope).activeSegment?.summary;
+  const events = listActiveEvents(scope);
+  const { summary } = await maybeCompact({
+    scope,
+    events,
+    llm,
+    llmStream: streamChat,
+    contextLimit,
+    force: true,
+  });
+  return summary || known || getSnapshot(scope).activeSegment?.summary || '';
+}
