@@ -15,8 +15,6 @@ const config = parseConfig(readFileSync(values.config, 'utf8'));
 const server = createGateway(config);
 server.listen(Number(values.port), values.host ?? '127.0.0.1', () => {
   console.log(`[gateway] serves ${config.models.size} models on port ${values.port}`);
-  // Loaded after the start and before the first request.
-  import('undici');
 });
 
 // The channel to the backend closes when that ends, also when it is killed.

@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http';
+import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { callVendor } from './callVendor.ts';
 import { type Model, withoutSecrets } from './models.ts';
@@ -18,21 +19,22 @@ export async function passOn(
     body: JSON.stringify(body),
     signal,
   });
-  const type = String(answer.headers['content-type'] ?? 'text/event-stream');
-  if (answer.statusCode < 300 && !/json|html/.test(type)) {
-    res.writeHead(answer.statusCode, { 'Content-Type': type }).flushHeaders();
-    await pipeline(answer.body, res);
+  const { statusCode: status = 502, headers } = answer;
+  const type = headers['content-type'] ?? 'text/event-stream';
+  if (status < 300 && !/json|html/.test(type)) {
+    res.writeHead(status, { 'Content-Type': type }).flushHeaders();
+    await pipeline(answer, res);
     return;
   }
 
-  const text = await answer.body.text();
-  const parameter = [400, 422].includes(answer.statusCode) ? refusedParameter(body, text) : null;
+  const whole = await text(answer);
+  const parameter = [400, 422].includes(status) ? refusedParameter(body, whole) : null;
   if (parameter) {
     refused.add(parameter);
     await passOn(model, request, res, signal);
     return;
   }
-  res.writeHead(answer.statusCode, { 'Content-Type': type }).end(withoutSecrets(text, parameters));
+  res.writeHead(status, { 'Content-Type': type }).end(withoutSecrets(whole, parameters));
 }
 
 /** The request with the vendor's name of the model and with what its configuration adds. */

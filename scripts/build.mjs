@@ -3,4 +3,4 @@ import { setUp } from './lib/setup.mjs';
 
 setUp();
 await build({ all: true });
-console.log('Built the page (client/dist) and the programs (build).');
+console.log('Built the page (client/dist), the backend (build) and the model gateway (litellm-dist).');

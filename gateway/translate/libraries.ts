@@ -1,4 +1,5 @@
 import { Readable } from 'node:stream';
+import { text } from 'node:stream/consumers';
 import type { AnthropicProvider } from '@ai-sdk/anthropic';
 import { refusal } from '../../server/runtime/llm/errors.ts';
 import { callVendor } from '../callVendor.ts';
@@ -32,17 +33,18 @@ export async function vendorModel({ vendor, parameters }: Model): Promise<Vendor
 /** Lets the libraries use the gateway's own connections, and tells all refusals in the same form. */
 function vendorFetch(parameters: ModelParameters): typeof fetch {
   return async (input, init = {}) => {
-    const { statusCode, headers, body } = await callVendor(String(input), {
+    const answer = await callVendor(String(input), {
       headers: Object.fromEntries(new Headers(init.headers)),
       body: String(init.body),
       signal: init.signal ?? undefined,
     });
-    const type = String(headers['content-type'] ?? '');
+    const { statusCode = 502, headers } = answer;
+    const type = headers['content-type'] ?? '';
     if (statusCode >= 300 || type.includes('text/html')) {
-      const { status = statusCode, message } = refusal(statusCode, await body.text());
+      const { status = statusCode, message } = refusal(statusCode, await text(answer));
       throw new GatewayError(status, withoutSecrets(message, parameters));
     }
-    const stream = Readable.toWeb(body) as ReadableStream;
+    const stream = Readable.toWeb(answer) as ReadableStream;
     return new Response(stream, { status: statusCode, headers: { 'Content-Type': type } });
   };
 }

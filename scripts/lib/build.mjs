@@ -2,6 +2,10 @@ import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { fail, root, run } from './setup.mjs';
 
+/** Where the backend looks for the model gateway. */
+const platform = process.platform === 'win32' ? 'win' : process.arch === 'arm64' ? 'arm64' : 'x64';
+const gatewayFolder = `litellm-dist/${platform}/vantrel-litellm`;
+
 const targets = [
   {
     name: 'the page',
@@ -10,10 +14,17 @@ const targets = [
     config: 'vite.config.ts',
   },
   {
-    name: 'the programs',
+    name: 'the backend',
     result: 'build/server.js',
-    sources: ['server', 'gateway', 'vite.node.config.ts', 'package-lock.json'],
+    sources: ['server', 'vite.node.config.ts', 'package-lock.json'],
     config: 'vite.node.config.ts',
+  },
+  {
+    name: 'the model gateway',
+    result: `${gatewayFolder}/gateway.cjs`,
+    sources: ['gateway', 'server', 'vite.gateway.config.ts', 'package-lock.json'],
+    config: 'vite.gateway.config.ts',
+    options: ['--outDir', gatewayFolder],
   },
 ];
 
@@ -23,10 +34,10 @@ export async function build({ all = false } = {}) {
   // build/ may also hold a database, so only what was built there is removed.
   if (stale.some(target => target.result.startsWith('build/'))) removeOldPrograms();
   const results = await Promise.all(
-    stale.map(async target => ({
-      target,
-      ...(await run('vite', ['build', '--config', target.config, '--logLevel', 'warn'], { capture: true })),
-    })),
+    stale.map(async target => {
+      const args = ['build', '--config', target.config, '--logLevel', 'warn', ...(target.options ?? [])];
+      return { target, ...(await run('vite', args, { capture: true })) };
+    }),
   );
   for (const { target, ok, output } of results) {
     if (output.trim()) console.log(output.trim());

@@ -1,45 +1,54 @@
-import type { Dispatcher } from 'undici';
+import { Agent, type AgentOptions, request as httpRequest, type IncomingMessage } from 'node:http';
 
-/** These addresses are on this machine: no proxy of the environment can reach them. */
-const THIS_MACHINE = /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])$/;
+const { env } = process;
 
-/** A kept connection saves the next step of a turn a TLS handshake. */
-const KEEP_IDLE_MS = 30_000;
+const options: AgentOptions = {
+  keepAlive: true,
+  // Limits the wait for a connection, and how long an idle one is kept for the next step of a turn.
+  timeout: 20_000,
+  // HTTP_PROXY, HTTPS_PROXY and NO_PROXY decide the road, but no proxy can reach this machine for us.
+  proxyEnv: { ...env, no_proxy: [env.no_proxy ?? env.NO_PROXY, 'localhost', '127.0.0.1', '::1'].join() },
+};
 
-/** The names of failures that callers tell apart. */
-export type FaultName = 'APIConnectionError' | 'APIConnectionTimeoutError';
+interface Road {
+  request: typeof httpRequest;
+  agent: Agent;
+}
+const plain: Road = { request: httpRequest, agent: new Agent(options) };
+let secure: Promise<Road> | undefined;
 
-let client: Promise<Client> | null = null;
-
-interface Client {
-  request: typeof import('undici').request;
-  direct: Dispatcher;
-  /** Follows HTTP_PROXY, HTTPS_PROXY and NO_PROXY. */
-  proxied: Dispatcher;
+async function loadSecure(): Promise<Road> {
+  const { Agent, request } = await import('node:https');
+  return { request, agent: new Agent(options) };
 }
 
-async function loadClient(): Promise<Client> {
-  const { Agent, EnvHttpProxyAgent, request } = await import('undici');
-  const options = { keepAliveTimeout: KEEP_IDLE_MS, allowH2: false };
-  return { request, direct: new Agent(options), proxied: new EnvHttpProxyAgent(options) };
+interface PostOptions {
+  headers: Record<string, string>;
+  /** JSON text. */
+  body: string;
+  signal?: AbortSignal;
 }
 
-/** Sends JSON text and answers as soon as the head of the answer is there; only the signal limits the time. */
-export async function postJson(
-  url: URL,
-  { headers, body, signal }: { headers: Record<string, string>; body: string; signal?: AbortSignal },
-): Promise<Dispatcher.ResponseData> {
-  client ??= loadClient();
-  const { request, direct, proxied } = await client;
-  return request(url, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', ...headers },
-    body,
-    signal,
-    dispatcher: THIS_MACHINE.test(url.hostname) ? direct : proxied,
-    headersTimeout: 0,
-    // A model may think for many minutes without a word.
-    bodyTimeout: 0,
+/**
+ * Sends a request and answers as soon as the head of the answer is there. Only the signal limits the time: a
+ * model may think for many minutes without a word.
+ */
+export async function postJson(url: URL, { headers, body, signal }: PostOptions): Promise<IncomingMessage> {
+  if (url.protocol === 'https:') secure ??= loadSecure();
+  const { request, agent } = url.protocol === 'https:' ? await secure! : plain;
+  return new Promise((resolve, reject) => {
+    const sent = request(url, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...headers },
+      agent,
+      signal,
+    });
+    sent.on('response', resolve).on('error', reject);
+    sent.on('timeout', () => {
+      if (!sent.socket?.connecting) return;
+      sent.destroy(Object.assign(new Error('The connection timed out'), { code: 'ETIMEDOUT' }));
+    });
+    sent.end(body);
   });
 }
 
@@ -52,10 +61,8 @@ export function describeFault(error: unknown, host: string): string {
     case 'ENOTFOUND':
     case 'EAI_AGAIN':
       return `Connection error: no address was found for ${host} (${code})`;
-    case 'UND_ERR_CONNECT_TIMEOUT':
     case 'ETIMEDOUT':
       return `Connection error: ${host} can't be reached, the connection timed out (${code})`;
-    case 'UND_ERR_SOCKET':
     case 'ECONNRESET':
       return `Connection error: the connection to ${host} broke off (${code})`;
     default:
@@ -66,6 +73,5 @@ export function describeFault(error: unknown, host: string): string {
 /** A host with several addresses fails with one error for each of them. */
 function rootCause(error: unknown): { code?: string; message: string } {
   if (error instanceof AggregateError && error.errors.length > 0) return rootCause(error.errors[0]);
-  const { code, message, cause } = error as NodeJS.ErrnoException;
-  return cause instanceof Error ? rootCause(cause) : { code, message };
+  return error as NodeJS.ErrnoException;
 }

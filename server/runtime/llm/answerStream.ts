@@ -1,11 +1,10 @@
+import type { IncomingMessage } from 'node:http';
+import { text } from 'node:stream/consumers';
 import { createParser } from 'eventsource-parser';
-import type { Dispatcher } from 'undici';
 import { describeFault, postJson } from '../../shared/modelConnection.ts';
 import { APIConnectionError, APIConnectionTimeoutError, refusal } from './errors.ts';
 import { requestBody } from './requestBody.ts';
 import type { LlmRequest } from './types.ts';
-
-type Body = Dispatcher.ResponseData['body'];
 
 /** The data of the streamed events; those that arrived together come together. */
 export type AnswerEvents = AsyncGenerator<string[], void, undefined>;
@@ -31,13 +30,12 @@ export async function openAnswer(
     }).catch(error => {
       throw connectionError(error, url);
     });
-    const type = String(response.headers['content-type']);
-    if (response.statusCode >= 300 || type.includes('text/html')) {
-      throw refusal(response.statusCode, await response.body.text());
+    const { statusCode: status = 0, headers } = response;
+    const type = String(headers['content-type']);
+    if (status >= 300 || type.includes('text/html')) {
+      throw refusal(status, await text(response));
     }
-    return type.includes('application/json')
-      ? wholeAnswer(response.body, url)
-      : readEvents(response.body, url);
+    return type.includes('application/json') ? wholeAnswer(response, url) : readEvents(response, url);
   } finally {
     clearTimeout(timer);
   }
@@ -53,15 +51,15 @@ function chatCompletionsUrl(baseUrl: string): URL {
 }
 
 /** What endpoints send that don't stream, or that refuse with a status of success. */
-async function* wholeAnswer(body: Body, url: URL): AnswerEvents {
+async function* wholeAnswer(response: IncomingMessage, url: URL): AnswerEvents {
   yield [
-    await body.text().catch(error => {
+    await text(response).catch(error => {
       throw connectionError(error, url);
     }),
   ];
 }
 
-async function* readEvents(body: Body, url: URL): AnswerEvents {
+async function* readEvents(response: IncomingMessage, url: URL): AnswerEvents {
   let arrived: string[] = [];
   let isComplete = false;
   const parser = createParser({
@@ -72,7 +70,7 @@ async function* readEvents(body: Body, url: URL): AnswerEvents {
   });
   const decoder = new TextDecoder();
   try {
-    for await (const bytes of body) {
+    for await (const bytes of response) {
       parser.feed(decoder.decode(bytes, { stream: true }));
       if (arrived.length === 0) continue;
       yield arrived;

@@ -4,7 +4,7 @@ import { APP_DIR, LITELLM_BIN } from '../../config.ts';
 
 const PROGRAM = process.platform === 'win32' ? 'vantrel-litellm.exe' : 'vantrel-litellm';
 /** What the program runs; it stands in for the program where a launcher can't be a script. */
-const SCRIPT = 'gateway.js';
+const SCRIPT = 'gateway.cjs';
 const PLATFORM = process.platform === 'win32' ? 'win' : process.arch === 'arm64' ? 'arm64' : 'x64';
 
 /** The path of the model gateway: a program, or a script for the Node that the backend runs on. */

@@ -106,7 +106,7 @@ async function isFree(port: number): Promise<boolean> {
 
 function spawnGateway(program: string, args: string[]): ChildProcess {
   // From source the gateway is a script, and the backend's own Node is the one that can run it.
-  const [command, ...script] = /\.[jt]s$/.test(program) ? [process.execPath, program] : [program];
+  const [command, ...script] = /\.c?[jt]s$/.test(program) ? [process.execPath, program] : [program];
   const child = spawn(command, [...script, ...args], {
     // The channel closes with the backend, however that ends: the gateway then ends too.
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],

@@ -117,9 +117,15 @@ function retireCurrent(): void {
   else lease.stop();
 }
 
-/** Tells apart the states of the model list and of the official keys. */
+/**
+ * Tells apart the states of the model list and of the official keys. Two saves may share one tick of the file
+ * system's clock, but not the file's number.
+ */
 function stateOfFiles(): string {
   return [MODELS_FILE, CHANNEL_FILE]
-    .map(file => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0)
+    .map(file => {
+      const stats = statSync(file, { throwIfNoEntry: false });
+      return stats ? `${stats.mtimeMs}:${stats.ino}:${stats.size}` : '0';
+    })
     .join();
 }
