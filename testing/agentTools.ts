@@ -1,12 +1,13 @@
 import { createRuntime } from '../server/runtime/runtimeContext.ts';
 import { registerBuiltinTools } from '../server/runtime/tools/index.ts';
 import type { CallContext, RuntimeContext } from '../server/runtime/types.ts';
+import * as subagents from '../server/services/chat/subagentManager/index.ts';
 import type { AgentPersona } from '../server/shared/records/runtime.ts';
 
 /** The built-in tools of an agent, as its turn would have them. */
 export function agentTools(persona: Partial<AgentPersona> | null = null, ctx = createRuntime()) {
   const agent = persona && { backstory: '', experience: '', ...persona };
-  registerBuiltinTools(ctx, { agentId: 'a1', agent });
+  registerBuiltinTools(ctx, { agentId: 'a1', agent, subagents });
   return {
     ctx,
     names: () => [...ctx.tools.registry.keys()],

@@ -13,7 +13,8 @@ export interface TurnMeta {
   crewId?: string;
   speakerId?: string;
   speakerName?: string;
-  parentTaskId?: string;
+  /** The turn that a sub-agent works for. */
+  parentTaskId?: string | null;
 }
 
 interface OfTurn {

@@ -1,9 +1,18 @@
 import type { Container } from './container.ts';
-import type { Disposer, ToolDefinition, ToolRegistry } from './types.ts';
+import type { ApprovalGate, Disposer, ToolDefinition, ToolRegistry } from './types.ts';
 
 /** Thrown instead of running a tool that a `tool/approve` listener has refused. */
 export class ToolBlockedError extends Error {
   override name = 'ToolBlockedError';
+}
+
+/** Fails when a `tool/approve` listener of the context refuses the call. */
+export async function askApproval(
+  context: Pick<Container, 'approve'>,
+  ...[name, args, call]: Parameters<ApprovalGate>
+): Promise<void> {
+  const verdict = await context.approve(name, args, call);
+  if (verdict) throw new ToolBlockedError(verdict.reason || `工具 ${name} 被拦截`);
 }
 
 export function createToolRegistry(context: Pick<Container, 'approve' | 'effect'>): ToolRegistry {
@@ -32,8 +41,7 @@ export function createToolRegistry(context: Pick<Container, 'approve' | 'effect'
     call: async (name, args, call) => {
       const tool = registry.get(name);
       if (!tool) throw new Error(`未知工具: ${name}`);
-      const verdict = await context.approve(name, args, call);
-      if (verdict) throw new ToolBlockedError(verdict.reason || `工具 ${name} 被拦截`);
+      await askApproval(context, name, args, call);
       return tool.execute(args, call);
     },
   };

@@ -1,4 +1,5 @@
 import type { AgentPersona } from '../../shared/records/runtime.ts';
+import type { SubagentService } from '../subagentTypes.ts';
 import type { ToolDefinition } from '../types.ts';
 
 /** Whose tools are made. */
@@ -6,6 +7,7 @@ export interface ToolOwner {
   /** The bare id. */
   agentId: string;
   agent: AgentPersona | null;
+  subagents: SubagentService;
 }
 
 export interface BuiltinTool extends ToolDefinition {

@@ -2,7 +2,14 @@ import type { ToolFamily } from './definition.ts';
 import { fileTools } from './files/index.ts';
 import { scriptTools } from './scripts/index.ts';
 import { skillTools } from './skills.ts';
+import { subagentTools } from './subagents.ts';
 import { webSearchTools } from './webSearch/index.ts';
 
 /** Every family of built-in tools, in the order in which the model sees them. */
-export const TOOL_FAMILIES: ToolFamily[] = [fileTools, skillTools, scriptTools, webSearchTools];
+export const TOOL_FAMILIES: ToolFamily[] = [
+  fileTools,
+  skillTools,
+  scriptTools,
+  webSearchTools,
+  subagentTools,
+];

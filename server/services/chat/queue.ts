@@ -5,6 +5,7 @@ import { addMessage } from '../../models/messageLog.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import { setBusyProbe } from '../settings/runtimeConfig/index.ts';
 import { awaitOutcome, type Outcome } from './progress.ts';
+import { cancelParent } from './subagentManager/index.ts';
 import { runMessageTurn } from './turn/runner.ts';
 import { offer } from './turnDelivery.ts';
 import type { TurnMessage } from './turnMessage.ts';
@@ -85,15 +86,17 @@ export type CancelAnswer = { success: true } | { success: false; error: string }
 export function cancel(taskId: string): CancelAnswer {
   const task = tasks.get(taskId);
   if (!task) return { success: false, error: 'Task not found' };
+  cancelParent(task.agentId, taskId);
   task.controller.abort();
   return { success: true };
 }
 
 /** Ends everything the agent does or has been asked to do, steps of jobs included. */
 export function cancelAgent(agentId: string): { success: true; cancelled: number } {
+  const subagents = cancelParent(agentId);
   const own = [...tasks.values()].filter(task => task.agentId === agentId);
   for (const task of own) task.controller.abort();
-  return { success: true, cancelled: own.length };
+  return { success: true, cancelled: own.length + subagents };
 }
 
 /** From the moment a message is accepted until the last turn has ended. */

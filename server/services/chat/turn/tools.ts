@@ -3,6 +3,7 @@ import { discoverMcpTools, registerMcpTools } from '../../../runtime/mcp/index.t
 import { registerBuiltinTools } from '../../../runtime/tools/index.ts';
 import type { ContextScope, RuntimeContext } from '../../../runtime/types.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
+import * as subagents from '../subagentManager/index.ts';
 
 interface TurnToolOptions {
   agentId: string;
@@ -21,7 +22,7 @@ export async function registerTurnTools(
   ctx: RuntimeContext,
   { agentId, agent, scope, tokenBudget }: TurnToolOptions,
 ): Promise<void> {
-  registerBuiltinTools(ctx, { agentId, agent });
+  registerBuiltinTools(ctx, { agentId, agent, subagents });
   await offerMcpTools(ctx, agentId);
   if (scope) registerConversationTools(ctx, scope, { tokenBudget });
   else unregisterConversationTools(ctx);

@@ -7,6 +7,7 @@ import { listAgents } from '../../settings/runtimeConfig/index.ts';
 import { continuationLoopGuard } from '../continuation.ts';
 import { parseAgentMd } from '../persona.ts';
 import { buildSystemPrompt } from '../prompt/turnPrompt.ts';
+import * as subagents from '../subagentManager/index.ts';
 import { isPlainChat, isWork, type TurnMessage } from '../turnMessage.ts';
 import { writeDebugMessages } from './debugMessages.ts';
 import { loadGivenHistory, loadPlainChat } from './history.ts';
@@ -87,6 +88,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     toolMeta,
     inbox,
     proxyLease: lease,
+    subagents,
     ...(guard && { initialLoopGuard: guard }),
     ...(scope && {
       contextScope: scope,
