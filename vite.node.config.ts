@@ -32,7 +32,7 @@ export default defineConfig({
     emptyOutDir: false,
     sourcemap: true,
     rolldownOptions: {
-      input: { server: 'server/index.ts' },
+      input: { server: 'server/main.ts' },
       // Chunks lie beside the entry, so that a module finds the data folders from its own folder.
       output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
     },

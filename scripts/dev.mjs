@@ -7,7 +7,7 @@ import { root, setUp } from './lib/setup.mjs';
 setUp();
 const env = { VANTREL_DATA_DIR: join(homedir(), '.vantrel'), ...process.env };
 const children = [
-  spawn('node', ['--watch', 'server/index.ts'], { cwd: root, stdio: 'inherit', env }),
+  spawn('node', ['--watch', 'server/main.ts'], { cwd: root, stdio: 'inherit', env }),
   spawn('vite', ['--config', 'vite.config.ts'], { cwd: root, stdio: 'inherit', env }),
 ];
 const stop = () => {

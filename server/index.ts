@@ -1,4 +1,3 @@
-import './lifecycle/requireNode24.ts';
 import './lifecycle/searchPath.ts';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -189,10 +188,3 @@ parentPort?.onMessage(message => {
 });
 // Left alone by a shell that crashed, the backend would keep the next one from starting.
 parentPort?.onClose(() => shutDownAfter('disconnect'));
-
-if (import.meta.main) {
-  start().catch(error => {
-    console.error('[Startup] failed:', error);
-    shutDownAfter('startupFailure', 1);
-  });
-}

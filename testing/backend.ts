@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type LiveEvents, openLiveEvents } from './liveEvents.ts';
 
-const ENTRY = join(import.meta.dirname, '..', 'server', 'index.ts');
+const ENTRY = join(import.meta.dirname, '..', 'server', 'main.ts');
 const START_TIMEOUT_MS = 20_000;
 
 export interface TestBackend {
