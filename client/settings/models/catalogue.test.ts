@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CatalogModel } from '../../../server/shared/records/models.ts';
-import { findInCatalogue, listModels, listVendors } from './catalogue.ts';
+import { endpointOf, findInCatalogue, listModels, listVendors } from './catalogue.ts';
 
 const model = (name: string, provider: string, more: Partial<CatalogModel> = {}): CatalogModel => ({
   model: name,
@@ -50,6 +50,16 @@ test('offers a vendor each chat model once, reached as the vendor is reached', (
     { name: 'pine-14b', model: 'pine/pine-14b', provider: 'pine', baseUrl: '' },
   ]);
   expect(listModels(catalogue, 'custom')).toEqual([]);
+});
+
+test('a vendor without listed models still says where it answers', () => {
+  const offline = { ...catalogue, models: [] };
+  expect(listModels(offline, 'curated:Harbor')).toEqual([]);
+  expect(endpointOf(offline, 'curated:Harbor')).toMatchObject({
+    provider: 'anthropic',
+    baseUrl: 'https://harbor.test',
+  });
+  expect(endpointOf(offline, 'custom')).toBeUndefined();
 });
 
 test.each([

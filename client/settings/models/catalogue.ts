@@ -15,6 +15,14 @@ export interface ModelOption extends CatalogModel {
   baseUrl: string;
 }
 
+/** Where a vendor's models answer, and in which format. */
+export interface Endpoint {
+  provider: string;
+  baseUrl: string;
+  /** Under which provider the catalogue lists the models, when they are reached in another way than theirs. */
+  registryProvider?: string;
+}
+
 /** The vendor whose model is described by hand. */
 export const CUSTOM_VENDOR = 'custom';
 
@@ -29,17 +37,22 @@ export function listVendors({ models, presets }: Catalogue): Record<'featured' |
   };
 }
 
-/** The models offered for a value of `listVendors`. */
-export function listModels(catalogue: Catalogue, vendor: string): ModelOption[] {
+/** How a vendor of `listVendors` is reached; nothing for a vendor described by hand. */
+export function endpointOf({ presets }: Catalogue, vendor: string): Endpoint | undefined {
   const colon = vendor.indexOf(':');
   const kind = vendor.slice(0, colon);
   const name = vendor.slice(colon + 1);
-  if (kind === 'registry') return modelsOf(catalogue, name);
+  if (kind === 'registry') return { provider: name, baseUrl: '' };
+  return kind === 'curated' ? presets.find(preset => preset.vendor === name) : undefined;
+}
 
-  const preset = kind === 'curated' && catalogue.presets.find(item => item.vendor === name);
-  if (!preset) return [];
-  const { provider, baseUrl } = preset;
-  return modelsOf(catalogue, preset.registryProvider).map(option => ({
+/** The models offered for a vendor of `listVendors`. */
+export function listModels(catalogue: Catalogue, vendor: string): ModelOption[] {
+  const endpoint = endpointOf(catalogue, vendor);
+  if (!endpoint) return [];
+  const { provider, baseUrl, registryProvider } = endpoint;
+  if (!registryProvider) return modelsOf(catalogue, provider);
+  return modelsOf(catalogue, registryProvider).map(option => ({
     ...option,
     model: option.name,
     provider,

@@ -54,6 +54,8 @@ export default {
         'Selecting a model pre-fills the full configuration; you can still edit everything before saving.',
       customHint:
         'Enter the provider prefix, model name and endpoint manually. For any OpenAI-compatible service, use the openai prefix + Base URL.',
+      noModelsHint:
+        'The model catalog lists no models of this vendor yet. Its endpoint is filled in for you; enter the model name yourself.',
       customNext: 'Next: configure',
       reselect: 'Reselect',
       capVision: 'Vision',

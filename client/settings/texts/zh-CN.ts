@@ -52,6 +52,7 @@ export default {
       presetHint: '选择模型后会自动填好全部配置，保存前仍可逐项修改。',
       customHint:
         '手动填写厂商前缀、模型名称和接口地址。任何 OpenAI 兼容服务，使用 openai 前缀加 Base URL 即可。',
+      noModelsHint: '模型目录中暂时没有该厂商的模型。接口地址会自动填好，只需手动填写模型名称。',
       customNext: '下一步：填写配置',
       reselect: '重新选择',
       capVision: '视觉',

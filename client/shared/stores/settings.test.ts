@@ -1,0 +1,68 @@
+// @vitest-environment jsdom
+import { createPinia, setActivePinia } from 'pinia';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { sseBus } from '../liveEvents.ts';
+import { useSettingsStore } from './settings.ts';
+
+let prefersDark: EventTarget & { matches: boolean };
+/** What the backend answers by path; anything else is an error. */
+let answers: Record<string, object>;
+
+beforeEach(() => {
+  prefersDark = Object.assign(new EventTarget(), { matches: false });
+  answers = {};
+  vi.stubGlobal('matchMedia', () => prefersDark);
+  vi.stubGlobal('fetch', async (path: string) => {
+    const answer = answers[path];
+    if (answer instanceof Response) return answer;
+    return answer ? Response.json(answer) : Response.json({ error: 'broken' }, { status: 400 });
+  });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  setActivePinia(createPinia());
+});
+
+test('the theme "system" follows the platform, a chosen one does not', () => {
+  const { setTheme, setAccent } = useSettingsStore();
+  const { dataset } = document.documentElement;
+  const switchPlatform = (isDark: boolean) => {
+    prefersDark.matches = isDark;
+    prefersDark.dispatchEvent(new Event('change'));
+  };
+  setTheme('system');
+  setAccent('teal');
+  switchPlatform(true);
+  expect(dataset).toMatchObject({ theme: 'dark', accent: 'teal' });
+  expect(JSON.parse(localStorage.getItem('vantrel-appearance')!)).toEqual({
+    theme: 'system',
+    accent: 'teal',
+  });
+
+  setTheme('light');
+  setAccent('indigo');
+  switchPlatform(false);
+  switchPlatform(true);
+  expect({ ...dataset }).toEqual({ theme: 'light' });
+});
+
+test('a user who wants no guide gets none, even when the settings cannot be read', async () => {
+  answers['/api/config/setup-never-show'] = { setupNeverShow: true };
+  const settings = useSettingsStore();
+  settings.setTheme('dark');
+  await settings.fetchAll();
+  expect(settings).toMatchObject({ setupNeverShow: true, theme: 'dark', crews: [], crewaiConfig: null });
+  expect(await settings.fetchMcpServers()).toBeNull();
+});
+
+test('a deleted agent leaves the list under both forms of its id', async () => {
+  answers['/api/crewai/agents'] = {
+    agents: [{ id: 'agent-001' }, { id: 'CrewAI:agent-001' }, { id: 'agent-002' }],
+  };
+  const settings = useSettingsStore();
+  await settings.fetchCrewaiAgents();
+  const event = 'event: agent_deleted\ndata: {"id":"CrewAI:agent-001","pureId":"agent-001"}\n\n';
+  answers['/api/events'] = new Response(event);
+  settings.connectSSE();
+  sseBus.start();
+  await vi.waitFor(() => expect(settings.crewaiAgents).toEqual([{ id: 'agent-002' }]));
+  sseBus.stop();
+});
