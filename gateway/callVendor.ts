@@ -8,6 +8,9 @@ export async function callVendor(address: string, options: Parameters<typeof pos
   try {
     return await postJson(url, options);
   } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ERR_INVALID_CHAR') {
+      throw new GatewayError(401, 'The API key or a header holds a character that can’t be sent');
+    }
     throw new GatewayError(502, describeFault(error, url.host));
   }
 }

@@ -51,8 +51,11 @@ export function parseConfig(text: string): GatewayConfig {
     map[name.startsWith('"') ? JSON.parse(name) : name] = member;
     if (value === undefined) open.push({ indent: indent + 2, map: member as Members });
   }
+  const { master_key: masterKey } = (root['general_settings'] ?? {}) as Members;
+  if (typeof masterKey !== 'string' || !masterKey)
+    throw new Error('The configuration file has no master key');
   return {
-    masterKey: String((root['general_settings'] as Members)['master_key']),
+    masterKey,
     models: new Map(
       models.map(model => [
         String(model['model_name']),

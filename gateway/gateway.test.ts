@@ -20,6 +20,7 @@ const models = new Map<string, ModelParameters>(
     { model: `${prefix}/m-1`, api_key: KEY, api_base: baseUrl, extra_headers: { 'X-Team': 'a' } },
   ]),
 );
+models.set('mistyped', { model: 'openai/m-1', api_key: '密钥', api_base: 'http://127.0.0.1:1' });
 models.set('closed', { model: 'openai/m-1', api_key: KEY, api_base: 'http://127.0.0.1:1/v1' });
 models.set('homeless', { model: 'somebody/m-1', api_key: KEY });
 
@@ -222,6 +223,7 @@ describe('the gateway', () => {
     ['homeless', {}, { status: 404, message: expect.stringContaining('base URL') }],
     ['unknown', {}, { status: 404 }],
     ['openai', { apiKey: 'wrong' }, { status: 401 }],
+    ['mistyped', {}, { status: 401, message: expect.stringContaining('API key') }],
   ])('explains why a request for %s fails: %j', async (name, members, error) => {
     await expect(ask(name, members)).rejects.toMatchObject(error);
   });

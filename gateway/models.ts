@@ -1,3 +1,4 @@
+import { hideSecrets } from '../server/shared/hideSecrets.ts';
 import type { GatewayConfig, ModelParameters } from './configFile.ts';
 import { findVendor, type Vendor } from './vendors.ts';
 
@@ -33,14 +34,9 @@ export function indexModels({ models }: GatewayConfig): (name: unknown) => Model
   };
 }
 
-/** Vendors repeat a refused key in their answers, and answers end in logs and on the screen. */
 export function withoutSecrets(
   text: string,
   { api_key: key, extra_headers: headers }: ModelParameters,
 ): string {
-  return [key, ...Object.values(headers ?? {})]
-    .filter(secret => secret.length >= SHORTEST_SECRET)
-    .reduce((rest, secret) => rest.replaceAll(secret, '***'), text);
+  return hideSecrets(text, [key, ...Object.values(headers ?? {})]);
 }
-
-const SHORTEST_SECRET = 8;

@@ -15,7 +15,7 @@ export async function passOn(
   const { vendor, parameters, refused } = model;
   const body = vendorRequest(model, request);
   const answer = await callVendor(`${vendor.baseUrl}/chat/completions`, {
-    headers: { Authorization: `Bearer ${parameters.api_key}`, ...parameters.extra_headers },
+    headers: { Authorization: `Bearer ${parameters.api_key.trim()}`, ...parameters.extra_headers },
     body: JSON.stringify(body),
     signal,
   });

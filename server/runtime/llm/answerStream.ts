@@ -1,13 +1,14 @@
 import type { IncomingMessage } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { createParser } from 'eventsource-parser';
+import { hideSecrets } from '../../shared/hideSecrets.ts';
 import { describeFault, postJson } from '../../shared/modelConnection.ts';
-import { APIConnectionError, APIConnectionTimeoutError, refusal } from './errors.ts';
+import { APIConnectionError, APIConnectionTimeoutError, ModelError, refusal } from './errors.ts';
 import { requestBody } from './requestBody.ts';
 import type { LlmRequest } from './types.ts';
 
-/** The data of the streamed events; those that arrived together come together. */
-export type AnswerEvents = AsyncGenerator<string[], void, undefined>;
+/** The data of the events, as many at a time as arrived together. */
+export type AnswerEvents = AsyncIterable<string[]> | string[][];
 
 /** Sends the request and waits until the endpoint begins to answer; it fails when that is no model's answer. */
 export async function openAnswer(
@@ -15,7 +16,8 @@ export async function openAnswer(
   cancellation: AbortController,
   timeoutMs: number,
 ): Promise<AnswerEvents> {
-  const url = chatCompletionsUrl(request.baseUrl);
+  const { apiKey, baseUrl, defaultHeaders = {} } = request;
+  const url = chatCompletionsUrl(baseUrl);
   const timer = setTimeout(() => {
     const limit = `${timeoutMs / 1000} s`;
     cancellation.abort(
@@ -24,18 +26,20 @@ export async function openAnswer(
   }, timeoutMs);
   try {
     const response = await postJson(url, {
-      headers: { Authorization: `Bearer ${request.apiKey}`, ...request.defaultHeaders },
+      headers: { Authorization: `Bearer ${apiKey.trim()}`, ...defaultHeaders },
       body: requestBody(request),
       signal: cancellation.signal,
-    }).catch(error => {
-      throw connectionError(error, url);
     });
     const { statusCode: status = 0, headers } = response;
     const type = String(headers['content-type']);
-    if (status >= 300 || type.includes('text/html')) {
-      throw refusal(status, await text(response));
-    }
-    return type.includes('application/json') ? wholeAnswer(response, url) : readEvents(response, url);
+    if (status < 300 && !/json|html/.test(type)) return readEvents(response, url);
+
+    const whole = hideSecrets(await text(response), [apiKey, ...Object.values(defaultHeaders)]);
+    // Some endpoints don't stream, and some refuse with a status of success.
+    if (status < 300 && type.includes('json')) return [[whole]];
+    throw refusal(status, whole);
+  } catch (error) {
+    throw error instanceof ModelError ? error : connectionError(error, url);
   } finally {
     clearTimeout(timer);
   }
@@ -50,16 +54,7 @@ function chatCompletionsUrl(baseUrl: string): URL {
   return url;
 }
 
-/** What endpoints send that don't stream, or that refuse with a status of success. */
-async function* wholeAnswer(response: IncomingMessage, url: URL): AnswerEvents {
-  yield [
-    await text(response).catch(error => {
-      throw connectionError(error, url);
-    }),
-  ];
-}
-
-async function* readEvents(response: IncomingMessage, url: URL): AnswerEvents {
+async function* readEvents(response: IncomingMessage, url: URL): AsyncGenerator<string[]> {
   let arrived: string[] = [];
   let isComplete = false;
   const parser = createParser({

@@ -12,7 +12,7 @@ beforeEach(() => void vi.spyOn(console, 'log').mockReturnValue());
 
 const request = (members: Partial<LlmRequest> = {}): LlmRequest => ({
   baseUrl: model.baseUrl,
-  apiKey: 'sk-test',
+  apiKey: 'sk-test-key',
   model: 'm-1',
   official: null,
   reasoningEffort: null,
@@ -103,7 +103,7 @@ describe('a request', () => {
   test('carries only what was given', async () => {
     const { headers, body, path } = await sent({ tools: [], defaultHeaders: { 'X-Team': 'a' } });
     expect(path).toBe('/v1/chat/completions');
-    expect(headers).toMatchObject({ authorization: 'Bearer sk-test', 'x-team': 'a' });
+    expect(headers).toMatchObject({ authorization: 'Bearer sk-test-key', 'x-team': 'a' });
     expect(body).toEqual({
       model: 'm-1',
       messages: [{ role: 'user', content: 'Hi' }],
@@ -134,9 +134,9 @@ describe('a request', () => {
 describe('a failure', () => {
   test.each<[string, ModelAnswer, object]>([
     [
-      'a wrong key',
-      { status: 401, body: { error: { message: 'Wrong key' } } },
-      { status: 401, message: '401 Wrong key' },
+      'a wrong key, which it repeats',
+      { status: 401, body: { error: { message: 'Wrong key: sk-test-key' } } },
+      { status: 401, message: '401 Wrong key: ***' },
     ],
     [
       'a web page at a wrong address',

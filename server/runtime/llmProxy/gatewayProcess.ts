@@ -51,10 +51,10 @@ export async function startGatewayProcess(entries: LlmEntry[]): Promise<GatewayP
       console.error('[litellm-proxy] 进程无法启动:', error.message);
       resolve();
     });
-    child.once('exit', (code, signal) => {
-      console.log(`[litellm-proxy] 进程退出 code=${code} signal=${signal}`);
-      if (!isStopping) console.error(`[litellm-proxy] 退出前输出尾部:\n${outputTail()}`);
+    child.once('exit', async (code, signal) => {
       resolve();
+      console.log(`[litellm-proxy] 进程退出 code=${code} signal=${signal}`);
+      if (!isStopping) console.error(`[litellm-proxy] 退出前输出尾部:\n${await outputTail()}`);
     });
   });
   const stop = () => {
@@ -123,7 +123,7 @@ function gatewayEnvironment(): NodeJS.ProcessEnv {
     ...Object.fromEntries(own),
     PYTHONUNBUFFERED: '1',
     PYTHONIOENCODING: 'utf-8',
-    LITELLM_MODEL_COST_MAP_URL: MODEL_REGISTRY_URL,
+    ...(MODEL_REGISTRY_URL && { LITELLM_MODEL_COST_MAP_URL: MODEL_REGISTRY_URL }),
     // The Node in PATH may be too old; inside the desktop shell the program is the shell's own.
     VANTREL_NODE: process.execPath,
     ...(process.versions.electron && { ELECTRON_RUN_AS_NODE: '1' }),
@@ -131,17 +131,21 @@ function gatewayEnvironment(): NodeJS.ProcessEnv {
 }
 
 /** A gateway that dies while starting is reported at once, not after the whole time limit. */
-async function waitUntilReady(baseUrl: string, child: ChildProcess, outputTail: () => string): Promise<void> {
+async function waitUntilReady(
+  baseUrl: string,
+  child: ChildProcess,
+  outputTail: () => Promise<string>,
+): Promise<void> {
   const deadline = Date.now() + READY_TIMEOUT_MS;
   for (let pause = 10; Date.now() < deadline; pause = Math.min(pause * 1.5, LONGEST_PAUSE_MS)) {
     const end = child.exitCode ?? child.signalCode;
     if (end !== null) {
-      throw new Error(`litellm proxy 启动即退出（code=${end}）。输出尾部:\n${outputTail()}`);
+      throw new Error(`litellm proxy 启动即退出（code=${end}）。输出尾部:\n${await outputTail()}`);
     }
     if (await isReady(baseUrl)) return;
     await sleep(pause);
   }
-  throw new Error(`litellm proxy ${READY_TIMEOUT_MS / 1000}s 内未就绪。输出尾部:\n${outputTail()}`);
+  throw new Error(`litellm proxy ${READY_TIMEOUT_MS / 1000}s 内未就绪。输出尾部:\n${await outputTail()}`);
 }
 
 async function isReady(baseUrl: string): Promise<boolean> {

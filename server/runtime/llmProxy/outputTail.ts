@@ -1,13 +1,17 @@
 import type { ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { LITELLM_DEBUG } from '../../config.ts';
 
 const KEPT_LINES = 80;
 const TOLD_LINES = 20;
 const TOLD_CHARACTERS = 2000;
+const LAST_WORDS_MS = 100;
 
 /** Reads what a gateway prints; answers a function that gives the last lines, for messages about its end. */
-export function keepOutputTail({ stdout, stderr }: ChildProcess): () => string {
+export function keepOutputTail(child: ChildProcess): () => Promise<string> {
+  const { stdout, stderr } = child;
+  const closed = new Promise(resolve => child.once('close', resolve));
   const lines: string[] = [];
   const keep = (line: string) => {
     if (!line.trim()) return;
@@ -22,5 +26,9 @@ export function keepOutputTail({ stdout, stderr }: ChildProcess): () => string {
     const reader = createInterface({ input: stream }).on('line', keep);
     if (LITELLM_DEBUG) reader.on('line', show);
   }
-  return () => lines.slice(-TOLD_LINES).join('\n').slice(-TOLD_CHARACTERS) || '(无输出)';
+  return async () => {
+    // The last words may arrive after the end of the process.
+    await Promise.race([closed, sleep(LAST_WORDS_MS)]);
+    return lines.slice(-TOLD_LINES).join('\n').slice(-TOLD_CHARACTERS) || '(无输出)';
+  };
 }
