@@ -28,8 +28,8 @@ export function visibilityOf(scope: ContextScope, eventIds: string[]): (eventId:
   if (eventIds.length === 0) return () => false;
   const { condition, values } = visibleEvents(scope);
   const rows = queryAll<{ event_id: string }>(
-    `SELECT e.event_id FROM runtime_context_events e
-      WHERE e.event_id IN (SELECT value FROM json_each(?)) AND ${condition}`,
+    `SELECT e.event_id FROM json_each(?) cited CROSS JOIN runtime_context_events e ON e.event_id = cited.value
+      WHERE ${condition}`,
     [JSON.stringify(eventIds), ...values],
   );
   const visible = new Set(rows.map(row => row.event_id));

@@ -17,9 +17,12 @@ interface SegmentRow {
   created_at: string;
 }
 
-/** A scope sees a segment when it sees the segment's first event. */
+/**
+ * A scope sees a segment when it sees the segment's first event. A cross join keeps the order of the tables:
+ * SQLite would otherwise walk through all events of the agent.
+ */
 const FROM_SEGMENTS =
-  'FROM runtime_context_segments s JOIN runtime_context_events e ON e.event_id = s.start_event_id';
+  'FROM runtime_context_segments s CROSS JOIN runtime_context_events e ON e.event_id = s.start_event_id';
 
 export function getSegment(scope: ContextScope, segmentId: string | null): ContextSegment | null {
   if (!segmentId) return null;
