@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { endWithBackend } from '../server/shared/childProcess.ts';
 import { type LiveEvents, openLiveEvents } from './liveEvents.ts';
 
 const ENTRY = join(import.meta.dirname, '..', 'server', 'main.ts');
@@ -63,6 +64,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
       ...options.env,
     },
   });
+  // It doesn't outlive a test run that is broken off.
+  endWithBackend(child);
   let printed = '';
   const keep = (text: Buffer) => {
     printed += text;
