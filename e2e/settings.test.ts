@@ -69,6 +69,39 @@ test('a new user follows the guide to a first model that answers', async () => {
   expect(llms).toMatchObject([{ name: 'Second', id: activeLlmId, lastTestFailed: true }]);
 });
 
+test('a model of the catalogue is set up with the keyboard alone', async () => {
+  await using catalogue = await startModelServer();
+  const others = Array.from({ length: 50 }, (_, at) => [`other/model-${at}`, { litellm_provider: 'other' }]);
+  catalogue.answerAlways({
+    status: 200,
+    body: {
+      ...Object.fromEntries(others),
+      'deepseek/first': { litellm_provider: 'deepseek' },
+      'deepseek/second': { litellm_provider: 'deepseek', supports_reasoning: true, max_output_tokens: 8000 },
+    },
+  });
+  await using workbench = await openWorkbench({ env: { VANTREL_MODEL_REGISTRY_URL: catalogue.baseUrl } });
+  const { page, backend } = workbench;
+  const keys = async (...names: string[]) => {
+    for (const name of names) await page.keyboard.press(name);
+  };
+  await page.route('**/api/crewai/test-llm', route => route.fulfill({ json: { success: true } }));
+  await openTab(page, 'LLM');
+  await press(page.getByRole('button', { name: '+ Add Model' }));
+
+  await field(page, 'Vendor').locator('option', { hasText: 'other' }).waitFor({ state: 'attached' });
+  await keys('ArrowDown', 'ArrowDown', 'ArrowDown', 'Tab');
+  // The first arrow only opens the list: a choice there leads on at once.
+  await keys('ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter');
+  await field(page, 'API Key').waitFor();
+  await page.keyboard.type('secret');
+  await keys('Enter');
+  await page.getByText('Connection test passed').waitFor();
+  expect(readModels(backend).llms).toMatchObject([
+    { name: 'second', provider: 'deepseek', apiKey: 'secret', maxTokens: 8000, thinkingEnabled: true },
+  ]);
+});
+
 test('no save replaces what the screen has not seen', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
