@@ -9,7 +9,7 @@ import {
   startModelServer,
 } from '../../../testing/modelServer.ts';
 
-const AGENTS = ['ann', 'ben', 'cid', 'dan', 'eve', 'fay', 'gus', 'hal', 'ida', 'jan'];
+const AGENTS = ['ann', 'ben', 'cid', 'dan', 'eve', 'fay', 'gus', 'hal', 'ida', 'jan', 'kim'];
 
 let model: ModelServer;
 let backend: TestBackend;
@@ -178,6 +178,31 @@ test('cancels a running and a waiting turn', async () => {
     'user: Work',
     'assistant: Working',
     'user: Afterwards',
+  ]);
+});
+
+test('cancels a turn that waits for its tools, and remembers what was asked', async () => {
+  const silent = {
+    name: 'silent',
+    transport: 'stdio',
+    command: process.execPath,
+    args: ['-e', 'setInterval(() => {}, 1e3)'],
+  };
+  const { server } = await backend.json('/api/crewai/mcp/servers', {
+    body: { ...silent, allowedAgents: ['kim'] },
+  });
+  const { taskId } = await say(backend, 'kim', 'My cat is called Tom');
+  await events.next('agent_status', data => data.agentId === 'kim' && data.status === 'busy');
+  const cancelledAt = Date.now();
+  await backend.json(`/api/crewai/chat/cancel/${taskId}`, { method: 'POST' });
+  expect((await ended(taskId)).type).toBe('cancelled');
+  expect(Date.now() - cancelledAt).toBeLessThan(2000);
+
+  await backend.request(`/api/crewai/mcp/servers/${server.id}`, { method: 'DELETE' });
+  await ended((await say(backend, 'kim', 'What is it called?')).taskId);
+  expect(conversation(requestFor('What is it called?'))).toEqual([
+    'user: My cat is called Tom',
+    'user: What is it called?',
   ]);
 });
 

@@ -5,6 +5,7 @@ import { addMessage } from '../../models/messageLog.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import { setBusyProbe } from '../settings/runtimeConfig/index.ts';
 import { awaitOutcome, type Outcome } from './progress.ts';
+import { clearTurnSegments } from './streaming/turnSegments.ts';
 import { cancelParent } from './subagentManager/index.ts';
 import { runMessageTurn } from './turn/runner.ts';
 import { offer } from './turnDelivery.ts';
@@ -168,6 +169,7 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
     await report.status('idle');
   } finally {
     loopWatchdog.exit(label);
+    clearTurnSegments(taskId);
     tasks.delete(taskId);
   }
 }

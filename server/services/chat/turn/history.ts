@@ -45,6 +45,7 @@ export async function loadGivenHistory(
     llm: LlmCall;
     contextLimit: number;
     historyBudget: number;
+    signal: AbortSignal;
     onStatus: (status: CompactionStatus) => void;
   },
 ): Promise<NewSessionEvent[]> {

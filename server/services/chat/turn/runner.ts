@@ -19,13 +19,16 @@ export interface MessageTurn {
   requeue: (message: TurnMessage) => Promise<Acceptance>;
 }
 
+/** The end of a turn that was cancelled before it had begun to work. */
+const CANCELLED = { type: 'cancelled', data: { message: CANCELLED_MESSAGE, response: '' } } as const;
+
 /** Runs the turn of one message and reports how it ended. */
 export async function runMessageTurn(turn: MessageTurn): Promise<void> {
-  const { taskId, agentId, report } = turn;
+  const { taskId, agentId, signal, report } = turn;
   const startedAt = performance.now();
   const end = await workOn(turn)
     .then(result => describeEnd(result, performance.now() - startedAt))
-    .catch(describeFailure);
+    .catch((error: Error) => (signal.aborted ? CANCELLED : describeFailure(error)));
   // What is still on its way to the clients goes out now, and the timeline is complete.
   runtimeOf(agentId).raise('agent/turn-finished', {
     sessionId: agentId,

@@ -1,8 +1,9 @@
 import { lastPromptTokens, notePromptTokens } from '../../../runtime/compaction/index.ts';
-import { append, contextProtocol } from '../../../runtime/context/index.ts';
+import { contextProtocol } from '../../../runtime/context/index.ts';
 import { releaseProxy } from '../../../runtime/llmProxy/index.ts';
 import { AGENT_MAX_ITERATIONS, runTurn } from '../../../runtime/turn/index.ts';
-import type { NewSessionEvent, RuntimeContext, TurnResult } from '../../../runtime/types.ts';
+import type { TurnResult } from '../../../runtime/types.ts';
+import { unlessAborted } from '../../../shared/unlessAborted.ts';
 import { listAgents } from '../../settings/runtimeConfig/index.ts';
 import { continuationLoopGuard } from '../continuation.ts';
 import { parseAgentMd } from '../persona.ts';
@@ -15,6 +16,7 @@ import { openInbox, takesMessages } from './inbox.ts';
 import { contextLimitOf, openModelRoute, resolveLlm } from './model.ts';
 import type { MessageTurn } from './runner.ts';
 import { runtimeOf } from './runtimes.ts';
+import { fillSession, keepEvents } from './session.ts';
 import { registerTurnTools } from './tools.ts';
 
 /** The share of the window that earlier conversation may take. */
@@ -45,18 +47,19 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   const contextLimit = contextLimitOf(agent, model);
   const historyBudget = Math.floor(contextLimit * HISTORY_SHARE);
   const scope = isPlainChat(message) ? { agentId, resetAt: message.contextResetAt ?? null } : null;
-  await registerTurnTools(ctx, { agentId, agent, scope, tokenBudget: historyBudget });
-  const { llm, lease } = await openModelRoute(model);
-  held.defer(() => releaseProxy(lease));
+  // Before the slow steps too: the next turn must know of this message even if the user interrupts it here.
+  const conversation = scope && loadPlainChat(scope, message);
 
-  const history = scope
-    ? loadPlainChat(scope, message)
-    : await loadGivenHistory(agentId, message, {
-        llm,
-        contextLimit,
-        historyBudget,
-        onStatus: status => void report.status(status),
-      });
+  const tools = registerTurnTools(ctx, { agentId, agent, scope, tokenBudget: historyBudget });
+  await unlessAborted(tools, signal);
+  const route = openModelRoute(model);
+  held.defer(() => void route.then(({ lease }) => releaseProxy(lease)).catch(() => {}));
+  const { llm, lease } = await unlessAborted(route, signal);
+
+  const onStatus = report.status;
+  const history =
+    conversation ??
+    (await loadGivenHistory(agentId, message, { llm, contextLimit, historyBudget, signal, onStatus }));
   const renewableBudget = isConversation(message);
   const systemPrompt = buildSystemPrompt(agent, {
     agentId,
@@ -66,18 +69,10 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     roster: listAgents(),
   });
   fillSession(ctx, agentId, [{ type: 'system/message', content: systemPrompt }, ...history]);
-  if (scope) {
-    ctx.sessions.setPersister((_, event) => {
-      const { eventId, seq, timestamp, fidelity } = append(agentId, event);
-      return { eventId, seq, timestamp, fidelity };
-    });
-    held.defer(() => ctx.sessions.setPersister());
-  }
+  if (scope) held.defer(keepEvents(ctx, agentId));
   writeDebugMessages(ctx.sessions.deriveMessages(agentId));
 
-  console.log(
-    `[NodeRuntimeChat] ${agentId} 开始: 上下文 ${contextLimit}, 历史 ${history.length} 条, 模型 ${model.model}`,
-  );
+  log(agentId, `开始: 上下文 ${contextLimit}, 历史 ${history.length} 条, 模型 ${model.model}`);
   const guard = renewableBudget ? continuationLoopGuard(message.history ?? [], message.content, scope) : null;
   const result = await runTurn(ctx, agentId, {
     llm,
@@ -97,9 +92,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
       lastPromptTokens: lastPromptTokens(agentId),
     }),
   });
-  console.log(
-    `[NodeRuntimeChat] ${agentId} 结束: ${result.reason}, ${result.steps} 步, ${result.llmCalls} 次模型调用`,
-  );
+  log(agentId, `结束: ${result.reason}, ${result.steps} 步, ${result.llmCalls} 次模型调用`);
   if (result.usage) notePromptTokens(agentId, result.usage);
   return result;
 }
@@ -109,9 +102,6 @@ function isConversation(message: TurnMessage): boolean {
   return !isWork(message) && (message.turnKind === 'plain_chat' || message.type === 'chat');
 }
 
-/** Everything the model sees is in the session's log, which starts anew with every turn. */
-function fillSession(ctx: RuntimeContext, sessionId: string, events: NewSessionEvent[]): void {
-  ctx.sessions.setPersister();
-  ctx.sessions.reset(sessionId);
-  for (const event of events) ctx.sessions.append(sessionId, event);
+function log(agentId: string, text: string): void {
+  console.log(`[NodeRuntimeChat] ${agentId} ${text}`);
 }
