@@ -6,7 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { LlmCall } from '../server/runtime/llm/types.ts';
-import { now } from './timedModel.ts';
+import { median, report } from './measure.ts';
+import { now } from './programs/timedModel.ts';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-bench-'));
 process.env.VANTREL_DATA_DIR = dataDir;
@@ -15,28 +16,22 @@ const { ensureProxy, releaseProxy, viaDirect, viaProxy } = await import(
   '../server/runtime/llmProxy/index.ts'
 );
 const { saveModels } = await import('../server/services/llm/modelsConfig/index.ts');
-const report = console.log;
-console.log = () => {};
+const print = console.log;
+console.log = (line: string) => {
+  if (!line.startsWith('[')) print(line);
+};
 
-const model = spawn(process.execPath, [join(import.meta.dirname, 'timedModel.ts')], {
+const model = spawn(process.execPath, [join(import.meta.dirname, 'programs', 'timedModel.ts')], {
   stdio: ['ignore', 'pipe', 'inherit'],
 });
 const [address] = await once(model.stdout, 'data');
 const baseUrl = String(address).trim();
 
-/** What the road adds: to a request (there, and back to the first token), and to each further token. */
-interface Added {
-  request: number[];
-  token: number[];
-  /** Tokens that came together with the one before. */
-  glued: number;
-}
-
 interface Question {
   tokens: number;
   /** Milliseconds between two tokens. */
   pause: number;
-  /** What a long conversation weighs. */
+  /** What the conversation so far weighs. */
   content: string;
 }
 
@@ -51,7 +46,7 @@ const throughClient =
     }
   };
 
-/** The bare HTTP client of Node, which only picks the times out of the bytes. */
+/** Node's own HTTP client, which only picks the times out of the bytes. */
 const bare: Ask = async (question, onToken) => {
   const req = request(`${baseUrl}/chat/completions`, { method: 'POST' });
   req.end(JSON.stringify({ messages: [question] }));
@@ -60,6 +55,14 @@ const bare: Ask = async (question, onToken) => {
     for (const [, text] of String(bytes).matchAll(/"content":"([^"]+)"/g)) onToken(text!);
   }
 };
+
+/** What a road adds: to a request, there and back to its first token, and to each further token. */
+interface Added {
+  request: number[];
+  token: number[];
+  /** Tokens that came together with the one before. */
+  glued: number;
+}
 
 async function measure(ask: Ask, question: Question, times: number): Promise<Added> {
   const added: Added = { request: [], token: [], glued: 0 };
@@ -80,76 +83,67 @@ async function measure(ask: Ask, question: Question, times: number): Promise<Add
   return added;
 }
 
-const at = (share: number, values: number[]) =>
-  values.toSorted((a, b) => a - b)[Math.floor(values.length * share)]!.toFixed(2);
-
 const entry = { id: 'm', name: 'm', provider: 'openai', model: 'm', baseUrl, apiKey: 'key' };
 saveModels({ llms: [entry] });
 const lease = await ensureProxy();
 const roads: [string, Ask][] = [
-  ['bare HTTP client', bare],
   ['directly', throughClient(viaDirect(entry))],
   ['through the gateway', throughClient(viaProxy(entry, lease))],
 ];
 for (const [size, content] of [
-  ['short', 'Hi'],
-  ['200 KB', 'Long text. '.repeat(18_000)],
+  ['a short request', 'Hi'],
+  ['a request of 200 KB', 'Long text. '.repeat(18_000)],
 ] as const) {
-  for (const [, ask] of roads) await measure(ask, { tokens: 1, pause: 0, content }, 50);
+  const question = { tokens: 1, pause: 0, content };
+  for (const ask of [bare, ...roads.map(([, road]) => road)]) await measure(ask, question, 50);
+  const base = await measure(bare, question, 200);
   for (const [name, ask] of roads) {
-    const { request } = await measure(ask, { tokens: 1, pause: 0, content }, 200);
-    report(
-      `added to a request (${size}), ${name}: median ${at(0.5, request)} ms, 95% within ${at(0.95, request)} ms`,
-    );
+    const added = await measure(ask, question, 200);
+    report(`added to ${size}, ${name}`, median(added.request), median(base.request), 'ms');
   }
 }
+
+const answer = { tokens: 250, pause: 8, content: 'Hi' };
+const base = await measure(bare, answer, 2);
 for (const [name, ask] of roads) {
-  const { token, glued } = await measure(ask, { tokens: 250, pause: 8, content: 'Hi' }, 2);
-  report(
-    `added to a token, ${name}: median ${at(0.5, token)} ms, 99% within ${at(0.99, token)} ms, ${glued} of ${token.length} glued`,
-  );
+  const added = await measure(ask, answer, 2);
+  report(`added to a token, ${name}`, median(added.token), median(base.token), 'ms');
+  print(`  glued together: ${added.glued} of ${added.token.length}; bare ${base.glued}`);
 }
 releaseProxy(lease);
 
+const PORT = 18_999;
+
 /** Milliseconds from the start of a program to its first answer. */
-async function startTime(program: string, args: string[], port: number): Promise<number> {
+async function startTime([program = '', ...args]: string[]): Promise<number> {
   const started = now();
-  const child = spawn(program, args, {
-    stdio: 'ignore',
-    env: { ...process.env, VANTREL_NODE: process.execPath },
-  });
-  while (!(await answers(port))) await sleep(1);
+  const env = { ...process.env, VANTREL_NODE: process.execPath };
+  const child = spawn(program, args, { stdio: 'ignore', env });
+  while (!(await answers())) await sleep(1);
   const time = now() - started;
   child.kill();
   await once(child, 'exit');
   return time;
 }
 
-const answers = (port: number) =>
+const answers = () =>
   new Promise<boolean>(resolve => {
-    get({ port, host: '127.0.0.1', path: '/health/liveliness', agent: false }, res => {
+    get({ port: PORT, host: '127.0.0.1', path: '/health/liveliness', agent: false }, res => {
       res.resume();
       resolve(true);
     }).on('error', () => resolve(false));
   });
 
-const PORT = 18_999;
-const bareServer = `require('node:http').createServer((_, res) => res.end()).listen(${PORT}, '127.0.0.1')`;
+const dist = join(import.meta.dirname, '..', 'litellm-dist');
+const gateway = join(dist, readdirSync(dist)[0]!, 'vantrel-litellm', 'vantrel-litellm');
 const configFile = join(dataDir, 'litellm-proxy', 'config.yaml');
-const programs: [string, string, string[]][] = [
-  ['a bare Node server', process.execPath, ['--eval', bareServer]],
-  ['the gateway', builtGateway(), ['--config', configFile, '--port', String(PORT)]],
-];
-for (const [name, program, args] of programs) {
-  const times: number[] = [];
-  for (let i = 0; i < 15; i++) times.push(await startTime(program, args, PORT));
-  report(`start to first answer, ${name}: median ${at(0.5, times)} ms, best ${at(0, times)} ms`);
+const bareServer = `require('node:http').createServer((_, res) => res.end()).listen(${PORT}, '127.0.0.1')`;
+const times = { ours: [] as number[], bare: [] as number[] };
+for (let round = 0; round < 21; round++) {
+  times.bare.push(await startTime([process.execPath, '--eval', bareServer]));
+  times.ours.push(await startTime([gateway, '--config', configFile, '--port', String(PORT)]));
 }
-
-function builtGateway(): string {
-  const folder = join(import.meta.dirname, '..', 'litellm-dist');
-  return join(folder, readdirSync(folder)[0]!, 'vantrel-litellm', 'vantrel-litellm');
-}
+report('start of the gateway to its first answer', median(times.ours), median(times.bare), 'ms');
 
 model.kill();
 rmSync(dataDir, { recursive: true });

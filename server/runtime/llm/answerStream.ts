@@ -18,12 +18,8 @@ export async function openAnswer(
 ): Promise<AnswerEvents> {
   const { apiKey, baseUrl, defaultHeaders = {} } = request;
   const url = chatCompletionsUrl(baseUrl);
-  const timer = setTimeout(() => {
-    const limit = `${timeoutMs / 1000} s`;
-    cancellation.abort(
-      new APIConnectionTimeoutError(`Request timed out: ${url.host} did not begin to answer within ${limit}`),
-    );
-  }, timeoutMs);
+  const tooLate = `Request timed out: the model did not begin to answer within ${timeoutMs / 1000} s`;
+  const timer = setTimeout(() => cancellation.abort(new APIConnectionTimeoutError(tooLate)), timeoutMs);
   try {
     const response = await postJson(url, {
       headers: { Authorization: `Bearer ${apiKey.trim()}`, ...defaultHeaders },
@@ -32,14 +28,15 @@ export async function openAnswer(
     });
     const { statusCode: status = 0, headers } = response;
     const type = String(headers['content-type']);
-    if (status < 300 && !/json|html/.test(type)) return readEvents(response, url);
+    if (status < 300 && !/json|html/.test(type)) return readEvents(response);
 
     const whole = hideSecrets(await text(response), [apiKey, ...Object.values(defaultHeaders)]);
     // Some endpoints don't stream, and some refuse with a status of success.
     if (status < 300 && type.includes('json')) return [[whole]];
     throw refusal(status, whole);
   } catch (error) {
-    throw error instanceof ModelError ? error : connectionError(error, url);
+    if (error instanceof ModelError) throw error;
+    throw new APIConnectionError(describeFault(error, url.host), { cause: error });
   } finally {
     clearTimeout(timer);
   }
@@ -54,7 +51,7 @@ function chatCompletionsUrl(baseUrl: string): URL {
   return url;
 }
 
-async function* readEvents(response: IncomingMessage, url: URL): AsyncGenerator<string[]> {
+async function* readEvents(response: IncomingMessage): AsyncGenerator<string[]> {
   let arrived: string[] = [];
   let isComplete = false;
   const parser = createParser({
@@ -73,13 +70,11 @@ async function* readEvents(response: IncomingMessage, url: URL): AsyncGenerator<
     }
   } catch (error) {
     // Some endpoints end with a broken connection after all is said.
-    if (!isComplete) throw connectionError(error, url);
+    if (!isComplete) {
+      throw new APIConnectionError('Connection error: the answer broke off before its end', { cause: error });
+    }
   }
   // Some endpoints leave out the blank line after the last event.
   parser.feed('\n\n');
   if (arrived.length > 0) yield arrived;
-}
-
-function connectionError(error: unknown, url: URL): APIConnectionError {
-  return new APIConnectionError(describeFault(error, url.host), { cause: error });
 }
