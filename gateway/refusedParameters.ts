@@ -16,7 +16,8 @@ const REASONS =
 
 /** The optional parameter that a vendor's refusal is about; null when it is about something else. */
 export function refusedParameter(body: RequestBody, refusal: string): string | null {
-  if (!REASONS.test(refusal)) return null;
+  // Missing reasoning is something that the caller can add.
+  if (!REASONS.test(refusal) || refusal.includes('reasoning_content')) return null;
   return OPTIONAL.find(name => body[name] !== undefined && new RegExp(`\\b${name}\\b`).test(refusal)) ?? null;
 }
 
