@@ -20,9 +20,22 @@ function copyDataFolders(): Plugin {
   };
 }
 
+/** Imported as a module, `node:http` loads all it has, a second HTTP client included: 20 ms of every start. */
+function takeHttpAsItIs(): Plugin {
+  return {
+    name: 'take-http-as-it-is',
+    renderChunk: code => {
+      const source = /^import \{(.*)\} from "node:http";$/m;
+      const destructured = (_line: string, names: string) =>
+        `const {${names.replaceAll(' as ', ': ')}} = process.getBuiltinModule("node:http");`;
+      return source.test(code) ? { code: code.replace(source, destructured), map: null } : null;
+    },
+  };
+}
+
 export default defineConfig({
   publicDir: false,
-  plugins: [copyDataFolders()],
+  plugins: [copyDataFolders(), takeHttpAsItIs()],
   ssr: { noExternal: true, external },
   build: {
     ssr: true,

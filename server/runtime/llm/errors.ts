@@ -1,7 +1,5 @@
+import { STATUS_CODES } from 'node:http';
 import { isRecord } from '../../shared/isRecord.ts';
-
-/** An import of this module would also load a second HTTP client, which delays every start by 20 ms. */
-const { STATUS_CODES } = process.getBuiltinModule('node:http');
 
 /** The endpoint was not reached, or its answer broke off: a passing fault. */
 export class APIConnectionError extends Error {
