@@ -140,6 +140,13 @@ test.each([
     { message: '自由执行模式必须选择一个 Manager Agent' },
   ],
   ['PATCH', '/crews/none', {}, 404, { detail: 'Crew not found' }],
+  [
+    'DELETE',
+    '/departments/Desk',
+    {},
+    410,
+    { detail: 'Departments are replaced by Crews. Use POST /crews instead.' },
+  ],
   ['POST', '/mcp/servers', {}, 422, { message: 'Field required: name' }],
   ['PATCH', '/mcp/servers/none', {}, 404, { detail: 'MCP server not found' }],
 ])('refuses %s %s with %j', async (method, path, body, status, answer) => {

@@ -35,6 +35,9 @@ const routes: [method: 'get' | 'post' | 'patch' | 'delete', path: string, handle
   ['post', '/crews', ({ body }) => ({ success: true, crew: createCrew(body) })],
   ['patch', '/crews/:id', ({ id, body }) => ({ success: true, crew: updateCrew(id, body) })],
   ['delete', '/crews/:id', ({ id }) => done(() => deleteCrew(id))],
+  ['get', '/departments', () => ({ departments: listCrews().map(crew => crew.name) })],
+  ['post', '/departments', refuseDepartments],
+  ['delete', '/departments/:id', refuseDepartments],
 
   ['get', '/config', () => getConfig()],
   ['post', '/config', ({ body }) => ({ success: true, config: updateConfig(body) })],
@@ -58,6 +61,13 @@ export function setupCrewaiSettingsRoutes(app: Express): void {
       }
     });
   }
+}
+
+/** Older clients know crews by this name. */
+function refuseDepartments(): never {
+  throw new SettingsError(410, 'Departments are replaced by Crews. Use POST /crews instead.', {
+    isDetail: true,
+  });
 }
 
 function done(action: () => void): object {

@@ -206,12 +206,29 @@ test('cancels a turn that waits for its tools, and remembers what was asked', as
   ]);
 });
 
-test('explains a refused key and is free again', async () => {
-  script.set('Locked out', { status: 401, body: { error: { message: 'Incorrect API key provided' } } });
-  const { taskId } = await say(backend, 'eve', 'Locked out');
+test.each<[string, ModelAnswer, RegExp]>([
+  [
+    'a wrong key',
+    { status: 401, body: { error: { message: '{"error":"Incorrect API key provided"}' } } },
+    /^The API key is invalid or expired \(401\).*Incorrect API key provided/,
+  ],
+  [
+    'a web page',
+    { status: 403, body: '<!doctype html><h1>Not in your country</h1>' },
+    /^The model service denied access/,
+  ],
+  ['no word', { status: 402, body: '' }, /^The model account has insufficient balance/],
+  [
+    'an error in the place of an answer',
+    { status: 200, body: { error: { message: 'No such model', code: 404 } } },
+    /^The model does not exist.*No such model/,
+  ],
+])('explains a model service that answers with %s, and is free again', async (what, answer, explanation) => {
+  script.set(what, answer);
+  const { taskId } = await say(backend, 'eve', what);
   const { type, data } = await ended(taskId);
   expect(type).toBe('error');
-  expect(data.message).toMatch(/^The API key is invalid or expired \(401\).*Incorrect API key provided/);
+  expect(data.message).toMatch(explanation);
   expect(data.response).toBe(data.message);
   await idle(taskId);
   expect((await stored(taskId)).content).toBe(data.message);
