@@ -1,3 +1,4 @@
+import type { SubagentProgress } from '../shared/records/chat.ts';
 import type { LlmCall, ToolSchema } from './llm/types.ts';
 import type { GatewayLease } from './llmProxy/index.ts';
 import type { SessionEvent, SessionService, TurnNotification } from './sessionTypes.ts';
@@ -54,16 +55,6 @@ export interface ContextEvents {
 
 export type CompactionStatus =
   'compacting_context' | 'compacting_intraturn' | 'compacting_reviewing' | 'compacting_done';
-
-export interface SubagentProgress {
-  id: string;
-  status: 'waiting' | 'joined' | 'running' | 'completed' | 'failed' | 'cancelled';
-  /** How many the turn waits for. */
-  count?: number;
-  name?: string;
-  step?: number;
-  tool?: string;
-}
 
 /** Answers with a verdict to block the call, with nothing to let it pass. */
 export type ApprovalGate = (

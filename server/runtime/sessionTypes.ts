@@ -1,3 +1,4 @@
+import type { LoopGuard, NotificationKind } from '../shared/records/chat.ts';
 import type { LlmUsage, ToolCall, WireMessage } from './llm/types.ts';
 
 interface Stored {
@@ -71,7 +72,7 @@ export interface SessionService {
 export interface TurnNotification {
   /** The delivery id, or for budget notices `budget-…-<task>-<steps>`. */
   id: string;
-  kind: 'agent_message' | 'trigger' | 'subagent' | 'budget_renewed' | 'budget_exhausted';
+  kind: NotificationKind;
   timestamp: string;
   text: string;
   /** True for an offered message that is not in the log yet; absent in the log itself. */
@@ -84,9 +85,4 @@ export interface TurnNotification {
   windowSize?: number;
   /** Lets a later "继续" go on with the same loop breaker. */
   continuation?: LoopGuard;
-}
-
-export interface LoopGuard {
-  lastCallHash?: string | null;
-  repeatCount: number;
 }

@@ -1,8 +1,10 @@
+import type { LoopGuard, ToolStep } from '../shared/records/chat.ts';
 import type { RuntimeContext, TurnMeta } from './contextTypes.ts';
 import type { LlmCall, LlmRequest, LlmStreamChunk, LlmUsage, WireMessage } from './llm/types.ts';
 import type { GatewayLease } from './llmProxy/index.ts';
-import type { LoopGuard, SessionEvent, TurnNotification } from './sessionTypes.ts';
+import type { SessionEvent, TurnNotification } from './sessionTypes.ts';
 
+export type { LoopGuard, SubagentProgress, ToolStep } from '../shared/records/chat.ts';
 export type * from './contextTypes.ts';
 export type { LlmCall, LlmUsage, ToolCall, ToolSchema, WireMessage } from './llm/types.ts';
 export type * from './sessionTypes.ts';
@@ -65,23 +67,11 @@ export interface TurnResult {
   error?: string;
   finishReason?: string | null;
   usage?: LlmUsage | null;
-  trail: TrailEntry[];
+  trail: ToolStep[];
   /** Milliseconds spent in model calls. */
   llmMs: number;
   llmCalls: number;
   thinking: string;
-}
-
-/** One tool call of a turn as the chat keeps it. */
-export interface TrailEntry {
-  kind: 'tool';
-  name: string;
-  /** The arguments' JSON text. */
-  params: string;
-  /** The first 2,000 characters. */
-  result: string;
-  ms: number;
-  ok: boolean;
 }
 
 /** Messages that reach a turn while it runs. */

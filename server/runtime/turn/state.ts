@@ -6,7 +6,7 @@ import type {
   RuntimeContext,
   SessionEvent,
   ToolSchema,
-  TrailEntry,
+  ToolStep,
   TurnOptions,
   TurnResult,
 } from '../types.ts';
@@ -31,7 +31,7 @@ export interface Turn {
   /** The texts of all steps, a blank line between them. */
   text: string;
   thinking: string;
-  trail: TrailEntry[];
+  trail: ToolStep[];
   llmMs: number;
   llmCalls: number;
 }
