@@ -124,6 +124,7 @@ test('no save replaces what the screen has not seen', async () => {
   await save(page);
   await row(page, 'Mine').waitFor();
   await row(page, 'New').waitFor();
+  await waitUntil(() => readModels(backend).llms.length === 2);
   const models = readModels(backend);
   expect(models.llms).toMatchObject([stored, { name: 'New' }]);
 
