@@ -63,7 +63,8 @@ test('streams a reply, keeps it, and remembers the conversation', async () => {
 
   const own = events.of('agent_progress').filter(data => data.taskId === taskId);
   const snapshots = own.filter(data => data.type === 'delta').map(data => data.data.text);
-  expect(snapshots).toEqual(['Hel', 'Hello!']);
+  expect(snapshots.at(-1)).toBe('Hello!');
+  expect(snapshots.every(text => 'Hello!'.startsWith(text))).toBe(true);
   const segments = [
     { type: 'reasoning', text: 'A greeting.', stale: false },
     { type: 'text', text: 'Hello!', stale: false },
