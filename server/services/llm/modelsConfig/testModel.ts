@@ -5,15 +5,19 @@ import { loadModels } from './modelsFile.ts';
 import { recordTestResult } from './testState.ts';
 
 const QUESTION = 'Say "OK" and nothing else.';
+const TIME_LIMIT_MS = 120_000;
 
 /** Asks a model for a word over the gateway, the road of real chats; without an id the active model is asked. */
-export async function testLLM({ id }: { id?: unknown } = {}): Promise<ModelTestResult> {
+export async function testLLM(
+  { id }: { id?: unknown } = {},
+  timeLimitMs = TIME_LIMIT_MS,
+): Promise<ModelTestResult> {
   const { llms = [], activeLlmId, llm } = loadModels();
   const find = (wanted: unknown) => llms.find(entry => entry.id === wanted);
   const entry = find(id) ?? find(activeLlmId) ?? llms[0] ?? (llm as LlmEntry | undefined);
   if (!entry) return { success: false, error: 'No model configured.' };
 
-  const result = await ask(entry);
+  const result = await ask(entry, timeLimitMs);
   if (entry.id) {
     recordTestResult(entry.id, !result.success);
     console.log(`[Config] 测试模型并落盘: ${entry.id}（${result.success ? '成功' : '失败'}）`);
@@ -21,18 +25,22 @@ export async function testLLM({ id }: { id?: unknown } = {}): Promise<ModelTestR
   return { ...result, lastTestFailed: !result.success };
 }
 
-async function ask(entry: LlmEntry): Promise<ModelTestResult> {
+async function ask(entry: LlmEntry, timeLimitMs: number): Promise<ModelTestResult> {
+  const signal = AbortSignal.timeout(timeLimitMs);
   let response = '';
   try {
     const lease = await ensureProxy();
     try {
-      const request = { ...viaProxy(entry, lease), messages: [{ role: 'user' as const, content: QUESTION }] };
-      for await (const chunk of streamChat(request)) if (chunk.type === 'content') response += chunk.text;
+      const messages = [{ role: 'user' as const, content: QUESTION }];
+      for await (const chunk of streamChat({ ...viaProxy(entry, lease), messages, signal })) {
+        if (chunk.type === 'content') response += chunk.text;
+      }
     } finally {
       releaseProxy(lease);
     }
     return { success: true, response };
   } catch (error) {
-    return { success: false, response, error: (error as Error).message };
+    const tooLate = `Request timed out: the model did not finish its answer within ${timeLimitMs / 1000} s`;
+    return { success: false, response, error: signal.aborted ? tooLate : (error as Error).message };
   }
 }
