@@ -2,6 +2,7 @@
 // running backend calls it after each start until it has succeeded once. The folder may hold
 //   app.json     settings, such as {"companyServer": {"serverUrl": "https://…"}}
 //   models.json  {"llms": [models], "activeLlmId": "…"}, added to the user's own models
+//   mcp.json     [MCP servers], of which those with a new name are added
 //   agents/      agent files, and skills/ skill folders, of which the missing ones are copied
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
@@ -44,6 +45,13 @@ async function addModels(file) {
   await callBackend('/api/crewai/config', { ...others, llms: [...added, ...kept] });
 }
 
+async function addMcpServers(file) {
+  const { servers: own } = await callBackend('/api/crewai/mcp/servers');
+  for (const server of read(file)) {
+    if (!own.some(({ name }) => name === server.name)) await callBackend('/api/crewai/mcp/servers', server);
+  }
+}
+
 function copyMissing(name) {
   mkdirSync(join(dataDir, name), { recursive: true });
   for (const entry of readdirSync(join(folder, name))) {
@@ -56,5 +64,6 @@ function copyMissing(name) {
 
 if (existsSync(join(folder, 'app.json'))) addSettings(join(folder, 'app.json'));
 if (existsSync(join(folder, 'models.json'))) await addModels(join(folder, 'models.json'));
+if (existsSync(join(folder, 'mcp.json'))) await addMcpServers(join(folder, 'mcp.json'));
 for (const name of ['agents', 'skills']) if (existsSync(join(folder, name))) copyMissing(name);
 write(join(dataDir, 'enterprise-setup-done.json'), { completed: true, at: new Date().toISOString() });

@@ -11,6 +11,7 @@ test("takes over a company's configuration once it is sound, and only once", asy
   mkdirSync(join(folder, 'agents'));
   writeFileSync(join(folder, 'agents', 'agent-500.md'), '---\nid: agent-500\nname: Clerk\n---\n');
   writeFileSync(join(folder, 'app.json'), '{"companyServer": {"serverUrl": "https://company.example"}}');
+  writeFileSync(join(folder, 'mcp.json'), '[{"name": "Files", "transport": "stdio", "command": "files"}]');
   writeFileSync(join(folder, 'models.json'), '{"llms": [');
 
   await using first = await startBackend({ env });
@@ -26,7 +27,8 @@ test("takes over a company's configuration once it is sound, and only once", asy
     companyServer: { serverUrl: 'https://company.example' },
     adapters: [{ name: 'CrewAI' }],
   });
-  const { llms } = await second.json('/api/crewai/config');
+  const { llms, mcpServers } = await second.json('/api/crewai/config');
+  expect(mcpServers).toMatchObject([{ id: 'mcp-001', name: 'Files', command: 'files' }]);
   expect(llms.map(({ id }: { id: string }) => id)).toEqual(['company', 'own']);
   expect(existsSync(join(dataDir, 'agents', 'agent-500.md'))).toBe(true);
   await second.stop();
