@@ -2,20 +2,20 @@ import type { Express } from 'express';
 import { compactChat } from '../services/chat/compact.ts';
 import { cancel, cancelAgent, send } from '../services/chat/queue.ts';
 import { bare } from '../shared/agentId.ts';
-import { isSessionOf } from './messages.ts';
+import { asList, isSessionOf } from './input.ts';
 
 /** Talks to the built-in agents directly: nothing is checked for length, stored or announced. */
 export function setupCrewaiChatRoutes(app: Express): void {
   app.post('/api/crewai/chat', async (req, res) => {
-    const { agentId, content, message, history = [], imagePaths = [], jobId = null } = req.body;
+    const { agentId, content, message, history, imagePaths, jobId = null } = req.body;
     if (!isSessionOf(req.body)) {
       res.status(400).json({ success: false, message: 'chatSessionId does not match agentId' });
       return;
     }
     const acceptance = await send(bare(agentId), {
       content: String(content || message || ''),
-      history,
-      imagePaths,
+      history: asList(history),
+      imagePaths: asList(imagePaths),
       jobId,
       turnKind: 'plain_chat',
       preempt: req.body.preempt !== false,

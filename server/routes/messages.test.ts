@@ -67,6 +67,19 @@ test('shows each chat its own messages, in the order in which they were sent', a
   expect(logs.at(-1).content).toBe('first');
 });
 
+test('says so when no model is set up', async () => {
+  const events = await backend.events();
+  const { taskId } = await backend.json('/api/message/send', {
+    body: { agentId: 'agent-101-gongzuo', content: 'Hi', history: 'none', imagePaths: null },
+  });
+  await events.next('agent_status', ({ status }) => status === 'idle');
+  const own = events.of('agent_progress').filter(event => event.taskId === taskId);
+  expect(own.map(({ type, data }) => [type, data.message ?? data.status])).toEqual([
+    ['error', '未配置大模型，请先在设置中添加模型'],
+    ['agent_status', 'idle'],
+  ]);
+});
+
 test('keeps messages that the page reports itself', async () => {
   const body = { to: 'crew-9', type: 'crew_chat', content: { text: 'Hello' } };
   expect(await backend.json('/api/messages', { body })).toEqual({ success: true });

@@ -11,7 +11,7 @@ import { activeAdapters } from '../services/adapters/wiring.ts';
 import { findRecipient, sendUserMessage } from '../services/chat/sendUserMessage.ts';
 import { bare, canNameAgent } from '../shared/agentId.ts';
 import { validateMessageSend } from '../validation.ts';
-import { countOf } from './query.ts';
+import { asList, countOf, isSessionOf } from './input.ts';
 
 const HISTORY_LENGTH = 50;
 
@@ -31,8 +31,10 @@ export function setupMessagesRoutes(app: Express): void {
     if (!isBuiltIn && !activeAdapters.has(adapterName)) {
       return refuse(res, `Adapter not found: ${adapterName}`);
     }
+    const { history, imagePaths } = body;
     try {
-      res.json(await sendUserMessage(recipient, body));
+      const message = { ...body, history: asList(history), imagePaths: asList(imagePaths) };
+      res.json(await sendUserMessage(recipient, message));
     } catch (error) {
       res.status(500).json({ success: false, error: (error as Error).message });
     }
@@ -70,11 +72,6 @@ export function setupMessagesRoutes(app: Express): void {
   app.get('/api/messages/by-task/:taskId', (req, res) => {
     res.json({ message: findLatestByTaskId(req.params.taskId) });
   });
-}
-
-/** The agent browser acts in the chat that a turn came from, so a message can't claim another one. */
-export function isSessionOf({ chatSessionId, agentId }: Record<string, unknown>): boolean {
-  return !chatSessionId || chatSessionId === `p2p-${agentId}`;
 }
 
 function refuse(res: Response, error: string): void {

@@ -1,0 +1,61 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { AgentPersona } from '../../../shared/records/runtime.ts';
+import { buildAgentSystemPrompt } from './personaPrompt.ts';
+import { buildCapabilityPlaybooks } from './playbooks.ts';
+import { buildSystemPrompt } from './turnPrompt.ts';
+
+const ann: AgentPersona = { id: 'ann', name: 'Ann', backstory: 'Edits.', experience: 'x'.repeat(2000) };
+const prompt = (agent: AgentPersona | null, more: object = {}) =>
+  buildSystemPrompt(agent, {
+    agentId: 'ann',
+    toolNames: ['read_file'],
+    windowSize: 300,
+    renewableBudget: true,
+    roster: [ann],
+    now: new Date('2027-01-01T03:04:05Z'),
+    ...more,
+  });
+
+test('tells an agent who it is, what it may use and when it may stop', () => {
+  const text = prompt(ann);
+  expect(text.startsWith('你是 Ann。\n背景：\nEdits.\n\n[Current Time]\nUTC: 2027-01-01 03:04:05\n')).toBe(
+    true,
+  );
+  expect(text).toContain(`Current experience:\n${'x'.repeat(300)}\n`);
+  expect(text).toContain('- Ann (id: ann) — role: ');
+  expect(text).toContain('[Files and Long Documents]');
+  expect(text).not.toContain('[Mail]');
+  expect(text).toContain('call request_tool_budget with {}');
+  expect(existsSync(join(process.env.VANTREL_DATA_DIR!, 'workspace', 'ann'))).toBe(true);
+});
+
+test('leaves out what an agent may not do', () => {
+  const text = prompt(
+    { ...ann, memory: false, allowScriptExecution: 'disabled' },
+    { renewableBudget: false },
+  );
+  expect(text).toContain('Note: script execution is disabled for you.');
+  expect(text).not.toMatch(/\[Memory\]|request_tool_budget/);
+  expect(text).toContain('When you reach 299');
+  expect(prompt(null)).toBe('你是一个乐于助人的助手。');
+});
+
+test('gives each recipe once, in its own order', () => {
+  const headings = (names: string[]) => buildCapabilityPlaybooks(names).match(/^\[.+\]$/gm);
+  const core = '[Capability Selection & Tool Playbooks]';
+  expect(headings([])).toEqual([core]);
+  expect(headings(['list_libraries', 'kb_tree', 'kb_read'])).toEqual([
+    core,
+    '[Choosing a Knowledge Surface]',
+    '[KB Documents]',
+    '[Data Graphs / Libraries]',
+  ]);
+});
+
+test('knows a crew member whose file is gone by its name', () => {
+  const text = buildAgentSystemPrompt({ name: 'Bo' }, { crewName: 'Desk' });
+  expect(text).toMatch(/^你是 Bo。\n你正在项目组「Desk」的讨论现场。规则：\n- /);
+  expect(text).not.toContain('[Workspace]');
+});

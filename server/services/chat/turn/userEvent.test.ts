@@ -1,0 +1,28 @@
+import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { NewSessionEvent } from '../../../runtime/types.ts';
+import { userEvent, withUserEvent } from './userEvent.ts';
+
+test('shows the model the pictures that can be read', () => {
+  const folder = join(process.env.VANTREL_DATA_DIR!, 'pictures');
+  mkdirSync(join(folder, 'folder.png'), { recursive: true });
+  writeFileSync(join(folder, 'photo.JPG'), 'photo');
+  writeFileSync(join(folder, 'large.png'), '');
+  truncateSync(join(folder, 'large.png'), 10 * 1024 * 1024 + 1);
+  const imagePaths = ['photo.JPG', 'large.png', 'folder.png', 'missing.png'].map(name => join(folder, name));
+  const { images } = userEvent({ content: 'Look', imagePaths }) as { images?: string[] };
+  expect(images).toEqual([`data:image/jpeg;base64,${Buffer.from('photo').toString('base64')}`]);
+});
+
+test.each<[string, Partial<NewSessionEvent>, number]>([
+  ['the history ends with it', { content: 'Hi' }, 1],
+  ['it is stored already', { content: 'Hi', eventId: 'new' }, 1],
+  ['the user says the same again', { content: 'Hi', eventId: 'old' }, 2],
+  ['something else came before', { content: 'Ho' }, 2],
+])('adds the current message once when %s', (_case, last, count) => {
+  const current: NewSessionEvent = { type: 'user/message', content: 'Hi', eventId: 'new', images: ['data:'] };
+  const events = withUserEvent([{ type: 'user/message', ...last } as NewSessionEvent], current);
+  expect(events).toHaveLength(count);
+  expect(events.at(-1)).toEqual(current);
+});
