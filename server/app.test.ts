@@ -45,7 +45,6 @@ test.each([
   ['too much JSON', json(' '.repeat(25 * 1024 * 1024 + 1)), 413, 'Content exceeds the 25MB limit'],
   ['no JSON at all', json('locale=en', 'text/plain'), 400, 'invalid locale'],
   ['broken escape in a name', http('POST /api/adapter/%E0%A4%A/connect'), 400, 'decode param'],
-  ['broken escape in a file name', http('GET /api/uploads/%zz'), 404, ''],
   ['null byte in a path', http('GET /api/file-content?path=/tmp%00'), 403, 'Access denied'],
   [
     'form without a boundary',

@@ -7,6 +7,8 @@ import { endWithBackend } from '../server/shared/childProcess.ts';
 import { type LiveEvents, openLiveEvents } from './liveEvents.ts';
 
 const ENTRY = join(import.meta.dirname, '..', 'server', 'main.ts');
+/** Halves the work of a start: Node keeps there what it made of each source file. */
+const COMPILE_CACHE = join(import.meta.dirname, '..', 'node_modules', '.cache', 'compiled');
 const START_TIMEOUT_MS = 20_000;
 
 export interface TestBackend {
@@ -55,6 +57,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
     stdio: ['ignore', 'pipe', 'pipe', options.withShell ? 'ipc' : 'ignore'],
     env: {
       ...process.env,
+      NODE_COMPILE_CACHE: COMPILE_CACHE,
       VANTREL_DATA_DIR: dataDir,
       VANTREL_ENV: 'production',
       VANTREL_LOCALE: 'en-US',

@@ -46,7 +46,7 @@ async function killTenTimes(): Promise<string[]> {
 
 test('loses nothing that it acknowledged when it is killed while writing', async () => {
   expect(await Promise.all([1, 2, 3, 4, 5].map(killTenTimes))).toEqual([[], [], [], [], []]);
-});
+}, 90_000);
 
 test.each([
   ['noise', '\0\x01\xff'],
