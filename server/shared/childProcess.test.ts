@@ -14,7 +14,9 @@ endWithBackend(short);
 await once(short, 'exit');
 endWithBackend(spawn('sleep', ['60'], { stdio: 'inherit' }));
 const script = 'sleep 60 & echo started; wait';
-endWithBackend(spawn('sh', ['-c', script], { stdio: 'inherit', detached: true }), { group: true });
+const group = spawn('sh', ['-c', script], { stdio: ['inherit', 'pipe', 'inherit'], detached: true });
+endWithBackend(group, { group: true });
+console.log(String(await once(group.stdout, 'data')).trim());
 process.stdin.once('data', () => process.exit());
 `;
 

@@ -70,8 +70,9 @@ export function describeFault(error: unknown, host: string): string {
   }
 }
 
-/** A host with several addresses fails with one error for each of them. */
+/** A host with several addresses fails with one error for each of them, and `fetch` wraps every failure. */
 function rootCause(error: unknown): { code?: string; message: string } {
   if (error instanceof AggregateError && error.errors.length > 0) return rootCause(error.errors[0]);
-  return error as NodeJS.ErrnoException;
+  const { cause } = error as Error;
+  return cause instanceof Error ? rootCause(cause) : (error as NodeJS.ErrnoException);
 }
