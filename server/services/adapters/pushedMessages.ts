@@ -1,7 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import type { PushedMessage } from '../../adapter/index.ts';
 import { broadcast } from '../../events/sse.ts';
-import { queryRun } from '../../models/db.ts';
+import { addMessage } from '../../models/messageLog.ts';
 
 /** Shows a message of an outside agent framework, and keeps it in the chat history once it is finished. */
 export function relayPushedMessage(message: PushedMessage): void {
@@ -11,17 +10,8 @@ export function relayPushedMessage(message: PushedMessage): void {
   const isFinal = message.state === undefined || message.state === 'final';
   if (!agent || content === '' || !isFinal) return;
   try {
-    queryRun(
-      `INSERT INTO message_log (id, type, from_agent, to_agent, content, timestamp)
-       VALUES (?, ?, ?, 'dashboard', ?, ?)`,
-      [
-        randomUUID(),
-        message.type || 'chat',
-        agent,
-        typeof content === 'string' ? content : JSON.stringify(content),
-        new Date().toISOString(),
-      ],
-    );
+    const text = typeof content === 'string' ? content : JSON.stringify(content);
+    addMessage({ type: message.type || 'chat', from: agent, to: 'dashboard', content: text });
   } catch (error) {
     console.warn('[Adapter] A pushed message could not be stored:', (error as Error).message);
   }

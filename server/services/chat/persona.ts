@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DATA_DIR, SERVER_DIR } from '../../config.ts';
 import { canNameAgent } from '../../shared/agentId.ts';
@@ -12,6 +12,14 @@ export const DELETED_BUILT_INS_FILE = join(AGENTS_DIR, '.deleted-defaults');
 /** The persona file of an agent; null when the id can't name a file in the agents' folder. */
 export function personaFile(agentId: string): string | null {
   return canNameAgent(agentId) ? join(AGENTS_DIR, `${agentId}.md`) : null;
+}
+
+/** Every agent that has a persona file, readable or not. */
+export function agentIds(): string[] {
+  if (!existsSync(AGENTS_DIR)) return [];
+  return readdirSync(AGENTS_DIR)
+    .filter(name => name.endsWith('.md'))
+    .map(name => name.slice(0, -'.md'.length));
 }
 
 /** The agent with this bare id as its file describes it now; null when there is no such agent. */

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, mkdirSync, readdirSync, unlinkSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { MASK } from '../../../constants.ts';
 import { broadcast } from '../../../events/sse.ts';
@@ -6,6 +6,7 @@ import type { AgentPersona, AgentRecord } from '../../../shared/records/runtime.
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import {
   AGENTS_DIR,
+  agentIds,
   BUILT_IN_AGENTS_DIR,
   DELETED_BUILT_INS_FILE,
   parseAgentMd,
@@ -171,13 +172,6 @@ function deletePersonaFile(id: string): void {
   } catch (error) {
     console.warn(`[Config] ${id} will be back after the next start:`, (error as Error).message);
   }
-}
-
-function agentIds(): string[] {
-  if (!existsSync(AGENTS_DIR)) return [];
-  return readdirSync(AGENTS_DIR)
-    .filter(name => name.endsWith('.md'))
-    .map(name => name.slice(0, -'.md'.length));
 }
 
 function withoutKey<T extends AgentPersona>(agent: T): T {
