@@ -1,22 +1,17 @@
 import { cpSync } from 'node:fs';
 import { join } from 'node:path';
 import { defineConfig } from 'vite';
-import { modelRegistry } from './gateway/modelRegistry.ts';
 
 /** The model gateway: a program in a folder of its own that needs nothing but Node. The caller names the folder. */
 export default defineConfig({
   publicDir: false,
   plugins: [
     {
-      name: 'copy-launcher',
-      writeBundle: ({ dir = '' }) => cpSync('gateway/vantrel-litellm', join(dir, 'vantrel-litellm')),
-    },
-    {
-      name: 'write-model-registry',
-      generateBundle() {
-        // Where the backend looks for it beside any gateway program.
-        const fileName = '_internal/litellm/model_prices_and_context_window_backup.json';
-        this.emitFile({ type: 'asset', fileName, source: JSON.stringify(modelRegistry) });
+      name: 'copy-launcher-and-registry',
+      writeBundle({ dir = '' }) {
+        cpSync('gateway/vantrel-litellm', join(dir, 'vantrel-litellm'));
+        // What the backend knows of models until it has fetched more; it looks for it beside the program.
+        cpSync('gateway/_internal', join(dir, '_internal'), { recursive: true });
       },
     },
   ],
