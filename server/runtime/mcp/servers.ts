@@ -1,5 +1,5 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
-import { loadRuntime } from '../../services/settings/runtimeConfig/index.ts';
+import { listMcpServers } from '../../services/settings/runtimeConfig/index.ts';
 import { bare } from '../../shared/agentId.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { CANCELLED_RESULT } from '../toolResultTexts.ts';
@@ -39,7 +39,7 @@ export function invalidateCache(serverId?: string): void {
 /** The tools of all servers that the agent may use. A server that fails is left out and left alone for a while. */
 export async function discoverMcpTools(agentId?: string): Promise<DiscoveredTool[]> {
   const discovered: DiscoveredTool[] = [];
-  for (const server of loadRuntime().mcpServers ?? []) {
+  for (const server of listMcpServers()) {
     if (!isOffered(server, agentId)) continue;
     const tools = toolLists.get(server.id) ?? (await listTools(server));
     discovered.push(...tools.map(tool => ({ server, tool })));
@@ -50,7 +50,7 @@ export async function discoverMcpTools(agentId?: string): Promise<DiscoveredTool
 function isOffered(server: McpServerEntry, agentId?: string): boolean {
   if (server.enabled === false) return false;
   if (!(server.transport === 'stdio' ? server.command : server.url)) return false;
-  const { allowedAgents = [] } = server;
+  const allowedAgents = server.allowedAgents ?? [];
   return !agentId || allowedAgents.length === 0 || allowedAgents.map(bare).includes(bare(agentId));
 }
 
