@@ -46,7 +46,9 @@ export const DB_FILE = join(
 export const DOCS_DIR = join(DATA_DIR, 'docs');
 export const LIBRARIES_DIR = join(DATA_DIR, 'libraries');
 
-for (const folder of [DATA_DIR, CONFIG_DIR, resolve(DB_FILE, '..'), DOCS_DIR, LIBRARIES_DIR]) {
+// Keys and conversations lie in there: nobody else on this computer gets in.
+mkdirSync(DATA_DIR, { recursive: true, mode: 0o700 });
+for (const folder of [CONFIG_DIR, resolve(DB_FILE, '..'), DOCS_DIR, LIBRARIES_DIR]) {
   mkdirSync(folder, { recursive: true });
 }
 migrateConfigLayout(DATA_DIR);

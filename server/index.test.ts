@@ -35,6 +35,12 @@ test('refuses to run beside a live backend', async () => {
   expect(readFileSync(lockOf(first), 'utf8')).toBe(String(first.process.pid));
 });
 
+test('says that its port is taken', async () => {
+  await using first = await startBackend();
+  const PORT = new URL(first.url).port;
+  await expect(startBackend({ env: { PORT } })).rejects.toThrow(/ended with code 1.*EADDRINUSE/s);
+});
+
 test('ends with code 1 after an error that nobody caught', async () => {
   const fault = 'process.once("SIGUSR2", () => { throw new Error("unforeseen") })';
   await using backend = await startBackend({

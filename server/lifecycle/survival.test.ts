@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../../testing/backend.ts';
 
-/** Creates agents (a file each) and crews (one file for all) until the backend is gone. */
+/** Creates agents (a file each), crews (one file for all) and messages (rows) until the backend is gone. */
 async function writeUntilKilled(backend: TestBackend, saved: Set<string>): Promise<void> {
   for (;;) {
     const name = `n${saved.size}`;
@@ -12,9 +12,10 @@ async function writeUntilKilled(backend: TestBackend, saved: Set<string>): Promi
     const answers = await Promise.all([
       backend.json('/api/crewai/agents', { body: agent }),
       backend.json('/api/crewai/crews', { body: { name, agentIds: ['agent-001'] } }),
+      backend.json('/api/message/send', { body: { agentId: 'agent-001', content: name } }),
     ]).catch(() => null);
     if (!answers) return;
-    expect(answers).toMatchObject([{ success: true }, { success: true }]);
+    expect(answers).toMatchObject(Array(3).fill({ success: true }));
     saved.add(name);
   }
 }
@@ -32,8 +33,11 @@ async function killTenTimes(): Promise<string[]> {
     backend = await startBackend({ dataDir });
     const { agents } = await backend.json('/api/crewai/agents');
     const { crews } = await backend.json('/api/crewai/crews');
-    for (const kept of [agents, crews]) {
-      const names = new Set(kept.map((item: { name: string }) => item.name));
+    const { logs } = await backend.json('/api/logs?limit=10000');
+    for (const kept of [agents, crews, logs]) {
+      const names = new Set(
+        kept.map((item: { name?: string; content?: string }) => item.name ?? item.content),
+      );
       lost.push(...[...saved].filter(name => !names.has(name)));
     }
   }
