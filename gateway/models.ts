@@ -21,16 +21,22 @@ export class GatewayError extends Error {
 }
 
 /** Answers a function that finds a model by the name that requests ask for. */
-export function indexModels({ models }: GatewayConfig): (name: unknown) => Model {
-  const refused = new Map([...models.keys()].map(name => [name, new Set<string>()]));
-  return name => {
-    const parameters = models.get(String(name));
-    if (!parameters) throw new GatewayError(404, `The model gateway has no model "${name}"`);
+export function indexModels({ models }: GatewayConfig): (name: string) => Model {
+  const index = new Map<string, Model>();
+  for (const [name, parameters] of models) {
     const vendor = findVendor(parameters);
-    if (!vendor) {
-      throw new GatewayError(404, `"${parameters.model}" has no known vendor: give the model a base URL`);
-    }
-    return { vendor, parameters, refused: refused.get(String(name))! };
+    if (vendor) index.set(name, { vendor, parameters, refused: new Set() });
+  }
+  return name => {
+    const model = index.get(name);
+    if (model) return model;
+    const homeless = models.get(name);
+    throw new GatewayError(
+      404,
+      homeless
+        ? `"${homeless.model}" has no known vendor: give the model a base URL`
+        : `The model gateway has no model "${name}"`,
+    );
   };
 }
 

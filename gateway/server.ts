@@ -16,7 +16,7 @@ export function createGateway(config: GatewayConfig): Server {
       throw new GatewayError(404, 'The model gateway has no such address');
     }
     const request = await readRequest(req);
-    const model = findModel(request['model']);
+    const model = findModel(String(request['model']));
     // The vendor's connection ends with the caller's.
     const left = new AbortController();
     res.once('close', () => left.abort());
