@@ -101,11 +101,11 @@ export function findTerminalByTaskId(taskId: string): MessageRow | null {
 
 /** The timeline of the agent's newest reply that has one. */
 export function findLatestSegments(agentId: string, after: string | null): string | null {
-  const row = queryGet<{ segments_json: string }>(
-    `SELECT segments_json FROM message_log
-      WHERE from_agent = ? AND type = 'chat' AND segments_json IS NOT NULL
-        AND (? IS NULL OR julianday(timestamp) > julianday(?)) ${NEWEST_FIRST}`,
+  const [row] = newest(
+    `WHERE from_agent = ? AND type = 'chat' AND segments_json IS NOT NULL
+      AND (? IS NULL OR julianday(timestamp) > julianday(?))`,
     [agentId, after, after],
+    1,
   );
   return row?.segments_json ?? null;
 }
@@ -115,12 +115,13 @@ export function crewAddress(crewId: string): string {
   return crewId.startsWith('crew-') ? crewId : `crew-${crewId}`;
 }
 
-/** The newest rows, newest first. */
+/** The newest rows, newest first. Only these are read whole: timelines make rows large. */
 function newest(where: string, params: unknown[], limit: number): MessageRow[] {
-  return queryAll<MessageRow>(`SELECT * FROM message_log ${where} ${NEWEST_FIRST} LIMIT ?`, [
-    ...params,
-    limit,
-  ]);
+  return queryAll<MessageRow>(
+    `SELECT * FROM message_log WHERE rowid IN (SELECT rowid FROM message_log ${where} ${NEWEST_FIRST} LIMIT ?)
+      ${NEWEST_FIRST}`,
+    [...params, limit],
+  );
 }
 
 function jsonOfList(list: unknown[] | null | undefined): string | null {

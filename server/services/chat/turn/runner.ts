@@ -1,4 +1,3 @@
-import { performance } from 'node:perf_hooks';
 import type { TurnResult } from '../../../runtime/types.ts';
 import type { Acceptance } from '../../../shared/records/chat.ts';
 import { translateLlmError } from '../modelErrors.ts';

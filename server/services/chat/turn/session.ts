@@ -1,11 +1,15 @@
 import { append } from '../../../runtime/context/index.ts';
 import type { NewSessionEvent, RuntimeContext } from '../../../runtime/types.ts';
 
-/** Everything the model sees is in the session's log, which starts anew with every turn. */
-export function fillSession(ctx: RuntimeContext, agentId: string, events: NewSessionEvent[]): void {
+/**
+ * Everything the model sees is in the session's log, which starts anew with every turn. The returned function
+ * drops it again: with its pictures it would stay in memory until the agent's next turn.
+ */
+export function fillSession(ctx: RuntimeContext, agentId: string, events: NewSessionEvent[]): () => void {
   ctx.sessions.setPersister();
   ctx.sessions.reset(agentId);
   for (const event of events) ctx.sessions.append(agentId, event);
+  return () => ctx.sessions.reset(agentId);
 }
 
 /** Enters what happens from now on into the agent's conversation, until the returned function is called. */

@@ -68,7 +68,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     renewableBudget,
     roster: listAgents(),
   });
-  fillSession(ctx, agentId, [{ type: 'system/message', content: systemPrompt }, ...history]);
+  held.defer(fillSession(ctx, agentId, [{ type: 'system/message', content: systemPrompt }, ...history]));
   if (scope) held.defer(keepEvents(ctx, agentId));
   writeDebugMessages(ctx.sessions.deriveMessages(agentId));
 
