@@ -105,7 +105,7 @@ export default {
     },
     token: {
       officialBadge: '官方',
-      withdrawn: '已下架',
+      withdrawn: '已撤下',
     },
     websearch: {
       title: '网页搜索',

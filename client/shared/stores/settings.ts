@@ -15,6 +15,7 @@ import type {
   McpServerEntry,
   RuntimeConfig,
 } from '../../../server/shared/records/runtime.ts';
+import { bareAgentId } from '../agentId.ts';
 import { api } from '../api/index.ts';
 import { setClientLocale } from '../i18n.ts';
 import { sseBus } from '../liveEvents.ts';
@@ -171,7 +172,7 @@ export const useSettingsStore = defineStore('settings', () => {
       agent_updated: fetchCrewaiAgents,
       agent_deleted: (deleted: { id: string; pureId: string }) => {
         crewaiAgents.value = crewaiAgents.value.filter(
-          ({ id }) => id !== deleted.id && bare(id) !== deleted.pureId,
+          ({ id }) => id !== deleted.id && bareAgentId(id) !== deleted.pureId,
         );
       },
       crew_updated: ({ action, crewId }: { action: string; crewId?: string }) => {
@@ -252,9 +253,4 @@ async function change<T>(answer: Promise<T>, readAgain: () => Promise<unknown>):
   const result = await answer;
   await readAgain();
   return result;
-}
-
-/** An agent's id without the name of its adapter. */
-function bare(id: unknown): string {
-  return String(id).split(':').at(-1) ?? '';
 }
