@@ -2,17 +2,18 @@ import { createI18n, type MessageContext } from 'vue-i18n';
 import type { LocaleSetting } from '../../server/shared/records/config.ts';
 
 export type Locale = Exclude<LocaleSetting, 'system'>;
-type Texts = { [key: string]: string | Texts };
+export type Texts = { [key: string]: string | Texts };
 type MessageFunction = (context: MessageContext) => string;
 type Messages = { [key: string]: MessageFunction | Messages };
 
 /**
  * The texts of the page in both languages. Each screen keeps its own in `texts/zh-CN.ts` and `texts/en-US.ts`
- * under a group of its name, such as `settings`; what several screens say is in `shared/texts`.
+ * under a group of its name, such as `settings`; what several screens say is in `shared/texts`. The first bundle has
+ * only those and the first screen's; `loadLaterTexts` brings the others.
  */
-const files = import.meta.glob<Texts>('../*/texts/*.ts', { eager: true, import: 'default' });
+const firstTexts = import.meta.glob<Texts>('../{shared,chat}/texts/*.ts', { eager: true, import: 'default' });
 
-function gather(locale: Locale): Messages {
+function gather(files: Record<string, Texts>, locale: Locale): Messages {
   const own = Object.entries(files).filter(([path]) => path.endsWith(`/${locale}.ts`));
   return toMessages(Object.assign({}, ...own.map(([, texts]) => texts)));
 }
@@ -35,10 +36,18 @@ export const clientI18n = createI18n({
   legacy: false,
   locale: resolveClientLocale('system'),
   fallbackLocale: 'zh-CN',
-  messages: { 'zh-CN': gather('zh-CN'), 'en-US': gather('en-US') },
+  messages: { 'zh-CN': gather(firstTexts, 'zh-CN'), 'en-US': gather(firstTexts, 'en-US') },
   missingWarn: false,
   fallbackWarn: false,
 });
+
+/** Every screen outside the first bundle waits for this. */
+export async function loadLaterTexts(): Promise<void> {
+  const { laterTexts } = await import('./laterTexts.ts');
+  for (const locale of ['zh-CN', 'en-US'] as const) {
+    Object.assign(clientI18n.global.getLocaleMessage(locale), gather(laterTexts, locale));
+  }
+}
 
 /** For code outside components; components use `useI18n()`. */
 export const translate = clientI18n.global.t;
