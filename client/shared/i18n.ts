@@ -1,5 +1,8 @@
 import { createI18n, type MessageContext } from 'vue-i18n';
 import type { LocaleSetting } from '../../server/shared/records/config.ts';
+import { recall, remember } from './remembered.ts';
+
+const LOCALE_KEY = 'vantrel-locale';
 
 export type Locale = Exclude<LocaleSetting, 'system'>;
 export type Texts = { [key: string]: string | Texts };
@@ -34,7 +37,8 @@ function toMessage(text: string): MessageFunction {
 
 export const clientI18n = createI18n({
   legacy: false,
-  locale: resolveClientLocale('system'),
+  // That of the last visit, until the settings are read.
+  locale: resolveClientLocale(recall(LOCALE_KEY)),
   fallbackLocale: 'zh-CN',
   messages: { 'zh-CN': gather(firstTexts, 'zh-CN'), 'en-US': gather(firstTexts, 'en-US') },
   missingWarn: false,
@@ -61,4 +65,5 @@ export function resolveClientLocale(setting: string): Locale {
 
 export function setClientLocale(setting: string): void {
   clientI18n.global.locale.value = resolveClientLocale(setting);
+  remember(LOCALE_KEY, setting);
 }

@@ -19,6 +19,7 @@ import { bareAgentId } from '../agentId.ts';
 import { api } from '../api/index.ts';
 import { setClientLocale } from '../i18n.ts';
 import { sseBus } from '../liveEvents.ts';
+import { remember } from '../remembered.ts';
 
 /** Runtime settings and model list in one, as the backend answers them; keys are masked. */
 export type WorkbenchConfig = RuntimeConfig & ModelsConfig;
@@ -228,14 +229,12 @@ export const useSettingsStore = defineStore('settings', () => {
   };
 });
 
-/** Local storage belongs to the port, which may be another one after a restart; the cookie is there then. */
 function rememberAppearance(appearance: string): void {
-  // biome-ignore lint/suspicious/noDocumentCookie: not every browser has the cookie store
-  document.cookie = `${APPEARANCE_KEY}=${encodeURIComponent(appearance)}; path=/; max-age=31536000; samesite=strict`;
+  remember(APPEARANCE_KEY, appearance);
   try {
     localStorage.setItem(APPEARANCE_KEY, appearance);
   } catch {
-    // Without storage the next first paint has the default look.
+    // The cookie is enough.
   }
 }
 
