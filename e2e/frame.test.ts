@@ -27,7 +27,7 @@ test('the guide shows a new user the first steps until they want no more of it',
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
   await page.getByRole('button', { name: 'Bind an LLM' }).click();
-  expect(await page.getByRole('button', { name: 'System' }).getAttribute('aria-current')).toBe('page');
+  await page.getByRole('heading', { name: 'Settings' }).waitFor();
 
   await page.getByLabel("Don't show again").click();
   await page.getByText('Welcome').waitFor({ state: 'detached' });
