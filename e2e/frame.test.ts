@@ -83,6 +83,39 @@ test('the page recovers by itself from a restart, and opens in its colours on an
   expect(await lookOf(page)).toEqual(['dark', 'rose']);
 });
 
+test('a dialog holds the keyboard, and gives it back to where it came from', async () => {
+  await using workbench = await openWorkbench();
+  const { page } = workbench;
+  const focused = () => page.locator(':focus');
+  await page.getByRole('button', { name: 'System' }).click();
+  await page.getByRole('button', { name: 'MCP Config' }).click();
+  await page.getByRole('button', { name: '+ Add MCP Server' }).press('Enter');
+  const dialog = page.getByRole('dialog');
+  await dialog.waitFor();
+
+  expect(await dialog.locator(':focus').count()).toBe(1);
+  await dialog.getByRole('button', { name: 'Close' }).focus();
+  await page.keyboard.press('Shift+Tab');
+  expect(await focused().innerText()).toBe(await dialog.getByRole('button').last().innerText());
+  await page.keyboard.press('Tab');
+  expect(await focused().getAttribute('aria-label')).toBe('Close');
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+  expect(await focused().innerText()).toBe('+ Add MCP Server');
+});
+
+test('with an API key set, the stored one opens the routes and the live events', async () => {
+  await using workbench = await openWorkbench({ env: { MORLITH_API_KEY: 'secret' } });
+  const { page, backend } = workbench;
+  await page.evaluate(`localStorage.setItem('morlith_api_key', 'secret')`);
+  await page.reload();
+  await page.getByRole('button', { name: 'System' }).click();
+  await page.getByRole('button', { name: 'MCP Config' }).click();
+  await page.getByText('No MCP').waitFor();
+  await backend.request('/api/crewai/mcp/servers', { body: { name: 'told live', url: 'http://a.test' } });
+  await page.getByText('told live').waitFor();
+});
+
 function lookOf(page: Page): Promise<(string | null)[]> {
   const root = page.locator('html');
   return Promise.all([root.getAttribute('data-theme'), root.getAttribute('data-accent')]);
