@@ -1,4 +1,4 @@
-import { randomInt, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../events/sse.ts';
 import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
 import { addMessage } from '../../models/messageLog.ts';
@@ -7,6 +7,7 @@ import { setBusyProbe } from '../settings/runtimeConfig/index.ts';
 import { awaitOutcome, type Outcome } from './progress.ts';
 import { clearTurnSegments } from './streaming/turnSegments.ts';
 import { cancelParent } from './subagentManager/index.ts';
+import { newTaskId } from './taskId.ts';
 import { runMessageTurn } from './turn/runner.ts';
 import { offer } from './turnDelivery.ts';
 import type { TurnMessage } from './turnMessage.ts';
@@ -118,9 +119,7 @@ export function lineUp(agentId: string, work: () => Promise<unknown>): void {
 }
 
 function enqueue(agentId: string, message: TurnMessage): Acceptance {
-  const taskId = `nr-${Date.now()}-${randomInt(36 ** 6)
-    .toString(36)
-    .padStart(6, '0')}`;
+  const taskId = newTaskId('nr');
   if (!message.jobId && message.preempt !== false) interruptChat(agentId);
   const task: Task = {
     agentId,

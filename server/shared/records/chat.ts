@@ -282,6 +282,13 @@ export interface Acceptance {
   deliveryId: string | null;
 }
 
+/** What a message to a crew is answered with; `completed` when it only asked to pause the discussion. */
+export interface CrewAcceptance {
+  success: true;
+  status: 'processing' | 'completed';
+  taskId: string;
+}
+
 /** An entry of `GET /api/agents`. */
 export interface ChatAgent {
   /** The adapter's name, a colon and the bare agent id. */

@@ -38,6 +38,8 @@ export interface CrewTask {
   id: string;
   /** A member of the crew; empty when none was chosen. */
   agentId: string;
+  /** Its first line stands for it where there is none. */
+  title?: string;
   /** `{input}` stands for the user's message. */
   description: string;
   order: number;

@@ -5,6 +5,7 @@ export default {
   unnamedTask: 'Unnamed task',
   stepStarted: '[{agent}] Started task: {task}',
   stepCompleted: '[{agent}] Completed task: {task}',
+  taskInterrupted: '{task} (interrupted by the user)',
   stepFailed: '[{agent}] Task failed: {error}',
   completed: '[Crew] Execution completed',
   error: 'Crew execution error: {error}',

@@ -5,14 +5,14 @@ import { bridgeToolProgress } from '../streaming/toolProgress.ts';
 
 const runtimes = new Map<string, RuntimeContext>();
 
-/** The runtime context of an agent; its tools and listeners outlive the single turn. */
-export function runtimeOf(agentId: string): RuntimeContext {
-  let ctx = runtimes.get(agentId);
+/** The runtime context of an agent or a crew; its tools and listeners outlive the single turn. */
+export function runtimeOf(ownerId: string): RuntimeContext {
+  let ctx = runtimes.get(ownerId);
   if (!ctx) {
     ctx = createRuntime();
     bridgeToolProgress(ctx);
     bridgeStreaming(ctx);
-    runtimes.set(agentId, ctx);
+    runtimes.set(ownerId, ctx);
   }
   return ctx;
 }

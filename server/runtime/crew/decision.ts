@@ -1,0 +1,84 @@
+import { streamChat } from '../llm/index.ts';
+import type { LlmCall, WireMessage } from '../types.ts';
+import { managerOf } from './roster.ts';
+import { applySpeakingRules, type CrewDecision } from './speakingRules.ts';
+import type { CrewRosterEntry } from './types.ts';
+
+const JSON_ONLY = '\n\n[系统] 你上次的输出不是合法 JSON，请只输出 JSON 对象。';
+
+interface Question {
+  /** How the manager's model is called. */
+  llm: LlmCall;
+  roster: CrewRosterEntry[];
+  /** What was said last, one line a speech. */
+  discussion: string;
+  userMessage: string;
+  signal: AbortSignal;
+}
+
+/** Lets the manager's model decide what becomes of the discussion. Fails when the model can't be asked. */
+export async function decide({ roster, userMessage, ...question }: Question): Promise<CrewDecision> {
+  const prompt = `讨论现场（最近）:\n${question.discussion || '(尚无讨论)'}\n\n用户最新消息: ${userMessage}`;
+  const ask = async (text: string) => {
+    const messages: WireMessage[] = [
+      { role: 'system', content: decidePrompt(roster) },
+      { role: 'user', content: text },
+    ];
+    return findJsonObject(await readAnswer(messages, question));
+  };
+  const proposal = (await ask(prompt)) ?? (await ask(prompt + JSON_ONLY));
+  if (proposal) return applySpeakingRules(proposal, roster, userMessage);
+  const reason = '编排器输出异常，由 Manager 直接处理';
+  return { action: 'direct', agentId: managerOf(roster).agentId, focus: '', reason };
+}
+
+async function readAnswer(messages: WireMessage[], { llm, signal }: Pick<Question, 'llm' | 'signal'>) {
+  let text = '';
+  for await (const chunk of streamChat({ ...llm, messages, signal })) {
+    if (chunk.type === 'content') text += chunk.text;
+  }
+  return text;
+}
+
+/** The first JSON object in a text that may hold more than that. */
+export function findJsonObject(text: string): Record<string, unknown> | null {
+  const start = text.indexOf('{');
+  let depth = 0;
+  for (let index = start; index >= 0 && index < text.length; index++) {
+    if (text[index] === '{') depth++;
+    else if (text[index] === '}') depth--;
+    if (depth === 0) return parseObject(text.slice(start, index + 1));
+  }
+  return null;
+}
+
+function parseObject(json: string): Record<string, unknown> | null {
+  try {
+    return JSON.parse(json);
+  } catch {
+    return null;
+  }
+}
+
+function decidePrompt(roster: CrewRosterEntry[]): string {
+  const manager = roster.find(({ isManager }) => isManager)?.name ?? 'Manager';
+  return `你是项目组讨论的编排器。你主持这个团队：阅读讨论现场，决定讨论接下来如何进行。你自己从不回答用户。
+
+项目组成员（花名册）：
+${roster.map(describeMember).join('\n')}
+
+规则：
+1. action 只有两种：
+   - "discuss"：成员依次发言。用户没有点名时，所有 free 成员按花名册顺序发言；用户点了名时，只有被点名的成员发言。为每位发言者给出具体的 focus（发言角度）。
+   - "propose"：收敛讨论。只在用户明确要求收敛，或已同意 Manager 的收敛提议时使用，并且必须带上 mode：用户想要可执行的方案（提到方案、计划、规划、执行、开始做）时为 "plan"，产出 [PLAN] 方案块；用户只想要总结（提到总结、小结、汇总、梳理）时为 "summary"，产出不带 [PLAN] 的纯文本。
+2. 发言模式为 mention 的成员，只有被点名时才发言。
+3. 由 Manager（${manager}）收敛讨论并产出方案；讨论过程中，Manager 也可以像普通成员一样发言。
+
+严格只输出 JSON（不要输出其他内容）：
+{"action":"discuss","mode":"plan 或 summary（仅 propose 时需要）","participants":[{"agentId":"成员 ID","focus":"发言角度"}],"reason":"一句话说明"}`;
+}
+
+function describeMember({ name, agentId, role, goal, speakMode, isManager }: CrewRosterEntry): string {
+  const rank = isManager ? '；Manager' : '';
+  return `- ${name}（${agentId}）：${role}；目标：${goal}；发言模式：${speakMode}${rank}`;
+}

@@ -1,0 +1,65 @@
+import { translateLlmError } from '../../services/chat/modelErrors.ts';
+import { parseAgentMd } from '../../services/chat/persona.ts';
+import { buildAgentSystemPrompt } from '../../services/chat/prompt/personaPrompt.ts';
+import { AGENT_MAX_ITERATIONS, runTurn } from '../turn/index.ts';
+import type { RuntimeContext, TurnResult } from '../types.ts';
+import type { CrewOptions, CrewRosterEntry, MemberAnswer } from './types.ts';
+
+interface Assignment {
+  member: Pick<CrewRosterEntry, 'agentId' | 'name'>;
+  /** What the turn is for; part of its session's id. */
+  purpose: string;
+  /** Set when the member takes part in the discussion, and so has to keep to its rules. */
+  crewName?: string;
+  /** Further instructions at the end of the system prompt. */
+  briefing?: string;
+  /** What the member gets to read, the newest last. */
+  messages: string[];
+}
+
+/** Lets one member work over a session of its own. Whatever goes wrong becomes its answer's error. */
+export async function runMemberTurn(
+  ctx: RuntimeContext,
+  options: CrewOptions,
+  { member, purpose, crewName, briefing = '', messages }: Assignment,
+): Promise<MemberAnswer> {
+  const { agentId, name } = member;
+  const { signal, proxyLease, subagents } = options;
+  const sessionId = `${options.sessionId}#${purpose}#${Date.now()}`;
+  const toolMeta = { ...options.toolMeta, speakerId: agentId, speakerName: name };
+  try {
+    options.prepareAgent(agentId);
+    const toolNames = [...ctx.tools.registry.keys()];
+    const persona = parseAgentMd(agentId) ?? { id: agentId, name };
+    const systemPrompt = buildAgentSystemPrompt(persona, { crewName, toolNames }) + briefing;
+    ctx.sessions.append(sessionId, { type: 'system/message', content: systemPrompt });
+    for (const content of messages) ctx.sessions.append(sessionId, { type: 'user/message', content });
+
+    const llm = options.resolveLlm(agentId);
+    const turn = { llm, maxIterations: AGENT_MAX_ITERATIONS, signal, proxyLease, toolMeta, subagents };
+    return readResult(await runTurn(ctx, sessionId, turn));
+  } catch (failure) {
+    const nothing = { text: '', steps: [], thinking: '', llmMs: 0, llmCalls: 0 };
+    if (signal.aborted) return { ...nothing, interrupted: true };
+    return { ...nothing, interrupted: false, error: (failure as Error).message };
+  } finally {
+    ctx.sessions.reset(sessionId);
+    // After an error or a cancel too, what is still on its way to the clients has to go out before the report.
+    ctx.raise('agent/turn-finished', { sessionId, reason: 'finished', meta: toolMeta });
+  }
+}
+
+function readResult(result: TurnResult): MemberAnswer {
+  const { reason, content, partial, error, trail: steps, thinking, llmMs, llmCalls } = result;
+  const interrupted = reason === 'cancelled';
+  const text = (interrupted ? partial : content) ?? '';
+  return {
+    text,
+    interrupted,
+    ...(reason === 'error' && { error: translateLlmError(error) }),
+    steps,
+    thinking,
+    llmMs,
+    llmCalls,
+  };
+}

@@ -1,0 +1,42 @@
+import { parseAgentMd } from '../../services/chat/persona.ts';
+import { listCrews } from '../../services/settings/runtimeConfig/index.ts';
+import type { CrewDefinition, PersonaText } from '../../shared/records/runtime.ts';
+import type { CrewRosterEntry } from './types.ts';
+
+export function loadCrew(crewId: string): CrewDefinition | null {
+  return listCrews().find(({ id }) => id === crewId) ?? null;
+}
+
+/** The members in the order in which they speak. */
+export function buildRoster({
+  agentIds,
+  memberSpeakModes,
+  managerAgentId,
+}: CrewDefinition): CrewRosterEntry[] {
+  return agentIds.map(agentId => {
+    const persona = parseAgentMd(agentId);
+    return {
+      agentId,
+      name: textOf(persona?.name) || agentId,
+      role: textOf(persona?.role),
+      goal: textOf(persona?.goal),
+      speakMode: memberSpeakModes[agentId] ?? 'free',
+      isManager: agentId === managerAgentId,
+    };
+  });
+}
+
+/** Who leads; the first member where nobody was chosen. */
+export function managerOf(roster: CrewRosterEntry[]): CrewRosterEntry {
+  return roster.find(({ isManager }) => isManager) ?? roster[0]!;
+}
+
+/** The members whose names stand in the user's message. */
+export function detectMentions(roster: CrewRosterEntry[], message: string): string[] {
+  return roster.filter(({ name }) => name && message.includes(name)).map(({ agentId }) => agentId);
+}
+
+/** Persona files that were written by hand may quote their texts. */
+function textOf(value: PersonaText | undefined): string {
+  return String(value ?? '').replace(/^'(.*)'$/s, '$1');
+}

@@ -1,0 +1,58 @@
+import type { CrewStep, ToolStep } from '../../shared/records/chat.ts';
+import type { CrewDefinition, SpeakMode } from '../../shared/records/runtime.ts';
+import type { GatewayLease } from '../llmProxy/index.ts';
+import type { LlmCall, TurnMeta, TurnSubagents } from '../types.ts';
+
+/** A member of a crew as the others know it. */
+export interface CrewRosterEntry {
+  agentId: string;
+  name: string;
+  role: string;
+  goal: string;
+  speakMode: SpeakMode;
+  isManager: boolean;
+}
+
+/** What every procedure of a crew works with, for the length of one run. */
+export interface CrewOptions {
+  crew: CrewDefinition;
+  roster: CrewRosterEntry[];
+  /** The session that holds the discussion. */
+  sessionId: string;
+  hooks: CrewHooks;
+  signal: AbortSignal;
+  /** Gives the crew's context the tools of the member who is next. */
+  prepareAgent: (agentId: string) => void;
+  resolveLlm: (agentId: string) => LlmCall;
+  proxyLease: GatewayLease | null;
+  toolMeta: TurnMeta;
+  subagents: TurnSubagents;
+}
+
+/** How a crew tells what happens. The run goes on once what a hook answers has settled. */
+export interface CrewHooks {
+  onStatus: (agentId: string, status: 'busy' | 'idle') => void;
+  onAgentStart: (member: CrewRosterEntry) => void;
+  onAgentReply: (member: CrewRosterEntry, answer: MemberAnswer) => Promise<unknown>;
+  onStepStart: (step: TaskStep) => void;
+  onStepCompleted: (step: TaskStep, answer: MemberAnswer) => Promise<unknown>;
+  onStepFailed: (step: TaskStep, error: string) => void;
+}
+
+/** One of the crew's tasks on its way. */
+export type TaskStep = Required<
+  Pick<CrewStep, 'agentId' | 'agentName' | 'stepIndex' | 'stepTotal' | 'stepTitle' | 'taskDescription'>
+>;
+
+/** What came of a member's turn. */
+export interface MemberAnswer {
+  /** After an interruption what had been written until then; empty after an error. */
+  text: string;
+  interrupted: boolean;
+  /** Why there is no answer. */
+  error?: string;
+  steps: ToolStep[];
+  thinking: string;
+  llmMs: number;
+  llmCalls: number;
+}

@@ -1,0 +1,133 @@
+import { t } from '../../i18n/index.ts';
+import {
+  buildRoster,
+  buildTranscript,
+  type CrewOptions,
+  decide,
+  isConfirmation,
+  loadCrew,
+  managerOf,
+  runConvergence,
+  runDiscussion,
+  runSequential,
+} from '../../runtime/crew/index.ts';
+import { registerBuiltinTools } from '../../runtime/tools/index.ts';
+import type { RuntimeContext } from '../../runtime/types.ts';
+import { translateLlmError } from '../chat/modelErrors.ts';
+import { parseAgentMd } from '../chat/persona.ts';
+import * as subagents from '../chat/subagentManager/index.ts';
+import { runtimeOf } from '../chat/turn/runtimes.ts';
+import { openDiscussion } from './history.ts';
+import { openModels } from './models.ts';
+import type { CrewReport } from './report.ts';
+
+const DISCUSSION_CHARS = 3000;
+const RESULT_CHARS = 2000;
+
+export interface CrewMessage {
+  crewId: string;
+  taskId: string;
+  userInput: string;
+  chatSessionId: string | null;
+}
+
+/** Crews whose manager has asked whether its plan should become a workflow. */
+const awaitingConfirmation = new Set<string>();
+
+/** Takes note that the user wants quiet, without asking any model. */
+export function pauseDiscussion({ crewId, userInput }: CrewMessage, { post }: CrewReport): void {
+  awaitingConfirmation.delete(crewId);
+  openDiscussion(runtimeOf(crewId), crewId, userInput);
+  void post('crew_step_completed', {
+    agentId: 'system',
+    agentName: 'system',
+    taskDescription: t('crew.restStopped'),
+    output: t('crew.restMessage'),
+    isManagerResponse: true,
+  });
+  void post('crew_completed', { crewName: crewId, silent: true });
+}
+
+/** Lets a crew work on the user's message: on its tasks where it has any, else in a discussion. */
+export async function answerUser(
+  message: CrewMessage,
+  { post, hooks }: CrewReport,
+  signal: AbortSignal,
+): Promise<void> {
+  const { crewId, taskId, userInput, chatSessionId } = message;
+  const crew = loadCrew(crewId);
+  if (!crew) throw new Error(`项目组不存在: ${crewId}`);
+  const roster = buildRoster(crew);
+  if (roster.length === 0) throw new Error('项目组没有成员');
+  const { name: crewName, tasks } = crew;
+  console.log(`[NodeCrewRunner] 运行: ${crewName}（${roster.length} 成员，${tasks.length} 任务）`);
+
+  const ctx = runtimeOf(crewId);
+  openDiscussion(ctx, crewId, userInput);
+  const silent = tasks.length === 0;
+  await post('crew_started', { crewName, taskCount: tasks.length, userInput, silent });
+
+  using models = await openModels(signal);
+  const options: CrewOptions = {
+    crew,
+    roster,
+    sessionId: crewId,
+    hooks,
+    signal,
+    prepareAgent: agentId => registerMemberTools(ctx, agentId),
+    resolveLlm: models.modelOf,
+    proxyLease: models.lease,
+    toolMeta: { taskId, agentId: crewId, jobId: null, crewId, chatSessionId },
+    subagents,
+  };
+  if (silent) {
+    await discuss(ctx, options, message, post);
+    if (!signal.aborted) await post('crew_completed', { crewName, silent });
+    return;
+  }
+  const end = await runSequential(ctx, options, userInput);
+  if (end.type === 'completed') {
+    await post('crew_completed', { crewName, result: end.output.slice(0, RESULT_CHARS) });
+  } else if (end.type === 'failed') await post('crew_error', { error: end.error });
+}
+
+/** One message brings one decision of the manager, and what follows from it. */
+async function discuss(
+  ctx: RuntimeContext,
+  options: CrewOptions,
+  { crewId, userInput }: CrewMessage,
+  post: CrewReport['post'],
+): Promise<void> {
+  const { roster, signal } = options;
+  const { agentId, name: agentName } = managerOf(roster);
+  const llm = options.resolveLlm(agentId);
+  if (awaitingConfirmation.delete(crewId) && isConfirmation(userInput)) {
+    await runConvergence(ctx, options, 'plan-final');
+    return;
+  }
+
+  const discussion = buildTranscript(ctx, crewId).join('\n').slice(-DISCUSSION_CHARS);
+  await post('crew_orchestrating', { agentId, agentName, crewId });
+  const decision = await decide({ llm, roster, discussion, userMessage: userInput, signal }).catch(error => {
+    throw new Error(translateLlmError(error.message), { cause: error });
+  });
+  switch (decision.action) {
+    case 'propose': {
+      const { text, interrupted } = await runConvergence(ctx, options, decision.mode);
+      if (decision.mode === 'plan' && text && !interrupted) awaitingConfirmation.add(crewId);
+      return;
+    }
+    case 'direct':
+      return runDiscussion(ctx, options, [
+        { agentId: decision.agentId, focus: decision.focus || '直接回答用户的问题' },
+      ]);
+    case 'discuss':
+      return runDiscussion(ctx, options, decision.participants);
+    default:
+      decision satisfies never;
+  }
+}
+
+function registerMemberTools(ctx: RuntimeContext, agentId: string): void {
+  registerBuiltinTools(ctx, { agentId, agent: parseAgentMd(agentId), subagents });
+}

@@ -1,0 +1,351 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
+import { withModel } from '../../../testing/chat.ts';
+import type { LiveEvents } from '../../../testing/liveEvents.ts';
+import {
+  type ModelAnswer,
+  type ModelRequest,
+  type ModelServer,
+  startModelServer,
+} from '../../../testing/modelServer.ts';
+
+type Refusal = Extract<ModelAnswer, { status: number }>;
+type Answers = ModelAnswer[];
+
+let model: ModelServer;
+let backend: TestBackend;
+let events: LiveEvents;
+/** What the manager's model decides, and what each member says: always the same, or one answer after another. */
+let script: Record<string, string | Refusal | Answers>;
+
+beforeAll(async () => {
+  model = await startModelServer();
+  model.answerAlways(request => {
+    const who = speaker(request);
+    const line = script[who] ?? (who === 'decision' ? '{"action":"discuss"}' : `I am ${who}`);
+    const answer = Array.isArray(line) ? line.shift()! : line;
+    // A model takes its time: before it speaks, the page has stored what the user said.
+    return typeof answer === 'string' ? [{ wait: 30 }, { text: answer }] : answer;
+  });
+  backend = await startBackend(withModel(model, { agents: ['ann', 'ben'] }));
+  events = await backend.events();
+});
+afterAll(async () => {
+  await backend?.[Symbol.asyncDispose]();
+  await model?.close();
+});
+beforeEach(() => {
+  script = {};
+  model.requests.length = 0;
+});
+
+const speaker = ({ body }: ModelRequest): string => {
+  const prompt: string = body.messages[0].content;
+  if (prompt.includes('严格只输出 JSON')) return 'decision';
+  return /workspace\/(\w+)/.exec(prompt)?.[1] ?? 'sub-agent';
+};
+/** What a member, or the manager while it decides, got to read in its newest turn. */
+const read = (who: string): string[] =>
+  model.requests
+    .findLast(request => speaker(request) === who)!
+    .body.messages.slice(1)
+    .map((message: any) => message.content);
+const endless = (text: string): ModelAnswer => [{ text }, { wait: 15_000 }, { text: 'never' }];
+
+async function createCrew(more: object = {}): Promise<string> {
+  const crew = { name: 'Desk', agentIds: ['ann', 'ben'], managerAgentId: 'ann', ...more };
+  return (await backend.json('/api/crewai/crews', { body: crew })).crew.id;
+}
+/** Sends a message to a crew as the chat screen does, which stores it once the crew has taken it. */
+async function tell(crewId: string, userInput: string): Promise<any> {
+  const body = { userInput, chatSessionId: `crew-${crewId}` };
+  const acceptance = await backend.json(`/api/crewai/crews/${crewId}/run`, { body });
+  const message = { from: 'dashboard', to: crewId, content: userInput, type: 'crew_chat' };
+  await backend.json('/api/messages', { body: message });
+  return acceptance;
+}
+const cancel = (taskId: string) => backend.json(`/api/crewai/chat/cancel/${taskId}`, { method: 'POST' });
+const next = (taskId: string, type: string) =>
+  events.next('agent_progress', data => data.taskId === taskId && data.type === type);
+/** What a run has reported, in short: the streamed text and the tools left out. */
+const reported = (taskId: string): string[] =>
+  events
+    .of('agent_progress')
+    .filter(({ taskId: id, type }) => id === taskId && /^(crew_|agent_status|complete)/.test(type))
+    .map(({ type, data }) => `${type} ${data.agentId ?? ''} ${data.status ?? data.output ?? ''}`.trim());
+const history = async (crewId: string): Promise<string[]> => {
+  const { messages } = await backend.json(`/api/messages/history?crewId=${crewId}`);
+  return messages.map(({ from_agent, content }: any) => `${from_agent}: ${content}`);
+};
+
+test('lets the members discuss, each knowing what was said before', async () => {
+  const crewId = await createCrew();
+  script['decision'] = 'So: {"action":"discuss","participants":[{"agentId":"ben","focus":"the price"}]}';
+  const { taskId, ...acceptance } = await tell(crewId, 'Shall we?');
+  expect(acceptance).toEqual({ success: true, status: 'processing' });
+  expect(taskId).toMatch(/^nr-crew-\d{13}-[0-9a-z]{6}$/);
+  await next(taskId, 'crew_completed');
+
+  const speech = (who: string) => [
+    `agent_status ${who} busy`,
+    `crew_step_started ${who}`,
+    `crew_step_completed ${who} I am ${who}`,
+    `agent_status ${who} idle`,
+  ];
+  expect(reported(taskId)).toEqual([
+    'crew_started',
+    'crew_orchestrating ann',
+    ...speech('ann'),
+    ...speech('ben'),
+    'crew_completed',
+  ]);
+  const delta = await next(taskId, 'delta');
+  expect(delta).toMatchObject({ agentId: 'ann', crewId, data: { text: 'I am ann', agentName: 'Agent ann' } });
+  expect(read('ben')).toEqual([
+    '用户: Shall we?',
+    'Agent ann: I am ann',
+    '轮到你发言。你的角度：the price。请直接发言（不要再念出发言角度）。',
+  ]);
+  expect(await history(crewId)).toEqual(['dashboard: Shall we?', 'ann: I am ann', 'ben: I am ben']);
+
+  await next((await tell(crewId, 'And Agent ben?')).taskId, 'crew_completed');
+  const discussion = '用户: Shall we?\nAgent ann: I am ann\nAgent ben: I am ben\n用户: And Agent ben?';
+  expect(read('decision')[0]).toBe(`讨论现场（最近）:\n${discussion}\n\n用户最新消息: And Agent ben?`);
+  expect(read('ben')).toHaveLength(5);
+});
+
+test('turns to the newest of several quick messages, and remembers all of them', async () => {
+  const crewId = await createCrew();
+  script['ann'] = [endless('Let me'), 'Third'];
+  const first = await tell(crewId, 'One');
+  await next(first.taskId, 'delta');
+  const [second, third] = await Promise.all([tell(crewId, 'Two'), tell(crewId, 'Three')]);
+  await next(third.taskId, 'crew_completed');
+
+  expect(reported(first.taskId).slice(2)).toEqual([
+    'agent_status ann busy',
+    'crew_step_started ann',
+    'crew_step_completed ann Let me',
+    'agent_status ann idle',
+  ]);
+  expect((await next(first.taskId, 'crew_step_completed')).data.taskDescription).toBe('发言被用户打断');
+  expect(reported(second.taskId)).toEqual(['crew_started']);
+  const tasks = events.of('agent_progress').map(({ taskId }) => taskId);
+  const ofRuns = tasks.filter(id => [first, second, third].some(({ taskId }) => taskId === id));
+  expect(ofRuns).toEqual([...ofRuns].sort((a, b) => order(a) - order(b)));
+  function order(id: string): number {
+    return [first, second, third].findIndex(({ taskId }) => taskId === id);
+  }
+  expect(read('ben').slice(0, -1)).toEqual([
+    '用户: One',
+    'Agent ann: Let me',
+    '用户: Two',
+    '用户: Three',
+    'Agent ann: Third',
+  ]);
+  expect((await history(crewId)).toSorted()).toEqual(
+    [
+      'dashboard: One',
+      'ann: Let me',
+      'dashboard: Two',
+      'dashboard: Three',
+      'ann: Third',
+      'ben: I am ben',
+    ].toSorted(),
+  );
+});
+
+test('stops at once when it is cancelled, and lets the next message wait for that', async () => {
+  const crewId = await createCrew();
+  script['decision'] = [endless('{')];
+  const { taskId } = await tell(crewId, 'Think');
+  await next(taskId, 'crew_orchestrating');
+  await waitUntil(() => model.requests.length === 1);
+  expect(await cancel(taskId)).toEqual({ success: true });
+  await model.requests[0]!.closed;
+  await waitUntil(async () => !(await cancel(taskId)).success);
+  expect(await cancel(taskId)).toEqual({ success: false, error: 'Task not found' });
+  expect(reported(taskId)).toEqual(['crew_started', 'crew_orchestrating ann']);
+
+  script = { ann: [endless('Half')] };
+  const speaking = await tell(crewId, 'Speak');
+  await next(speaking.taskId, 'delta');
+  script = {};
+  const [, after] = await Promise.all([cancel(speaking.taskId), tell(crewId, 'Go on')]);
+  await next(after.taskId, 'crew_completed');
+  expect(reported(speaking.taskId).at(-2)).toBe('crew_step_completed ann Half');
+  expect(read('ann').slice(0, -1)).toEqual(['用户: Think', '用户: Speak', 'Agent ann: Half', '用户: Go on']);
+});
+
+test('makes a plan first in words, and as a block once the user agrees', async () => {
+  const crewId = await createCrew();
+  script['decision'] = '{"action":"propose","mode":"plan"}';
+  script['ann'] = 'First this, then that. Shall it become a workflow?';
+  await next((await tell(crewId, 'Make a plan')).taskId, 'crew_completed');
+  expect(read('ann').at(-1)).toContain('"需要我把这个方案制作成工作流吗？"');
+
+  const plan = '[PLAN]\n```json\n{"title":"T","steps":[{"title":"S","agent":"Agent ben"}]}\n```\n[/PLAN]';
+  script['ann'] = ['[PLAN] {"title":"T","steps":[]} [/PLAN]', plan];
+  const { taskId } = await tell(crewId, '好的');
+  await next(taskId, 'crew_completed');
+  expect(reported(taskId)).toEqual([
+    'crew_started',
+    'agent_status ann busy',
+    'crew_step_started ann',
+    `crew_step_completed ann ${plan}`,
+    'agent_status ann idle',
+    'crew_completed',
+  ]);
+  expect(read('ann').slice(0, 3)).toEqual([
+    '用户: Make a plan',
+    'Agent ann: First this, then that. Shall it become a workflow?',
+    '用户: 好的',
+  ]);
+
+  script = {};
+  const again = await tell(crewId, '好的');
+  await next(again.taskId, 'crew_completed');
+  expect(reported(again.taskId)).toContain('crew_orchestrating ann');
+});
+
+test('lets the manager answer when its decision is nonsense', async () => {
+  const crewId = await createCrew();
+  script['decision'] = ['Everybody!', '{ "action": '];
+  const { taskId } = await tell(crewId, 'What now?');
+  await next(taskId, 'crew_completed');
+  expect(read('decision')[0]).toContain('请只输出 JSON 对象');
+  expect(read('ann').at(-1)).toContain('直接回答用户的问题');
+  expect(model.requests.map(speaker)).toEqual(['decision', 'decision', 'ann']);
+});
+
+test('lets a member wait for its sub-agents before it speaks', async () => {
+  const crewId = await createCrew({ agentIds: ['ann'] });
+  const task = { name: 'Sub', role: 'scout', goal: 'look', task_description: 'Look', background: true };
+  script['ann'] = [[{ toolCall: { name: 'spawn_agent', arguments: task } }], 'Wait.', 'It is there.'];
+  script['sub-agent'] = [[{ wait: 200 }, { text: 'Found it' }]];
+  const { taskId } = await tell(crewId, 'Where is it?');
+  const { data } = await next(taskId, 'crew_step_completed');
+  expect(data).toMatchObject({ output: 'Wait.\n\nIt is there.', steps: [{ name: 'spawn_agent', ok: true }] });
+  expect(read('ann').join()).toContain('Found it');
+  expect((await next(taskId, 'subagent_progress')).data).toMatchObject({ agentId: 'ann', crewId });
+});
+
+test('falls silent when the user asks for it', async () => {
+  const crewId = await createCrew();
+  script['ann'] = [endless('Another thing')];
+  const { taskId } = await tell(crewId, 'Speak');
+  await next(taskId, 'delta');
+  const pause = await tell(crewId, '休息一下');
+  expect(pause).toMatchObject({ success: true, status: 'completed' });
+  await next(pause.taskId, 'crew_completed');
+  expect(model.requests).toHaveLength(2);
+  const rest = 'OK, discussion paused. Just say the word when you want to continue.';
+  expect(await history(crewId)).toContain(`system: ${rest}`);
+  expect(await history(crewId)).toContain('ann: Another thing');
+});
+
+test('runs its tasks in order and hands on what came of them', async () => {
+  const tasks = [
+    { id: 'task-01', agentId: 'ben', description: 'Draft {input}\nin two lines', order: 0 },
+    { id: 'task-02', agentId: '', description: 'Correct it', order: 1 },
+  ];
+  const crewId = await createCrew({ tasks });
+  script['ben'] = 'x'.repeat(4500);
+  script['ann'] = [[{ reasoning: 'Hm' }, { text: 'Done.' }]];
+  const { taskId } = await tell(crewId, "$& and $'");
+  expect((await next(taskId, 'crew_started')).data).toMatchObject({ taskCount: 2, silent: false });
+  expect((await next(taskId, 'crew_completed')).data).toEqual({ crewName: 'Desk', result: 'Done.' });
+
+  expect(read('ben')).toEqual(["Draft $& and $'\nin two lines"]);
+  expect(read('ann')).toEqual([`Correct it\n\n[上一步产出]\n${'x'.repeat(4000)}`]);
+  const cut = 'x'.repeat(2000);
+  expect(reported(taskId)).toEqual([
+    'crew_started',
+    'agent_status ben busy',
+    'crew_step_started ben',
+    'complete',
+    `crew_step_completed ben ${cut}`,
+    'agent_status ben idle',
+    'agent_status ann busy',
+    'crew_step_started ann',
+    'complete',
+    'crew_step_completed ann Done.',
+    'agent_status ann idle',
+    'crew_completed',
+  ]);
+  const answers = events
+    .of('agent_progress')
+    .filter(data => data.taskId === taskId && data.type === 'complete');
+  expect(answers[1]).toMatchObject({
+    agentId: 'ann',
+    crewId,
+    data: { stepIndex: 2, llmCalls: 1, segments: [{ type: 'reasoning' }, { type: 'text', text: 'Done.' }] },
+  });
+  const lines = (await history(crewId)).filter(line => !line.startsWith('dashboard'));
+  expect(lines).toEqual([
+    'system: [Crew] "Desk" started',
+    "system: [Agent ben] Started task: Draft $& and $'",
+    `ben: ${cut}`,
+    "system: [Agent ben] Completed task: Draft $& and $'",
+    'system: [Agent ann] Started task: Correct it',
+    'ann: Done.',
+    'system: [Agent ann] Completed task: Correct it',
+    'system: [Crew] Execution completed',
+  ]);
+});
+
+const refused: Refusal = { status: 401, body: { error: { message: 'Wrong key' } } };
+
+test('ends its tasks at the first that fails', async () => {
+  const task = (agentId: string) => ({ id: agentId, agentId, description: 'Work', order: 0 });
+  const crewId = await createCrew({ tasks: [task('ben'), task('ann')] });
+  script['ben'] = refused;
+  const { taskId } = await tell(crewId, '');
+  expect((await next(taskId, 'crew_error')).data.error).toMatch(/^The API key is invalid.*Wrong key/);
+  expect(reported(taskId).slice(-4)).toEqual([
+    'crew_step_started ben',
+    'crew_step_failed ben',
+    'agent_status ben idle',
+    'crew_error',
+  ]);
+  expect(model.requests.map(speaker)).toEqual(['ben']);
+});
+
+test('goes on without a member that fails, and says why', async () => {
+  const crewId = await createCrew();
+  script['ann'] = refused;
+  const { taskId } = await tell(crewId, 'Well?');
+  await next(taskId, 'crew_completed');
+  expect((await next(taskId, 'crew_step_failed')).data).toMatchObject({
+    agentId: 'ann',
+    agentName: 'Agent ann',
+  });
+  const [, failure, ...others] = await history(crewId);
+  expect(failure).toMatch(/^system: \[Agent ann\] Task failed: The API key is invalid.*Wrong key/);
+  expect(others).toEqual(['ben: I am ben']);
+});
+
+test.each<[string, (crewId: string) => Promise<string>, RegExp]>([
+  ['is gone', async () => 'crew-gone-404', /^项目组不存在: crew-gone-404$/],
+  [
+    'has a manager whose model refuses',
+    async crewId => {
+      script['decision'] = refused;
+      return crewId;
+    },
+    /^The API key is invalid.*Wrong key/,
+  ],
+])('tells that a crew %s', async (_fault, prepare, error) => {
+  const crewId = await prepare(await createCrew());
+  const { taskId, status } = await tell(crewId, 'Hello?');
+  expect(status).toBe('processing');
+  expect((await next(taskId, 'crew_error')).data.error).toMatch(error);
+});
+
+test('refuses the chat session of another crew', async () => {
+  const response = await backend.request('/api/crewai/crews/crew-1/run', {
+    body: { chatSessionId: 'crew-1' },
+  });
+  expect(response.status).toBe(400);
+  expect(await response.json()).toEqual({ success: false, message: 'chatSessionId does not match crew id' });
+});

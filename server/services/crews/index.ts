@@ -1,0 +1,1 @@
+export { cancelByTaskId, runCrew } from './runs.ts';

@@ -1,0 +1,25 @@
+import { ensureProxy, releaseProxy, viaDirect, viaProxy } from '../../runtime/llmProxy/index.ts';
+import { unlessAborted } from '../../shared/unlessAborted.ts';
+import { parseAgentMd } from '../chat/persona.ts';
+import { resolveLlm } from '../chat/turn/model.ts';
+
+/** The models of a crew's members, through one hold on the gateway for the whole run, or else directly. */
+export async function openModels(signal: AbortSignal) {
+  const gateway = ensureProxy().catch(error => {
+    console.warn('[NodeCrewRunner] LLM 代理不可用，直连模型:', (error as Error).message);
+    return null;
+  });
+  const release = () => void gateway.then(releaseProxy);
+  const lease = await unlessAborted(gateway, signal).catch(reason => {
+    release();
+    throw reason;
+  });
+  return {
+    lease,
+    modelOf(agentId: string) {
+      const entry = resolveLlm(parseAgentMd(agentId));
+      return lease ? viaProxy(entry, lease) : viaDirect(entry);
+    },
+    [Symbol.dispose]: release,
+  };
+}

@@ -1,0 +1,72 @@
+import { t } from '../../i18n/index.ts';
+import type { CrewHooks } from '../../runtime/crew/index.ts';
+import type { ProgressData, ProgressType } from '../../shared/records/chat.ts';
+import { postProgress } from '../chat/progress.ts';
+import { clearTurnSegments, takeTurnSegments } from '../chat/streaming/turnSegments.ts';
+
+const OUTPUT_CHARS = 2000;
+
+export type CrewReport = ReturnType<typeof openCrewReport>;
+
+/** Tells the progress intake what a crew does in one run, in the order in which it happens. */
+export function openCrewReport(taskId: string, crewId: string) {
+  let newest: Promise<unknown> = Promise.resolve();
+  let taskStartedAt = 0;
+
+  const post = <Type extends ProgressType>(type: Type, data: ProgressData[Type], from = crewId) => {
+    newest = postProgress(taskId, from, type, data);
+    return newest;
+  };
+
+  const hooks: CrewHooks = {
+    onStatus: (agentId, status) => void post('agent_status', { status, crewId, agentId }),
+    onAgentStart({ agentId, name: agentName }) {
+      void post('crew_step_started', { agentId, agentName, taskDescription: '正在发言...', silent: true });
+    },
+    onAgentReply({ agentId, name: agentName }, { text: output, interrupted, error, steps, thinking }) {
+      const speaker = { agentId, agentName };
+      if (error !== undefined) void post('crew_step_failed', { ...speaker, error });
+      return post('crew_step_completed', {
+        ...speaker,
+        taskDescription: interrupted ? '发言被用户打断' : '发言',
+        output,
+        isManagerResponse: true,
+        steps,
+        thinking,
+        // The history must not call a failed speech completed.
+        ...(error !== undefined && { silent: true }),
+      });
+    },
+
+    onStepStart(step) {
+      taskStartedAt = performance.now();
+      void post('crew_step_started', step);
+    },
+    onStepCompleted(step, { text, interrupted, steps, llmMs, llmCalls }) {
+      const { taskDescription: _told, ...task } = step;
+      const { agentId, stepIndex, stepTitle } = step;
+      const output = text.slice(0, OUTPUT_CHARS);
+      if (output) {
+        const durationMs = Math.round(performance.now() - taskStartedAt);
+        const segments = takeTurnSegments(taskId, agentId);
+        const work = { steps, llmMs, llmCalls, durationMs, segments };
+        void post('complete', { response: output, crewId, stepIndex, ...work }, agentId);
+      }
+      const title = interrupted ? t('crew.taskInterrupted', { task: stepTitle }) : stepTitle;
+      return post('crew_step_completed', { ...task, stepTitle: title, output });
+    },
+    onStepFailed({ agentId, agentName }, error) {
+      void post('crew_step_failed', { agentId, agentName, error });
+    },
+  };
+
+  return {
+    post,
+    hooks,
+    /** Waits until everything has arrived. */
+    async close(): Promise<void> {
+      clearTurnSegments(taskId);
+      await newest;
+    },
+  };
+}

@@ -1,0 +1,70 @@
+import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
+import { isCancellation, isRestIntent } from '../../runtime/crew/index.ts';
+import type { CrewAcceptance } from '../../shared/records/chat.ts';
+import type { CancelAnswer } from '../chat/queue.ts';
+import { newTaskId } from '../chat/taskId.ts';
+import { answerUser, type CrewMessage, pauseDiscussion } from './conversation.ts';
+import { type CrewReport, openCrewReport } from './report.ts';
+
+interface CrewRun {
+  taskId: string;
+  controller: AbortController;
+  /** Resolves once the run has ended and everybody has heard of it. */
+  settled: Promise<void>;
+}
+
+/** The run of each crew that has one. */
+const runs = new Map<string, CrewRun>();
+
+/** Gives a crew the user's message, and answers as soon as the crew has it; the rest comes as live events. */
+export async function runCrew(
+  crewId: string,
+  userInput: string,
+  { chatSessionId }: Pick<CrewMessage, 'chatSessionId'>,
+): Promise<CrewAcceptance> {
+  const taskId = newTaskId('nr-crew');
+  const excerpt = userInput.slice(0, 40);
+  console.log(`[NodeCrewRunner] 启动 crew: ${crewId}，taskId=${taskId}，userInput="${excerpt}"`);
+  for (let current = runs.get(crewId); current; current = runs.get(crewId)) {
+    current.controller.abort();
+    await current.settled;
+  }
+
+  // From here on nothing may wait. Several messages may have waited for the same run, and only the first may
+  // find the crew idle. And the page stores the message as soon as it has the answer: by then the crew must
+  // have read its history, or the message would stand in the discussion twice.
+  const report = openCrewReport(taskId, crewId);
+  const message = { crewId, taskId, userInput, chatSessionId };
+  if (isCancellation(userInput) || isRestIntent(userInput)) {
+    pauseDiscussion(message, report);
+    return { success: true, status: 'completed', taskId };
+  }
+  const controller = new AbortController();
+  runs.set(crewId, { taskId, controller, settled: run(message, report, controller.signal) });
+  return { success: true, status: 'processing', taskId };
+}
+
+export function cancelByTaskId(taskId: string): CancelAnswer {
+  const found = runs.values().find(run => run.taskId === taskId);
+  found?.controller.abort();
+  return found ? { success: true } : { success: false, error: 'Task not found' };
+}
+
+async function run(message: CrewMessage, report: CrewReport, signal: AbortSignal): Promise<void> {
+  const { crewId } = message;
+  const label = `crew:${crewId}`;
+  loopWatchdog.enter(label);
+  try {
+    await answerUser(message, report, signal);
+  } catch (error) {
+    // An interrupted run ends wherever it was; the user knows why.
+    if (!signal.aborted) {
+      console.error('[NodeCrewRunner] 执行失败:', error);
+      void report.post('crew_error', { error: (error as Error).message });
+    }
+  } finally {
+    await report.close();
+    loopWatchdog.exit(label);
+    runs.delete(crewId);
+  }
+}
