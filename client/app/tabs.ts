@@ -53,7 +53,7 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
   {
     id: 'settings',
     tabs: [
-      { id: 'team', icon: Bot },
+      { id: 'team', icon: Bot, screen: laterScreen(() => import('../team/Team.vue')) },
       { id: 'templates', icon: PackageOpen },
       {
         id: 'settings',

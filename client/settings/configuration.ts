@@ -10,8 +10,6 @@ export interface Configuration {
   webSearch: Required<Omit<WebSearchSettings, 'url' | 'apiKey'>>;
 }
 
-/** How the API shows a stored key. */
-export const MASK = '***';
 export const DEFAULT_RESULTS = 5;
 
 export function toConfiguration({ llms, llm, activeLlmId, webSearch }: WorkbenchConfig): Configuration {

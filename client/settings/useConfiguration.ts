@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { ref, toRaw } from 'vue';
+import { MASK } from '../shared/api/index.ts';
 import { translate as t } from '../shared/i18n.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';
 import { useToast } from '../shared/toast.ts';
@@ -7,7 +8,6 @@ import {
   addUnseen,
   type Configuration,
   keepActive,
-  MASK,
   modelsToSave,
   searchToSave,
   toConfiguration,

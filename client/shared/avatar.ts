@@ -16,3 +16,9 @@ function initials(name: string): string {
   if (first) return first.slice(0, 2).toUpperCase();
   return name.replace(/\D/g, '').slice(0, 2) || name.slice(0, 2).toUpperCase();
 }
+
+/** The first letter of a name in upper case. */
+export function initialOf(name: string): string {
+  const [first = '?'] = name.trim();
+  return first.toUpperCase();
+}

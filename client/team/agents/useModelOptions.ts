@@ -1,0 +1,26 @@
+import { computed, type Ref } from 'vue';
+import { useI18n } from 'vue-i18n';
+import type { LlmEntry } from '../../../server/shared/records/models.ts';
+import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { type AgentForm, hasOwnModel, LEGACY_MODEL } from './form.ts';
+
+/** What an agent can speak with: the global choice, a model of the list, or the one that it has of its own. */
+export function useModelOptions(form: Ref<AgentForm>) {
+  const { t } = useI18n();
+  const settings = useSettingsStore();
+
+  function describe({ name, model, officialChannel, officialBlocked }: LlmEntry): string {
+    const state = officialBlocked ? 'withdrawn' : 'officialBadge';
+    return `${name}（${model}）${officialChannel ? ` · ${t(`settings.token.${state}`)}` : ''}`;
+  }
+
+  return computed(() => [
+    { value: '', label: t('team.agentForm.followGlobal') },
+    ...(settings.crewaiConfig?.llms ?? []).map(entry => ({
+      value: entry.id,
+      label: describe(entry),
+      disabled: entry.officialBlocked,
+    })),
+    ...(hasOwnModel(form.value) ? [{ value: LEGACY_MODEL, label: t('team.agentForm.customLegacy') }] : []),
+  ]);
+}

@@ -1,0 +1,194 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { type TestBackend, waitUntil } from '../testing/backend.ts';
+import { openWorkbench } from '../testing/browser.ts';
+
+/** By keyboard: a notice may lie over the button for some seconds. */
+const press = (page: Page, name: string) =>
+  page.getByRole('button', { name, exact: true }).last().press('Enter');
+const fill = (page: Page, label: string, text: string) =>
+  page.getByRole('textbox', { name: new RegExp(`^${label}`) }).fill(text);
+const member = (page: Page, name: string) => page.locator('.member', { hasText: name });
+
+const readAgents = async (backend: TestBackend) => (await backend.json('/api/crewai/agents')).agents;
+const readCrews = async (backend: TestBackend) => (await backend.json('/api/crewai/crews')).crews;
+
+/** Answers the agent's id. */
+async function addAgent(backend: TestBackend, name: string, fields = {}): Promise<string> {
+  const body = { name, role: 'Writer', goal: 'Notes', backstory: 'Careful', ...fields };
+  return (await backend.json('/api/crewai/agents', { body })).agent.id;
+}
+
+async function remove(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name }).press('Tab');
+  await page.keyboard.press('Enter');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
+}
+
+test('a team is made and deleted with the keyboard alone', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const keys = async (...names: string[]) => {
+    for (const name of names) await page.keyboard.press(name);
+  };
+  const writeAgent = async (name: string) => {
+    await press(page, 'New Agent');
+    for (const text of [name, 'Writer', 'Notes']) {
+      await page.keyboard.type(text);
+      await keys('Tab');
+    }
+    await press(page, 'Create');
+    // What is missing has the keyboard.
+    await page.getByText('Please fill in the backstory').last().waitFor();
+    await page.keyboard.type('Careful');
+    await press(page, 'Create');
+    await page.getByRole('button', { name }).waitFor();
+  };
+  await press(page, 'Agents');
+  await writeAgent('Ada');
+  await writeAgent('Ben');
+  const [ada, ben] = (await readAgents(backend)).slice(-2);
+  expect(ada).toMatchObject({ name: 'Ada', role: 'Writer', goal: 'Notes', backstory: 'Careful', tools: [] });
+
+  await press(page, 'Crews');
+  await press(page, 'New Crew');
+  await page.keyboard.type('Launch');
+  await press(page, 'Create');
+  await page.getByText('Please fill in the description').waitFor();
+  await page.keyboard.type('Names and texts');
+  await press(page, 'Create');
+  await page.getByText('Please select at least one member Agent').waitFor();
+  await page.getByRole('checkbox', { name: 'Ada' }).press('Space');
+  await page.getByRole('checkbox', { name: 'Ben' }).press('Space');
+  await press(page, 'Create');
+  await page.getByText('Sequential mode requires at least one predefined task').waitFor();
+  await page.getByLabel('Process').selectOption('Hierarchical');
+  await press(page, 'Create');
+  await page.getByText('Hierarchical mode requires a Manager Agent').waitFor();
+  await member(page, 'Ada').getByRole('radio').press('Space');
+  await member(page, 'Ben').getByRole('combobox').selectOption('Speak only when mentioned');
+  await member(page, 'Ben').getByTitle('Drag to reorder speaking order').press('ArrowUp');
+  await keys('ArrowDown', 'ArrowUp');
+  await press(page, 'Create');
+  await page.getByRole('button', { name: 'Launch' }).waitFor();
+  expect(await readCrews(backend)).toMatchObject([
+    {
+      name: 'Launch',
+      description: 'Names and texts',
+      process: 'hierarchical',
+      agentIds: [ben.id, ada.id],
+      managerAgentId: ada.id,
+      memberSpeakModes: { [ben.id]: 'mention' },
+      tasks: [],
+    },
+  ]);
+
+  await press(page, 'Members');
+  await remove(page, 'Ada');
+  const reason = "Agent belongs to crew 'Launch' and cannot be deleted. Remove from crew first.";
+  await page.getByText(`Delete failed: ${reason}`).waitFor();
+  await press(page, 'Crews');
+  await remove(page, 'Launch');
+  await page.getByText('No Crews yet').waitFor();
+  await press(page, 'Members');
+  await remove(page, 'Ada');
+  await page.getByText('Agent deleted').waitFor();
+  expect((await readAgents(backend)).map(({ id }: { id: string }) => id)).not.toContain(ada.id);
+});
+
+test('a crew is changed: members by dragging, tasks, and who is no longer in it', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const [a, b, c] = [
+    await addAgent(backend, 'Ada'),
+    await addAgent(backend, 'Ben'),
+    await addAgent(backend, 'Cleo'),
+  ];
+  const crew = {
+    name: 'Launch',
+    description: 'Texts',
+    agentIds: [a, b, c],
+    process: 'hierarchical',
+    managerAgentId: a,
+    memberSpeakModes: { [a]: 'mention', [b]: 'mention' },
+    tasks: [],
+    maxIterations: 7,
+    cache: false,
+  };
+  await backend.request('/api/crewai/crews', { body: crew });
+  await press(page, 'Agents');
+  await press(page, 'Crews');
+  const open = () => page.getByRole('button', { name: 'Launch' }).click();
+  await open();
+  const rows = () => page.locator('.member .item__text').allTextContents();
+  const drag = (from: string, to: string) => member(page, from).locator('.grip').dragTo(member(page, to));
+  await drag('Cleo', 'Ada');
+  expect((await rows()).map(text => text.trim())).toEqual(['Cleo', 'Ada', 'Ben']);
+  await drag('Cleo', 'Ben');
+  expect((await rows()).map(text => text.trim())).toEqual(['Ada', 'Ben', 'Cleo']);
+  await press(page, 'Cancel editing');
+  await open();
+  expect(await page.getByPlaceholder('Task description; use {input}').count()).toBe(0);
+
+  await page.getByRole('checkbox', { name: 'Ada' }).uncheck();
+  await press(page, 'Update');
+  await page.getByText('Hierarchical mode requires a Manager Agent').waitFor();
+  await page.getByRole('checkbox', { name: 'Ada' }).check();
+  expect(await member(page, 'Ada').getByRole('radio').isChecked()).toBe(false);
+  await member(page, 'Cleo').getByRole('radio').check();
+  await page.getByLabel('Process').selectOption('Sequential');
+  for (const text of ['first', 'second', 'third']) {
+    await press(page, '+ Add task');
+    await page.getByPlaceholder('Task description; use {input}').last().fill(text);
+  }
+  await page.locator('.task').first().getByRole('combobox').selectOption('Ben');
+  await page.locator('.task').nth(1).getByTitle('Delete').press('Enter');
+  await press(page, 'Update');
+  await page.getByText('Crew saved').waitFor();
+  expect(await readCrews(backend)).toMatchObject([
+    {
+      agentIds: [b, c, a],
+      process: 'sequential',
+      managerAgentId: c,
+      memberSpeakModes: { [b]: 'mention' },
+      maxIterations: 7,
+      cache: false,
+      tasks: [
+        { id: 'task-01', agentId: b, description: 'first', order: 0 },
+        { id: 'task-03', agentId: '', description: 'third', order: 2 },
+      ],
+    },
+  ]);
+});
+
+test('an open agent takes in what it learns, but nothing over the words of its user', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const id = await addAgent(backend, 'Ada', { llmId: 'gone' });
+  const learn = (experience: string) =>
+    backend.request(`/api/crewai/agents/${id}`, { method: 'PATCH', body: { experience } });
+  await press(page, 'Agents');
+  await page.getByRole('button', { name: 'Ada' }).click();
+  const experience = page.getByRole('textbox', { name: 'Experience' });
+  await fill(page, 'Role', 'Editor');
+  await learn('Short sentences');
+  await waitUntil(async () => (await experience.inputValue()) === 'Short sentences');
+  expect(await page.getByRole('textbox', { name: 'Role' }).inputValue()).toBe('Editor');
+
+  await experience.fill('My own words');
+  await learn('More');
+  await addAgent(backend, 'Ben');
+  await page.getByRole('button', { name: 'Ben' }).waitFor();
+  expect(await experience.inputValue()).toBe('My own words');
+
+  // The screen is as it was left.
+  await press(page, 'System');
+  await press(page, 'Agents');
+  await press(page, 'Update');
+  await page.getByText('Agent saved').waitFor();
+  expect((await readAgents(backend)).find((agent: { id: string }) => agent.id === id)).toMatchObject({
+    role: 'Editor',
+    experience: 'My own words',
+    llmId: 'gone',
+  });
+});
