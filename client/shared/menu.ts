@@ -15,7 +15,8 @@ export interface MenuItem {
 /** `'-'` draws a line, a bare text a small heading. */
 export type MenuEntry = MenuItem | string;
 
-interface OpenMenu {
+export interface OpenMenu {
+  id: number;
   entries: MenuEntry[];
   /** What the menu hangs from. */
   anchor: HTMLElement;
@@ -23,6 +24,7 @@ interface OpenMenu {
   point?: { x: number; y: number };
 }
 
+let nextId = 0;
 export const currentMenu = shallowRef<OpenMenu | null>(null);
 
 /**
@@ -32,7 +34,13 @@ export const currentMenu = shallowRef<OpenMenu | null>(null);
 export function openMenu(event: MouseEvent, entries: MenuEntry[]): void {
   const anchor = event.currentTarget as HTMLElement;
   const atPointer = event.type === 'contextmenu' && event.button === 2;
+  if (currentMenu.value?.anchor === anchor && !atPointer) {
+    // The second click on a button closes its menu.
+    currentMenu.value = null;
+    return;
+  }
   currentMenu.value = {
+    id: nextId++,
     entries,
     anchor,
     point: atPointer ? { x: event.clientX, y: event.clientY } : undefined,

@@ -59,7 +59,8 @@ export function useFocusTrap(
     if (at < 0) return;
     open.splice(at, 1);
     document.removeEventListener('keydown', onKey, true);
-    if (before instanceof HTMLElement && before.isConnected) before.focus();
+    const isCovered = at < open.length;
+    if (!isCovered && before instanceof HTMLElement && before.isConnected) before.focus();
   }
 
   onMounted(() => watch(isOpen, now => (now ? void hold() : release()), { immediate: true }));
