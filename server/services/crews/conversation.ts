@@ -35,7 +35,10 @@ export interface CrewMessage {
 const awaitingConfirmation = new Set<string>();
 
 /** Takes note that the user wants quiet, without asking any model. */
-export function pauseDiscussion({ crewId, userInput }: CrewMessage, { post }: CrewReport): void {
+export async function pauseDiscussion(
+  { crewId, userInput }: CrewMessage,
+  { post }: CrewReport,
+): Promise<void> {
   awaitingConfirmation.delete(crewId);
   openDiscussion(runtimeOf(crewId), crewId, userInput);
   void post('crew_step_completed', {
@@ -45,7 +48,7 @@ export function pauseDiscussion({ crewId, userInput }: CrewMessage, { post }: Cr
     output: t('crew.restMessage'),
     isManagerResponse: true,
   });
-  void post('crew_completed', { crewName: crewId, silent: true });
+  await post('crew_completed', { crewName: crewId, silent: true });
 }
 
 /** Lets a crew work on the user's message: on its tasks where it has any, else in a discussion. */

@@ -4,7 +4,7 @@ import type { CrewAcceptance } from '../../shared/records/chat.ts';
 import type { CancelAnswer } from '../chat/queue.ts';
 import { newTaskId } from '../chat/taskId.ts';
 import { answerUser, type CrewMessage, pauseDiscussion } from './conversation.ts';
-import { type CrewReport, openCrewReport } from './report.ts';
+import { openCrewReport } from './report.ts';
 
 interface CrewRun {
   taskId: string;
@@ -33,15 +33,12 @@ export async function runCrew(
   // From here on nothing may wait. Several messages may have waited for the same run, and only the first may
   // find the crew idle. And the page stores the message as soon as it has the answer: by then the crew must
   // have read its history, or the message would stand in the discussion twice.
-  const report = openCrewReport(taskId, crewId);
-  const message = { crewId, taskId, userInput, chatSessionId };
-  if (isCancellation(userInput) || isRestIntent(userInput)) {
-    pauseDiscussion(message, report);
-    return { success: true, status: 'completed', taskId };
-  }
+  const wantsQuiet = isCancellation(userInput) || isRestIntent(userInput);
+  const work = wantsQuiet ? pauseDiscussion : answerUser;
   const controller = new AbortController();
-  runs.set(crewId, { taskId, controller, settled: run(message, report, controller.signal) });
-  return { success: true, status: 'processing', taskId };
+  const message = { crewId, taskId, userInput, chatSessionId };
+  runs.set(crewId, { taskId, controller, settled: run(work, message, controller.signal) });
+  return { success: true, status: wantsQuiet ? 'completed' : 'processing', taskId };
 }
 
 export function cancelByTaskId(taskId: string): CancelAnswer {
@@ -50,12 +47,13 @@ export function cancelByTaskId(taskId: string): CancelAnswer {
   return found ? { success: true } : { success: false, error: 'Task not found' };
 }
 
-async function run(message: CrewMessage, report: CrewReport, signal: AbortSignal): Promise<void> {
-  const { crewId } = message;
+async function run(work: typeof answerUser, message: CrewMessage, signal: AbortSignal): Promise<void> {
+  const { crewId, taskId } = message;
+  const report = openCrewReport(taskId, crewId);
   const label = `crew:${crewId}`;
   loopWatchdog.enter(label);
   try {
-    await answerUser(message, report, signal);
+    await work(message, report, signal);
   } catch (error) {
     // An interrupted run ends wherever it was; the user knows why.
     if (!signal.aborted) {
