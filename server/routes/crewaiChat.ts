@@ -1,23 +1,22 @@
-import type { Express } from 'express';
+import type { Express, Response } from 'express';
 import { compactChat } from '../services/chat/compact.ts';
 import { cancel, cancelAgent, send } from '../services/chat/queue.ts';
 import { cancelByTaskId, runCrew } from '../services/crews/index.ts';
-import { bare } from '../shared/agentId.ts';
-import { asList, isSessionOf } from './input.ts';
+import { bare, canNameAgent } from '../shared/agentId.ts';
+import { asList, asText, contentText, isSessionOf } from './input.ts';
 
 /** Talks to the built-in agents and their crews directly: nothing is checked for length, stored or announced. */
 export function setupCrewaiChatRoutes(app: Express): void {
   app.post('/api/crewai/chat', async (req, res) => {
-    const { agentId, content, message, history, imagePaths, jobId = null } = req.body;
-    if (!isSessionOf(req.body)) {
-      res.status(400).json({ success: false, message: 'chatSessionId does not match agentId' });
-      return;
-    }
-    const acceptance = await send(bare(agentId), {
-      content: String(content || message || ''),
+    const { content, message, history, imagePaths, jobId } = req.body;
+    const agentId = bare(req.body.agentId);
+    if (!canNameAgent(agentId)) return refuse(res, 'Invalid agentId');
+    if (!isSessionOf(req.body)) return refuse(res, 'chatSessionId does not match agentId');
+    const acceptance = await send(agentId, {
+      content: contentText(content || message || ''),
       history: asList(history),
       imagePaths: asList(imagePaths),
-      jobId,
+      jobId: asText(jobId),
       turnKind: 'plain_chat',
       preempt: req.body.preempt !== false,
       chatSessionId: req.body.chatSessionId ?? null,
@@ -39,18 +38,22 @@ export function setupCrewaiChatRoutes(app: Express): void {
     const { id } = req.params;
     const { userInput, chatSessionId } = req.body;
     if (chatSessionId && chatSessionId !== `crew-${id}`) {
-      res.status(400).json({ success: false, message: 'chatSessionId does not match crew id' });
-      return;
+      return refuse(res, 'chatSessionId does not match crew id');
     }
     res.json(await runCrew(id, String(userInput || ''), { chatSessionId: chatSessionId || null }));
   });
 
   app.post('/api/crewai/compact', async (req, res) => {
     try {
-      res.json({ success: true, summary: await compactChat(bare(req.body.agentId), req.body) });
+      const request = { ...req.body, history: asList(req.body.history) };
+      res.json({ success: true, summary: await compactChat(bare(req.body.agentId), request) });
     } catch (error) {
       const { code, message } = error as Error & { code?: string };
       res.status(code === 'AGENT_BUSY' ? 409 : 500).json({ success: false, message });
     }
   });
+}
+
+function refuse(res: Response, message: string): void {
+  res.status(400).json({ success: false, message });
 }

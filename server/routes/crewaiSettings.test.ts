@@ -202,6 +202,21 @@ test('keeps an agent that a job needs', async () => {
   });
 });
 
+test('keeps an agent that carries out a Plandeck', async () => {
+  mkdirSync(file('plandecks'));
+  const write = (name: string, text: string) => writeFileSync(file('plandecks', name), text);
+  write('PD-001.json', JSON.stringify({ id: 'PD-001', name: 'Publish', agent: 'agent-300', createdAt: '' }));
+  write('PD-002.json', JSON.stringify({ id: 'PD-002', name: 'Other', agent: 'agent-301' }));
+  write('PD-003.json', '{ broken');
+  const { answer } = await call('GET', '/agents/CrewAI:agent-300/plandecks');
+  expect(answer).toMatchObject({ agentId: 'CrewAI:agent-300', plandecks: [{ id: 'PD-001', tags: [] }] });
+  expect(answer.plandecks[0]).not.toHaveProperty('createdAt');
+  expect(await call('DELETE', '/agents/agent-300')).toMatchObject({
+    status: 400,
+    answer: { code: 'AGENT_BOUND_TO_PLANDECK', message: expect.stringContaining('Plandecks: Publish.') },
+  });
+});
+
 test('keeps MCP servers', async () => {
   const first = await call('POST', '/mcp/servers', { name: 'Files', transport: 'STDIO', command: 'files' });
   expect(first.answer.server).toEqual({

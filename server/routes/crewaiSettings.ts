@@ -21,6 +21,7 @@ import {
   updateMcpServer,
 } from '../services/settings/runtimeConfig/index.ts';
 import { bare } from '../shared/agentId.ts';
+import { listPlandecks } from '../storage/plandecks.ts';
 
 /** Answers with what it returns; what it throws becomes an error answer. */
 type Handler = (request: { id: string; body: Record<string, unknown> }) => unknown;
@@ -30,6 +31,7 @@ const routes: [method: 'get' | 'post' | 'patch' | 'delete', path: string, handle
   ['post', '/agents', ({ body }) => ({ success: true, agent: createAgent(body) })],
   ['patch', '/agents/:id', ({ id, body }) => ({ success: true, agent: updateAgent(id, body) })],
   ['delete', '/agents/:id', ({ id }) => removeAgent(bare(id))],
+  ['get', '/agents/:id/plandecks', ({ id }) => ({ agentId: id, plandecks: plandecksOf(bare(id)) })],
 
   ['get', '/crews', () => ({ crews: listCrews() })],
   ['post', '/crews', ({ body }) => ({ success: true, crew: createCrew(body) })],
@@ -75,7 +77,14 @@ function done(action: () => void): object {
   return { success: true };
 }
 
+const plandecksOf = (agentId: string) => listPlandecks().filter(({ agent }) => bare(agent) === agentId);
+
 function removeAgent(id: string): object {
+  const plandecks = plandecksOf(id).map(plandeck => plandeck.name || plandeck.id);
+  if (plandecks.length > 0) {
+    const message = t('api.crewai.agentBoundPlandeck', { names: plandecks.join('、') });
+    throw new SettingsError(400, message, { code: 'AGENT_BOUND_TO_PLANDECK' });
+  }
   const jobs = findJobsOfAgent(id);
   if (jobs.length > 0) {
     const message = t('api.crewai.agentBoundJob', { names: jobs.join('、') });

@@ -63,6 +63,7 @@ test('shows each chat its own messages, in the order in which they were sent', a
   expect(await contents('agentId=ada_1&limit=2')).toEqual(['second', 'third']);
   expect(await contents('crewId=7&agentId=ada_1')).toEqual(['in the crew']);
   expect(await contents('type=system&agentId=ada_1')).toEqual(['a step', 'a notice']);
+  expect(await contents(`agentId=ada_1&limit=${10 ** 20}`)).toHaveLength(3);
   const { logs } = await backend.json('/api/logs?limit=none');
   expect(logs.at(-1).content).toBe('first');
 });
@@ -70,7 +71,7 @@ test('shows each chat its own messages, in the order in which they were sent', a
 test('says so when no model is set up', async () => {
   const events = await backend.events();
   const { taskId } = await backend.json('/api/message/send', {
-    body: { agentId: 'agent-101-gongzuo', content: 'Hi', history: 'none', imagePaths: null },
+    body: { agentId: 'agent-101-gongzuo', content: 'Hi', history: 'none', imagePaths: null, jobId: {} },
   });
   await events.next('agent_status', ({ status }) => status === 'idle');
   const own = events.of('agent_progress').filter(event => event.taskId === taskId);

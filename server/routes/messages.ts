@@ -11,7 +11,7 @@ import { activeAdapters } from '../services/adapters/wiring.ts';
 import { findRecipient, sendUserMessage } from '../services/chat/sendUserMessage.ts';
 import { bare, canNameAgent } from '../shared/agentId.ts';
 import { validateMessageSend } from '../validation.ts';
-import { asList, countOf, isSessionOf } from './input.ts';
+import { asList, asText, contentText, countOf, isSessionOf } from './input.ts';
 
 const HISTORY_LENGTH = 50;
 
@@ -31,9 +31,15 @@ export function setupMessagesRoutes(app: Express): void {
     if (!isBuiltIn && !activeAdapters.has(adapterName)) {
       return refuse(res, `Adapter not found: ${adapterName}`);
     }
-    const { history, imagePaths } = body;
+    const message = {
+      ...body,
+      type: asText(body.type),
+      history: asList(body.history),
+      imagePaths: asList(body.imagePaths),
+      contextResetAt: asText(body.contextResetAt),
+      jobId: asText(body.jobId),
+    };
     try {
-      const message = { ...body, history: asList(history), imagePaths: asList(imagePaths) };
       res.json(await sendUserMessage(recipient, message));
     } catch (error) {
       res.status(500).json({ success: false, error: (error as Error).message });
@@ -41,13 +47,13 @@ export function setupMessagesRoutes(app: Express): void {
   });
 
   app.post('/api/messages', (req, res) => {
-    const { from = 'dashboard', to = 'dashboard', content, type = 'chat' } = req.body;
+    const { from, to, content, type } = req.body;
     try {
       addMessage({
-        type,
-        from,
-        to,
-        content: typeof content === 'string' ? content : JSON.stringify(content),
+        type: type || 'chat',
+        from: from || 'dashboard',
+        to: to || 'dashboard',
+        content: contentText(content),
       });
       res.json({ success: true });
     } catch (error) {

@@ -34,12 +34,13 @@ const WEB_PAGE = 'the endpoint answered with a web page instead of a model’s a
 
 /** The error of an answer that is no stream: an HTTP error, or a page where the answer should be. */
 export function refusal(status: number, body: string): ModelError {
-  if (/^\s*<(!doctype|html)/i.test(body)) {
-    return status < 300
-      ? // The address leads somewhere else, which is the same as leading nowhere.
-        new ModelError({ message: `${WEB_PAGE}; check the base URL`, status: 404 })
-      : new ModelError({ message: `${STATUS_CODES[status]}: ${WEB_PAGE}`, status });
+  const isPage = /^\s*<(!doctype|html)/i.test(body);
+  if (status < 300 && (isPage || !body.trim())) {
+    // The address leads somewhere else, which is the same as leading nowhere.
+    const found = isPage ? WEB_PAGE : 'the endpoint answered with nothing';
+    return new ModelError({ message: `${found}; check the base URL`, status: 404 });
   }
+  if (isPage) return new ModelError({ message: `${STATUS_CODES[status]}: ${WEB_PAGE}`, status });
   const message = faultIn(parseJson(body))?.message || body.trim().slice(0, 1000) || STATUS_CODES[status];
   return new ModelError({ message: message ?? 'unknown status', status });
 }

@@ -144,6 +144,11 @@ describe('a failure', () => {
       { status: 404, message: expect.stringMatching(/^404 .*web page.*base URL/) },
     ],
     [
+      'nothing at all',
+      { status: 200, body: '' },
+      { status: 404, message: expect.stringContaining('check the base URL') },
+    ],
+    [
       'a web page of a failing proxy',
       { status: 502, body: '<html>Bad gateway</html>' },
       { status: 502, message: expect.stringMatching(/^502 Bad Gateway/) },

@@ -10,7 +10,7 @@ Use only the recipe that matches the current request and the tools you have this
 Choose the smallest durable abstraction that fits:
 - An immediate one-off action: direct tools.
 - Disposable free-form work of several steps: Job task steps. A stable procedure worth reusing: Plandeck + Job plandeck steps.
-- Reusable how-to instructions: a skill. It is not an executable Job template.
+- Reusable how-to instructions: a skill; it is not an executable Job template.
 - A persistent page for the user with capabilities of its own: a Mini App.
 - Long-lived business objects, state, relations, responsibilities and hand-offs: Business twin + tables + contracts + mounts.
 - Work at a future time or on a future event: a trigger, never for an immediate request.
