@@ -182,8 +182,12 @@ test('an open agent takes in what it learns, but nothing over the words of its u
   expect(await experience.inputValue()).toBe('My own words');
 
   // The screen is as it was left.
+  await page.setViewportSize({ width: 900, height: 400 });
+  await experience.scrollIntoViewIfNeeded();
+  const place = await experience.boundingBox();
   await press(page, 'System');
   await press(page, 'Agents');
+  expect(await experience.boundingBox()).toEqual(place);
   await press(page, 'Update');
   await page.getByText('Agent saved').waitFor();
   expect((await readAgents(backend)).find((agent: { id: string }) => agent.id === id)).toMatchObject({
