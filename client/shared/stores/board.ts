@@ -1,21 +1,28 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import type { ChatAgent, ChatEvents } from '../../../server/shared/records/chat.ts';
-import { bareAgentId } from '../agentId.ts';
+import { isSameAgent } from '../agentId.ts';
 import { api } from '../api/index.ts';
 import { sseBus } from '../liveEvents.ts';
 
 /** The agents of all connected runtimes, as every screen offers them. */
 export const useBoardStore = defineStore('board', () => {
   const agents = ref<ChatAgent[]>([]);
+  /** A job that another screen wants to be shown; the board takes it and empties it. */
+  const pendingJobNavigation = ref<{ jobId: string; view: 'history' } | null>(null);
+  let reading = Promise.resolve();
 
   /** A failed read keeps the old list. */
-  async function fetchAll(): Promise<void> {
-    try {
-      agents.value = (await api.getAgents()).agents ?? [];
-    } catch (error) {
-      console.error('[BoardStore] fetchAll error:', error);
-    }
+  function fetchAll(): Promise<void> {
+    const read = async () => {
+      try {
+        agents.value = (await api.getAgents()).agents ?? [];
+      } catch (error) {
+        console.error('[BoardStore] fetchAll error:', error);
+      }
+    };
+    reading = read();
+    return reading;
   }
 
   let release = () => {};
@@ -23,26 +30,25 @@ export const useBoardStore = defineStore('board', () => {
   function connectSSE(): void {
     release();
     release = sseBus.follow({
-      agent_status: setStatus,
       agent_created: fetchAll,
       agent_updated: fetchAll,
-      agent_deleted: (deleted: { id: string; pureId: string }) => {
-        agents.value = agents.value.filter(
-          ({ id }) => id !== deleted.id && bareAgentId(id) !== deleted.pureId,
-        );
-      },
       adapter_connected: fetchAll,
       adapter_disconnected: fetchAll,
+      agent_deleted: ({ id, pureId }: { id: string; pureId: string }) => {
+        agents.value = agents.value.filter(agent => agent.id !== id && !isSameAgent(agent.id, pureId));
+      },
+      agent_status: async ({ agentId, status }: ChatEvents['agent_status']) => {
+        // An answer that is on its way may be older than this event.
+        await reading;
+        const agent = agents.value.find(({ id }) => isSameAgent(id, agentId));
+        if (!agent) return;
+        agent.status = status.startsWith('compacting') ? 'busy' : status;
+        agent.connected = true;
+      },
     });
   }
 
-  /** The event may name the agent without its adapter. An agent that compacts its context is at work. */
-  function setStatus({ agentId, status }: ChatEvents['agent_status']): void {
-    const agent = agents.value.find(({ id }) => id === agentId || id.endsWith(`:${agentId}`));
-    if (agent) agent.status = status.startsWith('compacting') ? 'busy' : status;
-  }
+  const cleanupSSE = () => release();
 
-  const cleanup = () => release();
-
-  return { agents, fetchAll, connectSSE, cleanup };
+  return { agents, pendingJobNavigation, fetchAll, connectSSE, cleanupSSE };
 });

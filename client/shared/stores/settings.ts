@@ -15,7 +15,7 @@ import type {
   McpServerEntry,
   RuntimeConfig,
 } from '../../../server/shared/records/runtime.ts';
-import { bareAgentId } from '../agentId.ts';
+import { bare } from '../agentId.ts';
 import { api } from '../api/index.ts';
 import { setClientLocale } from '../i18n.ts';
 import { sseBus } from '../liveEvents.ts';
@@ -173,7 +173,7 @@ export const useSettingsStore = defineStore('settings', () => {
       agent_updated: fetchCrewaiAgents,
       agent_deleted: (deleted: { id: string; pureId: string }) => {
         crewaiAgents.value = crewaiAgents.value.filter(
-          ({ id }) => id !== deleted.id && bareAgentId(id) !== deleted.pureId,
+          ({ id }) => id !== deleted.id && bare(id) !== deleted.pureId,
         );
       },
       crew_updated: ({ action, crewId }: { action: string; crewId?: string }) => {
