@@ -86,8 +86,8 @@ export function bridgeStreaming(ctx: RuntimeContext): void {
   ctx.on('agent/turn-finished', () => {
     for (const [key, turn] of turns) {
       const { segments } = turn.timeline;
-      turn.timeline.finish();
       if (segments.length > 0) turn.changed.add('segments');
+      turn.timeline.finish();
       flush(turn);
       if (segments.length > 0) keepTurnSegments(key, segments);
     }

@@ -58,6 +58,16 @@ test('keeps what was written when the model does not come back', () => {
   expect(shown()).toEqual(['Half a sen', 'retry 1!', 'write_file!']);
 });
 
+test('forgets tools that were announced but never ran', () => {
+  timeline.announceTool('read_file');
+  retry(1, false);
+  timeline.write('text', 'No file is needed.');
+  expect(shown()).toEqual(['retry 1', 'No file is needed.']);
+  timeline.announceTool('write_file');
+  timeline.finish();
+  expect(shown()).toEqual(['retry 1', 'No file is needed.']);
+});
+
 test('gives each of several calls of one tool its own result', () => {
   for (const name of ['search', 'read', 'search']) timeline.announceTool(name);
   for (const [name, query] of [

@@ -102,7 +102,7 @@ export function createTimeline(now: () => number = Date.now) {
     },
 
     retry({ attempt, maxAttempt, delayMs, hasPartial }: Retry) {
-      if (hasPartial) markInterrupted(segments, staleTools);
+      markInterrupted(segments, staleTools, hasPartial);
       const last = segments.at(-1);
       if (last?.type === 'status' && last.pending) Object.assign(last, { attempt, maxAttempt, delayMs });
       else add({ type: 'status', attempt, maxAttempt, delayMs, pending: true, ok: true, ms: null });
@@ -138,6 +138,9 @@ export function createTimeline(now: () => number = Date.now) {
     finish() {
       settleRetry(false);
       restoreStale();
+      // A tool that was announced but never ran would be shown as coming for ever.
+      const kept = segments.filter(segment => segment.type !== 'tool' || !segment.pending);
+      segments.splice(0, segments.length, ...kept);
     },
   };
 }
@@ -150,10 +153,14 @@ const isNotice = (segment: TurnSegment, id: string): segment is NotificationSegm
   segment.type === 'notification' && segment.id === id;
 
 /** Greys what the broken stream had written, back to the last thing that was complete. */
-function markInterrupted(segments: TurnSegment[], staleTools: WeakSet<TurnSegment>): void {
+function markInterrupted(
+  segments: TurnSegment[],
+  staleTools: WeakSet<TurnSegment>,
+  hasPartial: boolean,
+): void {
   for (const segment of segments.toReversed()) {
-    if (segment.type === 'text' || segment.type === 'reasoning') segment.stale = true;
-    else if (segment.type === 'tool' && segment.pending) staleTools.add(segment);
+    if (segment.type === 'tool' && segment.pending) staleTools.add(segment);
+    else if (hasPartial && (segment.type === 'text' || segment.type === 'reasoning')) segment.stale = true;
     else return;
   }
 }
