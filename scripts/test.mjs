@@ -1,7 +1,8 @@
 // Everything that must hold before a change lands: lint, types, tests and the page in a real browser.
+import { join } from 'node:path';
 import { findOrInstallBrowser } from './lib/browser.mjs';
 import { build } from './lib/build.mjs';
-import { run, setUp } from './lib/setup.mjs';
+import { root, run, setUp } from './lib/setup.mjs';
 
 setUp();
 const only = process.argv.slice(2);
@@ -17,7 +18,8 @@ const running = checks.map(async ([name, command, args]) => ({
   name,
   ...(await run(command, args, { capture: true })),
 }));
-const tests = await run('vitest', ['run', ...only], { env: { CHROMIUM: browser } });
+const env = { CHROMIUM: browser, BACKEND: join(root, 'build', 'server.js') };
+const tests = await run('vitest', ['run', ...only], { env });
 
 const failed = (await Promise.all(running)).filter(result => !result.ok);
 for (const { name, output } of failed) console.error(`\n${name}:\n${output}`);

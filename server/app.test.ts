@@ -11,18 +11,16 @@ beforeAll(async () => {
 });
 afterAll(() => backend[Symbol.asyncDispose]());
 
-/** Sends bytes as they are and answers all that comes back. */
-async function exchange(bytes: string): Promise<{ status: number; body: string }> {
+/** Sends bytes as they are and answers all that comes back, until the backend hangs up. */
+async function exchange(bytes: string, { isCut = false } = {}): Promise<{ status: number; body: string }> {
   const socket = connect(Number(new URL(backend.url).port), '127.0.0.1');
   let answer = '';
   socket.setEncoding('utf8').on('data', text => {
     answer += text;
   });
   socket.write(bytes);
-  // Only a request that is cut short is still unanswered by then.
-  const giveUp = setTimeout(() => socket.end(), 500);
+  if (isCut) socket.end();
   await once(socket, 'close');
-  clearTimeout(giveUp);
   const [head = '', body = ''] = answer.split('\r\n\r\n', 2);
   return { status: Number(head.split(' ')[1]), body };
 }
@@ -83,7 +81,6 @@ test.each([
   ['unknown method', http('BREW /api/config'), 400, ''],
   ['rare method', http('PROPFIND /api/config'), 404, ''],
   ['too long a header', http('GET /health', [`X: ${'x'.repeat(20_000)}`]), 431, ''],
-  ['body cut short', json('{}').replace('Length: 2', 'Length: 9'), 400, ''],
 ])('refuses a malformed request clearly: %s', async (_name, request, status, message) => {
   const answer = await exchange(request);
   expect(answer.status).toBe(status);
@@ -91,6 +88,11 @@ test.each([
   if (answer.body.startsWith('{')) expect(JSON.parse(answer.body).success).toBe(false);
   expect(answer.body).not.toMatch(/\bat .*:\d+/);
   expect(await backend.json('/health')).toMatchObject({ ok: true });
+});
+
+test('refuses a request that is cut short', async () => {
+  const { status } = await exchange(json('{}').replace('Length: 2', 'Length: 9'), { isCut: true });
+  expect(status).toBe(400);
 });
 
 test('a page of this computer may call with credentials', async () => {

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../testing/backend.ts';
@@ -36,9 +37,11 @@ test('refuses to run beside a live backend', async () => {
 });
 
 test('says that its port is taken', async () => {
-  await using first = await startBackend();
-  const PORT = new URL(first.url).port;
+  const other = createServer().listen(0, '127.0.0.1');
+  await once(other, 'listening');
+  const PORT = String((other.address() as AddressInfo).port);
   await expect(startBackend({ env: { PORT } })).rejects.toThrow(/ended with code 1.*EADDRINUSE/s);
+  other.close();
 });
 
 test('ends with code 1 after an error that nobody caught', async () => {
@@ -71,8 +74,6 @@ test.each(['asked', 'left alone'])(
 );
 
 test('runs inside a host program, which goes on after it', async () => {
-  await using place = await startBackend();
-  await place.stop();
   const host = spawn(
     process.execPath,
     [
@@ -84,15 +85,7 @@ test('runs inside a host program, which goes on after it', async () => {
       await shutdown();
       console.log('The host is alive');`,
     ],
-    {
-      env: {
-        ...process.env,
-        VANTREL_DATA_DIR: place.dataDir,
-        VANTREL_DESKTOP: '1',
-        PORT: '0',
-        SHELL: '/bin/false',
-      },
-    },
+    { env: { ...process.env, VANTREL_DESKTOP: '1', PORT: '0', SHELL: '/bin/false' } },
   );
   const output = Buffer.concat(await Array.fromAsync(host.stdout)).toString();
   expect(output).toContain('[Shutdown] Cleanup complete\nThe host is alive');

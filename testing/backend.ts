@@ -6,9 +6,8 @@ import { join } from 'node:path';
 import { endWithBackend } from '../server/shared/childProcess.ts';
 import { type LiveEvents, openLiveEvents } from './liveEvents.ts';
 
-const ENTRY = join(import.meta.dirname, '..', 'server', 'main.ts');
-/** Halves the work of a start: Node keeps there what it made of each source file. */
-const COMPILE_CACHE = join(import.meta.dirname, '..', 'node_modules', '.cache', 'compiled');
+/** `npm test` names the program that it has built: it starts in half the time, however large the source is. */
+const ENTRY = process.env.BACKEND ?? join(import.meta.dirname, '..', 'server', 'main.ts');
 const START_TIMEOUT_MS = 20_000;
 
 export interface TestBackend {
@@ -57,7 +56,6 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
     stdio: ['ignore', 'pipe', 'pipe', options.withShell ? 'ipc' : 'ignore'],
     env: {
       ...process.env,
-      NODE_COMPILE_CACHE: COMPILE_CACHE,
       VANTREL_DATA_DIR: dataDir,
       VANTREL_ENV: 'production',
       VANTREL_LOCALE: 'en-US',

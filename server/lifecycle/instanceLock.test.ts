@@ -1,8 +1,11 @@
 import { spawn } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { DATA_DIR } from '../config.ts';
+import { acquireLock, releaseLock } from './instanceLock.ts';
+
+const LOCK_FILE = join(DATA_DIR, '.server.lock');
 
 /** Asks for the lock in the same millisecond as the others, and lives until they have their answers. */
 const CONTENDER = `
@@ -14,21 +17,26 @@ process.stdin.once('data', time => {
   process.stdin.once('end', () => process.exit());
 });`;
 
-test.each(['2147483000', 'no number', ''])(
-  'of many that find the lock stale ("%s") one gets it',
-  async stale => {
-    writeFileSync(join(DATA_DIR, '.server.lock'), stale);
-    const contenders = Array.from({ length: 8 }, () =>
-      spawn(process.execPath, ['--input-type=module', '--eval', CONTENDER]),
-    );
-    const next = (child: (typeof contenders)[number]) =>
-      new Promise<string>(resolve => child.stdout.once('data', data => resolve(String(data))));
-    await Promise.all(contenders.map(next));
-    const answers = contenders.map(next);
-    const time = String(Date.now() + 20);
-    for (const { stdin } of contenders) stdin.write(time);
-    const winners = (await Promise.all(answers)).filter(answer => answer === 'true');
-    for (const { stdin } of contenders) stdin.end();
-    expect(winners).toHaveLength(1);
-  },
-);
+test.each(['2147483000', 'no number', ''])('takes over a stale lock ("%s")', stale => {
+  writeFileSync(LOCK_FILE, stale);
+  expect(acquireLock()).toBe(true);
+  expect(readFileSync(LOCK_FILE, 'utf8')).toBe(String(process.pid));
+  releaseLock();
+  expect(existsSync(LOCK_FILE)).toBe(false);
+});
+
+test('of many that find a lock stale one gets it', async () => {
+  writeFileSync(LOCK_FILE, '2147483000');
+  const contenders = Array.from({ length: 6 }, () =>
+    spawn(process.execPath, ['--input-type=module', '--eval', CONTENDER]),
+  );
+  const next = (child: (typeof contenders)[number]) =>
+    new Promise<string>(resolve => child.stdout.once('data', data => resolve(String(data))));
+  await Promise.all(contenders.map(next));
+  const answers = contenders.map(next);
+  const time = String(Date.now() + 20);
+  for (const { stdin } of contenders) stdin.write(time);
+  const winners = (await Promise.all(answers)).filter(answer => answer === 'true');
+  for (const { stdin } of contenders) stdin.end();
+  expect(winners).toHaveLength(1);
+});

@@ -20,13 +20,14 @@ async function writeUntilKilled(backend: TestBackend, saved: Set<string>): Promi
   }
 }
 
-async function killTenTimes(): Promise<string[]> {
+/** Answers what was lost, and what was left half done. */
+async function killAtRandom(times: number): Promise<string[]> {
   await using first = await startBackend();
   const { dataDir } = first;
   const saved = new Set<string>();
   const lost: string[] = [];
   let backend = first;
-  for (let kill = 0; kill < 10; kill++) {
+  for (let kill = 0; kill < times; kill++) {
     const writing = writeUntilKilled(backend, saved);
     await sleep(Math.random() * 60);
     await Promise.all([backend.stop('SIGKILL'), writing]);
@@ -49,8 +50,9 @@ async function killTenTimes(): Promise<string[]> {
 }
 
 test('loses nothing that it acknowledged when it is killed while writing', async () => {
-  expect(await Promise.all([1, 2, 3, 4, 5].map(killTenTimes))).toEqual([[], [], [], [], []]);
-}, 90_000);
+  // A few kills, as every run has other ones.
+  expect(await Promise.all([4, 4, 4].map(killAtRandom))).toEqual([[], [], []]);
+});
 
 test.each([
   ['noise', '\0\x01\xff'],

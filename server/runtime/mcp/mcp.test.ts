@@ -40,7 +40,6 @@ test('a server behind each transport offers its tools and answers calls', async 
   await using remote = await startMcpServer();
   const headers = { 'X-Key': 'k1' };
   for (const settings of [
-    stdioServer(),
     { ...stdioServer(), args: JSON.stringify(stdioServer().args) as unknown as string[] },
     { transport: 'http', url: `${remote.url}/mcp`, headers },
     { url: `${remote.url}/sse`, headers },
@@ -57,7 +56,7 @@ test('a server behind each transport offers its tools and answers calls', async 
   }
   expect(remote.requests.every(request => request.headers['x-key'] === 'k1')).toBe(true);
   await waitUntil(() => remote.sessions() === 0);
-  expect(logged.filter(line => /发现 7 个工具$/.test(line))).toHaveLength(4);
+  expect(logged.filter(line => /发现 7 个工具$/.test(line))).toHaveLength(3);
   await waitUntil(() => logged.some(line => line.endsWith('stderr: starting\n')));
 });
 

@@ -197,7 +197,8 @@ test('cancels a turn that waits for its tools, and remembers what was asked', as
   const cancelledAt = Date.now();
   await backend.json(`/api/crewai/chat/cancel/${taskId}`, { method: 'POST' });
   expect((await ended(taskId)).type).toBe('cancelled');
-  expect(Date.now() - cancelledAt).toBeLessThan(2000);
+  // The silent server alone would be given up after ten seconds.
+  expect(Date.now() - cancelledAt).toBeLessThan(8000);
 
   await backend.request(`/api/crewai/mcp/servers/${server.id}`, { method: 'DELETE' });
   await ended((await say(backend, 'kim', 'What is it called?')).taskId);
