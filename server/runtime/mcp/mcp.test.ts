@@ -99,6 +99,20 @@ test('tools follow the settings from turn to turn and never replace others', asy
   expect(toolNames(await offer(ctx))).toEqual(builtIn);
 });
 
+test('names that models can’t call are replaced, and none is lost', () => {
+  const ctx = createRuntime();
+  const server = entry({});
+  const tools = ['查询', '天气', 'a.b'].map(name => ({ server, tool: { name } }));
+  registerMcpTools(ctx, tools);
+  registerMcpTools(ctx, tools);
+  const described = ctx.tools.schemas().map(({ function: { name, description } }) => [name, description]);
+  expect(described).toEqual([
+    ['__', `查询: Tool 查询 from ${server.name}`],
+    ['___2', `天气: Tool 天气 from ${server.name}`],
+    ['a_b', `a.b: Tool a.b from ${server.name}`],
+  ]);
+});
+
 test('a server that fails is left alone for five minutes', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   await using remote = await startMcpServer();
@@ -116,6 +130,7 @@ test('a server that fails is left alone for five minutes', async () => {
 
   await expect(callTool(ctx, 'fail')).rejects.toThrow('out of order');
   const asked = remote.requests.length;
+  expect(toolNames(await offer(ctx))).toHaveLength(7);
   await expect(callTool(ctx, 'greet')).rejects.toThrow(`MCP 服务器「${server.name}」暂不可用（300s 冷却中）`);
   invalidateCache();
   expect(await discoverMcpTools()).toEqual([]);

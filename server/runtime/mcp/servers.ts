@@ -36,12 +36,13 @@ export function invalidateCache(serverId?: string): void {
   else toolLists.delete(serverId);
 }
 
-/** The tools of all servers that the agent may use. A server that fails is left out and left alone for a while. */
+/** The tools of all servers that the agent may use. A server that fails is left alone for a while. */
 export async function discoverMcpTools(agentId?: string): Promise<DiscoveredTool[]> {
   const discovered: DiscoveredTool[] = [];
   for (const server of listMcpServers()) {
     if (!isOffered(server, agentId)) continue;
-    const tools = toolLists.get(server.id) ?? (await listTools(server));
+    const known = toolLists.get(server.id);
+    const tools = known && !failures.has(server.id) ? known : await listTools(server);
     discovered.push(...tools.map(tool => ({ server, tool })));
   }
   return discovered;
@@ -54,8 +55,9 @@ function isOffered(server: McpServerEntry, agentId?: string): boolean {
   return !agentId || allowedAgents.length === 0 || allowedAgents.map(bare).includes(bare(agentId));
 }
 
+/** A server that has failed keeps the tools it had: calling one tells the agent what is wrong. */
 async function listTools(server: McpServerEntry): Promise<McpTool[]> {
-  if (isCoolingDown(server)) return [];
+  if (isCoolingDown(server)) return toolLists.get(server.id) ?? [];
   const askedIn = generation;
   try {
     const { withServer } = await import('./connection.ts');
@@ -69,7 +71,7 @@ async function listTools(server: McpServerEntry): Promise<McpTool[]> {
   } catch (error) {
     noteFailure(server);
     console.warn(`[MCP] '${server.name}' 发现失败: ${(error as Error).message}`);
-    return [];
+    return toolLists.get(server.id) ?? [];
   }
 }
 
@@ -99,7 +101,6 @@ export async function callMcpTool(
   } catch (error) {
     if (signal?.aborted) return CANCELLED_RESULT;
     noteFailure(server);
-    toolLists.delete(server.id);
     throw error;
   }
 }
