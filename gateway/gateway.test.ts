@@ -197,6 +197,15 @@ describe('a conversation', () => {
     expect(messages[1].content[1].id).toBe('functions_read_0');
     expect(messages[2].content[0].tool_use_id).toBe('functions_read_0');
   });
+
+  test('never ends with words of the model, which would be taken for the beginning of the answer', async () => {
+    const { messages } = await sent('anthropic', [
+      { role: 'system', content: 'New mail.' },
+      { role: 'user', content: 'Hello' },
+      { role: 'assistant', content: 'Hi.' },
+    ]);
+    expect(messages.map(({ role }: { role: string }) => role)).toEqual(['user', 'assistant', 'user']);
+  });
 });
 
 describe('the gateway', () => {

@@ -24,6 +24,10 @@ export function toPrompt(messages: WireMessage[], origins: CallOrigins): Prompt 
     return { role: 'user', content: contentParts(message).map(userPart) };
   });
   const filled = prompt.filter(({ content }) => content.length > 0);
+  // A notice may follow the model's last word; these vendors would take that for the beginning of the answer.
+  if (filled.at(-1)?.role === 'assistant') {
+    filled.push({ role: 'user', content: [{ type: 'text', text: 'Go on.' }] });
+  }
   const last = { system: filled.findLastIndex(({ role }) => role === 'system'), talk: filled.length - 1 };
   return filled.map((message, index) =>
     index === last.system || index === last.talk ? { ...message, providerOptions: KEEP } : message,
