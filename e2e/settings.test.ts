@@ -9,7 +9,7 @@ import { startModelServer } from '../testing/modelServer.ts';
 /** By keyboard: a notice may lie over the button for some seconds. */
 const press = (button: Locator) => button.press('Enter');
 const save = (page: Page) => press(page.getByRole('button', { name: 'Save' }));
-const field = (page: Page, label: string) => page.getByRole('dialog').getByLabel(label);
+const field = (page: Page, label: string) => page.getByRole('dialog').getByLabel(label, { exact: true });
 const row = (page: Page, name: string) => page.locator('.entry', { hasText: name });
 
 const readModels = ({ dataDir }: TestBackend) =>
@@ -137,6 +137,20 @@ test('no save replaces what the screen has not seen', async () => {
   expect(readModels(backend).llms).toMatchObject([stored, { name: 'New' }, other]);
 });
 
+test('a change that could not be saved stays in view until it is', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await openTab(page, 'Web Search');
+  await page.route('**/api/crewai/config', route => route.abort());
+  await page.getByLabel('Enable Web Search').check();
+  await page.getByText('Your last change could not be saved yet.').waitFor();
+
+  await page.unroute('**/api/crewai/config');
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.getByText('Your last change').waitFor({ state: 'detached' });
+  expect((await backend.json('/api/crewai/config')).webSearch.enabled).toBe(true);
+});
+
 test('search sources are kept in the order and with the keys that the user gave them', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
@@ -147,8 +161,19 @@ test('search sources are kept in the order and with the keys that the user gave 
   await page.getByLabel('Max Results').fill('');
   await page.keyboard.press('Tab');
 
+  // The providers may come when the dialog is already open.
+  const providers = Promise.withResolvers<void>();
+  await page.route('**/search/templates', async route => {
+    await providers.promise;
+    await route.fallback();
+  });
+  await page.reload();
+  await openTab(page, 'Web Search');
   await press(page.getByRole('button', { name: '+ Add Source' }));
   await field(page, 'URL').fill('http://search.test/?q={query}');
+  providers.resolve();
+  const chosen = field(page, 'Search Provider').getByRole('option', { name: 'Custom', selected: true });
+  await chosen.waitFor({ state: 'attached' });
   await save(page);
   await press(page.getByRole('button', { name: '+ Add Source' }));
   await field(page, 'Search Provider').selectOption('Tavily');
@@ -192,12 +217,12 @@ test('MCP servers are added, changed, switched off and deleted, also by others',
   await save(page);
   await page.getByText('Stdio transport requires a command').waitFor();
   await field(page, 'Command').fill('node');
-  await field(page, 'Arguments').fill('server.js, --all');
+  await field(page, 'Arguments (one per line, or comma-separated)').fill('server.js, --all');
   await save(page);
   await row(page, 'files').getByText('node server.js --all (stdio)').waitFor();
 
   await press(row(page, 'files').getByTitle('Edit'));
-  await field(page, 'Environment Variables').fill('ROOT=/tmp');
+  await field(page, 'Environment Variables (one key=value per line, optional)').fill('ROOT=/tmp');
   await save(page);
   await page.getByText('MCP Server updated').waitFor();
   await row(page, 'files').getByRole('checkbox').uncheck();

@@ -22,7 +22,7 @@ async function addAgent(backend: TestBackend, name: string, fields = {}): Promis
 async function remove(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name }).press('Tab');
   await page.keyboard.press('Enter');
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).press('Enter');
 }
 
 test('a team is made and deleted with the keyboard alone', async () => {

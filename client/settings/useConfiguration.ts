@@ -14,6 +14,10 @@ import {
 } from './configuration.ts';
 import type { ModelDraft } from './models/draft.ts';
 
+/** What is saved on its own, and how. */
+const PARTS = { models: modelsToSave, search: searchToSave };
+type Part = keyof typeof PARTS;
+
 /** The configuration that several tabs edit, and the ways to save it. */
 export const useConfiguration = defineStore('configuration', () => {
   const settings = useSettingsStore();
@@ -22,6 +26,8 @@ export const useConfiguration = defineStore('configuration', () => {
   const isLoading = ref(false);
   /** False while `config` only stands in for what couldn't be read. */
   const isRead = ref(false);
+  /** Parts whose last save failed, so that the backend doesn't have what the screen shows. */
+  const unsaved = ref(new Set<Part>());
   /** Ids of the models whose key the backend has. */
   const storedKeys = ref(new Set<string>());
   /** Ids of all models and search sources that the copy has had. */
@@ -30,8 +36,8 @@ export const useConfiguration = defineStore('configuration', () => {
   async function load(): Promise<void> {
     isLoading.value = true;
     isRead.value = false;
-    await read();
-    const servers = await settings.fetchMcpServers();
+    unsaved.value.clear();
+    const [servers] = await Promise.all([settings.fetchMcpServers(), read()]);
     isLoading.value = false;
 
     const failed = [isRead.value || t('settings.load.crewaiConfig'), servers || 'MCP Servers'];
@@ -82,7 +88,7 @@ export const useConfiguration = defineStore('configuration', () => {
       change(changed);
       keepActive(changed);
     });
-    if (!isReady || !config.value || !(await save(modelsToSave(config.value)))) return false;
+    if (!isReady || !config.value || !(await save('models'))) return false;
     for (const entry of config.value.llms) if (entry.apiKey) forgetKey(entry);
     toast.success(message);
     return true;
@@ -91,14 +97,22 @@ export const useConfiguration = defineStore('configuration', () => {
   /** Changes the web-search section and saves it. */
   async function changeSearch(change: (section: Configuration['webSearch']) => void): Promise<void> {
     const isReady = await apply(({ webSearch }) => change(webSearch));
-    if (isReady && config.value) await save(searchToSave(config.value));
+    if (isReady) await save('search');
   }
 
-  async function save(update: object): Promise<boolean> {
+  async function saveAgain(): Promise<void> {
+    if (unsaved.value.has('models')) await changeModels(() => {});
+    if (unsaved.value.has('search')) await changeSearch(() => {});
+  }
+
+  async function save(part: Part): Promise<boolean> {
+    if (!config.value) return false;
     try {
-      await settings.updateCrewaiConfig(update);
+      await settings.updateCrewaiConfig(PARTS[part](config.value));
+      unsaved.value.delete(part);
       return true;
     } catch (error) {
+      unsaved.value.add(part);
       toast.error(t('settings.common.saveFailed', { error: (error as Error).message }));
       return false;
     }
@@ -111,5 +125,16 @@ export const useConfiguration = defineStore('configuration', () => {
     entry.apiKey = '';
   }
 
-  return { config, isLoading, isRead, storedKeys, load, ensureRead, changeModels, changeSearch };
+  return {
+    config,
+    isLoading,
+    isRead,
+    unsaved,
+    storedKeys,
+    load,
+    ensureRead,
+    changeModels,
+    changeSearch,
+    saveAgain,
+  };
 });

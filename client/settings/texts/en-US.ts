@@ -28,6 +28,7 @@ export default {
       crewaiConfig: 'Built-in engine configuration',
       unread: 'The configuration could not be read, so your models and search sources are not shown.',
       notSaved: 'The configuration could not be read. Nothing was saved; please try again in a moment.',
+      unsaved: 'Your last change could not be saved yet.',
       retry: 'Try again',
     },
     llm: {

@@ -28,6 +28,7 @@ export default {
       crewaiConfig: '内置底座配置',
       unread: '配置读取失败，已有的模型和搜索源暂时无法显示。',
       notSaved: '配置读取失败，本次修改没有保存，请稍后再试。',
+      unsaved: '最近的修改尚未保存。',
       retry: '重试',
     },
     llm: {

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setClientLocale } from '../i18n.ts';
 import { api } from './index.ts';
 import { RequestError, request, url } from './request.ts';
 
@@ -12,6 +13,7 @@ const answer = (status: number, body: unknown) =>
 const sentHeaders = () => vi.mocked(fetch).mock.lastCall?.[1]?.headers;
 
 beforeEach(() => {
+  setClientLocale('zh-CN');
   vi.stubGlobal('fetch', vi.fn());
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
@@ -42,6 +44,14 @@ test.each([
 ])('%s is told in words', async (_, failure, text) => {
   vi.mocked(fetch).mockRejectedValueOnce(failure);
   await expect(request('GET', '/api/x')).rejects.toThrow(text);
+});
+
+test('the general texts speak the language of the page', async () => {
+  setClientLocale('en-US');
+  answer(404, { error: 'Job not found' });
+  await expect(request('GET', '/api/x')).rejects.toThrow('The requested resource does not exist.');
+  vi.mocked(fetch).mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  await expect(request('GET', '/api/x')).rejects.toThrow('Network connection failed.');
 });
 
 test('a request ends at its time limit, or with its caller', async () => {

@@ -1,17 +1,13 @@
+import { translate as t } from '../i18n.ts';
+
 const API_KEY_ENTRY = 'morlith_api_key';
 const TIMEOUT_MS = 60_000;
 const SLOW_MS = 3000;
 
-const ERROR_MESSAGES: Record<string, string> = {
-  401: '认证失败，请检查 API Key',
-  403: '权限不足',
-  404: '请求的资源不存在',
-  500: '服务器内部错误，请稍后重试',
-  502: '服务器网关错误，请稍后重试',
-  503: '服务暂不可用，请稍后重试',
-  'Failed to fetch': '网络连接失败，请检查服务器是否运行',
-  ECONNREFUSED: '服务器未响应，请检查后端服务是否启动',
-};
+/** Statuses that have a general text; with any other one the backend's own words are shown. */
+const GENERAL_STATUSES = [401, 403, 404, 500, 502, 503];
+/** What a failure without an answer says, and the text that it is shown with. */
+const GENERAL_FAILURES = { 'Failed to fetch': 'unreachable', ECONNREFUSED: 'refused' };
 
 /** A failed request: its message is the text to show to the user. */
 export class RequestError extends Error {
@@ -76,18 +72,18 @@ function errorText(data: Answer, status: number): string {
 function explain(error: unknown, what: string, timedOut: boolean): RequestError {
   if (timedOut) {
     console.error(`[API] Timeout for ${what}`);
-    return new RequestError('请求超时，请稍后重试');
+    return new RequestError(t('failure.timeout'));
   }
   if (error instanceof SyntaxError) {
     console.error(`[API] Backend returned non-JSON for ${what}:`, error);
-    return new RequestError('服务器内部错误，请检查后端日志');
+    return new RequestError(t('failure.unreadable'));
   }
   if (error instanceof RequestError) {
     console.error(`[API] ${what} failed:`, error.message);
     return new RequestError(friendlyError(error), error);
   }
   console.error(`[API] Network error for ${what}:`, error);
-  return new RequestError('网络连接失败，请检查服务器是否运行');
+  return new RequestError(t('failure.unreachable'));
 }
 
 /**
@@ -96,9 +92,9 @@ function explain(error: unknown, what: string, timedOut: boolean): RequestError 
  */
 export function friendlyError(error: { message?: string; status?: number }): string {
   const { message, status } = error;
-  if (status) return ERROR_MESSAGES[status] ?? message ?? `HTTP ${status}`;
-  const key = Object.keys(ERROR_MESSAGES).find(words => message?.includes(words));
-  return (key && ERROR_MESSAGES[key]) || message || '请求失败';
+  if (status) return GENERAL_STATUSES.includes(status) ? t(`failure.${status}`) : message || `HTTP ${status}`;
+  const known = Object.entries(GENERAL_FAILURES).find(([words]) => message?.includes(words));
+  return known ? t(`failure.${known[1]}`) : message || t('failure.unknown');
 }
 
 /** The header that carries the user's API key; none when no key is stored. */

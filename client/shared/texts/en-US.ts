@@ -60,4 +60,17 @@ export default {
       discardAndClose: "Don't Save & Close",
     },
   },
+  failure: {
+    401: 'Authentication failed. Please check the API key.',
+    403: 'You do not have permission to do this.',
+    404: 'The requested resource does not exist.',
+    500: 'Internal server error. Please try again later.',
+    502: 'Server gateway error. Please try again later.',
+    503: 'The service is unavailable. Please try again later.',
+    unreachable: 'Network connection failed. Please check that the server is running.',
+    refused: 'The server did not respond. Please check that the backend service has been started.',
+    timeout: 'The request timed out. Please try again later.',
+    unreadable: 'Internal server error. Please check the backend log.',
+    unknown: 'Request failed',
+  },
 };
