@@ -2,7 +2,7 @@ import type { ContextProtocol } from '../types.ts';
 import { runContextReview } from './review/runReview.ts';
 import { projectEvents, validateProjectedMessages } from './segment/activeView.ts';
 import { maybeCompact } from './segment/compact.ts';
-import { getSnapshot, resume } from './store/index.ts';
+import { getCheckpoint, resume } from './store/index.ts';
 
 const MAX_FAILED_SUMMARIES = 3;
 /** How many steps pass after each failure. */
@@ -11,7 +11,7 @@ const RETRY_STEP_DELAYS = [2, 4, 8];
 /** What keeps a plain chat inside the model's window, and the agent aware of its past. */
 export const contextProtocol: ContextProtocol = {
   ensureContextReady,
-  isRunning: scope => getSnapshot(scope).phase === 'RUNNING',
+  isRunning: scope => getCheckpoint(scope).phase === 'RUNNING',
   projectEvents,
   validateProjectedMessages,
 };
@@ -22,7 +22,7 @@ async function ensureContextReady(
   const { contextScope: scope, signal, toolMeta: meta } = options;
   if (!scope) return { ok: true };
   if (signal?.aborted) return { reason: 'cancelled' };
-  const { phase } = getSnapshot(scope);
+  const { phase } = getCheckpoint(scope);
   // The turn that was reviewed ended before it went on.
   if (phase === 'READY') resume(scope);
   else if (phase !== 'RUNNING') return runContextReview(ctx, sessionId, options, llmStream);

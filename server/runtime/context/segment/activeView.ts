@@ -2,7 +2,13 @@ import { isDeepStrictEqual } from 'node:util';
 import { projectSessionEvents } from '../../sessionLog.ts';
 import type { ContextScope, SessionEvent, WireMessage } from '../../types.ts';
 import { fittingJson } from '../shorten.ts';
-import { type ContextSnapshot, getSnapshot, isWorkingTask, listSummarised } from '../store/index.ts';
+import {
+  type ContextSnapshot,
+  getCheckpoint,
+  getSnapshot,
+  isWorkingTask,
+  listSummarised,
+} from '../store/index.ts';
 import { latestUserEvent, openToolExchange, storedEvents } from './range.ts';
 
 export const ACTIVE_CONTEXT_PREFIX = '[Vantrel Active Context]';
@@ -21,8 +27,7 @@ export function projectEvents(
   events: SessionEvent[],
   contextLimit: number,
 ): SessionEvent[] {
-  const snapshot = getSnapshot(scope);
-  const { activeSegment } = snapshot;
+  const { activeSegment } = getCheckpoint(scope);
   if (!activeSegment) return events;
   const stored = storedEvents(events);
   const pinned = new Set<SessionEvent | undefined>([latestUserEvent(stored), ...openToolExchange(stored)]);
@@ -30,7 +35,7 @@ export function projectEvents(
   const isStored = new Set<SessionEvent>(stored);
   return [
     ...events.filter(event => !isStored.has(event)),
-    describeActiveContext(scope, snapshot, contextLimit),
+    describeActiveContext(scope, contextLimit),
     ...retained,
   ];
 }
@@ -41,7 +46,7 @@ export function validateProjectedMessages(
   events: SessionEvent[],
   messages: WireMessage[],
 ): void {
-  const { activeSegment, recovery } = getSnapshot(scope);
+  const { activeSegment, recovery } = getCheckpoint(scope);
   if (!activeSegment) return;
   const stored = storedEvents(events);
   const latestUser = latestUserEvent(stored);
@@ -76,11 +81,8 @@ export function withoutLists({ recovery }: ContextSnapshot): object | null {
   return rest;
 }
 
-function describeActiveContext(
-  scope: ContextScope,
-  snapshot: ContextSnapshot,
-  contextLimit: number,
-): SessionEvent {
+function describeActiveContext(scope: ContextScope, contextLimit: number): SessionEvent {
+  const snapshot = getSnapshot(scope);
   const state = {
     phase: snapshot.phase,
     recovery: withoutLists(snapshot),

@@ -3,10 +3,10 @@ import { requestSummary, type SummaryCall, summaryInputCap } from '../../compact
 import { DEFAULT_CONTEXT_LIMIT, estimateTokens, eventTokens } from '../../tokens.ts';
 import type { ContextScope, SessionEvent } from '../../types.ts';
 import {
-  type ContextSnapshot,
+  type Checkpoint,
   commitSegment,
   createPendingSegment,
-  getSnapshot,
+  getCheckpoint,
   type StoredEvent,
   summarisedUpTo,
 } from '../store/index.ts';
@@ -43,13 +43,14 @@ export async function maybeCompact(options: Compaction): Promise<{
   summary?: string;
 }> {
   const { scope, events, contextLimit = DEFAULT_CONTEXT_LIMIT, force = false, onStatus = () => {} } = options;
-  const snapshot = getSnapshot(scope);
-  if (snapshot.phase !== 'RUNNING') return { needsReview: true };
-  if (!force && !snapshot.pendingSegment && !isOverBudget(options, snapshot)) return { needsReview: false };
+  const checkpoint = getCheckpoint(scope);
+  if (checkpoint.phase !== 'RUNNING') return { needsReview: true };
+  if (!force && !checkpoint.pendingSegment && !isOverBudget(options, checkpoint))
+    return { needsReview: false };
 
   const inputCap = Math.max(1024, summaryInputCap(contextLimit));
   const range = selectRange(events, {
-    pending: snapshot.pendingSegment,
+    pending: checkpoint.pendingSegment,
     summarisedUpTo: summarisedUpTo(scope),
     inputCap,
     force,
@@ -77,7 +78,7 @@ export async function maybeCompact(options: Compaction): Promise<{
   }
 }
 
-function isOverBudget(options: Compaction, { activeSegment }: ContextSnapshot): boolean {
+function isOverBudget(options: Compaction, { activeSegment }: Checkpoint): boolean {
   const { events, contextLimit = DEFAULT_CONTEXT_LIMIT, historyBudget = Infinity } = options;
   const { triggerTokens = 0, lastPromptTokens = 0 } = options;
   const tokens = storedEvents(events)

@@ -1,40 +1,55 @@
 import { runTransactionSync } from '../../../models/db.ts';
 import type { ContextScope } from '../../types.ts';
 import { listEvents, parseJson } from './events.ts';
-import type { Citation, ContextSnapshot, Phase, Recovery, StoredEvent, TaskRecord } from './records.ts';
-import { citedEventIds, visibilityOf } from './scope.ts';
+import type {
+  Checkpoint,
+  Citation,
+  ContextSnapshot,
+  Phase,
+  Recovery,
+  StoredEvent,
+  TaskRecord,
+} from './records.ts';
+import { allVisible } from './scope.ts';
 import { getSegment } from './segments.ts';
-import { readState, type StateRow, updateState } from './state.ts';
+import { readState, updateState } from './state.ts';
 
 /** Where the conversation stands, as far as the scope can see it. */
-export function getSnapshot(scope: ContextScope): ContextSnapshot {
+export function getCheckpoint(scope: ContextScope): Checkpoint {
   const state = readState(scope.agentId);
   const active = getSegment(scope, state.active_segment_id);
   const pending = getSegment(scope, state.pending_segment_id);
   const activeSegment = active?.status === 'completed' ? active : null;
-  const stored = readRecords(state);
-
-  const isVisible = visibilityOf(scope, citedEventIds(stored));
-  const sees = (record: object) => citedEventIds(record).every(isVisible);
-  const recovery = activeSegment && stored.recovery && sees(stored.recovery) ? stored.recovery : null;
+  const recovery = activeSegment && parseJson<Recovery | null>(state.recovery_json, null);
+  const visibleRecovery = recovery && allVisible(scope, recovery)(recovery) ? recovery : null;
   return {
-    phase: visiblePhase(state.phase, activeSegment !== null, recovery !== null),
+    phase: visiblePhase(state.phase, activeSegment !== null, visibleRecovery !== null),
     activeSegment,
     pendingSegment: pending?.status === 'active' ? pending : null,
-    recovery,
-    tasks: stored.tasks.filter(sees),
-    durable: stored.durable.filter(sees),
+    recovery: visibleRecovery,
+  };
+}
+
+/** The checkpoint with the tasks, which may have come together over years, and the lasting preferences. */
+export function getSnapshot(scope: ContextScope): ContextSnapshot {
+  const state = readState(scope.agentId);
+  const tasks = parseJson<TaskRecord[]>(state.tasks_json, []);
+  const durable = parseJson<Citation[]>(state.durable_json, []);
+  return {
+    ...getCheckpoint(scope),
+    tasks: tasks.filter(allVisible(scope, tasks)),
+    durable: durable.filter(allVisible(scope, durable)),
   };
 }
 
 /** The events that no summary stands for yet. */
 export function listActiveEvents(scope: ContextScope): StoredEvent[] {
-  return listEvents(scope, getSnapshot(scope).activeSegment?.endSeq);
+  return listEvents(scope, getCheckpoint(scope).activeSegment?.endSeq);
 }
 
 /** Starts the review that a compaction calls for, or starts it over. */
 export function beginReview(scope: ContextScope): void {
-  const { phase, activeSegment } = getSnapshot(scope);
+  const { phase, activeSegment } = getCheckpoint(scope);
   if (!activeSegment) throw new Error('COMPACTED_SEGMENT_REQUIRED');
   if (phase !== 'COMPACTED' && phase !== 'REVIEWING') throw new Error(`CANNOT_REVIEW_FROM_${phase}`);
   updateState(scope.agentId, { phase: 'REVIEWING' });
@@ -47,12 +62,14 @@ export function completeReview(scope: ContextScope, recovery: Recovery): Context
     if (snapshot.phase !== 'REVIEWING' || !snapshot.activeSegment) throw new Error('REVIEW_NOT_ACTIVE');
     const submitted = new Set(recovery.tasks.map(task => task.taskId));
     const visible = new Set(snapshot.tasks.map(task => task.taskId));
-    const kept = readRecords(readState(scope.agentId)).tasks.flatMap((task): TaskRecord[] => {
-      if (submitted.has(task.taskId)) return [];
-      if (!visible.has(task.taskId)) return [task];
-      if (task.status === 'active') return [];
-      return [task.status === 'completed' ? { ...task, status: 'archived' } : task];
-    });
+    const kept = parseJson<TaskRecord[]>(readState(scope.agentId).tasks_json, []).flatMap(
+      (task): TaskRecord[] => {
+        if (submitted.has(task.taskId)) return [];
+        if (!visible.has(task.taskId)) return [task];
+        if (task.status === 'active') return [];
+        return [task.status === 'completed' ? { ...task, status: 'archived' } : task];
+      },
+    );
     updateState(scope.agentId, {
       phase: 'READY',
       recovery_json: JSON.stringify(recovery),
@@ -65,8 +82,7 @@ export function completeReview(scope: ContextScope, recovery: Recovery): Context
 
 /** Lets the agent go on after an accepted review. */
 export function resume(scope: ContextScope): void {
-  const { phase, recovery } = getSnapshot(scope);
-  if (phase !== 'READY' || !recovery) throw new Error('VALID_RECOVERY_REQUIRED');
+  if (getCheckpoint(scope).phase !== 'READY') throw new Error('VALID_RECOVERY_REQUIRED');
   updateState(scope.agentId, { phase: 'RUNNING' });
 }
 
@@ -82,12 +98,4 @@ export function cancelReview({ agentId }: ContextScope): void {
 function visiblePhase(stored: Phase, hasSegment: boolean, hasRecovery: boolean): Phase {
   if (!hasSegment) return 'RUNNING';
   return stored === 'READY' && !hasRecovery ? 'COMPACTED' : stored;
-}
-
-function readRecords(state: StateRow) {
-  return {
-    recovery: parseJson<Recovery | null>(state.recovery_json, null),
-    tasks: parseJson<TaskRecord[]>(state.tasks_json, []),
-    durable: parseJson<Citation[]>(state.durable_json, []),
-  };
 }

@@ -57,13 +57,16 @@ export interface Recovery {
   reviewedAt: string;
 }
 
-export interface ContextSnapshot {
+export interface Checkpoint {
   phase: Phase;
   /** The segment whose summary the agent works from. */
   activeSegment: ContextSegment | null;
   /** The segment whose summary is still to be made. */
   pendingSegment: ContextSegment | null;
   recovery: Recovery | null;
+}
+
+export interface ContextSnapshot extends Checkpoint {
   tasks: TaskRecord[];
   durable: Citation[];
 }

@@ -23,17 +23,19 @@ export function visibleEvents({ agentId, resetAt }: ContextScope): { condition: 
   };
 }
 
-/** Tells of each of these events whether the scope can see it. */
-export function visibilityOf(scope: ContextScope, eventIds: string[]): (eventId: string) => boolean {
-  if (eventIds.length === 0) return () => false;
+/** Tells of each entry of a record whether the scope can see every event that the entry cites. */
+export function allVisible(scope: ContextScope, record: object): (entry: object) => boolean {
+  // Events are never deleted, so that only a reset can hide them.
+  if (!scope.resetAt) return () => true;
   const { condition, values } = visibleEvents(scope);
+  // The cross join makes the database start from the few ids, not from all events of the agent.
   const rows = queryAll<{ event_id: string }>(
-    `SELECT e.event_id FROM json_each(?) cited CROSS JOIN runtime_context_events e ON e.event_id = cited.value
+    `SELECT e.event_id FROM JSON_EACH(?) cited CROSS JOIN runtime_context_events e ON e.event_id = cited.value
       WHERE ${condition}`,
-    [JSON.stringify(eventIds), ...values],
+    [JSON.stringify(citedEventIds(record)), ...values],
   );
   const visible = new Set(rows.map(row => row.event_id));
-  return eventId => visible.has(eventId);
+  return entry => citedEventIds(entry).every(id => visible.has(id));
 }
 
 /** Every event that is cited anywhere in a record, at any depth. */

@@ -135,7 +135,7 @@ function findColdTasks(
           value ->> 'originEventId' AS originEventId
         FROM runtime_context_state, JSON_EACH(IIF(JSON_VALID(tasks_json), tasks_json, '[]'))
         WHERE agent_id = ?
-      ) t JOIN runtime_context_events e ON e.event_id = t.originEventId
+      ) t CROSS JOIN runtime_context_events e ON e.event_id = t.originEventId
       WHERE t.status IN ('archived', 'superseded') AND ${condition} AND e.timestamp BETWEEN ? AND ?
         AND (e.seq, 'task', t.taskId) < (?, ?, ?)
         AND (? = '' OR t.text LIKE ? ESCAPE '\\' OR t.taskId LIKE ? ESCAPE '\\')

@@ -151,11 +151,13 @@ describe('a review', () => {
   });
 
   it('is owed again when the scope cannot see what was accepted', () => {
+    const old = append(scope.agentId, user('old', { timestamp: '2000-01-01T00:00:00Z' }));
     beginReview(scope);
-    completeReview(scope, recovery('an event of another window'));
-    expect(getSnapshot(scope).phase).toBe('COMPACTED');
-    expect(() => resume(scope)).toThrow('VALID_RECOVERY_REQUIRED');
-    beginReview(scope);
+    completeReview(scope, recovery(old.eventId));
+    const afterReset = { ...scope, resetAt: '2001-01-01T00:00:00Z' };
+    expect(getSnapshot(afterReset).phase).toBe('COMPACTED');
+    expect(() => resume(afterReset)).toThrow('VALID_RECOVERY_REQUIRED');
+    beginReview(afterReset);
   });
 
   it('puts away the completed tasks it leaves out, and loses none', () => {
