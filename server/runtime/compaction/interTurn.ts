@@ -1,4 +1,5 @@
-import { DEFAULT_CONTEXT_LIMIT, eventTokens } from '../tokens.ts';
+import { trimEventsByTokenBudget } from '../requestGuard/index.ts';
+import { DEFAULT_CONTEXT_LIMIT } from '../tokens.ts';
 import type { CompactionStatus, SessionEvent } from '../types.ts';
 import { formatCall, formatResult } from './exchanges.ts';
 import { SUMMARIZE_PROMPT } from './prompts.ts';
@@ -136,19 +137,11 @@ function skipCompacted(events: SessionEvent[], record: CompactionRecord | undefi
 
 /** Where the part begins that stays as it is: at a user's message, or at 0 when nothing is to be summarised. */
 function chooseCut(events: SessionEvent[], historyBudget: number, isPromptLarge: boolean): number {
-  const isUser = (event: SessionEvent) => event.type === 'user/message';
-  const total = events.reduce((sum, event) => sum + eventTokens(event), 0);
-  if (historyBudget > 0 && total > historyBudget) {
-    let tokens = 0;
-    const tooMuch = events.findLastIndex(event => {
-      tokens += eventTokens(event);
-      return tokens > historyBudget;
-    });
-    const cut = events.findIndex((event, i) => i > tooMuch && isUser(event));
-    return cut === -1 ? Math.max(0, events.findLastIndex(isUser)) : cut;
-  }
+  const fitting = historyBudget > 0 ? trimEventsByTokenBudget(events, historyBudget) : events;
+  if (fitting.length < events.length) return events.length - fitting.length;
   const recent = Math.max(8, Math.min(16, Math.floor(events.length / 4)));
   if (!isPromptLarge || events.length <= recent + 2) return 0;
-  const cut = events.slice(0, events.length - recent + 1).findLastIndex(isUser);
+  const upToRecent = events.slice(0, events.length - recent + 1);
+  const cut = upToRecent.findLastIndex(event => event.type === 'user/message');
   return cut <= 2 ? 0 : cut;
 }
