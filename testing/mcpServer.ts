@@ -21,6 +21,8 @@ const TOOLS = [
   { name: 'fail', inputSchema: EMPTY },
   { name: 'read_file', inputSchema: EMPTY },
   { name: 'dotted.name', inputSchema: EMPTY },
+  // Not as the protocol demands, but as some servers do it.
+  { name: 'loose' } as { name: string; inputSchema: typeof EMPTY },
 ];
 
 /** A server with one tool for each kind of answer. */

@@ -1,7 +1,9 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { RequestOptions } from '@modelcontextprotocol/sdk/shared/protocol.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { describeFault } from '../../shared/modelConnection.ts';
 import { augmentPath } from '../../shared/pathEnv.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
@@ -11,10 +13,13 @@ import { within } from './within.ts';
 const CONNECT_TIMEOUT_MS = 10_000;
 const FAREWELL_MS = 2000;
 
+/** Sends one request. The result is not checked: many servers leave out what the protocol demands. */
+type Ask = (method: string, params?: object, options?: RequestOptions) => Promise<Record<string, unknown>>;
+
 /** Connects to a server for one piece of work, and says good-bye without keeping the caller waiting. */
 export async function withServer<Result>(
   server: McpServerEntry,
-  work: (client: Client) => Promise<Result>,
+  work: (ask: Ask) => Promise<Result>,
   signal?: AbortSignal,
 ): Promise<Result> {
   await augmentPath();
@@ -22,7 +27,9 @@ export async function withServer<Result>(
   const transport = openTransport(server);
   try {
     await within(client.connect(transport), CONNECT_TIMEOUT_MS, 'connect timeout', signal);
-    return await work(client);
+    return await work((method, params, options) =>
+      client.request({ method, params: { ...params } }, ResultSchema, options),
+    );
   } catch (error) {
     const isNetworkFault = server.url && (error as Error).cause instanceof Error;
     throw isNetworkFault ? new Error(describeFault(error, new URL(server.url!).host)) : error;

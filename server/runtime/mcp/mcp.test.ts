@@ -53,10 +53,11 @@ test('a server behind each transport offers its tools and answers calls', async 
     expect(await callTool(ctx, 'picture')).toBe('A dot.\n[image]');
     expect(await callTool(ctx, 'nothing')).toBe('(no output)');
     expect(await callTool(ctx, 'dotted_name')).toBe('(no output)');
+    expect(await callTool(ctx, 'loose')).toBe('(no output)');
   }
   expect(remote.requests.every(request => request.headers['x-key'] === 'k1')).toBe(true);
   await waitUntil(() => remote.sessions() === 0);
-  expect(logged.filter(line => /发现 7 个工具$/.test(line))).toHaveLength(3);
+  expect(logged.filter(line => /发现 8 个工具$/.test(line))).toHaveLength(3);
   await waitUntil(() => logged.some(line => line.endsWith('stderr: starting\n')));
 });
 
@@ -72,7 +73,7 @@ test('only servers that are there for the agent are asked', async () => {
   expect(await discoverMcpTools('a1')).toEqual([]);
   expect(remote.requests).toHaveLength(0);
   configure(entry({ ...http, allowedAgents: ['CrewAI:a1'] }));
-  expect(await discoverMcpTools('a1')).toHaveLength(7);
+  expect(await discoverMcpTools('a1')).toHaveLength(8);
   const asked = remote.requests.length;
   await discoverMcpTools('CrewAI:a1');
   expect(remote.requests).toHaveLength(asked);
@@ -123,21 +124,21 @@ test('a server that fails is left alone for five minutes', async () => {
     entry({ transport: 'stdio', command: 'no-such' }),
   );
   const ctx = await offer();
-  expect(toolNames(ctx)).toHaveLength(7);
+  expect(toolNames(ctx)).toHaveLength(8);
   expect(logged).toContainEqual(expect.stringMatching(/发现失败: .*127\.0\.0\.1:2/));
   expect(logged).toContainEqual(expect.stringMatching(/发现失败: .*no-such ENOENT/));
   expect(logged.join()).not.toContain('secret');
 
   await expect(callTool(ctx, 'fail')).rejects.toThrow('out of order');
   const asked = remote.requests.length;
-  expect(toolNames(await offer(ctx))).toHaveLength(7);
+  expect(toolNames(await offer(ctx))).toHaveLength(8);
   await expect(callTool(ctx, 'greet')).rejects.toThrow(`MCP 服务器「${server.name}」暂不可用（300s 冷却中）`);
   invalidateCache();
   expect(await discoverMcpTools()).toEqual([]);
   expect(remote.requests).toHaveLength(asked);
 
   vi.advanceTimersByTime(301_000);
-  expect(await discoverMcpTools()).toHaveLength(7);
+  expect(await discoverMcpTools()).toHaveLength(8);
 });
 
 test('cancelling the turn ends a call at once and doesn’t blame the server', async () => {

@@ -1,4 +1,3 @@
-import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import { listMcpServers } from '../../services/settings/runtimeConfig/index.ts';
 import { bare } from '../../shared/agentId.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
@@ -14,6 +13,10 @@ export interface McpTool {
   name: string;
   description?: string;
   inputSchema?: object;
+}
+
+interface ToolAnswer {
+  content?: { type: string; text?: string }[];
 }
 
 /** A tool with the server that offers it, as the settings describe it now. */
@@ -61,9 +64,10 @@ async function listTools(server: McpServerEntry): Promise<McpTool[]> {
   const askedIn = generation;
   try {
     const { withServer } = await import('./connection.ts');
-    const { tools } = await withServer(server, client =>
-      within(client.listTools(), LIST_TIMEOUT_MS, 'listTools timeout'),
+    const answer = await withServer(server, ask =>
+      within(ask('tools/list'), LIST_TIMEOUT_MS, 'listTools timeout'),
     );
+    const tools = answer.tools as McpTool[];
     if (askedIn === generation) toolLists.set(server.id, tools);
     failures.delete(server.id);
     console.log(`[MCP] '${server.name}' 发现 ${tools.length} 个工具`);
@@ -89,15 +93,15 @@ export async function callMcpTool(
     const { withServer } = await import('./connection.ts');
     const result = await withServer(
       server,
-      client => {
+      ask => {
         // The protocol's own limit comes later, so that the sentence about the tool is the one that is read.
         const options = { signal, timeout: TOOL_TIMEOUT_MS + 1000 };
-        const call = client.callTool({ name: toolName, arguments: args }, undefined, options);
+        const call = ask('tools/call', { name: toolName, arguments: args }, options);
         return within(call, TOOL_TIMEOUT_MS, `MCP 工具 ${toolName} 调用超时`, signal);
       },
       signal,
     );
-    return textOf(result as CallToolResult);
+    return textOf(result as ToolAnswer);
   } catch (error) {
     if (signal?.aborted) return CANCELLED_RESULT;
     noteFailure(server);
@@ -105,7 +109,7 @@ export async function callMcpTool(
   }
 }
 
-function textOf({ content = [] }: CallToolResult): string {
+function textOf({ content = [] }: ToolAnswer): string {
   const parts = content.map(part => (part.type === 'text' ? part.text : `[${part.type}]`));
   return parts.join('\n') || '(no output)';
 }

@@ -23,7 +23,8 @@ export function registerMcpTools(ctx: RuntimeContext, discovered: DiscoveredTool
     const description = tool.description || `Tool ${tool.name} from ${server.name}`;
     offered.set(isRenamed ? usableName(tool.name, isTaken) : tool.name, {
       description: isRenamed ? `${tool.name}: ${description}` : description,
-      parameters: tool.inputSchema ?? { type: 'object', properties: {} },
+      // Models' providers refuse a schema without these.
+      parameters: { type: 'object', properties: {}, ...tool.inputSchema },
       execute: (args, { signal }) => callMcpTool(server, tool.name, args, signal),
     });
   }
