@@ -26,6 +26,12 @@ test('the sidebar leads through the workbench, by mouse and by keyboard', async 
 test('the guide shows a new user the first steps until they want no more of it', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
+  await page.clock.install();
+  await page.route('**/api/crewai/config', route => route.abort(), { times: 1 });
+  await page.reload();
+  await page.getByText('Healthy').waitFor();
+  expect(await page.getByText('Welcome').count()).toBe(0);
+  await page.clock.fastForward(10_000);
   await page.getByRole('button', { name: 'Bind an LLM' }).click();
   await page.getByRole('heading', { name: 'Settings' }).waitFor();
 
