@@ -104,6 +104,14 @@ test('files are written whole, and keep their rights and links', async () => {
   expect(readFileSync(deep, 'utf8')).toMatch(/}\n$/);
 });
 
+// An administrator may write to every file.
+test.skipIf(process.getuid?.() === 0)('a write-protected file is left as it is', async () => {
+  const file_path = write('protected.txt', 'old');
+  chmodSync(file_path, 0o444);
+  expect(await call('write_file', { file_path, content: 'new' })).toMatch(/^Error writing file: EACCES/);
+  expect(readFileSync(file_path, 'utf8')).toBe('old');
+});
+
 test('base64 content is checked, and written byte by byte', async () => {
   const file_path = join(folder, 'decoded');
   const save = (content: string) => call('write_file_safe', { file_path, content, encoding: 'base64' });

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, realpathSync, statSync } from 'node:fs';
+import { accessSync, appendFileSync, constants, mkdirSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { DATA_DIR } from '../../../config.ts';
 import { broadcast } from '../../../events/sse.ts';
@@ -9,8 +9,11 @@ import { Refusal } from '../definition.ts';
 export function writeFile(path: string, content: string | Uint8Array): void {
   mkdirSync(dirname(path), { recursive: true });
   const existing = statSync(path, { throwIfNoEntry: false });
-  if (existing) replaceFile(realpathSync(path), content, { mode: existing.mode & 0o7777 });
-  else replaceFile(path, content);
+  if (existing) {
+    // Replacing a file needs no right to write it: its protection would count for nothing.
+    accessSync(path, constants.W_OK);
+    replaceFile(realpathSync(path), content, { mode: existing.mode & 0o7777 });
+  } else replaceFile(path, content);
   announcePersona(path);
 }
 
