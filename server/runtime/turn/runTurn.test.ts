@@ -98,6 +98,17 @@ test('a failing, blocked, unknown or cut tool call becomes a result that the mod
   expect(result).toMatchObject({ reason: 'stop', content: 'I see.' });
 });
 
+test('what an agent does in a browser is told, logged and answered without secrets', async () => {
+  const agent_browser_open = vi.fn(({ url }) => ({ url, cookies: ['c=secret'] }));
+  const url = 'https://ada:secret@shop.test/cart?key=secret';
+  const turn = await playTurn([{ call: 'agent_browser_open', args: { url } }, 'Done.'], {
+    tools: { agent_browser_open },
+  });
+  expect(agent_browser_open).toHaveBeenCalledWith({ url }, expect.anything());
+  expect(JSON.stringify([turn.events, turn.log, turn.result])).not.toContain('secret');
+  expect(turn.result.trail[0]!.result).toBe('{"url":"https://shop.test/cart"}');
+});
+
 test('a call that the model wrote into its text is run and cut out of the text', async () => {
   const read = vi.fn(() => 'ok');
   const written = 'One moment.\n```json\n{"tool": "read", "arguments": {"path": "a"}}\n```';

@@ -15,7 +15,7 @@ import { requestRenewal } from './renewal.ts';
 import { openRepeatGuard } from './repeatGuard.ts';
 import { append, cancelTurn, endTurn, failTurn, isCancelled, raise, type Turn, timed } from './state.ts';
 import { findTextToolCalls } from './textToolCalls.ts';
-import { refuseCalls, runToolCalls } from './toolCalls.ts';
+import { loggedArguments, refuseCalls, runToolCalls } from './toolCalls.ts';
 
 /** Steps in one budget window, the same for every agent. */
 export const AGENT_MAX_ITERATIONS = 300;
@@ -136,7 +136,9 @@ function logAnswer(turn: Turn, { text, reasoning, usage }: ModelAnswer, calls: T
     type: 'assistant/message',
     // Some endpoints refuse an earlier answer that has neither text nor calls.
     content: text || (calls.length > 0 ? null : ''),
-    ...(calls.length > 0 && { toolCalls: calls }),
+    ...(calls.length > 0 && {
+      toolCalls: calls.map(call => ({ ...call, arguments: loggedArguments(call) })),
+    }),
     ...(reasoning && { reasoning }),
     ...(usage && { usage }),
   });

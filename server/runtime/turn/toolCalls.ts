@@ -1,5 +1,6 @@
 import { ToolBlockedError } from '../toolRegistry.ts';
 import { CANCELLED_RESULT } from '../toolResultTexts.ts';
+import { projectArgs, projectCallArguments, projectResult } from '../tools/browserSafety.ts';
 import { INVALID_ARGS_PLACEHOLDER } from '../toolWire/index.ts';
 import type { ToolCall } from '../types.ts';
 import { countCall, STOP_AT_REPEATS, WARN_AT_REPEATS } from './repeatGuard.ts';
@@ -51,7 +52,7 @@ async function runToolCall(turn: Turn, call: ToolCall): Promise<void> {
   const { name } = call;
   const isValid = call.arguments !== INVALID_ARGS_PLACEHOLDER;
   const args: Record<string, unknown> = isValid ? JSON.parse(call.arguments) : {};
-  raise(turn, 'agent/tool-started', { name, args });
+  raise(turn, 'agent/tool-started', { name, args: projectArgs(name, args) });
 
   const startedAt = turn.now();
   const { ok, raw } = isValid ? await execute(turn, name, args) : { ok: false, raw: INVALID_ARGUMENTS };
@@ -62,13 +63,18 @@ async function runToolCall(turn: Turn, call: ToolCall): Promise<void> {
   turn.trail.push({
     kind: 'tool',
     name,
-    params: call.arguments,
+    params: loggedArguments(call),
     result: result.slice(0, TRAIL_RESULT_CHARS),
     ms,
     ok,
   });
   console.log(`[agentLoop] 工具 ${name} ${ok ? '成功' : '失败'} ${ms}ms ${result.length} 字`);
   append(turn, { type: 'tool/result', toolCallId: call.id, name, content: result, rawContent: raw, ok });
+}
+
+/** A call's arguments as the log and the history keep them. */
+export function loggedArguments({ name, arguments: json }: ToolCall): string {
+  return projectCallArguments(name, json, { preserveUploadPaths: true });
 }
 
 /** A tool never ends the turn: its failure is a result that the model can react to. */
@@ -79,10 +85,11 @@ async function execute(
 ): Promise<{ ok: boolean; raw: string }> {
   try {
     const answer = await turn.ctx.tools.call(name, args, callContext(turn));
-    return { ok: true, raw: typeof answer === 'string' ? answer : (JSON.stringify(answer) ?? '') };
+    const text = typeof answer === 'string' ? answer : (JSON.stringify(answer) ?? '');
+    return { ok: true, raw: projectResult(name, text, args) };
   } catch (error) {
     const what = error instanceof ToolBlockedError ? '工具被拦截' : '工具执行失败';
-    return { ok: false, raw: `${what}: ${messageOf(error)}` };
+    return { ok: false, raw: projectResult(name, `${what}: ${messageOf(error)}`, args) };
   }
 }
 
