@@ -18,7 +18,13 @@ interface WireDelta {
   content?: unknown;
   reasoning_content?: string | null;
   reasoning?: string | null;
-  tool_calls?: { index?: number; id?: string; function?: { name?: string; arguments?: string } }[];
+  tool_calls?: CallFragment[] | null;
+}
+
+interface CallFragment {
+  index?: number | null;
+  id?: string | null;
+  function?: { name?: string | null; arguments?: string | null } | null;
 }
 
 interface ReaderEvents {
@@ -92,15 +98,17 @@ export class AnswerReader {
   }
 
   /** Answers the tool's name when it has just become known. */
-  #addToCall({ index = 0, id, function: part = {} }: NonNullable<WireDelta['tool_calls']>[number]): string {
+  #addToCall(fragment: CallFragment): string {
+    const index = fragment.index ?? 0;
+    const part = fragment.function;
     const call = this.#calls.get(index) ?? { id: '', name: '', arguments: '', announced: false };
     this.#calls.set(index, call);
-    if (id) call.id = id;
-    if (part.name) {
+    if (fragment.id) call.id = fragment.id;
+    if (part?.name) {
       call.name = part.name;
       this.#events.onOutput?.(part.name);
     }
-    if (part.arguments) {
+    if (part?.arguments) {
       call.arguments += part.arguments;
       this.#events.onOutput?.(part.arguments);
     }

@@ -57,7 +57,8 @@ async function* readEvents(response: IncomingMessage): AsyncGenerator<string[]> 
   const parser = createParser({
     onEvent: ({ data }) => {
       if (data === '[DONE]') isComplete = true;
-      else arrived.push(data);
+      // Some keep the connection alive with empty events.
+      else if (data.trim()) arrived.push(data);
     },
   });
   const decoder = new TextDecoder();

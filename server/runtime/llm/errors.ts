@@ -41,7 +41,9 @@ export function refusal(status: number, body: string): ModelError {
     return new ModelError({ message: `${found}; check the base URL`, status: 404 });
   }
   if (isPage) return new ModelError({ message: `${STATUS_CODES[status]}: ${WEB_PAGE}`, status });
-  const message = faultIn(parseJson(body))?.message || body.trim().slice(0, 1000) || STATUS_CODES[status];
+  // One vendor puts its error into a list.
+  const [answer] = [parseJson(body)].flat();
+  const message = faultIn(answer)?.message || body.trim().slice(0, 1000) || STATUS_CODES[status];
   return new ModelError({ message: message ?? 'unknown status', status });
 }
 

@@ -60,7 +60,8 @@ describe('an answer', () => {
       [
         delta({ tool_calls: [{ index: 1, id: 'b', function: { name: 'second', arguments: '{"x"' } }] }),
         delta({ tool_calls: [{ function: { name: 'first', arguments: '{}' } }] }),
-        delta({ tool_calls: [{ index: 1, function: { arguments: ':1}' } }] }),
+        delta({ tool_calls: [{ index: 1, id: null, function: { name: null, arguments: ':1}' } }] }),
+        delta({ tool_calls: [{ index: null, function: null }] }),
       ],
       [
         { type: 'tool_call_pending', name: 'second' },
@@ -157,6 +158,11 @@ describe('a failure', () => {
       'an error with a status of success',
       { status: 200, body: { error: { message: 'No quota', code: 'rate_limit_exceeded' } } },
       { status: 429, message: '429 No quota' },
+    ],
+    [
+      'an error in a list',
+      { status: 400, body: [{ error: { message: 'No such model' } }] },
+      { status: 400, message: '400 No such model' },
     ],
     [
       'an error inside the stream',
