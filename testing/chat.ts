@@ -9,7 +9,7 @@ import type { ModelAnswer, ModelRequest, ModelServer } from './modelServer.ts';
  */
 export function withModel(
   model: ModelServer,
-  { agents = ['agent-001'], viaGateway = false, env = {} }: WithModel = {},
+  { agents = ['agent-001'], contextLength, viaGateway = false, env = {} }: WithModel = {},
 ): BackendOptions {
   return {
     env: { ...(!viaGateway && { LITELLM_PROXY_URL: model.baseUrl.replace(/\/v1$/, '') }), ...env },
@@ -23,7 +23,8 @@ export function withModel(
         JSON.stringify({ formatVersion: 2, llms, activeLlmId: 'scripted' }),
       );
       for (const id of agents) {
-        const persona = `---\nid: ${id}\nname: Agent ${id}\nrole: helper\n---\n# Backstory\n\nHelps.\n\n# Experience\n`;
+        const window = contextLength ? `contextLength: ${contextLength}\n` : '';
+        const persona = `---\nid: ${id}\nname: Agent ${id}\nrole: helper\n${window}---\n# Backstory\n\nHelps.\n\n# Experience\n`;
         write(join(dataDir, 'agents'), `${id}.md`, persona);
       }
     },
@@ -32,6 +33,8 @@ export function withModel(
 
 interface WithModel {
   agents?: string[];
+  /** The agents' window in tokens. */
+  contextLength?: number;
   viaGateway?: boolean;
   env?: Record<string, string>;
 }

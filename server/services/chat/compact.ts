@@ -1,7 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import { compactNow } from '../../runtime/compaction/index.ts';
 import { getSnapshot, listActiveEvents, maybeCompact } from '../../runtime/context/index.ts';
-import { streamChat } from '../../runtime/llm/index.ts';
 import { releaseProxy } from '../../runtime/llmProxy/index.ts';
 import type { ContextScope, LlmCall } from '../../runtime/types.ts';
 import { parseAgentMd } from './persona.ts';
@@ -21,11 +20,12 @@ export async function compactChat(agentId: string, request: CompactRequest): Pro
   const agent = parseAgentMd(agentId);
   const model = resolveLlm(agent);
   const { llm, lease } = await openModelRoute(model);
+  const contextLimit = contextLimitOf(agent, model);
   try {
     const { text, history = [], contextResetAt = null } = request;
     return text
-      ? await compactNow({ agentId, history, text, llm, llmStream: streamChat })
-      : await compactPlainNow({ agentId, resetAt: contextResetAt }, llm, contextLimitOf(agent, model));
+      ? await compactNow({ agentId, history, text, llm, contextLimit })
+      : await compactPlainNow({ agentId, resetAt: contextResetAt }, llm, contextLimit);
   } finally {
     releaseProxy(lease);
   }
@@ -51,7 +51,6 @@ async function summariseChat(scope: ContextScope, llm: LlmCall, contextLimit: nu
     scope,
     events,
     llm,
-    llmStream: streamChat,
     contextLimit,
     force: true,
   });

@@ -14,6 +14,7 @@ export interface Review {
   readonly readBudget: number;
   /** No longer looking around: the model has to submit what it has. */
   isConverging: boolean;
+  finalAttempts: number;
   correction: Correction;
   isAccepted: boolean;
 }

@@ -56,6 +56,13 @@ const task = (taskId: string, status: TaskRecord['status'] = 'active') => ({
   status,
 });
 
+/** Has the user say something more, and puts it behind the next summary. */
+function summariseNext(content: string): void {
+  const { seq, eventId } = append(scope.agentId, { type: 'user/message', content });
+  const range = { startSeq: seq, endSeq: seq, startEventId: eventId, endEventId: eventId };
+  commitSegment(scope, createPendingSegment(scope, range).segmentId, 'summary');
+}
+
 /** Runs a review of a model that answers as scripted, and tells what it was answered. */
 async function review(answers: Answer[], options: Partial<TurnOptions> = {}) {
   const model = scriptModel(...answers);
@@ -137,14 +144,7 @@ describe('a review', () => {
 
   it('loses no active task', async () => {
     await review([read(USER), finish({ tasks: [task('t')] })]);
-    const next = append(scope.agentId, { type: 'user/message', content: 'more' });
-    const range = {
-      startSeq: next.seq,
-      endSeq: next.seq,
-      startEventId: next.eventId,
-      endEventId: next.eventId,
-    };
-    commitSegment(scope, createPendingSegment(scope, range).segmentId, 'summary');
+    summariseNext('more');
     const { errors } = await review([read(USER), finish(), finish({ tasks: [task('t', 'superseded')] })]);
     expect(errors).toEqual(['PREVIOUS_ACTIVE_TASK_OMITTED:t']);
   });
@@ -197,6 +197,19 @@ describe('a review', () => {
 
   it('survives a broken connection', async () => {
     expect((await review([{ fail: 'fetch failed' }, read(USER), finish()])).outcome).toEqual({ ok: true });
+  });
+
+  it('does not hold the chat for good when its model never submits anything', async () => {
+    await review([read(USER), finish({ tasks: [task('t')] })]);
+    summariseNext('more');
+    const turn = new AbortController();
+    const stop = () => {
+      turn.abort();
+      return 'I am done.';
+    };
+    const limits = { reviewLimits: { hardSteps: 2 }, signal: turn.signal };
+    expect((await review(['Yes.', 'Yes.', 'Yes.', stop], limits)).outcome).toEqual({ reason: 'cancelled' });
+    expect(getSnapshot(scope)).toMatchObject({ phase: 'READY', tasks: [task('t')] });
   });
 
   it('leaves the rest for the next turn when the model fails for good', async () => {

@@ -13,6 +13,7 @@ import type {
 import { beginReview, cancelReview, getSnapshot, isWorkingTask, resume } from '../store/index.ts';
 import { ReviewBudget } from './budget.ts';
 import { type Review, runReviewCall } from './calls.ts';
+import { carryOver } from './carryOver.ts';
 import { correctionTools } from './correction.ts';
 import { callReviewModel, fitReview } from './modelCall.ts';
 import { buildReviewPayload } from './payload.ts';
@@ -42,34 +43,28 @@ export async function runContextReview(
   const { signal, contextLimit = DEFAULT_CONTEXT_LIMIT, toolMeta: meta } = options;
   const scope = options.contextScope!;
   const setStatus = (status: CompactionStatus) => ctx.raise('agent/status', { sessionId, status, meta });
+  const events = ctx.sessions.events(sessionId);
   beginReview(scope);
   const review: Review = {
     scope,
     budget: new ReviewBudget(options.reviewLimits),
     readBudget: Math.floor(contextLimit * 0.35),
     isConverging: false,
+    finalAttempts: 0,
     correction: null,
     isAccepted: false,
   };
-  let finalAttempts = 0;
-  let messages = [
-    system(REVIEW_SYSTEM_PROMPT),
-    {
-      role: 'user' as const,
-      content: buildReviewPayload(scope, ctx.sessions.events(sessionId), contextLimit),
-    },
-  ] as WireMessage[];
   logStart(review);
   setStatus('compacting_reviewing');
   try {
+    let messages: WireMessage[] = [
+      system(REVIEW_SYSTEM_PROMPT),
+      { role: 'user', content: buildReviewPayload(scope, events, contextLimit) },
+    ];
     while (!review.isAccepted) {
-      if (signal?.aborted) return { reason: 'cancelled' };
-      if (!review.isConverging && review.budget.finalizeReached) {
-        review.isConverging = true;
-        messages.push(system(CONVERGE_NOW));
-        console.log(`[agentLoop] 上下文回顾进入收敛阶段: ${costOf(review)}`);
-      }
-      if (review.isConverging) finalAttempts++;
+      signal?.throwIfAborted();
+      if (converges(review)) messages.push(system(CONVERGE_NOW));
+      if (review.isConverging) review.finalAttempts++;
 
       const tools = review.isConverging ? correctionTools(review.correction) : REVIEW_TOOL_SCHEMAS;
       messages = fitReview(messages, tools, contextLimit);
@@ -77,11 +72,12 @@ export async function runContextReview(
       review.budget.noteModel(answer.usage, () => totalMessageTokens(messages) + estimateTokens(answer.text));
       messages = [...messages, ...answerModel(review, answer, tools)];
     }
-    if (signal?.aborted) return { reason: 'cancelled' };
+    signal?.throwIfAborted();
     resume(scope);
-    console.log(`[agentLoop] 上下文回顾完成: ${costOf(review)} finalAttempts=${finalAttempts}`);
+    console.log(`[agentLoop] 上下文回顾完成: ${costOf(review)}`);
     return { ok: true };
   } catch (error) {
+    if (review.isConverging && !review.isAccepted) carryOver(scope, events);
     if (signal?.aborted) {
       cancelReview(scope);
       return { reason: 'cancelled' };
@@ -92,6 +88,14 @@ export async function runContextReview(
   } finally {
     setStatus('compacting_done');
   }
+}
+
+/** Whether a limit has just been reached from which on the model has to come to an end. */
+function converges(review: Review): boolean {
+  if (review.isConverging || !review.budget.finalizeReached) return false;
+  review.isConverging = true;
+  console.log(`[agentLoop] 上下文回顾进入收敛阶段: ${costOf(review)}`);
+  return true;
 }
 
 /** The model's answer as a message, the results of its calls, and what it has to be told. */
@@ -117,20 +121,10 @@ function answerModel(review: Review, { text, toolCalls }: ModelAnswer, tools: To
   ];
 }
 
-function costOf({ budget }: Review): string {
+function costOf({ budget, finalAttempts }: Review): string {
   const { calls, steps, tokens, searchCalls, readCalls, readEventIds, elapsedMs } = budget;
-  const figures = {
-    calls,
-    steps,
-    tokens,
-    searchCalls,
-    readCalls,
-    uniqueReadEvents: readEventIds.size,
-    elapsedMs,
-  };
-  return Object.entries(figures)
-    .map(([name, value]) => `${name}=${value}`)
-    .join(' ');
+  const counts = `calls=${calls} steps=${steps} tokens=${tokens} searchCalls=${searchCalls} readCalls=${readCalls}`;
+  return `${counts} uniqueReadEvents=${readEventIds.size} finalAttempts=${finalAttempts} elapsedMs=${elapsedMs}`;
 }
 
 function logStart({ scope }: Review): void {

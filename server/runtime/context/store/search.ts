@@ -45,6 +45,14 @@ interface Cursor {
   id: string;
 }
 
+/** Empty texts and open ends let everything through. */
+interface Filter {
+  role: string;
+  type: string;
+  from: string;
+  to: string;
+}
+
 /** A row of any source: the columns that an item consists of, its text not longer than a snippet needs. */
 type Hit = Omit<SearchItem, 'snippet' | 'snippetTruncated'> & { text: string };
 
@@ -58,18 +66,13 @@ export function search(scope: ContextScope, args: SearchArguments): SearchResult
   const pattern = query && `%${query.replace(/[\\%_]/g, '\\$&')}%`;
   const from = toStoredTime(text(args.fromTimestamp)) ?? '';
   const to = toStoredTime(text(args.toTimestamp)) ?? '~';
+  const filter = { role: text(args.role), type: text(args.type), from, to };
 
   // Three short lists are merged here, so that the database never sorts the texts of all matches.
   const hits = [
-    ...findEvents(
-      scope,
-      pattern,
-      { role: text(args.role), type: text(args.type), from, to },
-      cursor,
-      limit + 1,
-    ),
+    ...findEvents(scope, pattern, filter, cursor, limit + 1),
     ...findSegments(scope, pattern, cursor, limit + 1),
-    ...findColdTasks(scope, pattern, { from, to }, cursor, limit + 1),
+    ...findColdTasks(scope, pattern, filter, cursor, limit + 1),
   ].sort(newestFirst);
   const items = hits.slice(0, limit).map(toItem);
   const last = items.at(-1);
@@ -83,7 +86,7 @@ export function search(scope: ContextScope, args: SearchArguments): SearchResult
 function findEvents(
   scope: ContextScope,
   pattern: string,
-  { role, type, from, to }: { role: string; type: string; from: string; to: string },
+  { role, type, from, to }: Filter,
   after: Cursor,
   limit: number,
 ): Hit[] {
@@ -122,7 +125,7 @@ function findSegments(scope: ContextScope, pattern: string, after: Cursor, limit
 function findColdTasks(
   scope: ContextScope,
   pattern: string,
-  { from, to }: { from: string; to: string },
+  { from, to }: Filter,
   after: Cursor,
   limit: number,
 ): Hit[] {
