@@ -1,5 +1,5 @@
 export { applyIntraOverlay, type IntraOverlay, splitCurrentTurn } from './exchanges.ts';
-export { compactNow, formatHistoryForSummary, maybeCompact } from './interTurn.ts';
+export { compactNow, maybeCompact } from './interTurn.ts';
 export { fallbackExchangeSummary, summarizeExchangeGroups } from './intraTurn.ts';
 export { lastPromptTokens, notePromptTokens } from './promptTokens.ts';
-export { getRecord, saveRecord } from './records.ts';
+export { getRecord } from './records.ts';

@@ -45,7 +45,7 @@ export async function maybeCompact({
   onStatus('compacting_context');
   try {
     const old = known.events.slice(0, cut);
-    const text = formatHistoryForSummary(old);
+    const text = formatHistory(old);
     const { text: summary, failure } = await summarize(text, known.summary, contextLimit, call);
     if (failure) throw new Error(failure);
     saveRecord(agentId, {
@@ -94,7 +94,7 @@ export async function compactNow({
   return answer.text;
 }
 
-export function formatHistoryForSummary(events: SessionEvent[]): string {
+function formatHistory(events: SessionEvent[]): string {
   return events.flatMap(formatEvent).join('\n');
 }
 

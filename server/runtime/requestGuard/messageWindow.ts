@@ -30,21 +30,14 @@ export function isSystemTurn(turn: WireMessage[]): boolean {
   return turn[0]?.role === 'system';
 }
 
-/**
- * Shortens single messages, then drops the oldest turns until the request leaves room for the tools and the
- * answer. Throws when the system messages and the last turn alone are too large.
- */
-export function truncateMessages(messages: WireMessage[], limit: number): WireMessage[] {
-  const fitted = fitMessages(messages, limit);
-  if (!fitted) throw contextLimitError(limit);
-  return fitted;
-}
-
 export function contextLimitError(limit: number): Error {
   return new Error(`当前对话上下文超出模型限制（约 ${limit} tokens）。请开启新对话或缩短输入内容。`);
 }
 
-/** As `truncateMessages`, but answers nothing when the request cannot fit. */
+/**
+ * Shortens single messages, then drops the oldest turns until the request leaves room for the tools and the
+ * answer. Answers nothing when the system messages and the last turn alone are too large.
+ */
 export function fitMessages(messages: WireMessage[], limit: number): WireMessage[] | null {
   if (messages.length < 2) return messages;
   const turns = groupMessagesIntoTurns(shortenMessages(messages, limit));

@@ -2,7 +2,7 @@ import type { ToolCall, WireToolCall } from '../llm/types.ts';
 
 /** Stands in for arguments that are no JSON object; a call that carries it is never run. */
 export const INVALID_ARGS_PLACEHOLDER = '{"__invalid_arguments__":true}';
-export const INVALID_TOOL_NAME = 'invalid_tool_call';
+const INVALID_TOOL_NAME = 'invalid_tool_call';
 
 const SAFE_ID = /^[A-Za-z0-9_-]{1,128}$/;
 const USABLE_NAME = /^[^\u0000-\u0020\u007f]{1,256}$/;

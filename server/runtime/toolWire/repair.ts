@@ -3,7 +3,7 @@ import { normalizeToolCalls, toWireCall } from './calls.ts';
 import { pairResults } from './pairing.ts';
 
 /** Some compatible endpoints refuse more in one message; larger groups are split for sending only. */
-export const MAX_TOOL_CALLS_PER_MESSAGE = 64;
+const MAX_TOOL_CALLS_PER_MESSAGE = 64;
 export const MISSING_TOOL_RESULT = '[历史工具结果缺失：此占位不代表工具执行成功。]';
 const UNSERIALIZABLE_RESULT = '[历史工具结果无法序列化：此占位不代表工具执行成功。]';
 

@@ -11,7 +11,7 @@ import {
 } from '../store/index.ts';
 import { latestUserEvent, openToolExchange, storedEvents } from './range.ts';
 
-export const ACTIVE_CONTEXT_PREFIX = '[Vantrel Active Context]';
+const ACTIVE_CONTEXT_PREFIX = '[Vantrel Active Context]';
 
 const GUIDANCE =
   '以下是压缩后的当前工作视图，不是完整历史。用户最新的原文始终优先。recovery 的 nextStep 仍符合用户最新目标时，恢复后的第一个动作必须继续它，不得重做 verifiedDone 中已验证的工作；nextStep 是向用户汇报或请用户决定时，不得无故重新调查。已归档和已取代的任务不在此处，可用 search_conversation 查找，再按 originEventId 用 read_conversation 核对。';
