@@ -88,8 +88,11 @@ export const useConfiguration = defineStore('configuration', () => {
       change(changed);
       keepActive(changed);
     });
-    if (!isReady || !config.value || !(await save('models'))) return false;
-    for (const entry of config.value.llms) if (entry.apiKey) forgetKey(entry);
+    if (!isReady || !config.value) return false;
+    // Another key may be typed while this one is on its way.
+    const sent = config.value.llms.filter(({ apiKey }) => apiKey);
+    if (!(await save('models'))) return false;
+    sent.forEach(forgetKey);
     toast.success(message);
     return true;
   }
