@@ -58,8 +58,9 @@ export function answerReview({ body }: ModelRequest): ModelAnswer | null {
   const call = (name: string, args: object): ModelAnswer => [{ toolCall: { name, arguments: args } }];
   const last = body.messages.at(-1);
   const result = last.role === 'tool' ? JSON.parse(last.content) : {};
-  if (result.items) return call('read_conversation', { eventIds: [result.items[0].eventId] });
-  if (!result.events) return call('search_conversation', { role: 'user', limit: 1 });
+  const found = result.items?.find(({ eventId }: { eventId?: string }) => eventId);
+  if (found) return call('read_conversation', { eventIds: [found.eventId] });
+  if (!result.events) return call('search_conversation', { role: 'user' });
   return call('finish_review', {
     goal: { text: 'goal', eventId: result.events[0].eventId },
     constraints: [],

@@ -15,6 +15,8 @@ export interface SystemMessage {
   content: string;
   /** Set when the message came in while the turn ran. */
   notification?: TurnNotification;
+  /** An instruction for the turn that wrote it; later turns of the conversation don't see it. */
+  forTurnOnly?: true;
 }
 
 export interface UserMessage {

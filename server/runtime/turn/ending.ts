@@ -11,6 +11,7 @@ import {
   cancelTurn,
   endTurn,
   failTurn,
+  instruct,
   isCancelled,
   messageOf,
   raise,
@@ -65,10 +66,10 @@ export async function forceEnding(
 
 function askForReport(turn: Turn, reason: 'max-iterations' | 'loop-breaker'): void {
   let header = '';
-  if (reason === 'loop-breaker') append(turn, { type: 'system/message', content: LOOP_NOTICE });
+  if (reason === 'loop-breaker') instruct(turn, LOOP_NOTICE);
   else header = `[本回合已累计执行 ${turn.step} 步工具调用，预算用尽。]\n`;
   console.warn(`[agentLoop] 强制收尾（${reason}），已执行 ${turn.step} 步`);
-  append(turn, { type: 'system/message', content: header + FORCE_FINAL_ANSWER });
+  instruct(turn, header + FORCE_FINAL_ANSWER);
 }
 
 /** One attempt. A failure ends no turn: what had arrived is used. Answers whether the stream came to its end. */

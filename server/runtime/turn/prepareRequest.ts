@@ -6,7 +6,7 @@ import { drainInbox } from './deliveries.ts';
 import { compactExchanges } from './intraCompaction.ts';
 import { endUnready, ensureReady, isPlainChat } from './readiness.ts';
 import { guardRequest, readHistory } from './request.ts';
-import { append, cancelTurn, failTurn, isCancelled, messageOf, raise, type Turn } from './state.ts';
+import { cancelTurn, failTurn, instruct, isCancelled, messageOf, raise, type Turn } from './state.ts';
 
 const KNOWLEDGE_LOST = '必带知识在上下文裁剪后无法完整保留，已停止执行';
 
@@ -50,7 +50,7 @@ function warnOfBudget(turn: Turn): void {
   if (!warning) return;
   window.warned = true;
   console.log(`[agentLoop] 工具预算提醒: 第 ${step}/${window.end} 步`);
-  append(turn, { type: 'system/message', content: warning });
+  instruct(turn, warning);
 }
 
 function checkKnowledge(turn: Turn, request: WireMessage[]): void {

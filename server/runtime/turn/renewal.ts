@@ -5,7 +5,7 @@ import { RENEWAL_TOOL_NAME, renewWindow } from './budget.ts';
 import { withOverlay } from './intraCompaction.ts';
 import { ensureReady, type NotReady } from './readiness.ts';
 import { guardRequest, readHistory } from './request.ts';
-import { append, isCancelled, messageOf, raise, type Turn } from './state.ts';
+import { append, instruct, isCancelled, messageOf, raise, type Turn } from './state.ts';
 
 const RENEWAL_TOOL_SCHEMA: ToolSchema = {
   type: 'function',
@@ -26,13 +26,12 @@ export async function requestRenewal(turn: Turn): Promise<'renewed' | 'refused' 
   if (notReady) return notReady;
 
   const { step, window } = turn;
-  append(turn, {
-    type: 'system/message',
-    content:
-      `[Tool Call Budget Window] 当前窗口已用完，任务已累计执行 ${step} 步。` +
+  instruct(
+    turn,
+    `[Tool Call Budget Window] 当前窗口已用完，任务已累计执行 ${step} 步。` +
       `若工作尚未完成且需要继续调用工具，请调用 ${RENEWAL_TOOL_NAME}（空参数）申请下一个 ${window.size} 步窗口；` +
       '无需总结进度或自我评价。若不申请，本回合将按预算耗尽收尾。',
-  });
+  );
   const answer = emptyAnswer();
   try {
     await gather(askQuietly(turn), answer);

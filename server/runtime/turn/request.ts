@@ -1,16 +1,22 @@
 import { guardLlmRequest } from '../requestGuard/index.ts';
 import { projectSessionEvents } from '../sessionLog.ts';
-import type { ToolSchema, WireMessage } from '../types.ts';
+import type { SessionEvent, ToolSchema, WireMessage } from '../types.ts';
 import { fitReasoning, needsReasoning } from './reasoningContract.ts';
 import type { Turn } from './state.ts';
 
 /** The session as the model sees it, rebuilt from the log for every request. */
 export function readHistory(turn: Turn): WireMessage[] {
   const { contextScope: scope, contextProtocol: protocol } = turn.options;
-  const events = turn.ctx.sessions.events(turn.sessionId);
+  const events = withoutSpentInstructions(turn.ctx.sessions.events(turn.sessionId));
   return projectSessionEvents(
     scope && protocol ? protocol.projectEvents(scope, events, turn.contextLimit) : events,
   );
+}
+
+/** An earlier turn was told to call no more tools: this one may. */
+function withoutSpentInstructions(events: SessionEvent[]): SessionEvent[] {
+  const turnStart = events.findLastIndex(event => event.type === 'user/message');
+  return events.filter((event, i) => i > turnStart || event.type !== 'system/message' || !event.forTurnOnly);
 }
 
 /** The messages as they may be sent. Throws when they cannot be made to fit, or lost what they must hold. */

@@ -348,6 +348,20 @@ describe('a budget window', () => {
     expect(heard('agent/notification')).toEqual([]);
   });
 
+  test('that has ended does not keep the next turn from its tools', async () => {
+    const first = await playTurn([work, 'Report.'], { tools, maxIterations: 1 });
+    const next = await playTurn(['Going on.'], {
+      prepare: ({ sessions }) => {
+        for (const event of first.log) sessions.append('s', event);
+        sessions.append('s', { type: 'user/message', content: '继续' });
+      },
+    });
+    const [request] = next.model.requests;
+    expect(request!.messages.map(({ role }) => role).join()).toBe(
+      'system,user,assistant,tool,assistant,user',
+    );
+  });
+
   test('is renewed as often as the model asks for another one', async () => {
     const renew = { call: 'request_tool_budget', args: {} };
     const { result, heard, model, log } = await playTurn(

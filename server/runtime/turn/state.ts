@@ -43,6 +43,11 @@ export function append(turn: Turn, event: NewSessionEvent): SessionEvent {
   return turn.ctx.sessions.append(turn.sessionId, event);
 }
 
+/** Tells the model something about this turn, such as that its budget is used up. */
+export function instruct(turn: Turn, content: string): void {
+  append(turn, { type: 'system/message', content, forTurnOnly: true });
+}
+
 type TurnEvent = Exclude<keyof ContextEvents, 'session/event'>;
 
 export function raise<Name extends TurnEvent>(

@@ -5,7 +5,7 @@ import { INVALID_ARGS_PLACEHOLDER } from '../toolWire/index.ts';
 import type { ToolCall } from '../types.ts';
 import { countCall, STOP_AT_REPEATS, WARN_AT_REPEATS } from './repeatGuard.ts';
 import { spillLargeToolResult } from './spill.ts';
-import { append, callContext, isCancelled, messageOf, raise, type Turn } from './state.ts';
+import { append, callContext, instruct, isCancelled, messageOf, raise, type Turn } from './state.ts';
 
 const TRAIL_RESULT_CHARS = 2000;
 const INVALID_ARGUMENTS =
@@ -95,11 +95,10 @@ async function execute(
 
 function warnOfRepeats(turn: Turn, name: string): void {
   console.warn(`[agentLoop] 重复调用警告: ${name}`);
-  append(turn, {
-    type: 'system/message',
-    content:
-      `[重复调用警告] 你已连续 ${WARN_AT_REPEATS} 次以完全相同的参数调用 ${name}。` +
+  instruct(
+    turn,
+    `[重复调用警告] 你已连续 ${WARN_AT_REPEATS} 次以完全相同的参数调用 ${name}。` +
       '相同参数几乎不会产生新结果。请阅读该工具的返回结果、更换方法或参数；' +
       '若确实卡住，按 BLOCKED 规则向用户说明。继续重复将被强制收尾。',
-  });
+  );
 }
