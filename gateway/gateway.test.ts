@@ -198,13 +198,15 @@ describe('a conversation', () => {
     expect(messages[2].content[0].tool_use_id).toBe('functions_read_0');
   });
 
-  test('never ends with words of the model, which would be taken for the beginning of the answer', async () => {
+  test('begins and ends with the user, whatever was summarised before it or noticed after it', async () => {
     const { messages } = await sent('anthropic', [
       { role: 'system', content: 'New mail.' },
-      { role: 'user', content: 'Hello' },
-      { role: 'assistant', content: 'Hi.' },
+      { role: 'assistant', content: 'I have looked.' },
+      { role: 'user', content: 'And?' },
+      { role: 'assistant', content: 'All is well.' },
     ]);
-    expect(messages.map(({ role }: { role: string }) => role)).toEqual(['user', 'assistant', 'user']);
+    const roles = messages.map(({ role }: { role: string }) => role);
+    expect(roles).toEqual(['user', 'assistant', 'user', 'assistant', 'user']);
   });
 });
 

@@ -23,15 +23,26 @@ export function toPrompt(messages: WireMessage[], origins: CallOrigins): Prompt 
     if (message.role === 'system' && index < talkBegins) return { role: 'system', content: textOf(message) };
     return { role: 'user', content: contentParts(message).map(userPart) };
   });
-  const filled = prompt.filter(({ content }) => content.length > 0);
-  // A notice may follow the model's last word; these vendors would take that for the beginning of the answer.
-  if (filled.at(-1)?.role === 'assistant') {
-    filled.push({ role: 'user', content: [{ type: 'text', text: 'Go on.' }] });
-  }
+  const filled = betweenUsers(prompt.filter(({ content }) => content.length > 0));
   const last = { system: filled.findLastIndex(({ role }) => role === 'system'), talk: filled.length - 1 };
   return filled.map((message, index) =>
     index === last.system || index === last.talk ? { ...message, providerOptions: KEEP } : message,
   );
+}
+
+/**
+ * These vendors refuse a conversation that begins with the model's words, as one does whose earlier part was
+ * summarised, and take its last words for the beginning of the answer, even when a notice came after them.
+ */
+function betweenUsers(prompt: Prompt): Prompt {
+  const goOn: User = { role: 'user', content: [{ type: 'text', text: 'Go on.' }] };
+  const start = prompt.findIndex(({ role }) => role !== 'system');
+  return [
+    ...prompt.slice(0, start),
+    ...(prompt[start]?.role === 'assistant' ? [goOn] : []),
+    ...prompt.slice(start),
+    ...(prompt.at(-1)?.role === 'assistant' ? [goOn] : []),
+  ];
 }
 
 /** Vendors refuse parts without text. */
