@@ -4,7 +4,4 @@ import { settingsApi } from './settings.ts';
 /** One method for each route of the backend that the page uses. */
 export const api = { ...settingsApi, ...runtimeApi };
 
-/** How the backend shows a stored key. */
-export const MASK = '***';
-
 export { RequestError } from './request.ts';

@@ -1,0 +1,2 @@
+/** How the backend shows a stored key. */
+export const MASK = '***';
