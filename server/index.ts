@@ -188,3 +188,5 @@ parentPort?.onMessage(message => {
 });
 // Left alone by a shell that crashed, the backend would keep the next one from starting.
 parentPort?.onClose(() => shutDownAfter('disconnect'));
+// Run from the source without main.ts, it starts all the same.
+if (import.meta.main) void import('./main.ts');

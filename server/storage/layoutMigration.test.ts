@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -44,6 +45,9 @@ test('moves the settings of older releases, split as they are now', () => {
   expect(stored('config/runtime.json')).toEqual({ crews: [{ id: 'crew-1' }], webSearch: { enabled: true } });
   expect(stored('.model-test-state.json')).toEqual({ a: { failed: true, at: expect.any(String) } });
   expect(readdirSync(dataDir).sort()).toEqual(['.model-test-state.json', 'config', 'crewai-config.json.bak']);
+  for (const file of ['config/app.json', 'config/models.json', 'crewai-config.json.bak']) {
+    expect(statSync(join(dataDir, file)).mode & 0o777, file).toBe(0o600);
+  }
 });
 
 test('leaves an old file whose successor is there, or that it can not take over', () => {

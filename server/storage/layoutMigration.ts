@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeJsonFile } from './jsonFile.ts';
 
@@ -7,9 +7,9 @@ const MODEL_KEYS = ['version', 'llm', 'llms', 'activeLlmId'];
 /** Moves the settings files of older releases into `config/`. A file that already has a successor stays. */
 export function migrateConfigLayout(dataDir: string): void {
   const moved: string[] = [];
-  const attempt = (oldName: string, move: () => string | null) => {
+  const attempt = (oldName: string, migrate: () => string | null) => {
     try {
-      const item = existsSync(join(dataDir, oldName)) ? move() : null;
+      const item = existsSync(join(dataDir, oldName)) ? migrate() : null;
       if (item) moved.push(item);
     } catch (error) {
       console.warn(`[Config] 迁移 ${oldName} 失败（保留原文件）: ${(error as Error).message}`);
@@ -23,13 +23,19 @@ export function migrateConfigLayout(dataDir: string): void {
     attempt(oldName, () => {
       const target = join(dataDir, 'config', newName);
       if (existsSync(target)) return null;
-      renameSync(join(dataDir, oldName), target);
+      move(join(dataDir, oldName), target);
       return `${oldName} → config/${newName}`;
     });
   }
   attempt('crewai-config.json', () => splitRuntimeConfig(dataDir));
 
   if (moved.length > 0) console.log(`[Config] 配置布局迁移完成: ${moved.join('；')}`);
+}
+
+/** There are keys in these files, and older releases let everybody read them. */
+function move(from: string, to: string): void {
+  renameSync(from, to);
+  chmodSync(to, 0o600);
 }
 
 function splitRuntimeConfig(dataDir: string): string | null {
@@ -54,7 +60,7 @@ function splitRuntimeConfig(dataDir: string): string | null {
     throw error;
   }
   if (Object.keys(testStates).length > 0) writeJsonFile(join(dataDir, '.model-test-state.json'), testStates);
-  renameSync(oldFile, `${oldFile}.bak`);
+  move(oldFile, `${oldFile}.bak`);
   return 'crewai-config.json → config/models.json + config/runtime.json（旧文件留存 .bak）';
 }
 

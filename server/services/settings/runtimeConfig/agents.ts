@@ -82,10 +82,10 @@ export function createAgent(input: AgentInput): StoredAgent {
     llmProvider: text('llmProvider'),
     department: text('department'),
     allowDelegation: input.allowDelegation !== false,
-    maxIter: Number(input.maxIter ?? 25),
+    maxIter: Number(input.maxIter) || 25,
     memory: input.memory !== false,
     allowScriptExecution: scriptPermission(input.allowScriptExecution) || 'allow_all',
-    contextLength: input.contextLength ? Number(input.contextLength) : null,
+    contextLength: Number(input.contextLength) || null,
   };
   console.log(`[Config] 创建 Agent: ${id}（${agent.name}）`);
   writeAgentMd(agent);

@@ -41,7 +41,7 @@ export function createCrew(input: Record<string, unknown>): CrewDefinition {
     process: input.process === 'hierarchical' ? 'hierarchical' : 'sequential',
     managerAgentId: input.managerAgentId ? String(input.managerAgentId) : null,
     memory: input.memory !== false,
-    maxIterations: Number(input.maxIterations ?? 25),
+    maxIterations: Number(input.maxIterations) || 25,
     planning: Boolean(input.planning),
     cache: input.cache !== false,
     memberSpeakModes: isRecord(input.memberSpeakModes)

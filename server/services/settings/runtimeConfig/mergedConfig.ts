@@ -18,7 +18,7 @@ export function updateConfig(update: Record<string, unknown>): RuntimeConfig & M
   const sections = SECTIONS.filter(name => typeof update[name] === 'object' && update[name] !== null);
   if (sections.length > 0) {
     const config = loadRuntime();
-    const merged = sections.map(name => [name, mergeSection(config[name], update[name] as object)]);
+    const merged = sections.map(name => [name, mergeSection(config[name] ?? {}, update[name] as object)]);
     saveRuntime({ ...config, ...Object.fromEntries(merged) });
   }
   const given = Object.keys(update).filter(name => update[name] !== undefined && update[name] !== null);
@@ -26,7 +26,7 @@ export function updateConfig(update: Record<string, unknown>): RuntimeConfig & M
   return getConfig();
 }
 
-function mergeSection(stored: WebSearchSettings = {}, update: WebSearchSettings): WebSearchSettings {
+function mergeSection(stored: WebSearchSettings, update: WebSearchSettings): WebSearchSettings {
   const merged = { ...stored, ...update };
   if (update.apiKey === MASK) merged.apiKey = stored.apiKey;
   if (Array.isArray(update.sources)) {
