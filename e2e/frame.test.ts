@@ -71,7 +71,8 @@ test('the page recovers by itself from a restart, and opens in its colours on an
   await using workbench = await openWorkbench();
   const { backend, page } = workbench;
   await page.getByText('Healthy').waitFor();
-  await backend.stop();
+  await page.clock.install();
+  await backend.stop('SIGKILL');
   await page.getByText('Down').waitFor();
 
   const settings = { theme: 'dark', accentColor: 'rose', locale: 'zh-CN' };
@@ -80,8 +81,9 @@ test('the page recovers by itself from a restart, and opens in its colours on an
     dataDir: backend.dataDir,
     env: { PORT: new URL(backend.url).port },
   });
+  await page.clock.fastForward(10_000);
   await page.getByText('系统正常').waitFor();
-  await again.stop();
+  await again.stop('SIGKILL');
 
   await using elsewhere = await startBackend({ dataDir: backend.dataDir });
   await page.route('**/*.js', route => route.abort());

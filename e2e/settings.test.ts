@@ -253,7 +253,8 @@ test('the settings are there again after a restart in the middle', async () => {
   await page.getByText('Healthy').waitFor();
   // The screen is fetched soon after the start.
   await page.waitForResponse(/Settings.*\.js/);
-  await backend.stop();
+  await page.clock.install();
+  await backend.stop('SIGKILL');
   await openTab(page, 'LLM');
   await page.getByText('The configuration could not be read').waitFor();
 
@@ -261,6 +262,7 @@ test('the settings are there again after a restart in the middle', async () => {
     dataDir: backend.dataDir,
     env: { PORT: new URL(backend.url).port },
   });
+  await page.clock.fastForward(10_000);
   await row(page, 'Mine').waitFor();
   expect(await page.getByText('The configuration could not be read').count()).toBe(0);
 });

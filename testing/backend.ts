@@ -74,7 +74,14 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
   child.stdout?.on('data', keep);
   child.stderr?.on('data', keep);
 
-  const url = `http://127.0.0.1:${await readPort(child, portFile, () => printed)}`;
+  const removeData = () => {
+    if (!options.dataDir) rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
+  };
+  const port = await readPort(child, portFile, () => printed).catch(error => {
+    removeData();
+    throw error;
+  });
+  const url = `http://127.0.0.1:${port}`;
   const apiKey = options.env?.MORLITH_API_KEY;
   const request: TestBackend['request'] = (path, { method, body, headers } = {}) => {
     const raw = body === undefined || typeof body === 'string' || body instanceof FormData;
@@ -108,7 +115,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
     stop,
     [Symbol.asyncDispose]: async () => {
       await stop('SIGKILL');
-      if (!options.dataDir) rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
+      removeData();
     },
   };
   await waitUntil(async () => (await backend.json('/health/startup')).ready, START_TIMEOUT_MS);

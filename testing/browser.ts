@@ -5,20 +5,22 @@ import { type BackendOptions, startBackend, type TestBackend } from './backend.t
 
 export interface Workbench {
   backend: TestBackend;
-  browser: Browser;
   page: Page;
   /** What went wrong in the page: uncaught errors and console errors. */
   problems: string[];
   [Symbol.asyncDispose]: () => Promise<void>;
 }
 
+/** One for all tests of a file, each with a profile of its own; it ends with the process. */
+let shared: Promise<Browser> | undefined;
+
 /** Opens the built page of a fresh backend in a real browser. */
 export async function openWorkbench(
   options: BackendOptions & { browser?: BrowserContextOptions } = {},
 ): Promise<Workbench> {
   const backend = await startBackend(options);
-  const browser = await launchBrowser();
-  const context = await browser.newContext({
+  shared ??= launchBrowser();
+  const context = await (await shared).newContext({
     viewport: { width: 1280, height: 800 },
     locale: 'en-US',
     ...options.browser,
@@ -32,11 +34,10 @@ export async function openWorkbench(
   await page.goto(backend.url);
   return {
     backend,
-    browser,
     page,
     problems,
     [Symbol.asyncDispose]: async () => {
-      await browser.close();
+      await context.close();
       await backend[Symbol.asyncDispose]();
     },
   };

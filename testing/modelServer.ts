@@ -11,6 +11,8 @@ export type ModelStep =
   | { toolCall: { name: string; arguments: object | string; id?: string } }
   /** A pause in milliseconds. */
   | { wait: number }
+  /** A pause until the test says so, by settling the promise. */
+  | { until: Promise<unknown> }
   /** Any further members of a chunk, sent as they are. */
   | { chunk: object }
   /** Ends the connection in the middle of the answer. */
@@ -115,6 +117,7 @@ async function stream(
   write(protocol.begin(request));
   for (const step of steps) {
     if ('wait' in step) await sleep(step.wait);
+    if ('until' in step) await step.until;
     if ('cut' in step) res.destroy();
     if (res.destroyed) return;
     write(protocol.step(step));

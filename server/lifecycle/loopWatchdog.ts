@@ -20,7 +20,7 @@ export function start(intervalMs = 1000, thresholdMs = 2000): void {
   timer.unref();
 }
 
-export function lagWarning(lagMs: number, rssBytes: number, labels: string[]): string {
+function lagWarning(lagMs: number, rssBytes: number, labels: string[]): string {
   const seconds = (lagMs / 1000).toFixed(1);
   const megabytes = Math.round(rssBytes / 1024 / 1024);
   const running = labels.length > 0 ? labels.join(', ') : '(无登记任务)';

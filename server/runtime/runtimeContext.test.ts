@@ -1,7 +1,7 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { DATA_DIR } from '../config.ts';
 import { createRuntime } from './runtimeContext.ts';
 import { ToolBlockedError } from './toolRegistry.ts';
 import type { CallContext, NewSessionEvent, SessionEvent, ToolDefinition } from './types.ts';
@@ -133,7 +133,7 @@ test('a failing listener keeps nobody else from hearing an event', () => {
 });
 
 test('rooted file tools keep relative paths inside their folder', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'rooted-'));
+  const folder = mkdtempSync(join(DATA_DIR, 'rooted-'));
   const outside = join(folder, 'outside.txt');
   writeFileSync(outside, 'outside');
   const { tools } = createRuntime({ fileTools: { rootDir: join(folder, 'root') } });

@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import { type AgentForm, LEGACY_MODEL, toAgentFields, toAgentForm } from './form.ts';
 

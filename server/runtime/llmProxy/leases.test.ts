@@ -67,7 +67,8 @@ test('shares one gateway, which knows the vendor’s name and key of a model', a
 
 test('lets a stream finish on the old gateway after the models have changed', async () => {
   const old = await ensureProxy();
-  model.answer([{ text: 'A' }, { wait: 600 }, { text: 'B' }]);
+  const isReplaced = Promise.withResolvers<void>();
+  model.answer([{ text: 'A' }, { until: isReplaced.promise }, { text: 'B' }]);
   const answer = ask('first', old);
   await waitUntil(() => model.requests.length === 2);
 
@@ -76,6 +77,7 @@ test('lets a stream finish on the old gateway after the models have changed', as
   expect(await ask('second', fresh)).toBe('Hello.');
   expect(getProxyStatus()).toMatchObject({ modelCount: 2, inflight: 1, retiring: 1 });
 
+  isReplaced.resolve();
   expect(await answer).toBe('AB');
   const background = retainProxy(old);
   releaseProxy(old);

@@ -80,15 +80,14 @@ test('uses MCP servers of both kinds as soon as the user has added them, and no 
 });
 
 test('hands work to three helpers at once and reads their results in the same turn', async () => {
-  let atWork = 0;
-  let most = 0;
+  let helpers = 0;
+  const allAtWork = Promise.withResolvers<void>();
   model.answerAlways(({ body }) => {
     const messages = body.messages as { role: string; content: string }[];
     const helper = /^你是 (\w+)，reader/.exec(messages[0]!.content)?.[1];
     if (helper) {
-      most = Math.max(most, ++atWork);
-      setTimeout(() => atWork--, 200);
-      return [{ wait: 200 }, { text: `${helper} has read it.` }];
+      if (++helpers === 3) allAtWork.resolve();
+      return [{ until: allAtWork.promise }, { text: `${helper} has read it.` }];
     }
     const results = messages.filter(({ content }) => content?.startsWith('[后台子 Agent 已完成'));
     if (results.length > 0) return `Results: ${results.length}`;
@@ -107,9 +106,11 @@ test('hands work to three helpers at once and reads their results in the same tu
   const { type, data } = await ended(taskId);
   expect(type).toBe('complete');
   expect(data.response).toBe('Waiting.\n\nResults: 3');
-  expect(most).toBe(3);
   const notices = data.segments.filter((segment: any) => segment.type === 'notification');
-  expect(notices.map(({ kind, fromName, text }: any) => [kind, fromName, text])).toEqual(
-    ['one', 'two', 'three'].map(name => ['subagent', name, `${name} has read it.`]),
-  );
+  const said = notices.map(({ kind, fromName, text }: any) => `${kind} ${fromName}: ${text}`);
+  expect(said.sort()).toEqual([
+    'subagent one: one has read it.',
+    'subagent three: three has read it.',
+    'subagent two: two has read it.',
+  ]);
 });

@@ -54,12 +54,10 @@ test.each([
   const controller = new AbortController();
   model.answer(() => {
     setTimeout(() => controller.abort(), 50);
-    return [...begin, { wait: 5000 }];
+    return [...begin, { until: new Promise(() => {}) }];
   });
-  const startedAt = Date.now();
   const { result } = await play(model.baseUrl, { signal: controller.signal });
   await model.requests[0]!.closed;
-  expect(Date.now() - startedAt).toBeLessThan(1000);
   expect(result).toMatchObject({
     reason: 'cancelled',
     steps: 1,

@@ -135,9 +135,11 @@ test('interrupts the running turn, and shows the model each message once', async
 });
 
 test('lets a message wait for the turn before it', async () => {
-  script.set('First', [{ wait: 300 }, { text: 'First done' }]);
+  const bothSent = Promise.withResolvers<void>();
+  script.set('First', [{ until: bothSent.promise }, { text: 'First done' }]);
   const first = await say(backend, 'cid', 'First');
   const second = await say(backend, 'cid', 'Second', { preempt: false });
+  bothSent.resolve();
   expect(await ended(first.taskId)).toMatchObject({ type: 'complete', data: { response: 'First done' } });
   await ended(second.taskId);
   expect(conversation(requestFor('First'))).toEqual(['user: First']);
@@ -237,7 +239,8 @@ test.each<[string, ModelAnswer, RegExp]>([
 });
 
 test('lets two agents work at once, and keeps their talk apart', async () => {
-  const slow = (text: string): ModelAnswer => [{ text }, { wait: 400 }, { text: '.' }];
+  const bothAsked = waitUntil(() => requestFor('For Fay') && requestFor('For Gus'));
+  const slow = (text: string): ModelAnswer => [{ text }, { until: bothAsked }, { text: '.' }];
   script.set('For Fay', slow('Fay here'));
   script.set('For Gus', slow('Gus here'));
   const [fay, gus] = await Promise.all([say(backend, 'fay', 'For Fay'), say(backend, 'gus', 'For Gus')]);
@@ -250,7 +253,8 @@ test('lets two agents work at once, and keeps their talk apart', async () => {
 
 test('summarises a chat on request, but not while the agent works', async () => {
   await idle((await say(backend, 'ida', 'We sell tents')).taskId);
-  script.set('Think', [{ wait: 300 }, { text: 'Thought' }]);
+  const isRefused = Promise.withResolvers<void>();
+  script.set('Think', [{ until: isRefused.promise }, { text: 'Thought' }]);
   const { taskId } = await say(backend, 'ida', 'Think');
   const compact = (body: object) =>
     backend.request('/api/crewai/compact', { body: { agentId: 'CrewAI:ida', ...body } });
@@ -261,6 +265,7 @@ test('summarises a chat on request, but not while the agent works', async () => 
     message: expect.stringContaining('still working'),
   });
 
+  isRefused.resolve();
   await idle(taskId);
   model.answer('The user sells tents.');
   const summary = compact({});
@@ -275,11 +280,13 @@ test('summarises a chat on request, but not while the agent works', async () => 
 test('leaves messages that wait out of the history that an agent starts from', async () => {
   // The agent's first chat takes over what the history holds, while another message is already waiting.
   await backend.json('/api/messages', { body: { from: 'dashboard', to: 'jan', content: 'Long ago' } });
-  script.set('Busy work', [{ wait: 300 }, { text: 'ok' }]);
+  const bothSent = Promise.withResolvers<void>();
+  script.set('Busy work', [{ until: bothSent.promise }, { text: 'ok' }]);
   const work = { agentId: 'jan', content: 'Busy work', jobId: 'j1' };
   await backend.json('/api/crewai/chat', { body: work });
   const first = await say(backend, 'jan', 'One', { preempt: false });
   const second = await say(backend, 'jan', 'Two', { preempt: false });
+  bothSent.resolve();
   await Promise.all([ended(first.taskId), ended(second.taskId)]);
   expect(JSON.stringify(requestFor('One').body.messages)).not.toContain('Two');
   const mentions = conversation(requestFor('Two')).filter((line: string) => line.includes('Two'));

@@ -71,11 +71,13 @@ async function shown(text: string): Promise<void> {
 }
 
 test('brings notices into the turn that is being prepared or runs', async () => {
-  model.answer([{ text: 'Working.' }, { wait: 200 }], 'Noted.');
+  const allSent = Promise.withResolvers<void>();
+  model.answer([{ text: 'Working.' }, { until: allSent.promise }], 'Noted.');
   const turn = await chat.send('ann', plainChat('Work'));
   const early = await chat.send('ann', notice('Be careful'));
   await shown('Working.');
   const late = await chat.send('ann', notice('Be quick'));
+  allSent.resolve();
   expect([early, late]).toMatchObject([
     { taskId: turn.taskId, deliveryMode: 'intra' },
     { taskId: turn.taskId, deliveryMode: 'intra' },

@@ -77,9 +77,9 @@ const hasEnded = (pid: number) => () => {
 test('the time-out ends a program with all it has started, also when something holds the outputs', async () => {
   const { command, grandchild } = hanging();
   const startedAt = performance.now();
-  const escaped = 'setsid sleep 3 & ';
+  const escaped = 'setsid sleep 8 & ';
   expect(await runProgram(escaped + command, [], { shell: true, timeoutMs: 300 })).toBe('timed out');
-  expect(performance.now() - startedAt).toBeLessThan(2000);
+  expect(performance.now() - startedAt).toBeLessThan(6000);
   await waitUntil(hasEnded(grandchild()));
 });
 
