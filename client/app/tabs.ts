@@ -11,6 +11,9 @@ import {
   Workflow,
 } from '@lucide/vue';
 import type { Component } from 'vue';
+import Chat from '../chat/Chat.vue';
+import { useChatStore } from '../chat/store/index.ts';
+import { translate } from '../shared/i18n.ts';
 import type { TabId } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';
 import { laterScreen } from './laterScreen.ts';
@@ -34,6 +37,7 @@ export interface TabBadge {
   title: string;
 }
 
+const unreadMessages = () => ({ count: useChatStore().totalUnread, title: translate('nav.badge.unread') });
 const isEnabled = (feature: string) => () => useSettingsStore().isFeatureEnabled(feature);
 
 /** The screens in the order of the sidebar. */
@@ -41,7 +45,7 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
   {
     id: 'workspace',
     tabs: [
-      { id: 'chat', icon: MessagesSquare },
+      { id: 'chat', icon: MessagesSquare, screen: Chat, badge: unreadMessages },
       { id: 'map', icon: Waypoints, isShown: isEnabled('businessMap') },
       { id: 'apps', icon: LayoutGrid, isShown: isEnabled('lightApp') },
       { id: 'job', icon: Workflow },

@@ -1,0 +1,46 @@
+import { isSameAgent } from '../../shared/agentId.ts';
+import { type ChatMessage, isReply } from '../store/records.ts';
+
+const SEND = 'send_agent_message';
+
+/**
+ * The messages that are worth a row. When an agent writes to another one, the reply in which it did so stands
+ * for the separate note of that, whichever came first.
+ */
+export function visibleMessages(messages: ChatMessage[]): ChatMessage[] {
+  const visible: ChatMessage[] = [];
+  for (const message of messages) {
+    if (!hasContent(message)) continue;
+    if (isPlainNote(message)) {
+      if (!isReplyThatSent(visible.at(-1), message.agentFrom)) visible.push(message);
+      continue;
+    }
+    const note = message.kind
+      ? -1
+      : visible.findLastIndex(
+          earlier => isPlainNote(earlier) && isSameAgent(earlier.agentFrom, message.agentId),
+        );
+    if (note >= 0 && isReplyThatSent(message, message.agentId)) visible.splice(note, 1, message);
+    else visible.push(message);
+  }
+  return visible;
+}
+
+function hasContent({ sender, isStreaming, text, segments, steps }: ChatMessage): boolean {
+  if (sender === 'user' || sender === 'system' || isStreaming) return true;
+  return Boolean(text.trim() || segments?.length || steps?.length);
+}
+
+/** An agent's message to another one, as a row of its own. */
+function isPlainNote({ kind, steps, segments }: ChatMessage): boolean {
+  return kind === 'agent_msg' && !steps?.length && !segments?.some(({ type }) => type === 'tool');
+}
+
+function isReplyThatSent(message: ChatMessage | undefined, agentId: string | undefined): boolean {
+  if (!message || !isReply(message) || !isSameAgent(message.agentId, agentId)) return false;
+  const { segments, steps } = message;
+  return Boolean(
+    segments?.some(segment => segment.type === 'tool' && segment.name === SEND) ||
+      steps?.some(({ name }) => name === SEND),
+  );
+}

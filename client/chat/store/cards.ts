@@ -1,0 +1,88 @@
+import type { ChatEvents } from '../../../server/shared/records/chat.ts';
+import { bare } from '../../shared/agentId.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { useBoardStore } from '../../shared/stores/board.ts';
+import type { ChatSession } from './records.ts';
+import { readNotice } from './rows.ts';
+import type { Sessions } from './sessions.ts';
+
+/** A message that a chat platform brought for an agent. */
+export interface ConnectorMessage {
+  messageId: string;
+  connector?: string;
+  to?: string;
+  content?: string;
+  timestamp?: string;
+}
+
+type Card = ChatEvents['agent_message'];
+
+/** Puts messages that are no replies into the conversations where they belong. */
+export function useCards(
+  { sessionOfAgent, systemSession, activeSessionId, append, noteActivity }: Sessions,
+  nameOf: (id: string | null) => string,
+) {
+  const board = useBoardStore();
+
+  function onMessage(card: Card): void {
+    const { id, type, from, to, taskId, timestamp } = card;
+    const add = (session: ChatSession | undefined, fields: Partial<Parameters<typeof append>[1]>) => {
+      if (!session || session.messages.some(message => id && message.id === id)) return;
+      append(session, { id, sender: nameOf(from), text: textOf(card), timestamp, ...fields });
+      noteActivity(session);
+    };
+
+    if (type === 'node_closeout' && to) {
+      add(sessionOfAgent(to), { sender: 'system', kind: 'node_closeout', taskId });
+    } else if (from === 'system' || /^(?:workflow|message)_/.test(type)) {
+      add(systemSession, { sender: 'system', kind: 'notice', ...noticeOf(card) });
+      activeSessionId.value ??= systemSession.id;
+    } else if (from === 'hook') {
+      add(sessionOfAgent(to), { sender: t('chat.hooks.title'), kind: 'hook' });
+    } else if (type === 'agent_msg') {
+      const fields = { kind: 'agent_msg', agentId: from, agentFrom: from, agentTo: to } as const;
+      for (const session of new Set([sessionOfAgent(from), sessionOfAgent(to)])) add(session, fields);
+    } else {
+      add(sessionOfAgent(from), { agentId: from });
+    }
+  }
+
+  function noticeOf(card: Card & { jobId?: string }) {
+    const content = card.content as unknown;
+    const notice = readNotice(
+      typeof content === 'string' ? content : JSON.stringify(content ?? ''),
+      card.type,
+    );
+    return { ...notice, text: withNames(notice.text), jobId: notice.jobId ?? card.jobId };
+  }
+
+  /** People know their agents by name. */
+  function withNames(text: string): string {
+    return board.agents.reduce(
+      (named, { id, name }) => named.replaceAll(id, name).replaceAll(bare(id), name),
+      text,
+    );
+  }
+
+  function onConnectorMessage({ messageId, connector, to, content, timestamp }: ConnectorMessage): void {
+    const session = to ? sessionOfAgent(to) : undefined;
+    if (!session || session.messages.some(({ id }) => id === messageId)) return;
+    append(session, {
+      id: messageId,
+      sender: 'user',
+      kind: 'connector_message',
+      connectorType: connector,
+      text: content ?? '',
+      ...(timestamp && { timestamp }),
+    });
+    noteActivity(session);
+  }
+
+  return { onMessage, onConnectorMessage };
+}
+
+function textOf(card: Card & { text?: unknown; output?: unknown; result?: unknown }): string {
+  const text = card.content || card.text || card.output;
+  if (typeof text === 'string') return text;
+  return JSON.stringify(text ?? card.result ?? card);
+}

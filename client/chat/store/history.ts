@@ -1,0 +1,97 @@
+import { isSameAgent } from '../../shared/agentId.ts';
+import { api } from '../../shared/api/index.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { useBoardStore } from '../../shared/stores/board.ts';
+import { mergeStored, takeOver } from './merge.ts';
+import { type ChatMessage, type ChatSession, createMessage } from './records.ts';
+import { readAgentRows, readCrewRows, readReply, readSystemRows } from './rows.ts';
+import type { Sessions } from './sessions.ts';
+
+const RETRY_MS = 300;
+const READ_BACK_TRIES = 3;
+
+export type History = ReturnType<typeof useHistory>;
+
+/** What the backend has kept of the conversations. */
+export function useHistory(
+  { sessions, findSession, append }: Sessions,
+  nameOf: (id: string | null) => string,
+) {
+  const board = useBoardStore();
+
+  /** Once for each conversation, unless it could not be read. */
+  async function loadSessionHistory(sessionId: string): Promise<void> {
+    const session = findSession(sessionId);
+    if (!session || session.isHistoryLoaded) return;
+    session.isHistoryLoaded = true;
+    try {
+      await readHistory(session);
+    } catch (error) {
+      session.isHistoryLoaded = false;
+      console.error(`[Chat] Failed to load history of ${sessionId}:`, error);
+      if (session.type !== 'p2p') return;
+      const text = t('chat.systemMsg.loadHistoryFailed', { msg: (error as Error).message });
+      if (session.messages.at(-1)?.text !== text) append(session, { sender: 'system', text });
+    }
+  }
+
+  async function readHistory(session: ChatSession): Promise<void> {
+    const { type, agentId, crewId } = session;
+    if (type === 'system') {
+      const { messages = [] } = await api.getSystemHistory();
+      if (messages.length > 0) session.messages = readSystemRows(messages).map(createMessage);
+    } else if (type === 'crew') {
+      const { messages = [] } = await api.getCrewMessageHistory(crewId);
+      session.messages = mergeStored(session.messages, readCrewRows(messages, nameOf).map(createMessage));
+    } else {
+      const { messages = [] } = await api.getMessageHistory(agentId);
+      session.messages = mergeStored(session.messages, readAgentRows(messages, nameOf).map(createMessage));
+    }
+    const newest = session.messages.at(-1);
+    if (newest) session.lastMessageTime = Math.max(session.lastMessageTime, Date.parse(newest.timestamp));
+  }
+
+  /**
+   * Takes over what was stored of a reply: it is what a reload will show. The row comes a moment after the end
+   * of the turn, so it is asked for more than once. Answers whether there was one.
+   */
+  async function readBack(message: ChatMessage, tries = READ_BACK_TRIES): Promise<boolean> {
+    try {
+      const row = (await api.getMessageByTask(message.taskId ?? '')).message;
+      // The newest row of a task can be the card of the message that woke the agent.
+      if (row?.type === 'chat' && isSameAgent(row.from_agent, message.agentId)) {
+        takeOver(message, readReply(row));
+        return true;
+      }
+    } catch (error) {
+      console.error('[Chat] A stored reply could not be read:', error);
+      return false;
+    }
+    if (tries <= 1) return false;
+    await new Promise(resolve => setTimeout(resolve, RETRY_MS));
+    return readBack(message, tries - 1);
+  }
+
+  /** After a time without live events: reads what was missed, and ends replies that have ended meanwhile. */
+  async function catchUp(): Promise<void> {
+    await board.fetchAll();
+    await Promise.all(sessions.value.map(catchUpWith));
+  }
+
+  async function catchUpWith(session: ChatSession): Promise<void> {
+    const running = session.messages.filter(message => message.isStreaming);
+    const isBusy = board.agents.some(
+      ({ id, status }) => isSameAgent(id, session.agentId) && status === 'busy',
+    );
+    for (const message of running) {
+      const hasEnded = await readBack(message);
+      // No turn works on it any more, and none has left an end: the backend was stopped in the middle.
+      if (hasEnded || (session.type === 'p2p' && !isBusy)) message.isStreaming = false;
+    }
+    if (session.type === 'p2p' && !isBusy) Object.assign(session, { isTyping: false, taskId: null });
+    session.isHistoryLoaded = false;
+    await loadSessionHistory(session.id);
+  }
+
+  return { loadSessionHistory, readBack, catchUp };
+}

@@ -1,0 +1,48 @@
+import { isSameAgent } from '../../shared/agentId.ts';
+import { type ChatMessage, isReply } from './records.ts';
+
+/** What the user says, and what the system notes, is stored within this time. */
+const CLOSE_MS = 5000;
+
+/**
+ * Joins what the history holds with what the page has already shown. Messages that are in both stay as they are
+ * on the page, except a reply that still seemed to run: its stored form is its end.
+ */
+export function mergeStored(shown: ChatMessage[], stored: ChatMessage[]): ChatMessage[] {
+  const missing = [...stored];
+  for (const message of shown) {
+    const at = missing.findIndex(row => isSame(row, message));
+    const [row] = at < 0 ? [] : missing.splice(at, 1);
+    if (row && message.isStreaming) takeOver(message, row);
+    else if (row) message.id ??= row.id;
+  }
+  return [...shown, ...missing].sort((a, b) =>
+    a.timestamp < b.timestamp ? -1 : Number(a.timestamp > b.timestamp),
+  );
+}
+
+/** Puts the stored form of a reply in place of what was streamed; what the row doesn't have stays. */
+export function takeOver(message: ChatMessage, { id, text, ...stored }: Partial<ChatMessage>): void {
+  message.id = id;
+  if (text) message.text = text;
+  if (stored.segments) message.segments = stored.segments;
+  if (stored.steps) message.steps = stored.steps;
+  if (stored.thinking) message.thinking = stored.thinking;
+  if (stored.durationMs !== undefined) message.durationMs = stored.durationMs;
+  message.isStreaming = false;
+}
+
+function isSame(row: ChatMessage, message: ChatMessage): boolean {
+  if (message.id) return message.id === row.id;
+  if (row.kind !== message.kind) return false;
+  if (isReply(row) && isReply(message)) {
+    const isSameText = row.text === message.text;
+    return (
+      isSameAgent(row.agentId, message.agentId) && (row.taskId ? row.taskId === message.taskId : isSameText)
+    );
+  }
+  if (row.sender !== message.sender) return false;
+  // The page words its notices itself.
+  const distance = Math.abs(Date.parse(row.timestamp) - Date.parse(message.timestamp));
+  return distance < CLOSE_MS && (row.sender === 'system' || row.text === message.text);
+}

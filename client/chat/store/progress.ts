@@ -1,0 +1,152 @@
+import type {
+  CompleteData,
+  LiveProgress,
+  ProgressData,
+  SubagentProgress,
+} from '../../../server/shared/records/chat.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { useCrewProgress } from './crewProgress.ts';
+import type { FinishedTasks } from './finishedTasks.ts';
+import type { History } from './history.ts';
+import { type ChatMessage, type ChatSession, textOf } from './records.ts';
+import type { Replies, Speaker } from './replies.ts';
+import type { Sessions } from './sessions.ts';
+
+/**
+ * Turns what agents report into replies. Each event of a stream carries all of it so far and replaces what is
+ * there, so that a lost one is made good by the next.
+ */
+export function useProgress(
+  sessions: Sessions,
+  replies: Replies,
+  history: History,
+  finishedTasks: FinishedTasks,
+) {
+  const { append, noteActivity } = sessions;
+  const { findReply, openReply } = replies;
+  const followCrew = useCrewProgress(sessions, replies, finishedTasks);
+
+  function onProgress(event: LiveProgress): void {
+    const session = sessionOf(event);
+    if (!session) return;
+    const { taskId, agentId, type } = event;
+    if (type === 'complete' || type === 'error' || type === 'cancelled') endTyping(session, taskId);
+    if (finishedTasks.has(taskId)) return;
+
+    const speaker = { taskId, agentId };
+    switch (event.type) {
+      case 'delta':
+        openReply(session, { ...speaker, agentName: event.data.agentName }).text = event.data.text ?? '';
+        break;
+      case 'segments': {
+        const { segments, agentName } = event.data;
+        if (!segments?.length && !findReply(session, speaker)) break;
+        const reply = openReply(session, { ...speaker, agentName });
+        reply.segments = segments ?? [];
+        reply.text = textOf(segments) || reply.text;
+        break;
+      }
+      case 'thinking_delta': {
+        const reply = findReply(session, speaker);
+        if (reply) reply.thinking = event.data.text;
+        break;
+      }
+      case 'agent_status':
+        followStatus(session, { taskId, agentId: event.data.agentId ?? agentId }, event.data.status);
+        break;
+      case 'subagent_progress':
+        session.isTyping = true;
+        followSubagent(openReply(session, speaker), event.data);
+        break;
+      case 'tool_started':
+        session.isTyping = true;
+        break;
+      case 'tool_finished':
+      case 'tool_error':
+        break;
+      case 'complete':
+        complete(session, speaker, event.data);
+        break;
+      case 'error':
+      case 'cancelled':
+        finishedTasks.add(taskId);
+        breakOff(session, speaker, event.data.segments);
+        if (event.type === 'error') {
+          const msg = event.data.message || t('chat.errors.unknown');
+          append(session, { sender: 'system', text: t('chat.systemMsg.agentError', { msg }) });
+        }
+        break;
+      default:
+        followCrew(session, event);
+    }
+  }
+
+  /** A crew's job has its members speak in the crew; otherwise they speak in their own chats. */
+  function sessionOf({ crewId, agentId }: LiveProgress): ChatSession | undefined {
+    const isCrew = (session: ChatSession, id: string | null) =>
+      session.type === 'crew' && id !== null && (session.crewId === id || session.id === id);
+    const find = (id: string | null) => sessions.sessions.value.find(session => isCrew(session, id));
+    return find(crewId) ?? sessions.sessionOfAgent(agentId) ?? find(agentId);
+  }
+
+  function followStatus(
+    session: ChatSession,
+    speaker: Speaker,
+    status: ProgressData['agent_status']['status'],
+  ): void {
+    if (status === 'idle') return;
+    const reply = status === 'busy' ? openReply(session, speaker) : findReply(session, speaker);
+    if (status === 'compacting_done') {
+      if (reply) reply.contextActivity = undefined;
+      return;
+    }
+    session.isTyping = true;
+    if (!reply || status === 'busy') return;
+    reply.contextActivity = status === 'compacting_reviewing' ? 'reviewing' : 'compacting';
+  }
+
+  function complete(session: ChatSession, speaker: Speaker, data: CompleteData): void {
+    const { response, steps, thinking, segments, durationMs, stepIndex } = data;
+    // A crew that works through a list of tasks reports the end of each.
+    if (stepIndex === undefined) finishedTasks.add(speaker.taskId);
+    const reply = openReply(session, speaker);
+    if (segments?.length) reply.segments = segments;
+    reply.text = response || reply.text || textOf(reply.segments);
+    reply.steps = steps?.length ? steps : undefined;
+    if (thinking) reply.thinking = thinking;
+    reply.durationMs = durationMs;
+    reply.isStreaming = false;
+    noteActivity(session);
+    if (session.type === 'p2p' && speaker.taskId) void history.readBack(reply);
+  }
+
+  /** What had been written stays. */
+  function breakOff(session: ChatSession, speaker: Speaker, segments?: ChatMessage['segments'] | null): void {
+    const reply = findReply(session, speaker);
+    if (!reply) return;
+    if (segments?.length) reply.segments = segments;
+    reply.isStreaming = false;
+    if (reply.text || reply.segments?.length) return;
+    session.messages = session.messages.filter(message => message !== reply);
+  }
+
+  return onProgress;
+}
+
+/** Another message may be on its way, or wait for its turn. */
+export function endTyping(session: ChatSession, taskId: string | null): void {
+  if (session.taskId && taskId && session.taskId !== taskId) return;
+  session.taskId = null;
+  session.isTyping = session.request !== null;
+}
+
+function followSubagent(reply: ChatMessage, progress: SubagentProgress): void {
+  const { id, status, count } = progress;
+  const running = new Map(reply.subagents);
+  if (status === 'joined') running.clear();
+  else if (status === 'running') running.set(id, progress);
+  else running.delete(id);
+  reply.subagents = running;
+  if (status === 'waiting') reply.awaitedSubagents = count ?? 0;
+  if (status === 'running' || status === 'joined') reply.awaitedSubagents = undefined;
+}

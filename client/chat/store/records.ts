@@ -1,0 +1,116 @@
+import { shallowReactive } from 'vue';
+import type { SubagentProgress, ToolStep, TurnSegment } from '../../../server/shared/records/chat.ts';
+
+/** One conversation. Its fields change in place, and its messages are replaced by a longer list. */
+export interface ChatSession {
+  /** `p2p-` and the agent's full id, `crew-` and the crew's id, or `system-notifications`. */
+  id: string;
+  type: 'p2p' | 'crew' | 'system';
+  name: string;
+  /** The agent of a direct chat, with its adapter's name. */
+  agentId: string;
+  crewId: string;
+  /** The members of a crew. */
+  agentIds: string[];
+  messages: ChatMessage[];
+  unreadCount: number;
+  /** When something last happened here, in milliseconds. */
+  lastMessageTime: number;
+  isHistoryLoaded: boolean;
+  /** A message is on its way, or a turn under way. */
+  isTyping: boolean;
+  /** The task that the last message became, until it ends. */
+  taskId: string | null;
+  /** The request that hands over a message. */
+  request: AbortController | null;
+  /** Uploaded pictures that go with the next message. */
+  pendingImages: PendingImage[];
+}
+
+export interface PendingImage {
+  path: string;
+  url: string;
+}
+
+export interface ChatMessage {
+  /** Stays the same while everything else may change. */
+  key: number;
+  /** The row in the history; missing while only this page knows the message. */
+  id?: string;
+  /** `user`, `system`, or the name of whoever speaks. */
+  sender: string;
+  /** The agent that speaks. */
+  agentId?: string;
+  /** The task that this message answers. */
+  taskId?: string;
+  text: string;
+  /** ISO 8601. */
+  timestamp: string;
+  /** The reply still grows. */
+  isStreaming?: boolean;
+  /** Missing for what users say and agents reply. */
+  kind?: 'agent_msg' | 'hook' | 'connector_message' | 'node_closeout' | 'notice';
+  segments?: TurnSegment[];
+  steps?: ToolStep[];
+  thinking?: string;
+  durationMs?: number;
+  /** Pictures that the user sent along. */
+  images?: string[];
+  quote?: Quote;
+  /** From whom and to whom, between agents. */
+  agentFrom?: string;
+  agentTo?: string;
+  /** The chat platform that brought the message. */
+  connectorType?: string;
+  /** What a notice offers to do, and about which job. */
+  action?: string;
+  jobId?: string;
+  contextActivity?: 'compacting' | 'reviewing';
+  subagents?: Map<string, SubagentProgress>;
+  /** How many sub-agents the agent waits for. */
+  awaitedSubagents?: number;
+}
+
+export interface Quote {
+  senderName: string;
+  text: string;
+}
+
+export const SYSTEM_SESSION_ID = 'system-notifications';
+
+export function createSession(fields: Pick<ChatSession, 'id' | 'type'>): ChatSession {
+  return shallowReactive<ChatSession>({
+    name: '',
+    agentId: '',
+    crewId: '',
+    agentIds: [],
+    messages: [],
+    unreadCount: 0,
+    lastMessageTime: 0,
+    isHistoryLoaded: false,
+    isTyping: false,
+    taskId: null,
+    request: null,
+    pendingImages: [],
+    ...fields,
+  });
+}
+
+let nextKey = 0;
+
+/** Only the fields themselves are watched: what streams in replaces them whole. */
+export function createMessage(
+  fields: Partial<ChatMessage> & Pick<ChatMessage, 'sender' | 'text'>,
+): ChatMessage {
+  return shallowReactive({ key: nextKey++, timestamp: new Date().toISOString(), ...fields });
+}
+
+/** Whether an agent said this, as its answer to a task. */
+export function isReply({ sender, kind }: ChatMessage): boolean {
+  return !kind && sender !== 'user' && sender !== 'system';
+}
+
+/** What an answer says in its timeline. */
+export function textOf(segments: TurnSegment[] | null | undefined): string {
+  return (segments ?? []).flatMap(segment => (segment.type === 'text' ? segment.text : [])).join('\n\n');
+}

@@ -1,0 +1,114 @@
+import type { MessageRow, ToolStep, TurnSegment } from '../../../server/shared/records/chat.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { buildLegacySegments } from './legacySegments.ts';
+import { type ChatMessage, textOf } from './records.ts';
+
+/** What a row of the history says; the rest of a message depends on where it is shown. */
+type Fields = Partial<ChatMessage> & Pick<ChatMessage, 'sender' | 'text'>;
+type NameOf = (agentId: string | null) => string;
+
+/** The rows of a direct chat that belong into it. */
+export function readAgentRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
+  const isNotice = ({ type, from_agent }: MessageRow) =>
+    (from_agent === 'system' && type !== 'node_closeout') || /^(?:workflow|message)_/.test(type);
+  return rows
+    .filter(row => !isNotice(row))
+    .map(row => ({ ...readReply(row), ...agentChatFields(row, nameOf) }));
+}
+
+function agentChatFields(
+  row: MessageRow,
+  nameOf: NameOf,
+): Pick<ChatMessage, 'sender'> & Partial<ChatMessage> {
+  const from = row.from_agent ?? '';
+  if (row.type === 'connector_message') {
+    const connectorType = from.startsWith('connector:') ? from.slice('connector:'.length) : 'connector';
+    return { sender: 'user', kind: 'connector_message', connectorType };
+  }
+  if (from === 'dashboard') return { sender: 'user' };
+  if (from === 'hook') return { sender: t('chat.hooks.title'), kind: 'hook' };
+  if (row.type === 'agent_msg') {
+    return { sender: nameOf(from), kind: 'agent_msg', agentFrom: from, agentTo: row.to_agent ?? '' };
+  }
+  if (row.type === 'node_closeout') return { sender: 'system', kind: 'node_closeout' };
+  return { sender: nameOf(from), agentId: from };
+}
+
+export function readCrewRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
+  return rows.map(row => {
+    const reply = readReply(row);
+    const from = row.from_agent ?? '';
+    if (from === 'dashboard') return { ...reply, sender: 'user' };
+    if (from === 'hook') return { ...reply, sender: t('chat.hooks.title'), kind: 'hook' };
+    if (from === 'system') return { ...reply, sender: 'system' };
+    return { ...reply, sender: nameOf(from), agentId: from };
+  });
+}
+
+export function readSystemRows(rows: MessageRow[]): Fields[] {
+  return rows.map(row => {
+    const { text, action, jobId } = readNotice(contentOf(row), row.type);
+    return {
+      id: row.id,
+      sender: 'system',
+      kind: 'notice',
+      text,
+      timestamp: timeOf(row),
+      action,
+      jobId: jobId ?? row.job_id ?? undefined,
+    };
+  });
+}
+
+/** The words of a notice, and what it offers. */
+export function readNotice(content: string, type?: string): Pick<ChatMessage, 'text' | 'action' | 'jobId'> {
+  const notice = parse<{ title?: string; message?: string; action?: string; jobId?: string }>(content);
+  if (!notice || typeof notice !== 'object' || Array.isArray(notice)) return { text: content };
+  const text = [notice.title, notice.message].filter(Boolean).join(' — ') || `[${type || 'system'}]`;
+  return { text, action: notice.action, jobId: notice.jobId };
+}
+
+/** What is stored of a turn; it wins over what was streamed. */
+export function readReply(row: MessageRow): Omit<ChatMessage, 'key' | 'sender'> {
+  const text = contentOf(row);
+  const steps = parse<ToolStep[]>(row.steps_json) ?? undefined;
+  const thinking = row.thinking || undefined;
+  const segments = parse<TurnSegment[]>(row.segments_json) ?? buildLegacySegments({ text, thinking, steps });
+  return {
+    id: row.id,
+    taskId: row.task_id ?? undefined,
+    text,
+    timestamp: timeOf(row),
+    steps,
+    thinking,
+    segments: row.duration_ms === null ? withLastWords(segments, text) : segments,
+    durationMs: row.duration_ms ?? undefined,
+  };
+}
+
+/** A failed turn says why in its text alone; the timeline ends where it broke off. */
+function withLastWords(segments: TurnSegment[] | undefined, text: string): TurnSegment[] | undefined {
+  if (!segments || textOf(segments).includes(text.trim())) return segments;
+  return [...segments, { type: 'text', text, stale: false }];
+}
+
+function contentOf({ content }: MessageRow): string {
+  const text = typeof content === 'string' ? content : content ? JSON.stringify(content) : '';
+  if (!text.startsWith('"') || !text.endsWith('"')) return text;
+  const decoded = parse(text);
+  return typeof decoded === 'string' ? decoded : text;
+}
+
+/** The database writes UTC without saying so. */
+function timeOf({ timestamp }: MessageRow): string {
+  const time = new Date(timestamp.includes('T') ? timestamp : `${timestamp.replace(' ', 'T')}Z`);
+  return Number.isNaN(time.getTime()) ? new Date(0).toISOString() : time.toISOString();
+}
+
+function parse<T>(json: string | null): T | null {
+  try {
+    return json ? JSON.parse(json) : null;
+  } catch {
+    return null;
+  }
+}

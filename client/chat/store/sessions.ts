@@ -1,0 +1,92 @@
+import { computed, ref, shallowRef } from 'vue';
+import type { ChatAgent } from '../../../server/shared/records/chat.ts';
+import type { CrewRecord } from '../../../server/shared/records/runtime.ts';
+import { isSameAgent } from '../../shared/agentId.ts';
+import { useNavigation } from '../../shared/stores/navigation.ts';
+import {
+  type ChatMessage,
+  type ChatSession,
+  createMessage,
+  createSession,
+  SYSTEM_SESSION_ID,
+} from './records.ts';
+
+export type Sessions = ReturnType<typeof useSessions>;
+
+/** One conversation for each agent and each crew, beside the notices of the system. */
+export function useSessions() {
+  const navigation = useNavigation();
+  const systemSession = createSession({ id: SYSTEM_SESSION_ID, type: 'system' });
+  const sessions = shallowRef<ChatSession[]>([systemSession]);
+  const activeSessionId = ref<string | null>(null);
+
+  const findSession = (id: string | null) => sessions.value.find(session => session.id === id);
+  const activeSession = computed(() => findSession(activeSessionId.value));
+  const totalUnread = computed(() =>
+    sessions.value.reduce((sum, { type, unreadCount }) => sum + (type === 'system' ? 0 : unreadCount), 0),
+  );
+
+  function initSessions(agents: ChatAgent[]): void {
+    if (agents.length === 0) return;
+    replaceSessions(
+      'p2p',
+      agents.map(({ id, name }) => ({ id: `p2p-${id}`, name, agentId: id })),
+    );
+    if (!activeSession.value) {
+      const first = sessions.value.find(({ type }) => type === 'p2p');
+      activeSessionId.value = first?.id ?? SYSTEM_SESSION_ID;
+    }
+  }
+
+  function initCrewSessions(crews: CrewRecord[]): void {
+    replaceSessions(
+      'crew',
+      crews.map(({ id, name, agentIds }) => ({
+        id: `crew-${id}`,
+        name,
+        crewId: id,
+        agentIds: agentIds ?? [],
+      })),
+    );
+  }
+
+  /** Keeps the conversations that are still wanted, with all that was said in them. */
+  function replaceSessions(type: ChatSession['type'], wanted: (Partial<ChatSession> & { id: string })[]) {
+    const own = wanted.map(fields =>
+      Object.assign(findSession(fields.id) ?? createSession({ id: fields.id, type }), fields),
+    );
+    sessions.value = [...sessions.value.filter(session => session.type !== type), ...own];
+  }
+
+  const sessionOfAgent = (agentId: string | null | undefined) =>
+    sessions.value.find(session => session.type === 'p2p' && isSameAgent(session.agentId, agentId));
+
+  const isViewed = ({ id }: ChatSession) =>
+    navigation.currentAppTab === 'chat' && id === activeSessionId.value;
+
+  function append(session: ChatSession, fields: Parameters<typeof createMessage>[0]): ChatMessage {
+    const message = createMessage(fields);
+    session.messages = [...session.messages, message];
+    return message;
+  }
+
+  /** Something happened that the user should see. */
+  function noteActivity(session: ChatSession): void {
+    session.lastMessageTime = Date.now();
+    session.unreadCount = isViewed(session) ? 0 : session.unreadCount + 1;
+  }
+
+  return {
+    sessions,
+    systemSession,
+    activeSessionId,
+    activeSession,
+    totalUnread,
+    findSession,
+    sessionOfAgent,
+    initSessions,
+    initCrewSessions,
+    append,
+    noteActivity,
+  };
+}

@@ -1,0 +1,32 @@
+import { ArrowLeftRight, Split, Timer, Zap } from '@lucide/vue';
+import type { Component } from 'vue';
+import type { NotificationSegment, StatusSegment } from '../../../server/shared/records/chat.ts';
+import { clientI18n, translate as t } from '../../shared/i18n.ts';
+
+const WINDOW_STEPS = 300;
+
+/** What a message that reached the running turn is called. */
+export function noticeTitle({ kind, fromName }: NotificationSegment): string {
+  const key = `chat.segments.notification.${kind || 'default'}`;
+  if (!clientI18n.global.te(key)) return t('chat.segments.notification.default', { name: fromName ?? '' });
+  return t(key, { name: fromName || t('chat.segments.notification.unknownSource') });
+}
+
+export function noticeText({ kind, steps, windowSize, text, content }: NotificationSegment): string {
+  const window = windowSize ?? WINDOW_STEPS;
+  if (kind === 'budget_exhausted') return t('chat.segments.budgetExhausted', { count: steps ?? 0, window });
+  if (kind === 'budget_renewed') return t('chat.segments.budgetRenewed', { window });
+  return text || content;
+}
+
+export function noticeIcon({ kind }: NotificationSegment): Component {
+  if (kind?.startsWith('budget_')) return Timer;
+  if (kind === 'trigger') return Zap;
+  return kind === 'subagent' ? Split : ArrowLeftRight;
+}
+
+/** How it goes with a model stream that broke off. */
+export function retryText({ pending, ok, attempt, maxAttempt: max }: StatusSegment): string {
+  if (pending) return t('chat.segments.netRetryPending', { attempt, max });
+  return ok ? t('chat.segments.netRetryDone', { attempt }) : t('chat.segments.netRetryFailed', { max });
+}

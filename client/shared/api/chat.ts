@@ -1,0 +1,46 @@
+import type { Acceptance, MessageRow, SendMessageBody } from '../../../server/shared/records/chat.ts';
+import { type Answer, authorization, request, url } from './request.ts';
+
+export interface UploadedFile {
+  success: boolean;
+  path?: string;
+  url?: string;
+  filename?: string;
+  isImage?: boolean;
+}
+
+type History = { messages?: MessageRow[] };
+
+/** Messages, and the files that go with them. */
+export const chatApi = {
+  sendMessage: (body: SendMessageBody, signal?: AbortSignal) =>
+    request<Acceptance & { messageId: string }>('POST', '/api/message/send', body, { signal }),
+  runCrew: (crewId: string, userInput: string, chatSessionId: string) =>
+    request<{ taskId?: string }>('POST', url`/api/crewai/crews/${crewId}/run`, { userInput, chatSessionId }),
+  saveMessage: (message: { from: string; to: string; content: string; type: string }) =>
+    request('POST', '/api/messages', message),
+  cancelChat: (taskId: string) => request('POST', url`/api/crewai/chat/cancel/${taskId}`),
+  cancelAgentChat: (agentId: string) => request('POST', url`/api/crewai/chat/cancel-agent/${agentId}`),
+
+  getMessageHistory: (agentId: string, limit = 50) =>
+    request<History>('GET', url`/api/messages/history?agentId=${agentId}&limit=${limit}`),
+  getCrewMessageHistory: (crewId: string, limit = 50) =>
+    request<History>('GET', url`/api/messages/history?crewId=${crewId}&limit=${limit}`),
+  getSystemHistory: (limit = 50) =>
+    request<History>('GET', url`/api/messages/history?type=system&limit=${limit}`),
+  getMessageByTask: (taskId: string) =>
+    request<{ message: MessageRow | null }>('GET', url`/api/messages/by-task/${taskId}`),
+
+  openFile: (path: string) => request('POST', '/api/open-file', { path }),
+  uploadImage,
+};
+
+/** However large the file, it has all the time it needs. */
+async function uploadImage(file: File): Promise<UploadedFile> {
+  const body = new FormData();
+  body.append('file', file);
+  const response = await fetch('/api/upload', { method: 'POST', headers: authorization(), body });
+  const answer: Answer = await response.json().catch(() => ({}));
+  if (response.ok) return answer;
+  throw new Error(answer.message || answer.error || `Upload failed: HTTP ${response.status}`);
+}
