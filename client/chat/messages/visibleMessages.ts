@@ -15,13 +15,12 @@ export function visibleMessages(messages: ChatMessage[]): ChatMessage[] {
       if (!isReplyThatSent(visible.at(-1), message.agentFrom)) visible.push(message);
       continue;
     }
-    const note = message.kind
-      ? -1
-      : visible.findLastIndex(
-          earlier => isPlainNote(earlier) && isSameAgent(earlier.agentFrom, message.agentId),
-        );
-    if (note >= 0 && isReplyThatSent(message, message.agentId)) visible.splice(note, 1, message);
-    else visible.push(message);
+    const isNoteOfIt = ({ agentFrom }: ChatMessage) => isSameAgent(agentFrom, message.agentId);
+    const note = isReplyThatSent(message, message.agentId)
+      ? visible.findLastIndex(earlier => isPlainNote(earlier) && isNoteOfIt(earlier))
+      : -1;
+    if (note < 0) visible.push(message);
+    else visible[note] = message;
   }
   return visible;
 }

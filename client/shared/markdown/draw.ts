@@ -2,6 +2,10 @@ import { connectLinks } from './links.ts';
 import { sanitise } from './sanitise.ts';
 import { typesetFormulas } from './typeset.ts';
 
+/** Blocks lie in parts of about this many, each of which is skipped as a whole while it is out of sight. */
+const PART_LENGTH = 24;
+const HEADINGS = 'h1, h2, h3, h4, h5, h6, hr';
+
 export interface DrawnBlock {
   html: string;
   nodes: ChildNode[];
@@ -13,18 +17,41 @@ export interface DrawnBlock {
  */
 export function drawBlocks(container: HTMLElement, blocks: string[], drawn: DrawnBlock[]): DrawnBlock[] {
   const changed = blocks.findIndex((html, at) => html !== drawn[at]?.html);
-  const kept = changed < 0 ? blocks.length : changed;
-  for (const { nodes } of drawn.slice(kept)) for (const node of nodes) node.remove();
-  const added = blocks.slice(kept).map(html => {
-    const tree = sanitise(html);
-    connectLinks(tree);
-    for (const table of tree.querySelectorAll('table')) wrap(table);
-    typesetFormulas(tree);
+  const kept = drawn.slice(0, changed < 0 ? blocks.length : changed);
+  for (const { nodes } of drawn.slice(kept.length)) for (const node of nodes) node.remove();
+  while (container.lastElementChild?.childNodes.length === 0) container.lastElementChild.remove();
+
+  const added = blocks.slice(kept.length).map(html => {
+    const tree = drawBlock(html);
     const nodes = [...tree.childNodes];
-    container.append(tree);
+    partFor(tree, container).append(tree);
     return { html, nodes };
   });
-  return [...drawn.slice(0, kept), ...added];
+  return [...kept, ...added];
+}
+
+function drawBlock(html: string): DocumentFragment {
+  const tree = sanitise(html);
+  connectLinks(tree);
+  for (const table of tree.querySelectorAll('table')) wrap(table);
+  typesetFormulas(tree);
+  return tree;
+}
+
+/** Where a block goes. A new part begins only between blocks with the usual gap, which a part can't change. */
+function partFor(block: DocumentFragment, container: HTMLElement): Element {
+  const last = container.lastElementChild;
+  const isFull = last && last.childElementCount >= PART_LENGTH;
+  if (
+    last &&
+    !(isFull && block.firstElementChild?.matches('p') && !last.lastElementChild?.matches(HEADINGS))
+  ) {
+    return last;
+  }
+  const part = document.createElement('div');
+  part.className = 'md-body';
+  container.append(part);
+  return part;
 }
 
 /** A wide table scrolls in a box of its own. */
