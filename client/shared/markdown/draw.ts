@@ -4,7 +4,7 @@ import { typesetFormulas } from './typeset.ts';
 
 /** Blocks lie in parts of about this many, each of which is skipped as a whole while it is out of sight. */
 const PART_LENGTH = 24;
-const HEADINGS = 'h1, h2, h3, h4, h5, h6, hr';
+const HEADINGS = 'h1, h2, h3, h4';
 
 export interface DrawnBlock {
   html: string;
@@ -38,16 +38,13 @@ function drawBlock(html: string): DocumentFragment {
   return tree;
 }
 
-/** Where a block goes. A new part begins only between blocks with the usual gap, which a part can't change. */
+/** Where a block goes. A new part begins only where its style can keep the gap between the blocks. */
 function partFor(block: DocumentFragment, container: HTMLElement): Element {
   const last = container.lastElementChild;
-  const isFull = last && last.childElementCount >= PART_LENGTH;
-  if (
-    last &&
-    !(isFull && block.firstElementChild?.matches('p') && !last.lastElementChild?.matches(HEADINGS))
-  ) {
-    return last;
-  }
+  const next = block.firstElementChild;
+  const canBegin =
+    next?.matches(HEADINGS) || (next?.matches('p') && !last?.lastElementChild?.matches(HEADINGS));
+  if (last && (last.childElementCount < PART_LENGTH || !canBegin)) return last;
   const part = document.createElement('div');
   part.className = 'md-body';
   container.append(part);
