@@ -95,7 +95,7 @@ test('a dialog holds the keyboard, and gives it back to where it came from', asy
   await using workbench = await openWorkbench();
   const { page } = workbench;
   const focused = () => page.locator(':focus');
-  await page.getByRole('button', { name: 'System' }).click();
+  await page.getByRole('button', { name: 'System', exact: true }).click();
   await page.getByRole('button', { name: 'MCP Config' }).click();
   await page.getByRole('button', { name: '+ Add MCP Server' }).press('Enter');
   const dialog = page.getByRole('dialog');
@@ -117,7 +117,7 @@ test('with an API key set, the stored one opens the routes and the live events',
   const { page, backend } = workbench;
   await page.evaluate(`localStorage.setItem('morlith_api_key', 'secret')`);
   await page.reload();
-  await page.getByRole('button', { name: 'System' }).click();
+  await page.getByRole('button', { name: 'System', exact: true }).click();
   await page.getByRole('button', { name: 'MCP Config' }).click();
   await page.getByText('No MCP').waitFor();
   await backend.request('/api/crewai/mcp/servers', { body: { name: 'told live', url: 'http://a.test' } });
