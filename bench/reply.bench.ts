@@ -46,10 +46,12 @@ for (let at = 0; at < MESSAGES; at++) {
 }
 
 const bare = await workbench.browser.newPage({ viewport: { width: 1280, height: 800 } });
-await bare.setContent('<p style="white-space: pre-wrap"></p>');
+const script = { path: join(import.meta.dirname, 'programs', 'inPage.js') };
+await Promise.all([bare.addScriptTag(script), page.addScriptTag(script)]);
+const pace = JSON.stringify({ length: PLAIN_LENGTH, stepLength: STEP_LENGTH, stepMs: STEP_MS });
 
 for (const slowdown of [1, 4]) {
-  const plain = await measure(bare, slowdown, () => writePlainText(bare));
+  const plain = await measure(bare, slowdown, () => bare.evaluate(`writePlainText(${pace})`));
   const ours = await measure(page, slowdown, async () => {
     const events = await backend.events();
     await page.getByRole('textbox').fill('Explain the numbers');
@@ -59,9 +61,8 @@ for (const slowdown of [1, 4]) {
     events.close();
   });
   const speed = slowdown === 1 ? '' : `, processor slowed ${slowdown} times`;
-  report(`frames while a long reply grows${speed}`, ours.frames, plain.frames, '/s');
-  report(`tasks over 50 ms${speed}`, ours.longTasks.length, plain.longTasks.length, '');
-  console.log(ours.longTasks.map(Math.round).join(' '));
+  report(`frames while a long reply grows${speed}`, ours.framesPerSecond, plain.framesPerSecond, '/s');
+  console.log(`tasks over 50 ms${speed}: ${ours.longTasks.map(Math.round).join(', ') || 'none'}`);
 }
 process.exit();
 
@@ -70,45 +71,13 @@ function growing(text: string): ModelStep[] {
   return pieces.flatMap(piece => [{ text: piece }, { wait: STEP_MS }]);
 }
 
-/** The same pace without anything around it. */
-function writePlainText(target: Page): Promise<void> {
-  return target.evaluate(
-    ({ length, step, ms }) =>
-      new Promise(resolve => {
-        const text = document.querySelector('p')!;
-        const timer = setInterval(() => {
-          text.textContent += 'x'.repeat(step - 1).concat(' ');
-          scrollTo(0, document.body.scrollHeight);
-          if (text.textContent!.length < length) return;
-          clearInterval(timer);
-          resolve();
-        }, ms);
-      }),
-    { length: PLAIN_LENGTH, step: STEP_LENGTH, ms: STEP_MS },
-  );
-}
-
-async function measure(target: Page, slowdown: number, work: () => Promise<void>) {
+async function measure(target: Page, slowdown: number, work: () => Promise<unknown>) {
   await target.bringToFront();
   const session = await target.context().newCDPSession(target);
   await session.send('Emulation.setCPUThrottlingRate', { rate: slowdown });
-  await target.evaluate(() => {
-    const seen = { frames: 0, longTasks: [] as number[], since: performance.now() };
-    const count = () => {
-      seen.frames++;
-      requestAnimationFrame(count);
-    };
-    requestAnimationFrame(count);
-    new PerformanceObserver(list => {
-      seen.longTasks.push(...list.getEntries().map(({ duration }) => duration));
-    }).observe({ type: 'longtask' });
-    Object.assign(globalThis, { seen });
-  });
+  await target.evaluate('startCounting()');
   await work();
-  const { frames, longTasks, since, until } = await target.evaluate(() => ({
-    ...(globalThis as any).seen,
-    until: performance.now(),
-  }));
+  const counted = await target.evaluate('stopCounting()');
   await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
-  return { frames: (frames * 1000) / (until - since), longTasks: longTasks as number[] };
+  return counted as { framesPerSecond: number; longTasks: number[] };
 }
