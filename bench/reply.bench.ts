@@ -45,7 +45,7 @@ for (let at = 0; at < MESSAGES; at++) {
   await backend.request('/api/agent/progress', { body });
 }
 
-const bare = await workbench.browser.newPage({ viewport: { width: 1280, height: 800 } });
+const bare = await page.context().newPage();
 const script = { path: join(import.meta.dirname, 'programs', 'inPage.js') };
 await Promise.all([bare.addScriptTag(script), page.addScriptTag(script)]);
 const pace = JSON.stringify({ length: PLAIN_LENGTH, stepLength: STEP_LENGTH, stepMs: STEP_MS });
