@@ -184,6 +184,8 @@ test('an open agent takes in what it learns, but nothing over the words of its u
   // The screen is as it was left.
   await page.setViewportSize({ width: 900, height: 400 });
   await experience.scrollIntoViewIfNeeded();
+  // The page hears of it with the next frame.
+  await page.evaluate('new Promise(requestAnimationFrame)');
   const place = await experience.boundingBox();
   await press(page, 'System');
   await press(page, 'Agents');

@@ -11,7 +11,8 @@ export function useKeptScroll(box: Readonly<Ref<HTMLElement | null>>): void {
     box,
     'scroll',
     () => {
-      top = box.value?.scrollTop ?? 0;
+      // The last event may come when the screen is gone already.
+      if (box.value?.isConnected) top = box.value.scrollTop;
     },
     { passive: true },
   );
