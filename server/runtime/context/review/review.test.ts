@@ -212,6 +212,15 @@ describe('a review', () => {
     expect(getSnapshot(scope)).toMatchObject({ phase: 'READY', tasks: [task('t')] });
   });
 
+  it('gives up on a model that never comes to an end, and lets the chat go on from the last result', async () => {
+    await review([read(USER), finish({ tasks: [task('t')] })]);
+    summariseNext('more');
+    const { outcome, requests } = await review(['I am done.']);
+    expect(outcome).toMatchObject({ reason: 'error' });
+    expect(requests.length).toBeLessThan(100);
+    expect(getSnapshot(scope)).toMatchObject({ phase: 'READY', tasks: [task('t')] });
+  });
+
   it('leaves the rest for the next turn when the model fails for good', async () => {
     const { outcome } = await review([{ fail: 'bad key' }]);
     expect(outcome).toEqual({

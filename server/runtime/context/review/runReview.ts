@@ -10,7 +10,14 @@ import type {
   TurnOptions,
   WireMessage,
 } from '../../types.ts';
-import { beginReview, cancelReview, getSnapshot, isWorkingTask, resume } from '../store/index.ts';
+import {
+  beginReview,
+  type ContextSnapshot,
+  cancelReview,
+  getSnapshot,
+  isWorkingTask,
+  resume,
+} from '../store/index.ts';
 import { ReviewBudget } from './budget.ts';
 import { type Review, runReviewCall } from './calls.ts';
 import { carryOver } from './carryOver.ts';
@@ -25,6 +32,10 @@ import {
   TOOLS_EXPECTED,
 } from './prompts.ts';
 import { REVIEW_TOOL_SCHEMAS } from './tools.ts';
+
+/** A model that has not come to an end after so many requests to do so never will, and each one costs money. */
+const MAX_FINAL_ATTEMPTS = 64;
+const NEVER_SUBMITTED = '模型一直没有提交可接受的结果。请重新发送消息，将沿用上一次回顾的结果继续。';
 
 export type Readiness = Awaited<ReturnType<ContextProtocol['ensureContextReady']>>;
 
@@ -64,7 +75,8 @@ export async function runContextReview(
     while (!review.isAccepted) {
       signal?.throwIfAborted();
       if (converges(review)) messages.push(system(CONVERGE_NOW));
-      if (review.isConverging) review.finalAttempts++;
+      if (review.isConverging && review.finalAttempts++ === MAX_FINAL_ATTEMPTS)
+        throw new Error(NEVER_SUBMITTED);
 
       const tools = review.isConverging ? correctionTools(review.correction) : REVIEW_TOOL_SCHEMAS;
       messages = fitReview(messages, tools, contextLimit);
@@ -121,16 +133,20 @@ function answerModel(review: Review, { text, toolCalls }: ModelAnswer, tools: To
   ];
 }
 
-function costOf({ budget, finalAttempts }: Review): string {
+function costOf({ scope, budget, finalAttempts }: Review): string {
   const { calls, steps, tokens, searchCalls, readCalls, readEventIds, elapsedMs } = budget;
   const counts = `calls=${calls} steps=${steps} tokens=${tokens} searchCalls=${searchCalls} readCalls=${readCalls}`;
-  return `${counts} uniqueReadEvents=${readEventIds.size} finalAttempts=${finalAttempts} elapsedMs=${elapsedMs}`;
+  const evidence = `uniqueReadEvents=${readEventIds.size} ${countTasks(getSnapshot(scope))}`;
+  return `${counts} ${evidence} finalAttempts=${finalAttempts} elapsedMs=${elapsedMs}`;
+}
+
+function countTasks({ tasks }: ContextSnapshot): string {
+  const working = tasks.filter(isWorkingTask).length;
+  return `workingTasks=${working} coldTasks=${tasks.length - working}`;
 }
 
 function logStart({ scope }: Review): void {
-  const { tasks, recovery } = getSnapshot(scope);
-  const working = tasks.filter(isWorkingTask).length;
-  console.log(
-    `[agentLoop] 上下文回顾开始: workingTasks=${working} coldTasks=${tasks.length - working} verifiedDone=${recovery?.verifiedDone.length ?? 0}`,
-  );
+  const snapshot = getSnapshot(scope);
+  const done = snapshot.recovery?.verifiedDone.length ?? 0;
+  console.log(`[agentLoop] 上下文回顾开始: ${countTasks(snapshot)} verifiedDone=${done}`);
 }
