@@ -12,7 +12,7 @@ import type {
 } from './records.ts';
 import { allVisible } from './scope.ts';
 import { getSegment } from './segments.ts';
-import { readState, updateState } from './state.ts';
+import { readReviewed, readState, updateState } from './state.ts';
 
 /** Where the conversation stands, as far as the scope can see it. */
 export function getCheckpoint(scope: ContextScope): Checkpoint {
@@ -32,9 +32,9 @@ export function getCheckpoint(scope: ContextScope): Checkpoint {
 
 /** The checkpoint with the tasks, which may have come together over years, and the lasting preferences. */
 export function getSnapshot(scope: ContextScope): ContextSnapshot {
-  const state = readState(scope.agentId);
-  const tasks = parseJson<TaskRecord[]>(state.tasks_json, []);
-  const durable = parseJson<Citation[]>(state.durable_json, []);
+  const reviewed = readReviewed(scope.agentId);
+  const tasks = parseJson<TaskRecord[]>(reviewed.tasks_json, []);
+  const durable = parseJson<Citation[]>(reviewed.durable_json, []);
   return {
     ...getCheckpoint(scope),
     tasks: tasks.filter(allVisible(scope, tasks)),
@@ -62,7 +62,7 @@ export function completeReview(scope: ContextScope, recovery: Recovery): Context
     if (snapshot.phase !== 'REVIEWING' || !snapshot.activeSegment) throw new Error('REVIEW_NOT_ACTIVE');
     const submitted = new Set(recovery.tasks.map(task => task.taskId));
     const visible = new Set(snapshot.tasks.map(task => task.taskId));
-    const kept = parseJson<TaskRecord[]>(readState(scope.agentId).tasks_json, []).flatMap(
+    const kept = parseJson<TaskRecord[]>(readReviewed(scope.agentId).tasks_json, []).flatMap(
       (task): TaskRecord[] => {
         if (submitted.has(task.taskId)) return [];
         if (!visible.has(task.taskId)) return [task];
