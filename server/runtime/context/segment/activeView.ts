@@ -18,8 +18,10 @@ const GUIDANCE =
 
 /** The view takes at most this share of the window, also after a change to a smaller model. */
 const VIEW_SHARE = 0.25;
-/** An entry of the directory takes some 150 tokens; with this many for each the list stays a fortieth. */
-const WINDOW_TOKENS_PER_ENTRY = 6000;
+/** Some 160 tokens each, in every request. */
+const MAX_DIRECTORY_ENTRIES = 24;
+/** Keeps the directory within a sixteenth of a small window. */
+const WINDOW_TOKENS_PER_ENTRY = 2600;
 
 /** The conversation as the model sees it: where things stand, then the events that no summary covers. */
 export function projectEvents(
@@ -70,7 +72,7 @@ export function validateProjectedMessages(
 
 /** The newest closed parts of the conversation. A search finds the others. */
 export function historyDirectory(scope: ContextScope, contextLimit: number): object[] {
-  const limit = Math.max(2, Math.floor(contextLimit / WINDOW_TOKENS_PER_ENTRY));
+  const limit = Math.min(MAX_DIRECTORY_ENTRIES, Math.ceil(contextLimit / WINDOW_TOKENS_PER_ENTRY));
   return listSummarised(scope, limit).map(({ agentId: _, createdAt: __, ...entry }) => entry);
 }
 
