@@ -58,9 +58,10 @@ export function answerReview({ body }: ModelRequest): ModelAnswer | null {
   const call = (name: string, args: object): ModelAnswer => [{ toolCall: { name, arguments: args } }];
   const last = body.messages.at(-1);
   const result = last.role === 'tool' ? JSON.parse(last.content) : {};
-  const found = result.items?.find(({ eventId }: { eventId?: string }) => eventId);
-  if (found) return call('read_conversation', { eventIds: [found.eventId] });
-  if (!result.events) return call('search_conversation', { role: 'user' });
+  if (!result.events) {
+    const { latestUser } = JSON.parse(body.messages[1].content);
+    return call('read_conversation', { eventIds: [latestUser.eventId] });
+  }
   return call('finish_review', {
     goal: { text: 'goal', eventId: result.events[0].eventId },
     constraints: [],

@@ -25,16 +25,22 @@ beforeEach(({ task }) => {
 });
 
 /** One message and its turn, as after a start of the program: only the database is remembered. */
-async function chat(content: string, answer: Answer, options: Partial<TurnOptions> = {}) {
+async function chat(
+  content: string,
+  answer: Answer,
+  { overhead = 0, ...options }: Partial<TurnOptions> & { overhead?: number } = {},
+) {
   const ctx = createRuntime();
   const statuses: string[] = [];
   ctx.on('agent/status', ({ status }) => statuses.push(status));
   prepareScope(scope);
   append(scope.agentId, { type: 'user/message', content });
-  ctx.sessions.append('s', { type: 'system/message', content: 'You are an agent.' });
+  ctx.sessions.append('s', { type: 'system/message', content: `You are an agent.${'字'.repeat(overhead)}` });
   for (const event of listActiveEvents(scope)) ctx.sessions.append('s', event);
   ctx.sessions.setPersister((_, event) => append(scope.agentId, event));
   registerConversationTools(ctx, scope, { tokenBudget: WINDOW * 0.35 });
+  if (overhead > 0)
+    ctx.tools.register('heavy', { description: '字'.repeat(overhead), parameters: {}, execute: () => '' });
 
   const model = scriptModel(answer);
   const result = await runTurn(ctx, 's', {
@@ -184,6 +190,17 @@ describe('a long chat in a small window', () => {
     );
     expect(result.content).toBe('Yes.');
     for (const { messages } of requests) expect(totalMessageTokens(messages)).toBeLessThan(WINDOW * 0.9);
+  });
+
+  it('is summarised early when prompts and tools leave it no room', async () => {
+    for (let n = 1; n <= 6; n++) {
+      const { result } = await chat(
+        `question ${n}`,
+        model(() => longText('answer')),
+        { overhead: 2600 },
+      );
+      expect(result.reason).toBe('stop');
+    }
   });
 
   it('is reviewed with a picture in it', async () => {

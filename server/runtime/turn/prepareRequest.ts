@@ -4,7 +4,7 @@ import type { TurnResult, WireMessage } from '../types.ts';
 import { budgetWarning } from './budget.ts';
 import { drainInbox } from './deliveries.ts';
 import { compactExchanges } from './intraCompaction.ts';
-import { endUnready, ensureReady, isPlainChat } from './readiness.ts';
+import { callForSummary, endUnready, ensureReady, isPlainChat } from './readiness.ts';
 import { guardRequest, readHistory } from './request.ts';
 import { cancelTurn, failTurn, instruct, isCancelled, messageOf, raise, type Turn } from './state.ts';
 
@@ -31,6 +31,7 @@ export async function prepareRequest(turn: Turn): Promise<WireMessage[] | TurnRe
     logRequest(turn, messages, request);
     return request;
   } catch (failure) {
+    if (callForSummary(turn)) return prepareRequest(turn);
     const error = messageOf(failure);
     raise(turn, 'agent/error', { error });
     return failTurn(turn, stepsDone, error);

@@ -16,6 +16,17 @@ export async function ensureReady(turn: Turn): Promise<NotReady | null> {
   return 'ok' in answer ? null : answer;
 }
 
+/**
+ * A request that can't be made to fit calls for a summary, however short the open part of the conversation is.
+ * Answers whether one may still help.
+ */
+export function callForSummary(turn: Turn): boolean {
+  const { options } = turn;
+  if (!isPlainChat(turn) || options.lastPromptTokens === Infinity) return false;
+  options.lastPromptTokens = Infinity;
+  return true;
+}
+
 /** The conversation was compacted while the model was answering: what it asked for rests on an old view. */
 export function isContextStale(turn: Turn): boolean {
   const { contextProtocol, contextScope } = turn.options;
