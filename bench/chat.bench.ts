@@ -16,8 +16,7 @@ model.answerAlways(request => {
   askedAt = performance.now();
   return answerReview(request) ?? 'Yes.';
 });
-const entry = join(import.meta.dirname, '..', 'build', 'server.js');
-await using backend = await startBackend({ ...withModel(model, { agents: ['new', 'old'] }), entry });
+await using backend = await startBackend(withModel(model, { agents: ['new', 'old'] }));
 const events = await backend.events();
 
 const db = new Database(join(backend.dataDir, 'db', 'morlith.db'));

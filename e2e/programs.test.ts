@@ -1,16 +1,12 @@
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startBackend } from '../testing/backend.ts';
 import { say, withModel } from '../testing/chat.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 
-test('the built backend serves the page, and answers over the built gateway', async () => {
+test('the backend serves the built page, and answers over the gateway', async () => {
   await using model = await startModelServer();
   model.answerAlways('Hello from the model.');
-  await using backend = await startBackend({
-    ...withModel(model, { agents: ['ann'], viaGateway: true }),
-    entry: join(import.meta.dirname, '..', 'build', 'server.js'),
-  });
+  await using backend = await startBackend(withModel(model, { agents: ['ann'], viaGateway: true }));
   expect(await (await backend.request('/any/screen')).text()).toContain('<div id="app">');
 
   const events = await backend.events();

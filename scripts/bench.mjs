@@ -16,7 +16,7 @@ let ok = true;
 for (const name of names) {
   console.log(`\n${name}`);
   const result = await run('node', ['--expose-gc', `bench/${name}.bench.ts`], {
-    env: { CHROMIUM: findOrInstallBrowser() },
+    env: { CHROMIUM: findOrInstallBrowser(), BACKEND: join(root, 'build', 'server.js') },
   });
   ok &&= result.ok;
 }

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { endWithBackend } from '../server/shared/childProcess.ts';
 import { type LiveEvents, openLiveEvents } from './liveEvents.ts';
 
-/** `npm test` names the program that it has built: it starts in half the time, however large the source is. */
+/** `npm test` and `npm run bench` name the built program: it starts in half the time, however large the source is. */
 const ENTRY = process.env.BACKEND ?? join(import.meta.dirname, '..', 'server', 'main.ts');
 const START_TIMEOUT_MS = 20_000;
 
@@ -39,8 +39,6 @@ export interface BackendOptions {
   env?: Record<string, string>;
   /** Called after the data directory exists and before the process starts. */
   prepare?: (dataDir: string) => void;
-  /** Another program than the backend's source, such as the built one. */
-  entry?: string;
   /** Opens the message channel over which the desktop shell talks to a backend that it forked. */
   withShell?: boolean;
 }
@@ -52,7 +50,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
   const portFile = join(dataDir, '.server-port');
   rmSync(portFile, { force: true });
 
-  const child = spawn(process.execPath, [options.entry ?? ENTRY], {
+  const child = spawn(process.execPath, [ENTRY], {
     stdio: ['ignore', 'pipe', 'pipe', options.withShell ? 'ipc' : 'ignore'],
     env: {
       ...process.env,

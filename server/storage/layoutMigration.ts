@@ -1,5 +1,6 @@
 import { chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { isRecord } from '../shared/isRecord.ts';
 import { writeJsonFile } from './jsonFile.ts';
 
 const MODEL_KEYS = ['version', 'llm', 'llms', 'activeLlmId'];
@@ -45,7 +46,7 @@ function splitRuntimeConfig(dataDir: string): string | null {
   if (existsSync(modelsFile) || existsSync(runtimeFile)) return null;
 
   const old: unknown = JSON.parse(readFileSync(oldFile, 'utf8'));
-  if (typeof old !== 'object' || old === null || Array.isArray(old)) throw new Error('not a JSON object');
+  if (!isRecord(old)) throw new Error('not a JSON object');
   const entries = Object.entries(old);
   const models = Object.fromEntries(entries.filter(([key]) => MODEL_KEYS.includes(key)));
   const runtime = Object.fromEntries(entries.filter(([key]) => !MODEL_KEYS.includes(key)));
@@ -69,12 +70,10 @@ function takeTestStates(models: Record<string, unknown>): Record<string, { faile
   const states: Record<string, { failed: boolean; at: string }> = {};
   const at = new Date().toISOString();
   for (const entry of Array.isArray(models.llms) ? models.llms : []) {
-    if (typeof entry !== 'object' || entry === null || !('lastTestFailed' in entry)) continue;
+    if (!isRecord(entry) || !('lastTestFailed' in entry)) continue;
     states[String(entry.id)] = { failed: Boolean(entry.lastTestFailed), at };
     delete entry.lastTestFailed;
   }
-  if (typeof models.llm === 'object' && models.llm !== null) {
-    delete (models.llm as Record<string, unknown>).lastTestFailed;
-  }
+  if (isRecord(models.llm)) delete models.llm.lastTestFailed;
   return states;
 }

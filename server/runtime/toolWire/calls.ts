@@ -1,3 +1,4 @@
+import { isRecord } from '../../shared/isRecord.ts';
 import type { ToolCall, WireToolCall } from '../llm/types.ts';
 
 /** Stands in for arguments that are no JSON object; a call that carries it is never run. */
@@ -30,7 +31,7 @@ export function normalizeToolCalls(
   if (!Array.isArray(calls)) return [];
   const safePrefix = prefix.replace(/[^A-Za-z0-9_-]/g, '-').slice(0, 100) || 'call';
   return calls.map((raw: RawToolCall | null, index) => {
-    const { name, arguments: args } = (isObject(raw?.function) ? raw.function : raw) ?? {};
+    const { name, arguments: args } = (isRecord(raw?.function) ? raw.function : raw) ?? {};
     const given = givenId(raw?.id);
     return {
       id: takeId(SAFE_ID.test(given) ? given : `${safePrefix}-${index}`, usedIds),
@@ -60,12 +61,8 @@ function normalizeArguments(value: unknown): string {
   if (value === undefined || value === null || value === '') return '{}';
   try {
     const text = typeof value === 'string' ? value : JSON.stringify(value);
-    return isObject(JSON.parse(text)) ? text : INVALID_ARGS_PLACEHOLDER;
+    return isRecord(JSON.parse(text)) ? text : INVALID_ARGS_PLACEHOLDER;
   } catch {
     return INVALID_ARGS_PLACEHOLDER;
   }
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { isRecord } from '../../shared/isRecord.ts';
 import type { LoopGuard, ToolCall } from '../types.ts';
 
 /** Counts how often in a row the model has made the very same call. */
@@ -26,8 +27,6 @@ export function countCall(guard: RepeatGuard, call: ToolCall): RepeatGuard {
 /** The same arguments read the same, however the model ordered or spaced them. */
 function canonical(json: string): string {
   return JSON.stringify(JSON.parse(json), (_, value) =>
-    typeof value === 'object' && value !== null && !Array.isArray(value)
-      ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
-      : value,
+    isRecord(value) ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))) : value,
   );
 }

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../shared/isRecord.ts';
 import type { ContextScope } from '../../types.ts';
 import {
   type Citation,
@@ -9,7 +10,6 @@ import {
   type TaskRecord,
 } from '../store/index.ts';
 
-type Submission = Record<string, unknown>;
 /** Answers why an event can't carry a citation, or nothing when it can. */
 type Authority = (event: StoredEvent) => string | undefined;
 
@@ -77,8 +77,4 @@ function checkTask(scope: ContextScope, value: unknown): TaskRecord {
 /** A later entry takes the place of an earlier one with the same key. */
 function unique<T>(list: T[], key: (entry: T) => string): T[] {
   return [...new Map(list.map(entry => [key(entry), entry])).values()];
-}
-
-function isRecord(value: unknown): value is Submission {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { CONFIG_DIR } from '../../../config.ts';
 import { MASK } from '../../../constants.ts';
+import { isRecord } from '../../../shared/isRecord.ts';
 import type { RuntimeConfig } from '../../../shared/records/runtime.ts';
 import { readJsonFile, writeJsonFile } from '../../../storage/jsonFile.ts';
 
@@ -29,7 +30,7 @@ export function maskRuntime(config: RuntimeConfig): RuntimeConfig {
 
 /** A list of the settings file, which may have been edited by hand. */
 export function listOf<T>(value: T[] | null | undefined): T[] {
-  return Array.isArray(value) ? value.filter(item => item !== null && typeof item === 'object') : [];
+  return Array.isArray(value) ? value.filter(isRecord) : [];
 }
 
 function mask<T extends object>(record: T, ...names: (keyof T)[]): void {
