@@ -35,8 +35,7 @@ const REPLY = SECTION.repeat(Math.ceil(REPLY_LENGTH / SECTION.length)).slice(0, 
 
 await using model = await startModelServer();
 model.answerAlways(request => answerReview(request) ?? growing(REPLY));
-const entry = join(import.meta.dirname, '..', 'build', 'server.js');
-await using workbench = await openWorkbench({ ...withModel(model), entry });
+await using workbench = await openWorkbench(withModel(model));
 const { page, backend } = workbench;
 await page.getByRole('textbox').waitFor();
 for (let at = 0; at < MESSAGES; at++) {
