@@ -43,6 +43,8 @@ async function work(record: SubagentRecord, child: Child, run: SubagentRun): Pro
   const { controller } = record;
   const cancel = () => controller.abort();
   run.signal?.addEventListener('abort', cancel, { once: true });
+  // At once: the chat hears of it before the parent's turn is over, and takes later news for a new reply.
+  controller.signal.addEventListener('abort', () => child.report('cancelled'), { once: true });
   // The sub-agent may outlive the parent's turn, and with it the parent's hold on the gateway.
   const proxyLease = retainProxy(run.proxyLease);
   let hasFailed = true;
@@ -56,7 +58,11 @@ async function work(record: SubagentRecord, child: Child, run: SubagentRun): Pro
     releaseProxy(proxyLease);
     run.signal?.removeEventListener('abort', cancel);
   }
-  record.status = controller.signal.aborted ? 'cancelled' : hasFailed ? 'failed' : 'completed';
+  if (controller.signal.aborted) {
+    record.status = 'cancelled';
+    return;
+  }
+  record.status = hasFailed ? 'failed' : 'completed';
   child.report(record.status);
 }
 

@@ -143,10 +143,12 @@ test('a turn waits for its background sub-agents and reads each result once', as
   expect(result).toMatchObject({ steps: 2, content: 'They are at it.\n\nAll done.' });
 });
 
-test('sub-agents end with the turn that started them', async () => {
+test('sub-agents end with the turn that started them, and say so before it is over', async () => {
   model.answerAlways([{ wait: 5000 }]);
+  const lastWord = ({ heard }: Awaited<ReturnType<typeof playParent>>) =>
+    heard('agent/subagent-progress').at(-1)?.subagent.status;
   const controller = new AbortController();
-  const { result, heard } = await playParent(
+  const cancelled = await playParent(
     [
       [{ call: 'spawn_agent', args: task('one', { background: true }) }],
       [{ run: () => setTimeout(() => controller.abort(), 50) }, 'I wait.'],
@@ -154,8 +156,7 @@ test('sub-agents end with the turn that started them', async () => {
     undefined,
     { signal: controller.signal },
   );
-  expect(result.reason).toBe('cancelled');
-  await waitUntil(() => heard('agent/subagent-progress').at(-1)?.subagent.status === 'cancelled');
+  expect([cancelled.result.reason, lastWord(cancelled)]).toEqual(['cancelled', 'cancelled']);
   await Promise.all(model.requests.map(({ closed }) => closed));
 
   const failed = await playParent(
@@ -163,8 +164,7 @@ test('sub-agents end with the turn that started them', async () => {
     undefined,
     { llmRetryDelays: [] },
   );
-  expect(failed.result.reason).toBe('error');
-  await waitUntil(() => failed.heard('agent/subagent-progress').at(-1)?.subagent.status === 'cancelled');
+  expect([failed.result.reason, lastWord(failed)]).toEqual(['error', 'cancelled']);
 });
 
 test('the tools tell the states of sub-agents, and refuse what is too much', async () => {
