@@ -5,7 +5,7 @@ import {
   splitCurrentTurn,
   summarizeExchangeGroups,
 } from '../compaction/index.ts';
-import { totalMessageTokens } from '../tokens.ts';
+import { estimateTokens, totalMessageTokens } from '../tokens.ts';
 import type { WireMessage } from '../types.ts';
 import { messageOf, raise, type Turn } from './state.ts';
 
@@ -25,6 +25,11 @@ export interface IntraCompaction {
 }
 
 const KEEP_RECENT = 2;
+/**
+ * The user pays for each summary. Where the newest exchanges fill the request by themselves, one would be due
+ * at every step: until this many have come since the last, a plain record of them stands beside it.
+ */
+const SUMMARISE_AGAIN_AT = 5;
 const MAX_FAILED_ATTEMPTS = 3;
 const RETRY_STEP_DELAYS = [2, 4, 8];
 
@@ -64,7 +69,7 @@ export function planCompaction(state: IntraCompaction, size: RequestSize, step: 
   const turnTokens = size.requestTokens - size.headTokens;
   if (size.headTokens >= size.trigger && turnTokens < size.trigger) return null;
   const keepFrom = size.exchanges - KEEP_RECENT;
-  const askModel = mayAsk && keepFrom > state.covered;
+  const askModel = mayAsk && keepFrom - state.covered >= (state.summary ? SUMMARISE_AGAIN_AT : 1);
   return {
     keepFrom,
     askModel,
@@ -91,7 +96,8 @@ export async function compactExchanges(turn: Turn, messages: WireMessage[]): Pro
     const summary = fallbackExchangeSummary({
       groups: uncovered,
       priorSummary: state.summary,
-      tokenBudget: Math.max(512, Math.floor(trigger * 0.25)),
+      // Never at the cost of what the model has summarised.
+      tokenBudget: Math.max(512, Math.floor(trigger * 0.25)) + estimateTokens(state.summary),
     });
     state.overlay = { covered: plan.keepFrom, summary };
     console.log(`[agentLoop] 轮内压缩降级: 前 ${plan.keepFrom} 次工具交换改用确定性记录`);

@@ -70,6 +70,18 @@ test.each([
   },
 );
 
+test('a turn whose newest results fill the window is not summarised at every step', async () => {
+  const summary = `Opened ${'the files one by one, '.repeat(400)}and closed them.`;
+  const { model } = await playTurn([worker(40, summary)], {
+    tools: { work: () => 'word '.repeat(1600) },
+    contextLimit: 32_000,
+  });
+  expect(model.requests.filter(isSummary)).toHaveLength(8);
+  const last = model.requests.at(-1)!.messages;
+  expect(holds(last, summary)).toBe(true);
+  expect(holds(last, 'work({"n":38})')).toBe(true);
+});
+
 test('several large results at once are shortened to fit a small window together', async () => {
   const page = (n: number) => ({ call: 'read', args: { n }, id: `page_${n}` });
   const { result, model } = await playTurn([[page(1), page(2), page(3)], 'Read all three.'], {
