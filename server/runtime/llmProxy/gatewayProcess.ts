@@ -30,20 +30,26 @@ export interface GatewayProcess {
   stop: () => void;
 }
 
-/** Starts a gateway for these models and waits until it is ready. */
-export async function startGatewayProcess(entries: LlmEntry[]): Promise<GatewayProcess> {
+/**
+ * Starts a gateway for these models and waits until it is ready. In the place of one that has died it takes over
+ * the address and the key, which are all that the callers know.
+ */
+export async function startGatewayProcess(
+  entries: LlmEntry[],
+  predecessor?: Pick<GatewayProcess, 'baseUrl' | 'apiKey'>,
+): Promise<GatewayProcess> {
   const program = resolveLitellmBin();
   if (!existsSync(program)) {
     throw new Error(
       `litellm 不可用: ${program}（dev 需 spike venv 或仓库 litellm-dist；prod 为打包 resources）`,
     );
   }
-  const apiKey = newMasterKey();
+  const apiKey = predecessor?.apiKey ?? newMasterKey();
   const configFile = writeConfigFile(gatewayConfig(entries, apiKey));
-  const port = await findFreePort();
-  const baseUrl = `http://${HOST}:${port}`;
+  const baseUrl = predecessor?.baseUrl ?? `http://${HOST}:${await findFreePort()}`;
 
-  const child = spawnGateway(program, ['--config', configFile, '--host', HOST, '--port', String(port)]);
+  const { port } = new URL(baseUrl);
+  const child = spawnGateway(program, ['--config', configFile, '--host', HOST, '--port', port]);
   const outputTail = keepOutputTail(child);
   let isStopping = false;
   const ended = new Promise<void>(resolve => {

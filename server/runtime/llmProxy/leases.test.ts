@@ -98,14 +98,24 @@ test('never hands out a gateway that began to start before the last save', async
   releaseProxy(late);
 });
 
-test('starts anew when the gateway has died', async () => {
+test('starts anew when the gateway has died, at the same address for those who hold it', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
-  const dead = await ensureProxy();
-  const { port } = getProxyStatus();
-  dead.stop();
-  await waitUntil(() => getProxyStatus().status === 'standby');
+  const die = async (lease: GatewayLease) => {
+    lease.stop();
+    await waitUntil(() => getProxyStatus().status === 'standby');
+  };
+  const held = await ensureProxy();
+  await die(held);
+  await waitUntil(() => isUp(held));
+  expect(await ask('fourth', held)).toBe('Hello.');
+  expect(await ensureProxy()).toBe(held);
+  expect(getProxyStatus()).toMatchObject({ status: 'up', inflight: 2 });
+
+  releaseProxy(held);
+  releaseProxy(held);
+  await die(held);
   const next = await ensureProxy();
-  expect(getProxyStatus().port).not.toBe(port);
+  expect(next.baseUrl).not.toBe(held.baseUrl);
   expect(await ask('fourth', next)).toBe('Hello.');
   releaseProxy(next);
 });

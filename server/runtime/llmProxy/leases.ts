@@ -1,9 +1,13 @@
 import { statSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { LITELLM_PROXY_KEY, LITELLM_PROXY_URL } from '../../config.ts';
 import { loadModels, MODELS_FILE } from '../../services/llm/modelsConfig/index.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
 import { startGatewayProcess } from './gatewayProcess.ts';
 import { CHANNEL_FILE, type OfficialContexts, officialContexts } from './officialModels.ts';
+
+/** One that dies as soon as it runs must not be started without end at full speed. */
+const RESTART_PAUSE_MS = 500;
 
 /** One running gateway; callers hold the same record as their lease on it. */
 export interface GatewayLease {
@@ -97,15 +101,33 @@ async function startOwnGateway(
   entries: LlmEntry[],
   served: Pick<GatewayLease, 'officialContexts' | 'inflight' | 'retired'>,
 ): Promise<GatewayLease> {
-  const { baseUrl, apiKey, ended, stop } = await startGatewayProcess(entries);
-  console.log(`[litellm-proxy] 就绪: ${baseUrl}（${entries.length} 个模型映射）`);
-  const lease = { ...served, baseUrl, apiKey, modelCount: entries.length, stop };
-  ended.then(() => {
-    // The end of an older gateway says nothing about a newer one.
-    if (current === lease) current = null;
-    retiring.delete(lease);
-  });
+  const { ended, ...gateway } = await startGatewayProcess(entries);
+  console.log(`[litellm-proxy] 就绪: ${gateway.baseUrl}（${entries.length} 个模型映射）`);
+  const lease = { ...served, ...gateway, modelCount: entries.length };
+  ended.then(() => noteEnd(lease, entries));
   return lease;
+}
+
+/** A gateway has died. Who still holds it goes on calling its address, where a successor soon answers. */
+function noteEnd(lease: GatewayLease, entries: LlmEntry[]): void {
+  retiring.delete(lease);
+  // The end of an older gateway says nothing about a newer one.
+  if (current !== lease) return;
+  current = null;
+  if (lease.inflight === 0) return;
+  starting ??= restart(lease, entries)
+    .catch(error => console.warn('[litellm-proxy] 重启失败:', (error as Error).message.split('\n')[0]))
+    .finally(() => {
+      starting = null;
+    });
+}
+
+async function restart(lease: GatewayLease, entries: LlmEntry[]): Promise<void> {
+  await sleep(RESTART_PAUSE_MS);
+  const { ended, stop } = await startGatewayProcess(entries, lease);
+  lease.stop = stop;
+  current = lease;
+  ended.then(() => noteEnd(lease, entries));
 }
 
 function retireCurrent(): void {
