@@ -17,13 +17,18 @@ export function buildRoster({
     const persona = parseAgentMd(agentId);
     return {
       agentId,
-      name: textOf(persona?.name) || agentId,
+      name: memberName(agentId, persona),
       role: textOf(persona?.role),
       goal: textOf(persona?.goal),
       speakMode: memberSpeakModes[agentId] ?? 'free',
       isManager: agentId === managerAgentId,
     };
   });
+}
+
+/** What the others call a member. */
+export function memberName(agentId: string, persona = parseAgentMd(agentId)): string {
+  return textOf(persona?.name) || agentId;
 }
 
 /** Who leads; the first member where nobody was chosen. */

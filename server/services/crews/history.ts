@@ -1,7 +1,7 @@
 import { listCrewMessages } from '../../models/messageLog.ts';
+import { memberName } from '../../runtime/crew/index.ts';
 import type { NewSessionEvent, RuntimeContext, SessionEvent } from '../../runtime/types.ts';
 import type { MessageRow } from '../../shared/records/chat.ts';
-import { parseAgentMd } from '../chat/persona.ts';
 
 const NEWEST_ROWS = 30;
 
@@ -19,8 +19,7 @@ function toEvent({ type, from_agent: from, content }: MessageRow): NewSessionEve
   const text = content ?? '';
   if (from === 'dashboard') return [{ type: 'user/message', content: text }];
   if (type !== 'crew_step_completed' || !from || from === 'system') return [];
-  const agentName = String(parseAgentMd(from)?.name || from);
-  return [{ type: 'assistant/message', content: text, agentId: from, agentName }];
+  return [{ type: 'assistant/message', content: text, agentId: from, agentName: memberName(from) }];
 }
 
 /**
