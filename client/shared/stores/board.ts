@@ -8,6 +8,8 @@ import { sseBus } from '../liveEvents.ts';
 /** The agents of all connected runtimes, as every screen offers them. */
 export const useBoardStore = defineStore('board', () => {
   const agents = ref<ChatAgent[]>([]);
+  /** False until the backend has answered for the first time. */
+  const isRead = ref(false);
   /** A job that another screen wants to be shown; the board takes it and empties it. */
   const pendingJobNavigation = ref<{ jobId: string; view: 'history' } | null>(null);
   let reading = Promise.resolve();
@@ -17,6 +19,7 @@ export const useBoardStore = defineStore('board', () => {
     const read = async () => {
       try {
         agents.value = (await api.getAgents()).agents ?? [];
+        isRead.value = true;
       } catch (error) {
         console.error('[BoardStore] fetchAll error:', error);
       }
@@ -50,5 +53,5 @@ export const useBoardStore = defineStore('board', () => {
 
   const cleanupSSE = () => release();
 
-  return { agents, pendingJobNavigation, fetchAll, connectSSE, cleanupSSE };
+  return { agents, isRead, pendingJobNavigation, fetchAll, connectSSE, cleanupSSE };
 });
