@@ -1,0 +1,218 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startBackend, waitUntil } from '../testing/backend.ts';
+import { openWorkbench } from '../testing/browser.ts';
+import { withModel } from '../testing/chat.ts';
+import { type ModelServer, startModelServer } from '../testing/modelServer.ts';
+
+const PICTURE =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+async function say(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox').fill(text);
+  await page.keyboard.press('Enter');
+}
+
+const find = (page: Page, text: string) => page.locator('.msgs').getByText(text).first();
+/** What stands in the conversation, without the times below it. */
+const messages = (page: Page) => page.locator('.bubble, .md, .dots').allInnerTexts();
+const textOf = (model: ModelServer) => JSON.stringify(model.requests.at(-1)?.body.messages);
+
+const looks = [
+  { locale: 'zh-CN', colorScheme: 'light', viewport: { width: 1280, height: 800 } },
+  { locale: 'en-US', colorScheme: 'dark', viewport: { width: 900, height: 600 } },
+] as const;
+
+test.each(looks)(
+  'a reply streams in, and a reload in the middle loses nothing of it ($locale)',
+  async look => {
+    await using model = await startModelServer();
+    await using workbench = await openWorkbench({ ...withModel(model), browser: look });
+    const { page, backend } = workbench;
+    await backend.request('/api/config', { body: { theme: 'system' } });
+    model.answer([
+      { reasoning: 'The user wants a list.' },
+      { text: 'First **one' },
+      { wait: 1500 },
+      { text: '**, then\n\n- two\n- three' },
+    ]);
+    await say(page, 'Count');
+    await find(page, 'First').waitFor();
+    expect(
+      await page.getByRole('button', { name: look.locale === 'zh-CN' ? '取消' : 'Cancel' }).count(),
+    ).toBe(1);
+
+    await page.reload();
+    await page.getByRole('listitem').filter({ hasText: 'three' }).waitFor();
+    await page.getByText(/\d\.\ds/).waitFor();
+    expect(await messages(page)).toEqual(['Count', 'First one, then\n\ntwo\nthree']);
+    expect(await page.locator('.md strong').innerText()).toBe('one');
+
+    await page.reload();
+    await find(page, 'three').waitFor();
+    expect(await messages(page)).toEqual(['Count', 'First one, then\n\ntwo\nthree']);
+    await page.getByRole('button', { name: look.locale === 'zh-CN' ? '思考完成' : 'Thought' }).click();
+    await find(page, 'The user wants a list.').waitFor();
+    expect(workbench.problems).toEqual([]);
+  },
+);
+
+test('a new message interrupts the reply or waits for its end, as the user likes, and all can be cancelled', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model));
+  const { page } = workbench;
+  model.answer(
+    [{ text: 'A long story' }, { wait: 20_000 }],
+    [{ text: 'Short' }, { wait: 700 }, { text: 'er' }],
+    'Third',
+  );
+  await say(page, 'Tell me a story');
+  await find(page, 'A long story').waitFor();
+  await say(page, 'Shorter, please');
+  await find(page, 'Short').waitFor();
+
+  await page.getByRole('button', { name: 'Interrupt' }).click();
+  await say(page, 'And then?');
+  await find(page, 'Third').waitFor();
+  expect(await messages(page)).toEqual([
+    ...['Tell me a story', 'A long story', 'Shorter, please', 'Shorter', 'And then?', 'Third'],
+  ]);
+
+  await page.reload();
+  expect(await page.getByRole('button', { name: 'Wait' }).getAttribute('data-mode')).toBe('wait');
+  model.answer([{ text: 'I never stop' }, { wait: 20_000 }]);
+  await say(page, 'Go on');
+  await find(page, 'I never stop').waitFor();
+  await page.getByRole('button', { name: 'Cancel', exact: true }).click();
+  await find(page, 'Cancelled').waitFor();
+  await model.requests.at(-1)?.closed;
+  expect((await messages(page)).slice(-2)).toEqual(['I never stop', 'Cancelled']);
+  expect(await page.getByRole('button', { name: 'Cancel', exact: true }).count()).toBe(0);
+});
+
+test('quotes, pictures and files reach the agent together with the message', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model));
+  const { page } = workbench;
+  model.answer('One\n\nTwo');
+  await say(page, 'Hello');
+  await find(page, 'Two').waitFor();
+
+  await find(page, 'Two').hover();
+  await page.getByRole('button', { name: 'More actions' }).last().click();
+  await page.getByRole('menuitem', { name: 'Quote' }).click();
+  await page.keyboard.type('What is this?');
+  await putFile(page, 'paste', 'shot.png', 'image/png', PICTURE);
+  await page.locator('.pending img').waitFor();
+  await putFile(page, 'drop', '报告.txt', 'text/plain', btoa('numbers'));
+  await page.keyboard.press('Enter');
+
+  await waitUntil(() => textOf(model).includes('What is this?'));
+  const sent = model.requests.at(-1)?.body.messages.at(-1).content;
+  expect(sent[0].text).toMatch(
+    /^【引用 Agent agent-001 的消息】\n> One\n> \n> Two\n\nWhat is this\? \[已上传文件: .+\]/,
+  );
+  expect(sent[1].image_url.url).toContain('data:image/png');
+  expect(readFileSync(sent[0].text.match(/文件: (.+?)\]/)[1], 'utf8')).toBe('numbers');
+  await page.locator('.bubble', { hasText: 'Agent agent-001：One' }).waitFor();
+  expect(await page.locator('.msg .thumbs img').evaluate(image => (image as any).naturalWidth)).toBe(1);
+  expect(await page.locator('.pending').count()).toBe(0);
+});
+
+/** Pastes a file into the text box, or drops it there. */
+async function putFile(page: Page, how: 'paste' | 'drop', name: string, type: string, base64: string) {
+  const file = JSON.stringify({ how, name, type, base64 });
+  await page.getByRole('textbox').evaluate(`(box => {
+    const { how, name, type, base64 } = ${file};
+    const data = new DataTransfer();
+    data.items.add(new File([Uint8Array.from(atob(base64), c => c.charCodeAt(0))], name, { type }));
+    const Event = how === 'paste' ? ClipboardEvent : DragEvent;
+    const field = how === 'paste' ? 'clipboardData' : 'dataTransfer';
+    box.dispatchEvent(new Event(how, { [field]: data, bubbles: true, cancelable: true }));
+  })(document.querySelector('textarea'))`);
+}
+
+test('a reply that ends while the connection is lost is found whole', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model));
+  const { page, backend } = workbench;
+  const events = await backend.events();
+  model.answer([{ text: 'Half of it' }, { wait: 1000 }, { text: ', and the rest.' }]);
+  await say(page, 'Tell me');
+  await find(page, 'Half of it').waitFor();
+  await page.context().setOffline(true);
+  await events.next('agent_progress', ({ type }) => type === 'complete');
+  await page.context().setOffline(false);
+  await find(page, 'Half of it, and the rest.').waitFor();
+  await page.getByRole('button', { name: 'Cancel', exact: true }).waitFor({ state: 'detached' });
+  expect(await messages(page)).toEqual(['Tell me', 'Half of it, and the rest.']);
+});
+
+test('a crash of the backend in the middle of a reply ends it, and the chat goes on', async () => {
+  await using model = await startModelServer();
+  const options = withModel(model);
+  await using workbench = await openWorkbench(options);
+  const { page, backend } = workbench;
+  model.answer([{ text: 'Once upon' }, { wait: 20_000 }]);
+  await say(page, 'Tell me a story');
+  await find(page, 'Once upon').waitFor();
+  await backend.stop('SIGKILL');
+
+  await say(page, 'Are you there?');
+  await find(page, 'Failed to send').waitFor();
+  const port = new URL(backend.url).port;
+  await using _again = await startBackend({
+    ...options,
+    prepare: undefined,
+    dataDir: backend.dataDir,
+    env: { ...options.env, PORT: port },
+  });
+  await page.getByRole('button', { name: 'Cancel', exact: true }).waitFor({ state: 'detached' });
+  model.answer('Yes.');
+  await say(page, 'And now?');
+  await find(page, 'Yes.').waitFor();
+  expect((await messages(page)).slice(0, 2)).toEqual(['Tell me a story', 'Once upon']);
+});
+
+test('crews and the system speak in conversations of their own, which tell what is new there', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model, { agents: ['agent-001', 'agent-002'] }));
+  const { page, backend } = workbench;
+  const crew = { name: 'Launch', agentIds: ['agent-001', 'agent-002'], managerAgentId: 'agent-001' };
+  const { crew: created } = await backend.json('/api/crewai/crews', { body: crew });
+  const notice = { title: 'Weekly report', message: 'done', action: 'view-job-history', jobId: 'job-1' };
+  await backend.request('/api/messages', {
+    body: { from: 'system', type: 'workflow_complete', content: notice },
+  });
+
+  const session = page.locator('[data-session-type=crew]');
+  await session.getByText('2 members').waitFor();
+  const report = (type: string, data: object) =>
+    backend.request('/api/agent/progress', { body: { taskId: 'run-1', agentId: created.id, type, data } });
+  await report('crew_started', { crewName: 'Launch', silent: true });
+  for (const [agentId, output] of [
+    ['agent-001', 'Let us look at the **numbers**.'],
+    ['agent-002', 'They are fine.'],
+  ]) {
+    await report('agent_status', { status: 'busy', agentId });
+    await report('crew_step_completed', { agentId, output, isManagerResponse: true });
+  }
+  await report('crew_completed', { crewName: 'Launch', silent: true });
+
+  await session.locator('.count', { hasText: '2' }).waitFor();
+  await session.click();
+  await session.locator('.count').waitFor({ state: 'detached' });
+  expect(await messages(page)).toEqual(['Let us look at the numbers.', 'They are fine.']);
+  expect(await page.locator('.msg__name').allInnerTexts()).toEqual(['Agent agent-001', 'Agent agent-002']);
+
+  await page.reload();
+  await session.click();
+  await find(page, 'They are fine.').waitFor();
+  expect(await messages(page)).toEqual(['Let us look at the numbers.', 'They are fine.']);
+  await page.getByRole('button', { name: 'System Notifications' }).click();
+  await find(page, 'Weekly report — done').waitFor();
+  expect(await page.getByRole('textbox').count()).toBe(0);
+  await page.getByRole('button', { name: 'Click here to view job execution' }).click();
+  expect(await page.getByRole('button', { name: 'Workflows' }).getAttribute('aria-current')).toBe('page');
+});
