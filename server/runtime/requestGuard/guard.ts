@@ -43,29 +43,31 @@ function leaveRoom(messages: WireMessage[], tools: ToolSchema[], contextLimit: n
   const total = totalMessageTokens(messages) + toolTokens;
   if (total <= Math.floor(contextLimit * 0.6)) return messages;
   const fitted = fitMessages(messages, comfortableLimit(contextLimit, toolTokens));
-  if (fitted) return fitted;
+  if (fitted && totalMessageTokens(fitted) + toolTokens <= contextLimit) return fitted;
   if (total <= contextLimit) {
     console.warn(`[agentLoop] 请求未能再缩短，按原样发送: 约 ${total}/${contextLimit} tokens`);
     return messages;
   }
-  const shorter = fitWithShorterResults(messages, comfortableLimit(contextLimit, toolTokens));
+  const shorter = fitWithShorterResults(messages, contextLimit - toolTokens) ?? fitted;
   if (!shorter) throw contextLimitError(contextLimit);
   return shorter;
 }
 
 /**
- * Tool results that fit one by one may fill the window together, and the turn they belong to is never dropped.
- * All are then cut to the same size, so that the model sees the beginning of each and can ask for the rest.
+ * Tool results that fit one by one may fill the window together, and the newest turns are never dropped. All are
+ * then cut to the same size, so that the model sees the beginning of each and can ask for the rest.
  */
 function fitWithShorterResults(messages: WireMessage[], limit: number): WireMessage[] | null {
-  for (let cap = Math.floor(limit / 8); cap >= MIN_RESULT_TOKENS; cap = Math.floor(cap / 2)) {
+  let fitted: WireMessage[] | null = null;
+  let cap = Math.floor(limit / 8);
+  for (; cap >= MIN_RESULT_TOKENS; cap = Math.floor(cap / 2)) {
     const shorter = messages.map(message =>
       message.role === 'tool' ? truncateContent(message, cap) : message,
     );
-    const fitted = fitMessages(shorter, limit);
-    if (!fitted) continue;
-    console.warn(`[agentLoop] 工具结果合计过大，已各截断至约 ${cap} tokens`);
-    return fitted;
+    fitted = fitMessages(shorter, limit);
+    if (fitted && totalMessageTokens(fitted) <= limit) break;
   }
-  return null;
+  if (fitted)
+    console.warn(`[agentLoop] 工具结果合计过大，已各截断至约 ${Math.max(cap, MIN_RESULT_TOKENS)} tokens`);
+  return fitted;
 }

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { WireMessage } from '../llm/types.ts';
-import { estimateTokens, eventTokens, messageTokens } from '../tokens.ts';
+import { estimateTokens, eventTokens, messageTokens, totalMessageTokens } from '../tokens.ts';
 import { spillPointer } from '../toolResultTexts.ts';
 import type { SessionEvent } from '../types.ts';
 import { guardLlmRequest, trimEventsByTokenBudget } from './index.ts';
@@ -49,6 +49,21 @@ describe('guardLlmRequest', () => {
     expect(() => guard(tooMuch)).toThrow(
       '当前对话上下文超出模型限制（约 100000 tokens）。请开启新对话或缩短输入内容。',
     );
+  });
+
+  it('cuts the results of the turn before when prompts and tools take half of the window', () => {
+    const tool_calls = [{ id: 'a', type: 'function' as const, function: { name: 'look', arguments: '{}' } }];
+    const messages: WireMessage[] = [
+      message('system', filler(9_000)),
+      message('user', 'look'),
+      { role: 'assistant', content: null, tool_calls },
+      { role: 'tool', tool_call_id: 'a', content: filler(15_000) },
+      message('user', 'and?'),
+    ];
+    const tools = [{ type: 'function' as const, function: { name: 'look', description: filler(7_000) } }];
+    const sent = guardLlmRequest(messages, tools, 30_000);
+    expect(sent.map(({ role }) => role)).toEqual(messages.map(({ role }) => role));
+    expect(totalMessageTokens(sent)).toBeLessThan(20_000);
   });
 
   it('puts placeholders for large old tool results, with the file of a spilled one', () => {

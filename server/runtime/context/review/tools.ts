@@ -85,7 +85,7 @@ export function executeReadOnlyTool(
   args: Record<string, unknown>,
   options: { tokenBudget: number },
 ): object {
-  if (name === SEARCH_TOOL.function.name) return search(scope, args);
+  if (name === SEARCH_TOOL.function.name) return search(scope, args, options);
   if (name === READ_TOOL.function.name) return read(scope, args, options);
   throw new Error(`BUSINESS_TOOL_BLOCKED_IN_REVIEWING:${name}`);
 }

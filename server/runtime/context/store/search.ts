@@ -1,4 +1,5 @@
 import { queryAll } from '../../../models/db.ts';
+import { estimateTokens } from '../../tokens.ts';
 import type { ContextScope } from '../../types.ts';
 import { text, wholeNumber } from './arguments.ts';
 import { toStoredTime, visibleEvents } from './scope.ts';
@@ -58,8 +59,15 @@ type Hit = Omit<SearchItem, 'snippet' | 'snippetTruncated'> & { text: string };
 
 const BEFORE_EVERYTHING: Cursor = { seq: Number.MAX_SAFE_INTEGER, kind: '~', id: '' };
 
-/** Finds events, summaries and put-away tasks of the conversation, the newest first. */
-export function search(scope: ContextScope, args: SearchArguments): SearchResult {
+/**
+ * Finds events, summaries and put-away tasks of the conversation, the newest first; no more of them than the
+ * budget allows.
+ */
+export function search(
+  scope: ContextScope,
+  args: SearchArguments,
+  { tokenBudget = Infinity }: { tokenBudget?: number } = {},
+): SearchResult {
   const limit = wholeNumber(args.limit, 20, 1, 50);
   const cursor = args.cursor ? readCursor(scope.agentId, text(args.cursor)) : BEFORE_EVERYTHING;
   const query = text(args.query);
@@ -74,12 +82,12 @@ export function search(scope: ContextScope, args: SearchArguments): SearchResult
     ...findSegments(scope, pattern, cursor, limit + 1),
     ...findColdTasks(scope, pattern, filter, cursor, limit + 1),
   ].sort(newestFirst);
-  const items = hits.slice(0, limit).map(toItem);
+  const items = fitting(hits.slice(0, limit).map(toItem), tokenBudget);
   const last = items.at(-1);
   return {
     items,
     order: 'newest_first',
-    nextCursor: hits.length > limit && last ? writeCursor(scope.agentId, last) : null,
+    nextCursor: hits.length > items.length && last ? writeCursor(scope.agentId, last) : null,
   };
 }
 
@@ -149,6 +157,16 @@ function findColdTasks(
       ...[pattern, pattern, pattern, limit],
     ],
   );
+}
+
+/** The first item always counts: there is no way past it otherwise. */
+function fitting(items: SearchItem[], tokenBudget: number): SearchItem[] {
+  let tokens = 0;
+  const end = items.findIndex((item, i) => {
+    tokens += estimateTokens(JSON.stringify(item));
+    return tokens > tokenBudget && i > 0;
+  });
+  return end < 0 ? items : items.slice(0, end);
 }
 
 function toItem({ text: found, ...hit }: Hit): SearchItem {

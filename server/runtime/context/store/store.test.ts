@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { initDb } from '../../../models/db.ts';
 import { addMessage } from '../../../models/messageLog.ts';
+import { estimateTokens } from '../../tokens.ts';
 import type { ContextScope, NewSessionEvent } from '../../types.ts';
 import {
   append,
@@ -218,6 +219,19 @@ describe('the search', () => {
     const find = (args: object) => search(scope, args).items.map(({ snippet }) => snippet);
     expect(find({ role: 'user', fromTimestamp: '2030-01-02' })).toEqual(['late']);
     expect(find({ type: 'user/message', toTimestamp: '2030-01-01' })).toEqual(['early']);
+  });
+
+  it('finds everything in pages that fit the budget', () => {
+    say(...Array.from({ length: 10 }, (_, i) => `${i} ${'long '.repeat(200)}`));
+    const found: string[] = [];
+    let cursor: string | null = null;
+    do {
+      const page = search(scope, { limit: 50, cursor }, { tokenBudget: 2000 });
+      expect(estimateTokens(JSON.stringify(page))).toBeLessThan(2200);
+      found.push(...page.items.map(({ snippet }) => snippet.slice(0, 1)));
+      cursor = page.nextCursor;
+    } while (cursor);
+    expect(found.join('')).toBe('9876543210');
   });
 
   it('refuses the cursor of another agent', () => {
