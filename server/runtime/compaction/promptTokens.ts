@@ -11,7 +11,12 @@ export function notePromptTokens(agentId: string, usage: LlmUsage | null | undef
   } else console.warn(`[Compaction] ${agentId} 的用量缺少 prompt_tokens:`, usage);
 }
 
-/** 0 when the agent has not answered since the start of the process. */
+/** After a summary the next prompt is smaller, whether or not its turn comes to an answer. */
+export function forgetPromptTokens(agentId: string): void {
+  promptTokens.delete(agentId);
+}
+
+/** 0 when the agent has not answered since the start of the process, or since its chat was summarised. */
 export function lastPromptTokens(agentId: string): number {
   return promptTokens.get(agentId) ?? 0;
 }

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { type Answer, scriptModel } from '../../../testing/scriptedTurn.ts';
+import { type Answer, type AnswerStep, scriptModel } from '../../../testing/scriptedTurn.ts';
 import { initDb } from '../../models/db.ts';
+import { lastPromptTokens, notePromptTokens } from '../compaction/index.ts';
 import type { LlmRequest } from '../llm/types.ts';
 import { createRuntime } from '../runtimeContext.ts';
 import { estimateToolsTokens, totalMessageTokens } from '../tokens.ts';
@@ -179,6 +180,22 @@ describe('a long chat in a small window', () => {
     // Steps 1, 3 and 7; after the third failure the turn does without.
     expect(kinds.flatMap((kind, i) => (kind === 'summary' ? i : []))).toEqual([0, 3, 8]);
     expect(phase).toBe('RUNNING');
+  });
+
+  it('is summarised once for a prompt that filled the window, also when nothing came of the turn', async () => {
+    await chat('first', 'answer');
+    notePromptTokens(scope.agentId, { prompt_tokens: WINDOW });
+    const summaries = async (work: AnswerStep) => {
+      const options = { lastPromptTokens: lastPromptTokens(scope.agentId) };
+      const { requests } = await chat(
+        'Go on.',
+        model(() => work),
+        options,
+      );
+      return requests.filter(request => kindOf(request) === 'summary').length;
+    };
+    expect(await summaries({ fail: 'bad key' })).toBe(1);
+    expect(await summaries('Here I am.')).toBe(0);
   });
 
   it('stays usable after a change to a much smaller model', async () => {

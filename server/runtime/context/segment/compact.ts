@@ -1,4 +1,5 @@
 import { clipToBudget } from '../../compaction/clip.ts';
+import { forgetPromptTokens } from '../../compaction/promptTokens.ts';
 import { requestSummary, type SummaryCall, summaryInputCap } from '../../compaction/summaryCall.ts';
 import { DEFAULT_CONTEXT_LIMIT, estimateTokens, eventTokens } from '../../tokens.ts';
 import type { ContextScope, SessionEvent } from '../../types.ts';
@@ -69,6 +70,7 @@ export async function maybeCompact(options: Compaction): Promise<{
     const summary = await summarise(range, inputCap, options);
     options.signal?.throwIfAborted();
     commitSegment(scope, segmentId, summary);
+    forgetPromptTokens(scope.agentId);
     return { needsReview: true, summary };
   } catch (error) {
     console.warn('[contextCompaction] 分段摘要或提交失败:', (error as Error).message);
