@@ -60,7 +60,8 @@ export function useSending({ append }: Sessions, finishedTasks: FinishedTasks) {
               signal: request.signal,
             });
       // A short turn can be over before its beginning is answered.
-      if (taskId && !finishedTasks.has(taskId)) session.taskId = taskId;
+      if (finishedTasks.has(taskId)) session.isTyping = false;
+      else session.taskId = taskId ?? null;
     } catch (error) {
       session.isTyping = false;
       const notice = request.signal.aborted

@@ -26,7 +26,7 @@ const LOCAL = /^(?:\/(?!\/)|[a-z]:[\\/])/i;
 const KNOWN_FILE = new RegExp(`\\.(?:${extensions})$`, 'i');
 /** A path in running text: after a blank or a colon, and up to a known extension at the end of a word. */
 const PATH_IN_TEXT = new RegExp(
-  `(?<=^|[\\s>：:（])(?:/(?!/)|[a-z]:\\\\)[^\\s<>'"{}|^\\[\\]，。；！？]+\\.(?:${extensions})(?=$|[\\s.,!?;：:<，。；！？、）)])`,
+  `(?<=^|[\\s>：:（])(?:/(?!/)|[a-z]:\\\\)[^\\s<>'"{}|^\\[\\]，。；！？]+\\.(?:${extensions})(?=$|[\\s,!?;：:<，。；！？、）)]|\\.(?!\\w))`,
   'gi',
 );
 

@@ -1,0 +1,272 @@
+// @vitest-environment jsdom
+import { createPinia, setActivePinia } from 'pinia';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { nextTick } from 'vue';
+import type { ProgressData } from '../../../server/shared/records/chat.ts';
+import { setClientLocale } from '../../shared/i18n.ts';
+import { sseBus } from '../../shared/liveEvents.ts';
+import { useBoardStore } from '../../shared/stores/board.ts';
+import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { useChatStore } from './index.ts';
+
+type Handlers = Record<string, (data: unknown) => void>;
+type Answer = object | ((request: { path: string; body: any }) => unknown);
+
+let live: Handlers;
+let reconnect: () => unknown;
+/** What the backend answers, by the beginning of the path. */
+let answers: Record<string, Answer>;
+
+beforeEach(() => {
+  localStorage.clear();
+  answers = {
+    '/api/messages/history': {},
+    '/api/messages/by-task': { message: null },
+    '/api/crewai/chat/': {},
+  };
+  vi.stubGlobal('matchMedia', () => new EventTarget());
+  vi.stubGlobal('fetch', async (path: string, { body }: RequestInit) => {
+    const [known = ''] = Object.keys(answers)
+      .filter(start => path.startsWith(start))
+      .sort((a, b) => b.length - a.length);
+    const answer = answers[known];
+    const request = { path, body: body && JSON.parse(String(body)) };
+    return Response.json(await (typeof answer === 'function' ? answer(request) : answer));
+  });
+  vi.spyOn(sseBus, 'follow').mockImplementation(handlers => {
+    live = handlers;
+    return () => {};
+  });
+  vi.spyOn(sseBus, 'onReconnected').mockImplementation(callback => {
+    reconnect = callback;
+  });
+  setActivePinia(createPinia());
+  setClientLocale('en-US');
+});
+
+async function openChat() {
+  const chat = useChatStore();
+  chat.connectSSE();
+  useBoardStore().agents = ['iris', 'max'].map(id => agent(id));
+  await nextTick();
+  return { chat, session: chat.activeSession! };
+}
+
+const agent = (id: string, status = 'idle') => ({
+  id: `CrewAI:${id}`,
+  name: id.toUpperCase(),
+  role: '',
+  status,
+  connected: true,
+  adapter: 'CrewAI',
+  department: '',
+});
+
+function report<Type extends keyof ProgressData | 'delta' | 'segments'>(
+  type: Type,
+  data: object = {},
+  { taskId = 'task-1', agentId = 'iris', crewId = null as string | null } = {},
+) {
+  live.agent_progress?.({ taskId, agentId, crewId, type, data, timestamp: '' });
+}
+
+const text = (words: string) => ({ type: 'text', text: words, stale: false });
+const texts = ({ messages }: { messages: { sender: string; text: string }[] }) =>
+  messages.map(message => `${message.sender}: ${message.text}`);
+
+describe('a reply', () => {
+  test('is one, in whatever order its events come, and ends once', async () => {
+    const { chat, session } = await openChat();
+    chat.selectSession('p2p-CrewAI:max');
+    report('delta', { text: 'Hel', agentName: 'Iris' });
+    report('agent_status', { status: 'busy' });
+    report('segments', { segments: [text('Hello')] });
+    report('complete', { response: '', durationMs: 5 });
+    report('complete', { response: '' });
+    report('delta', { text: 'Hello, late' });
+    expect(texts(session)).toEqual(['Iris: Hello']);
+    expect(session).toMatchObject({ unreadCount: 1, isTyping: false });
+  });
+
+  test('that fails keeps what was written, and disappears when that was nothing', async () => {
+    const { session } = await openChat();
+    report('agent_status', { status: 'busy' });
+    report('error', { message: 'No model' });
+    report('delta', { text: 'Half' }, { taskId: 'task-2' });
+    report('error', { message: '' }, { taskId: 'task-2' });
+    expect(texts(session)).toEqual([
+      'system: Agent execution error: No model',
+      'IRIS: Half',
+      'system: Agent execution error: Unknown error',
+    ]);
+  });
+
+  test('becomes what was stored of it, which never is the card that woke the agent', async () => {
+    vi.useFakeTimers();
+    const { session } = await openChat();
+    const rows = [
+      { type: 'agent_msg', from_agent: 'iris', content: 'Wake up' },
+      { type: 'chat', from_agent: 'max', content: 'Another agent' },
+      { type: 'chat', from_agent: 'iris', content: 'Stored', timestamp: '2026-01-01 10:00:00' },
+    ];
+    answers['/api/messages/by-task'] = () => ({ message: rows.shift() });
+    report('complete', { response: 'Streamed' });
+    await vi.advanceTimersByTimeAsync(1000);
+    vi.useRealTimers();
+    expect(texts(session)).toEqual(['IRIS: Stored']);
+  });
+
+  test('shows the sub-agents that are at work', async () => {
+    const { session } = await openChat();
+    const subagent = (id: string, status: string, more = {}) =>
+      report('subagent_progress', { id, status, ...more });
+    subagent('a', 'running', { name: 'A' });
+    subagent('b', 'running', { name: 'B' });
+    subagent('a', 'completed');
+    subagent('wait-1', 'waiting', { count: 1 });
+    const [reply] = session.messages;
+    expect([...reply!.subagents!.keys()]).toEqual(['b']);
+    expect(reply!.awaitedSubagents).toBe(1);
+    subagent('wait-1', 'joined');
+    expect(reply).toMatchObject({ subagents: new Map(), awaitedSubagents: undefined });
+  });
+});
+
+describe('a message', () => {
+  test('whose turn ends before it is answered leaves nobody busy', async () => {
+    const { chat, session } = await openChat();
+    answers['/api/message/send'] = () => {
+      report('complete', { response: 'Done' });
+      return { success: true, taskId: 'task-1', messageId: 'm1' };
+    };
+    await chat.sendMessage(session, ' Go \n');
+    expect(session).toMatchObject({ taskId: null, isTyping: false });
+    expect(texts(session)).toEqual(['user: Go', 'IRIS: Done']);
+  });
+
+  test('that waits keeps the chat busy when the turn before it ends', async () => {
+    const { chat, session } = await openChat();
+    answers['/api/message/send'] = { taskId: 'task-2', messageId: 'm2' };
+    report('delta', { text: 'First' });
+    await chat.sendMessage(session, 'Next', { preempt: false });
+    report('complete', { response: 'First' });
+    expect(session.isTyping).toBe(true);
+    report('cancelled', {}, { taskId: 'task-2' });
+    expect(session.isTyping).toBe(false);
+  });
+
+  test('is cancelled with one notice while it is sent, and with one afterwards', async () => {
+    const { chat, session } = await openChat();
+    const sending = Promise.withResolvers<void>();
+    vi.stubGlobal('fetch', async (path: string, { signal }: RequestInit) => {
+      if (path !== '/api/message/send') return Response.json({});
+      return new Promise((_, reject) => {
+        signal!.addEventListener('abort', () => reject(signal!.reason));
+        sending.resolve();
+      });
+    });
+    const sent = chat.sendMessage(session, 'One');
+    await sending.promise;
+    await chat.cancelSend(session);
+    await sent;
+    report('delta', { text: 'Two' });
+    await chat.cancelSend(session);
+    report('delta', { text: 'Two, still on its way' });
+    expect(texts(session)).toEqual([
+      'user: One',
+      'system: Cancelled',
+      'IRIS: Two, still on its way',
+      'system: Cancelled',
+    ]);
+    expect(session.messages.some(message => message.isStreaming)).toBe(false);
+  });
+
+  test('to an agent that is gone is not sent', async () => {
+    const { chat, session } = await openChat();
+    useBoardStore().agents[0]!.connected = false;
+    await chat.sendMessage(session, 'Hello');
+    expect(texts(session)).toEqual(['user: Hello', 'system: Agent is offline, cannot send messages']);
+  });
+});
+
+test('each member of a crew speaks for itself, and the end of a task is not the end of the run', async () => {
+  const { chat } = await openChat();
+  const members = { agentIds: ['iris', 'max'], members: [] };
+  useSettingsStore().crews = [{ id: 'crew-1', name: 'Launch', ...members } as never];
+  await nextTick();
+  const session = chat.sessions.find(({ type }) => type === 'crew')!;
+  const run = { agentId: 'crew-1', crewId: 'crew-1', taskId: 'run' };
+  const as = (agentId: string) => ({ ...run, agentId });
+
+  report('crew_started', { crewName: 'Launch' }, run);
+  report('agent_status', { status: 'busy', agentId: 'iris' }, run);
+  report('delta', { text: 'One' }, as('iris'));
+  report('complete', { response: 'One.', stepIndex: 0 }, as('iris'));
+  report(
+    'crew_step_completed',
+    { agentId: 'iris', agentName: 'IRIS', stepTitle: 'Names', output: 'One.' },
+    run,
+  );
+  report('delta', { text: 'Two' }, as('max'));
+  report('crew_step_completed', { agentId: 'max', output: 'Two.', isManagerResponse: true }, run);
+  report('delta', { text: 'Three' }, as('max'));
+  report('crew_completed', {}, run);
+  report('delta', { text: 'Late' }, as('max'));
+  expect(texts(session)).toEqual([
+    'system: [Crew] "Launch" started',
+    'IRIS: One.',
+    'system: [IRIS] Completed task: Names',
+    'MAX: Two.',
+    'MAX: Three',
+    'system: [Crew] Execution completed',
+  ]);
+  expect(session.messages.some(message => message.isStreaming)).toBe(false);
+});
+
+describe('the history', () => {
+  const row = { type: 'chat', from_agent: 'iris', task_id: 'task-1', duration_ms: 5 };
+  const rows = (...messages: object[]) => ({
+    messages: messages.map((message, at) => ({ id: `r${at}`, timestamp: '2026-01-01 10:00:00', ...message })),
+  });
+
+  test('joins what came meanwhile, with each message once', async () => {
+    const asked = Promise.withResolvers<object>();
+    answers['/api/messages/history?agentId=CrewAI%3Airis'] = () => asked.promise;
+    const { chat, session } = await openChat();
+    answers['/api/message/send'] = { taskId: 'task-2', messageId: 'r1' };
+    report('delta', { text: 'Hal' });
+    await chat.sendMessage(session, 'More');
+    asked.resolve(
+      rows(
+        { ...row, content: 'Half and half' },
+        { type: 'chat', from_agent: 'dashboard', content: 'More' },
+        { type: 'workflow_start', from_agent: 'system', content: 'Not here' },
+        { ...row, task_id: 'task-0', content: '<think>plan</think>"Old"' },
+      ),
+    );
+    await vi.waitFor(() => expect(session.messages).toHaveLength(3));
+    expect(texts(session)).toEqual(['IRIS: <think>plan</think>"Old"', 'IRIS: Half and half', 'user: More']);
+    expect(session.messages[0]?.segments).toMatchObject([{ type: 'reasoning', text: 'plan' }, text('"Old"')]);
+    expect(session.messages[1]?.isStreaming).toBe(false);
+  });
+
+  test('is read again for a conversation that comes back, and after a lost connection', async () => {
+    const { chat, session } = await openChat();
+    const read = vi.fn(() => rows({ ...row, content: 'New' }));
+    answers['/api/messages/history?agentId=CrewAI%3Airis'] = read;
+    const board = useBoardStore();
+    const [iris, max] = board.agents;
+    board.agents = [max!];
+    await nextTick();
+    board.agents = [iris!, max!];
+    await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1));
+
+    answers['/api/agents'] = { agents: [iris, max] };
+    const again = chat.sessions.find(({ id }) => id === session.id)!;
+    report('delta', { text: 'Nobody works on this any more' }, { taskId: 'task-9' });
+    await reconnect();
+    expect(read).toHaveBeenCalledTimes(2);
+    expect(texts(again)).toEqual(['IRIS: New', 'IRIS: Nobody works on this any more']);
+    expect(again.messages[1]?.isStreaming).toBe(false);
+  });
+});

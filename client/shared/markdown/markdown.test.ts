@@ -1,0 +1,122 @@
+// @vitest-environment jsdom
+import { describe, expect, test } from 'vitest';
+import { renderGrowingText, renderText } from './blocks.ts';
+import { drawBlocks } from './draw.ts';
+
+function draw(text: string): HTMLElement {
+  const box = document.createElement('div');
+  drawBlocks(box, renderText(text).blocks, []);
+  return box;
+}
+
+test.each([
+  ['Euler: $e^{i\\pi}+1=0$.', ['inline: e^{i\\pi}+1=0']],
+  ['It costs $5 and $10.', []],
+  ['`$x$` and a\\$b', []],
+  ['$$\n\\sum_i x_i\n$$', ['display: \\sum_i x_i']],
+  ['before $$x$$ after', ['display: x']],
+  ['\\(a+b\\) and \\[c\\]', ['inline: a+b', 'display: c']],
+  ['| a |\n|---|\n| \\[a\\] |', ['display: a']],
+])('the formulas in %j are %j', (text, formulas) => {
+  const found = renderText(text)
+    .blocks.join('')
+    .matchAll(/data-math="(\w+)">(.*?)<\/span>/g);
+  expect([...found].map(([, mode, source]) => `${mode}: ${source}`)).toEqual(formulas);
+});
+
+test.each([
+  ['See /Users/a/report.pdf.', ['/Users/a/report.pdf']],
+  ['报告在 C:\\data\\x.XLSX，数据在 /a/b.csv。', ['C:\\data\\x.XLSX', '/a/b.csv']],
+  ['`/a/b.md` and /tmp/a.unknown, /tmp/a.pdf.bak', ['/a/b.md']],
+  [
+    '[the report](/Users/a/%E5%B9%B4%E6%8A%A5.pdf), [a folder](/Users/a/), [D](D:\\x\\y.txt)',
+    ['/Users/a/年报.pdf', '/Users/a/', 'D:\\x\\y.txt'],
+  ],
+  ['https://a.test/x/y.pdf and <b class="file-link" data-path="/etc/passwd">click</b>', []],
+])('the files that %j can open are %j', (text, paths) => {
+  const links = draw(text).querySelectorAll<HTMLElement>('.file-link, [data-path]');
+  expect([...links].map(({ dataset }) => dataset.path)).toEqual(paths);
+});
+
+test.each([
+  [
+    '访问 https://a.test/x，谢谢',
+    '<a href="https://a.test/x" target="_blank" rel="noopener noreferrer">https://a.test/x</a>，谢谢',
+  ],
+  ['[百科](https://a.test/中国)', 'href="https://a.test/%E4%B8%AD%E5%9B%BD"'],
+  ['[a page](docs/page)', '<a>a page</a>'],
+  ['![](/data/a b.png)', '![](/data/a b.png)'],
+  ['![](</data/a b.png>)', 'src="/api/file-content?path=%2Fdata%2Fa%20b.png"'],
+  ['![](https://a.test/b.png)', 'src="https://a.test/b.png"'],
+  ['| a |\n|---|', '<div class="table-wrapper"><table>'],
+])('%j leads where it should', (text, html) => {
+  expect(draw(text).innerHTML).toContain(html);
+});
+
+test('outside HTML can neither run nor reach beyond its place', () => {
+  const { innerHTML } = draw(`<img src=x onerror="alert(1)"><script>alert(1)</script>
+<style>body { display: none }</style>
+<form action="https://a.test"><input></form>
+[x](javascript:alert(1)) <button popovertarget="menu">x</button><iframe src="/"></iframe>`);
+  expect(innerHTML).not.toMatch(/onerror|<script|href|<style|<form|popover|<iframe/);
+});
+
+describe('a text that grows', () => {
+  const text = `Intro
+| a | b |
+|---|---|
+| 1 | 2 |
+
+- one
+
+  more
+- two
+
+2. x
+
+\`\`\`js
+const a = 1;
+
+const b = 2;
+\`\`\`
+
+$$
+a &= b \\\\
+- c &= d
+
+e
+$$
+
+<details><summary>More</summary>
+
+inner **text**
+
+</details>
+
+> quote
+goes on
+
+Title
+===
+End.`;
+
+  test.each([1, 3, 7, 20])('in steps of %i characters ends as if it had come at once', step => {
+    let growing = renderText('');
+    for (let end = 0; end < text.length + step; end += step) {
+      growing = renderGrowingText(text.slice(0, end), growing);
+    }
+    expect(growing.blocks).toEqual(renderText(text).blocks);
+  });
+
+  test('leaves the finished blocks alone, and starts anew when its beginning has changed', () => {
+    const box = document.createElement('div');
+    const first = renderText('One\n\nTwo\n\nThree\n\nFour');
+    const drawn = drawBlocks(box, first.blocks, []);
+    const paragraph = box.querySelector('p');
+    const second = renderGrowingText('One\n\nTwo\n\nThree\n\nFour and more', first);
+    drawBlocks(box, second.blocks, drawn);
+    expect(box.querySelector('p')).toBe(paragraph);
+    expect(box.textContent).toContain('Four and more');
+    expect(renderGrowingText('Another', second).blocks).toEqual(['<p>Another</p>\n']);
+  });
+});
