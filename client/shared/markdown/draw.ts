@@ -15,7 +15,8 @@ export interface DrawnBlock {
  * Shows rendered blocks in an element that belongs to this function alone. Blocks at the beginning that are
  * there already stay untouched, with the user's selection in them.
  */
-export function drawBlocks(container: HTMLElement, blocks: string[], drawn: DrawnBlock[]): DrawnBlock[] {
+export function drawBlocks(container: HTMLElement, rendered: string[], drawn: DrawnBlock[]): DrawnBlock[] {
+  const blocks = drawn.length > 0 ? rendered : joinBlocks(rendered);
   const changed = blocks.findIndex((html, at) => html !== drawn[at]?.html);
   const kept = drawn.slice(0, changed < 0 ? blocks.length : changed);
   for (const { nodes } of drawn.slice(kept.length)) for (const node of nodes) node.remove();
@@ -28,6 +29,14 @@ export function drawBlocks(container: HTMLElement, blocks: string[], drawn: Draw
     return { html, nodes };
   });
   return [...kept, ...added];
+}
+
+/** Most texts are drawn once and never change; that is quickest in large pieces. */
+function joinBlocks(blocks: string[]): string[] {
+  const count = Math.ceil(blocks.length / PART_LENGTH);
+  return Array.from({ length: count }, (_, at) =>
+    blocks.slice(at * PART_LENGTH, (at + 1) * PART_LENGTH).join(''),
+  );
 }
 
 function drawBlock(html: string): DocumentFragment {

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { describe, expect, test } from 'vitest';
 import { renderGrowingText, renderText } from './blocks.ts';
-import { drawBlocks } from './draw.ts';
+import { type DrawnBlock, drawBlocks } from './draw.ts';
 
 function draw(text: string): HTMLElement {
   const box = document.createElement('div');
@@ -110,13 +110,17 @@ End.`;
 
   test('leaves the finished blocks alone, and starts anew when its beginning has changed', () => {
     const box = document.createElement('div');
-    const first = renderText('One\n\nTwo\n\nThree\n\nFour');
-    const drawn = drawBlocks(box, first.blocks, []);
-    const paragraph = box.querySelector('p');
-    const second = renderGrowingText('One\n\nTwo\n\nThree\n\nFour and more', first);
-    drawBlocks(box, second.blocks, drawn);
-    expect(box.querySelector('p')).toBe(paragraph);
+    let growing = renderText('');
+    let drawn: DrawnBlock[] = [];
+    const grow = (text: string) => {
+      growing = renderGrowingText(text, growing);
+      drawn = drawBlocks(box, growing.blocks, drawn);
+      return box.querySelector('p');
+    };
+    grow('One');
+    const paragraph = grow('One\n\nTwo\n\nThree\n\nFour');
+    expect(grow('One\n\nTwo\n\nThree\n\nFour and more')).toBe(paragraph);
     expect(box.textContent).toContain('Four and more');
-    expect(renderGrowingText('Another', second).blocks).toEqual(['<p>Another</p>\n']);
+    expect(renderGrowingText('Another', growing).blocks).toEqual(['<p>Another</p>\n']);
   });
 });

@@ -3,16 +3,19 @@ import DOMPurify from 'dompurify';
 /** The usual safe addresses, pictures of this page, and paths of this computer with a drive letter. */
 const ADDRESSES = /^(?:(?:https?|mailto|tel|blob):|[a-z]:(?:[\\/]|%5c)|[^a-z]|[a-z+.-]+(?:[^a-z+.:-]|$))/i;
 
+const purifier = DOMPurify(window);
+// Set once: reading the rules takes longer than cleaning a paragraph.
+purifier.setConfig({
+  RETURN_DOM_FRAGMENT: true,
+  ALLOWED_URI_REGEXP: ADDRESSES,
+  FORBID_TAGS: ['style', 'form'],
+  FORBID_ATTR: ['popover', 'popovertarget', 'popovertargetaction'],
+});
+
 /**
  * Turns outside HTML into elements that can do no harm: no scripts, and nothing that reaches beyond the place
  * where it is shown, such as styles for the whole page, forms and layers on top of it.
  */
 export function sanitise(html: string): DocumentFragment {
-  const tree = DOMPurify.sanitize(html, {
-    RETURN_DOM_FRAGMENT: true,
-    ALLOWED_URI_REGEXP: ADDRESSES,
-    FORBID_TAGS: ['style', 'form'],
-    FORBID_ATTR: ['popover', 'popovertarget', 'popovertargetaction'],
-  });
-  return tree ?? document.createDocumentFragment();
+  return purifier.sanitize(html) as unknown as DocumentFragment;
 }
