@@ -91,6 +91,34 @@ test('a new message interrupts the reply or waits for its end, as the user likes
   expect(await page.getByRole('button', { name: 'Cancel', exact: true }).count()).toBe(0);
 });
 
+test('a reader who scrolls up reads on in peace, and follows the reply again from its end', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model));
+  const { page } = workbench;
+  const lines = (from: number, to: number) =>
+    Array.from({ length: to - from }, (_, at) => ({ text: `Line ${from + at}.\n\n` }));
+  const slowly = lines(100, 160).flatMap(line => [line, { wait: 50 }]);
+  model.answer([...lines(0, 100), ...slowly]);
+  await say(page, 'Write');
+  const distanceToEnd = () =>
+    page.locator('.msgs').evaluate((box: any) => box.scrollHeight - box.scrollTop - box.clientHeight);
+
+  await page.getByText('Line 105.').waitFor();
+  expect(await distanceToEnd()).toBe(0);
+  await page.locator('.msgs').hover();
+  await page.mouse.wheel(0, -60);
+  const line = page.getByText('Line 95.');
+  await page.waitForTimeout(200);
+  const before = await line.boundingBox();
+  await page.getByText('Line 120.').waitFor({ state: 'attached' });
+  expect(await line.boundingBox()).toEqual(before);
+
+  await page.mouse.wheel(0, 5000);
+  await page.getByText('Line 159.').waitFor();
+  await page.getByText(/\d\.\ds/).waitFor();
+  expect(await distanceToEnd()).toBe(0);
+});
+
 test('quotes, pictures and files reach the agent together with the message', async () => {
   await using model = await startModelServer();
   await using workbench = await openWorkbench(withModel(model));
