@@ -203,41 +203,39 @@ test('a crash of the backend in the middle of a reply ends it, and the chat goes
   expect((await messages(page)).slice(0, 2)).toEqual(['Tell me a story', 'Once upon']);
 });
 
-test('crews and the system speak in conversations of their own, which tell what is new there', async () => {
+test('the members of a crew answer in its conversation, and notices have one of their own', async () => {
   await using model = await startModelServer();
-  await using workbench = await openWorkbench(withModel(model, { agents: ['agent-001', 'agent-002'] }));
+  model.answerAlways(({ body }) => {
+    const prompt = body.messages[0].content;
+    if (prompt.includes('严格只输出 JSON')) return '{"action":"discuss"}';
+    return [{ text: `I am **${/workspace.(ann|ben)/.exec(prompt)?.[1]}**` }, { wait: 300 }, { text: '.' }];
+  });
+  await using workbench = await openWorkbench(withModel(model, { agents: ['ann', 'ben'] }));
   const { page, backend } = workbench;
-  const crew = { name: 'Launch', agentIds: ['agent-001', 'agent-002'], managerAgentId: 'agent-001' };
-  const { crew: created } = await backend.json('/api/crewai/crews', { body: crew });
+  const crew = { name: 'Launch', agentIds: ['ann', 'ben'], managerAgentId: 'ann' };
+  await backend.request('/api/crewai/crews', { body: crew });
   const notice = { title: 'Weekly report', message: 'done', action: 'view-job-history', jobId: 'job-1' };
   await backend.request('/api/messages', {
     body: { from: 'system', type: 'workflow_complete', content: notice },
   });
 
   const session = page.locator('[data-session-type=crew]');
-  await session.getByText('2 members').waitFor();
-  const report = (type: string, data: object) =>
-    backend.request('/api/agent/progress', { body: { taskId: 'run-1', agentId: created.id, type, data } });
-  await report('crew_started', { crewName: 'Launch', silent: true });
-  for (const [agentId, output] of [
-    ['agent-001', 'Let us look at the **numbers**.'],
-    ['agent-002', 'They are fine.'],
-  ]) {
-    await report('agent_status', { status: 'busy', agentId });
-    await report('crew_step_completed', { agentId, output, isManagerResponse: true });
-  }
-  await report('crew_completed', { crewName: 'Launch', silent: true });
-
-  await session.locator('.count', { hasText: '2' }).waitFor();
+  await session.getByText('2 members').click();
+  await say(page, 'Who is there?');
+  await find(page, 'I am ann').waitFor();
+  await page.locator('[data-session-name="Agent ann"]').click();
+  await session.locator('.count').waitFor();
   await session.click();
   await session.locator('.count').waitFor({ state: 'detached' });
-  expect(await messages(page)).toEqual(['Let us look at the numbers.', 'They are fine.']);
-  expect(await page.locator('.msg__name').allInnerTexts()).toEqual(['Agent agent-001', 'Agent agent-002']);
+  await find(page, 'I am ben.').waitFor();
+  expect(await messages(page)).toEqual(['Who is there?', 'I am ann.', 'I am ben.']);
+  expect(await page.locator('.msg__name').allInnerTexts()).toEqual(['Agent ann', 'Agent ben']);
 
   await page.reload();
   await session.click();
-  await find(page, 'They are fine.').waitFor();
-  expect(await messages(page)).toEqual(['Let us look at the numbers.', 'They are fine.']);
+  await find(page, 'I am ben.').waitFor();
+  expect(await messages(page)).toEqual(['Who is there?', 'I am ann.', 'I am ben.']);
+
   await page.getByRole('button', { name: 'System Notifications' }).click();
   await find(page, 'Weekly report — done').waitFor();
   expect(await page.getByRole('textbox').count()).toBe(0);
