@@ -211,12 +211,15 @@ describe('a long chat in a small window', () => {
 
   it('is summarised early when prompts and tools leave it no room', async () => {
     for (let n = 1; n <= 6; n++) {
-      const { result } = await chat(
+      const { result, requests } = await chat(
         `question ${n}`,
         model(() => longText('answer')),
-        { overhead: 2600 },
+        { overhead: 2400 },
       );
       expect(result.reason).toBe('stop');
+      for (const { messages, tools } of requests) {
+        expect(totalMessageTokens(messages) + estimateToolsTokens(tools)).toBeLessThanOrEqual(WINDOW);
+      }
     }
   });
 

@@ -27,6 +27,7 @@ export async function prepareRequest(turn: Turn): Promise<WireMessage[] | TurnRe
 
   try {
     const request = guardRequest(turn, messages, turn.tools);
+    if (!fitsWindow(turn, request) && callForSummary(turn)) return prepareRequest(turn);
     checkKnowledge(turn, request);
     logRequest(turn, messages, request);
     return request;
@@ -36,6 +37,11 @@ export async function prepareRequest(turn: Turn): Promise<WireMessage[] | TurnRe
     raise(turn, 'agent/error', { error });
     return failTurn(turn, stepsDone, error);
   }
+}
+
+/** The newest turns are sent even when they are too large together. */
+function fitsWindow({ tools, contextLimit }: Turn, request: WireMessage[]): boolean {
+  return totalMessageTokens(request) + estimateToolsTokens(tools) <= contextLimit;
 }
 
 /** The more room the tools take, the earlier the turn is compacted. */
