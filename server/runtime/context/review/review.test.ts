@@ -221,6 +221,14 @@ describe('a review', () => {
     expect(getSnapshot(scope)).toMatchObject({ phase: 'READY', tasks: [task('t')] });
   });
 
+  it('lets a chat go on whose provider takes no review at all', async () => {
+    await review([read(USER), finish()]);
+    summariseNext('more');
+    const refusal = Object.assign(new Error('400 tools are not supported'), { status: 400 });
+    expect((await review([{ fail: refusal }])).outcome).toMatchObject({ reason: 'error' });
+    expect(getSnapshot(scope).phase).toBe('READY');
+  });
+
   it('leaves the rest for the next turn when the model fails for good', async () => {
     const { outcome } = await review([{ fail: 'bad key' }]);
     expect(outcome).toEqual({

@@ -89,7 +89,7 @@ export async function runContextReview(
     console.log(`[agentLoop] 上下文回顾完成: ${costOf(review)}`);
     return { ok: true };
   } catch (error) {
-    if (review.isConverging && !review.isAccepted) carryOver(scope, events);
+    if (!review.isAccepted && (review.isConverging || refusesReviews(error))) carryOver(scope, events);
     if (signal?.aborted) {
       cancelReview(scope);
       return { reason: 'cancelled' };
@@ -100,6 +100,11 @@ export async function runContextReview(
   } finally {
     setStatus('compacting_done');
   }
+}
+
+/** A provider that takes no such request, as for a model without tools, would refuse the next review too. */
+function refusesReviews(error: unknown): boolean {
+  return [400, 404, 413, 422].includes((error as { status?: number }).status ?? 0);
 }
 
 /** Whether a limit has just been reached from which on the model has to come to an end. */
