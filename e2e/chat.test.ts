@@ -89,6 +89,15 @@ test('a new message interrupts the reply or waits for its end, as the user likes
   await model.requests.at(-1)?.closed;
   expect((await messages(page)).slice(-2)).toEqual(['I never stop', 'Cancelled']);
   expect(await page.getByRole('button', { name: 'Cancel', exact: true }).count()).toBe(0);
+
+  // Also when the page knows nothing of the turn but that the agent is busy.
+  model.answer([{ text: 'Still here' }, { wait: 20_000 }]);
+  await say(page, 'Again');
+  await find(page, 'Still here').waitFor();
+  await page.reload();
+  await page.getByRole('button', { name: 'Cancel', exact: true }).click();
+  await find(page, 'Still here').waitFor();
+  await model.requests.at(-1)?.closed;
 });
 
 test('a reader who scrolls up reads on in peace, and follows the reply again from its end', async () => {

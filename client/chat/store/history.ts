@@ -3,7 +3,7 @@ import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { mergeStored, takeOver } from './merge.ts';
-import { type ChatMessage, type ChatSession, createMessage } from './records.ts';
+import { type ChatMessage, type ChatSession, createMessage, endTyping } from './records.ts';
 import { readAgentRows, readCrewRows, readReply, readSystemRows } from './rows.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -14,7 +14,7 @@ export type History = ReturnType<typeof useHistory>;
 
 /** What the backend has kept of the conversations. */
 export function useHistory(
-  { sessions, findSession, append }: Sessions,
+  { list, findSession, append, noteActivity }: Sessions,
   nameOf: (id: string | null) => string,
 ) {
   const board = useBoardStore();
@@ -75,7 +75,7 @@ export function useHistory(
   /** After a time without live events: reads what was missed, and ends replies that have ended meanwhile. */
   async function catchUp(): Promise<void> {
     await board.fetchAll();
-    await Promise.all(sessions.value.map(catchUpWith));
+    await Promise.all(list.value.map(catchUpWith));
   }
 
   async function catchUpWith(session: ChatSession): Promise<void> {
@@ -88,9 +88,12 @@ export function useHistory(
       // No turn works on it any more, and none has left an end: the backend was stopped in the middle.
       if (hasEnded || (session.type === 'p2p' && !isBusy)) message.isStreaming = false;
     }
-    if (session.type === 'p2p' && !isBusy) Object.assign(session, { isTyping: false, taskId: null });
+    if (session.type === 'p2p' && !isBusy) endTyping(session);
+    const { length } = session.messages;
+    const wasLoaded = session.isHistoryLoaded;
     session.isHistoryLoaded = false;
     await loadSessionHistory(session.id);
+    if (wasLoaded && session.messages.length > length) noteActivity(session);
   }
 
   return { loadSessionHistory, readBack, catchUp };

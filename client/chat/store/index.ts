@@ -43,7 +43,7 @@ export const useChatStore = defineStore('chat', () => {
   /** The direct chats, with what was used last on top. */
   const sortedP2pSessions = computed(() => {
     const lastUse = new Map(
-      sessions.sessions.value
+      sessions.list.value
         .filter(({ type }) => type === 'p2p')
         .map(session => [session, Math.max(session.lastMessageTime, drafts.draftTime(session.id))]),
     );
@@ -53,9 +53,11 @@ export const useChatStore = defineStore('chat', () => {
   watch(() => board.agents, sessions.initSessions, { immediate: true });
   watch(() => settings.crews, sessions.initCrewSessions, { immediate: true });
   watch(
-    sessions.sessions,
-    all => {
-      for (const { id } of all) void history.loadSessionHistory(id);
+    sessions.list,
+    list => {
+      // First what the user is looking at.
+      const all = [sessions.activeSession.value, ...list];
+      for (const session of all) if (session) void history.loadSessionHistory(session.id);
     },
     { immediate: true },
   );
@@ -92,7 +94,7 @@ export const useChatStore = defineStore('chat', () => {
   const cleanupSSE = () => release();
 
   return {
-    sessions: sessions.sessions,
+    sessions: sessions.list,
     activeSessionId: sessions.activeSessionId,
     activeSession: sessions.activeSession,
     totalUnread: sessions.totalUnread,

@@ -8,7 +8,7 @@ import { translate as t } from '../../shared/i18n.ts';
 import { useCrewProgress } from './crewProgress.ts';
 import type { FinishedTasks } from './finishedTasks.ts';
 import type { History } from './history.ts';
-import { type ChatMessage, type ChatSession, textOf } from './records.ts';
+import { type ChatMessage, type ChatSession, endTyping, textOf } from './records.ts';
 import type { Replies, Speaker } from './replies.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -85,7 +85,7 @@ export function useProgress(
   function sessionOf({ crewId, agentId }: LiveProgress): ChatSession | undefined {
     const isCrew = (session: ChatSession, id: string | null) =>
       session.type === 'crew' && id !== null && (session.crewId === id || session.id === id);
-    const find = (id: string | null) => sessions.sessions.value.find(session => isCrew(session, id));
+    const find = (id: string | null) => sessions.list.value.find(session => isCrew(session, id));
     return find(crewId) ?? sessions.sessionOfAgent(agentId) ?? find(agentId);
   }
 
@@ -94,7 +94,10 @@ export function useProgress(
     speaker: Speaker,
     status: ProgressData['agent_status']['status'],
   ): void {
-    if (status === 'idle') return;
+    if (status === 'idle') {
+      if (!session.taskId) endTyping(session);
+      return;
+    }
     const reply = status === 'busy' ? openReply(session, speaker) : findReply(session, speaker);
     if (status === 'compacting_done') {
       if (reply) reply.contextActivity = undefined;
@@ -120,9 +123,9 @@ export function useProgress(
     if (session.type === 'p2p' && speaker.taskId) void history.readBack(reply);
   }
 
-  /** What had been written stays. */
+  /** What had been written stays, also when it was written before the page was opened. */
   function breakOff(session: ChatSession, speaker: Speaker, segments?: ChatMessage['segments'] | null): void {
-    const reply = findReply(session, speaker);
+    const reply = segments?.length ? openReply(session, speaker) : findReply(session, speaker);
     if (!reply) return;
     if (segments?.length) reply.segments = segments;
     reply.isStreaming = false;
@@ -131,13 +134,6 @@ export function useProgress(
   }
 
   return onProgress;
-}
-
-/** Another message may be on its way, or wait for its turn. */
-export function endTyping(session: ChatSession, taskId: string | null): void {
-  if (session.taskId && taskId && session.taskId !== taskId) return;
-  session.taskId = null;
-  session.isTyping = session.request !== null;
 }
 
 function followSubagent(reply: ChatMessage, progress: SubagentProgress): void {

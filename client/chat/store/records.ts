@@ -78,7 +78,7 @@ export interface Quote {
 
 export const SYSTEM_SESSION_ID = 'system-notifications';
 
-export function createSession(fields: Pick<ChatSession, 'id' | 'type'>): ChatSession {
+export function createSession(fields: Partial<ChatSession> & Pick<ChatSession, 'id' | 'type'>): ChatSession {
   return shallowReactive<ChatSession>({
     name: '',
     agentId: '',
@@ -113,4 +113,11 @@ export function isReply({ sender, kind }: ChatMessage): boolean {
 /** What an answer says in its timeline. */
 export function textOf(segments: TurnSegment[] | null | undefined): string {
   return (segments ?? []).flatMap(segment => (segment.type === 'text' ? segment.text : [])).join('\n\n');
+}
+
+/** Another message may be on its way, or wait for its turn. */
+export function endTyping(session: ChatSession, taskId: string | null = null): void {
+  if (session.taskId && taskId && session.taskId !== taskId) return;
+  session.taskId = null;
+  session.isTyping = session.request !== null;
 }

@@ -82,7 +82,7 @@ export function useSending({ append }: Sessions, finishedTasks: FinishedTasks) {
     for (const message of running) message.isStreaming = false;
     Object.assign(session, { request: null, taskId: null, isTyping: false });
     // The request that was aborted says so itself.
-    if (!request && taskId) append(session, { sender: 'system', text: t('chat.systemMsg.cancelled') });
+    if (!request) append(session, { sender: 'system', text: t('chat.systemMsg.cancelled') });
 
     if (taskId) await api.cancelChat(taskId).catch(logFailedCancel);
     if (session.type === 'p2p') await api.cancelAgentChat(bare(session.agentId)).catch(logFailedCancel);

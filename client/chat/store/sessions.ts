@@ -17,23 +17,28 @@ export type Sessions = ReturnType<typeof useSessions>;
 export function useSessions() {
   const navigation = useNavigation();
   const systemSession = createSession({ id: SYSTEM_SESSION_ID, type: 'system' });
-  const sessions = shallowRef<ChatSession[]>([systemSession]);
+  const list = shallowRef<ChatSession[]>([systemSession]);
   const activeSessionId = ref<string | null>(null);
 
-  const findSession = (id: string | null) => sessions.value.find(session => session.id === id);
+  const findSession = (id: string | null) => list.value.find(session => session.id === id);
   const activeSession = computed(() => findSession(activeSessionId.value));
   const totalUnread = computed(() =>
-    sessions.value.reduce((sum, { type, unreadCount }) => sum + (type === 'system' ? 0 : unreadCount), 0),
+    list.value.reduce((sum, { type, unreadCount }) => sum + (type === 'system' ? 0 : unreadCount), 0),
   );
 
   function initSessions(agents: ChatAgent[]): void {
     if (agents.length === 0) return;
     replaceSessions(
       'p2p',
-      agents.map(({ id, name }) => ({ id: `p2p-${id}`, name, agentId: id })),
+      agents.map(({ id, name, status }) => ({
+        id: `p2p-${id}`,
+        name,
+        agentId: id,
+        isTyping: status === 'busy',
+      })),
     );
     if (!activeSession.value) {
-      const first = sessions.value.find(({ type }) => type === 'p2p');
+      const first = list.value.find(({ type }) => type === 'p2p');
       activeSessionId.value = first?.id ?? SYSTEM_SESSION_ID;
     }
   }
@@ -52,14 +57,16 @@ export function useSessions() {
 
   /** Keeps the conversations that are still wanted, with all that was said in them. */
   function replaceSessions(type: ChatSession['type'], wanted: (Partial<ChatSession> & { id: string })[]) {
-    const own = wanted.map(fields =>
-      Object.assign(findSession(fields.id) ?? createSession({ id: fields.id, type }), fields),
-    );
-    sessions.value = [...sessions.value.filter(session => session.type !== type), ...own];
+    const own = wanted.map(({ isTyping = false, ...fields }) => {
+      // Later the page hears itself when a turn begins and ends.
+      const session = findSession(fields.id) ?? createSession({ id: fields.id, type, isTyping });
+      return Object.assign(session, fields);
+    });
+    list.value = [...list.value.filter(session => session.type !== type), ...own];
   }
 
   const sessionOfAgent = (agentId: string | null | undefined) =>
-    sessions.value.find(session => session.type === 'p2p' && isSameAgent(session.agentId, agentId));
+    list.value.find(session => session.type === 'p2p' && isSameAgent(session.agentId, agentId));
 
   const isViewed = ({ id }: ChatSession) =>
     navigation.currentAppTab === 'chat' && id === activeSessionId.value;
@@ -77,7 +84,7 @@ export function useSessions() {
   }
 
   return {
-    sessions,
+    list,
     systemSession,
     activeSessionId,
     activeSession,
