@@ -1,13 +1,23 @@
 import { join } from 'node:path';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 // Node keeps there what it made of each file, for the many processes that the tests start.
 process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, 'node_modules', '.cache', 'compiled');
 
+/** The browser's tests take the longest and wait the most: the others fill the time beside them. */
+class BrowserFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isBrowser = (file: TestSpecification) => Number(file.project.name === 'browser');
+    return (await super.sort(files)).sort((a, b) => isBrowser(b) - isBrowser(a));
+  }
+}
+
 export default defineConfig({
   test: {
     pool: 'forks',
+    sequence: { sequencer: BrowserFirst },
     projects: [
       {
         test: {

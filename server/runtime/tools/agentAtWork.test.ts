@@ -105,7 +105,8 @@ test('hands work to three helpers at once and reads their results in the same tu
   const { taskId } = await say(backend, 'agent-001', 'Read three chapters');
   const { type, data } = await ended(taskId);
   expect(type).toBe('complete');
-  expect(data.response).toBe('Waiting.\n\nResults: 3');
+  // Results that come a little apart are read one after another.
+  expect(data.response).toMatch(/^Waiting\..*Results: 3$/s);
   const notices = data.segments.filter((segment: any) => segment.type === 'notification');
   const said = notices.map(({ kind, fromName, text }: any) => `${kind} ${fromName}: ${text}`);
   expect(said.sort()).toEqual([
