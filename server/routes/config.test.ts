@@ -30,11 +30,15 @@ test('keeps adapter tokens to itself', async () => {
     200,
     { success: true },
   ]);
-  expect(stored().adapters).toEqual([crewai, { ...far, token: 'secret' }, { ...far, name: 'renamed' }]);
+  expect(stored().adapters).toEqual([
+    crewai,
+    { ...far, token: 'secret' },
+    { ...far, name: 'renamed', token: '' },
+  ]);
   expect((await events.next('adapter_updated')).adapters).toEqual([
     crewai,
     { ...far, token: '********' },
-    { ...far, name: 'renamed' },
+    { ...far, name: 'renamed', token: '' },
   ]);
 });
 

@@ -21,9 +21,9 @@ export async function saveAdapters(entries: AdapterEntry[]): Promise<void> {
   const before = config.adapters;
   config.adapters = entries.map(entry => {
     if (entry.token && entry.token !== TOKEN_MASK) return entry;
-    const { token: _mask, ...rest } = entry;
-    const token = before.find(({ name }) => name === entry.name)?.token;
-    return token ? { ...rest, token } : rest;
+    const stored = before.find(({ name }) => name === entry.name)?.token;
+    if (stored) return { ...entry, token: stored };
+    return entry.token ? { ...entry, token: '' } : entry;
   });
   saveConfig(config);
   setAdapterConfigs(config.adapters);
