@@ -66,3 +66,11 @@ test('a deleted agent leaves the list under both forms of its id', async () => {
   await vi.waitFor(() => expect(settings.crewaiAgents).toEqual([{ id: 'agent-002' }]));
   sseBus.stop();
 });
+
+test('crews stay when they cannot be read again', async () => {
+  const settings = useSettingsStore();
+  answers['/api/crewai/crews'] = { crews: [{ id: 'crew-1' }] };
+  await settings.fetchCrews();
+  delete answers['/api/crewai/crews'];
+  expect(await settings.fetchCrews()).toEqual([{ id: 'crew-1' }]);
+});

@@ -56,8 +56,10 @@ export const useSettingsStore = defineStore('settings', () => {
     return crewaiAgents.value;
   }
 
+  /** A failed read keeps the old list, because each crew's conversation lives as long as the crew is listed. */
   async function fetchCrews() {
-    crews.value = (await attempt('fetchCrews', api.getCrews))?.crews ?? [];
+    const answer = await attempt('fetchCrews', api.getCrews);
+    if (answer) crews.value = answer.crews ?? [];
     return crews.value;
   }
 
