@@ -17,6 +17,9 @@ class BrowserFirst extends BaseSequencer {
 export default defineConfig({
   test: {
     pool: 'forks',
+    // Only what fails is worth reading; on a terminal, dots show that it goes on.
+    reporters: process.stdout.isTTY ? 'dot' : 'minimal',
+    silent: 'passed-only',
     sequence: { sequencer: BrowserFirst },
     projects: [
       {
