@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -77,15 +77,14 @@ test('the page recovers by itself from a restart, and opens in its colours on an
 
   const settings = { theme: 'dark', accentColor: 'rose', locale: 'zh-CN' };
   writeFileSync(join(backend.dataDir, 'config', 'app.json'), JSON.stringify(settings));
-  await using again = await startBackend({
-    dataDir: backend.dataDir,
-    env: { PORT: new URL(backend.url).port },
-  });
+  await using again = await startBackend({ dataDir: backend.dataDir });
   await page.clock.fastForward(10_000);
   await page.getByText('系统正常').waitFor();
   await again.stop('SIGKILL');
 
+  rmSync(join(backend.dataDir, '.server-port'));
   await using elsewhere = await startBackend({ dataDir: backend.dataDir });
+  expect(elsewhere.url).not.toBe(backend.url);
   await page.route('**/*.js', route => route.abort());
   await page.goto(elsewhere.url);
   expect(await lookOf(page)).toEqual(['dark', 'rose']);

@@ -258,10 +258,7 @@ test('the settings are there again after a restart in the middle', async () => {
   await openTab(page, 'LLM');
   await page.getByText('The configuration could not be read').waitFor();
 
-  await using _again = await startBackend({
-    dataDir: backend.dataDir,
-    env: { PORT: new URL(backend.url).port },
-  });
+  await using _again = await startBackend({ dataDir: backend.dataDir });
   await page.clock.fastForward(10_000);
   await row(page, 'Mine').waitFor();
   expect(await page.getByText('The configuration could not be read').count()).toBe(0);

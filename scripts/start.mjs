@@ -1,56 +1,61 @@
 // Starts the workbench from a fresh clone: installs, builds what is stale, starts the backend, opens the page.
 import { spawn } from 'node:child_process';
-import { readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { build } from './lib/build.mjs';
 import { root, setUp } from './lib/setup.mjs';
 
-setUp();
-await build();
-
-const dataDir = process.env.VANTREL_DATA_DIR || join(homedir(), '.vantrel');
-const portFile = join(dataDir.replace(/^~(?=\/)/, homedir()), '.server-port');
-const before = readPort();
-const alreadyOpen = before && (await answers(before));
-if (alreadyOpen) {
-  open(before);
+const dataDir = resolve((process.env.VANTREL_DATA_DIR || '~/.vantrel').replace(/^~(?=\/)/, homedir()));
+const runningPort = await findRunning();
+if (runningPort) {
+  open(runningPort, 'already open');
 } else {
-  rmSync(portFile, { force: true });
+  setUp();
+  await build();
+  open(await start(), 'open');
+}
+
+/** Answers with the port as soon as the backend listens; this process ends with it. */
+async function start() {
   const backend = spawn('node', [join(root, 'build', 'server.js')], {
     stdio: 'inherit',
-    env: { ...process.env, VANTREL_DATA_DIR: dataDir, VANTREL_ENV: 'production' },
+    // Files that an agent names without a folder go there, and not between those of the program.
+    cwd: existsSync(homedir()) ? homedir() : root,
+    env: {
+      // Not every system tells its language in the environment.
+      VANTREL_LOCALE: Intl.DateTimeFormat().resolvedOptions().locale,
+      ...process.env,
+      VANTREL_DATA_DIR: dataDir,
+      VANTREL_ENV: 'production',
+    },
   });
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => backend.kill(signal));
   backend.on('exit', code => process.exit(code ?? 1));
-  let port = null;
-  while (!port) {
+  for (;;) {
     await sleep(50);
-    port = readPort();
+    const port = await findRunning();
+    if (port) return port;
   }
-  open(port);
 }
 
-function readPort() {
+/** The port of a backend that works in the data directory; null when none answers. */
+async function findRunning() {
   try {
-    return readFileSync(portFile, 'utf8').trim();
+    const noted = readFileSync(join(dataDir, '.server-port'), 'utf8');
+    const answer = await fetch(`http://127.0.0.1:${noted}/health/startup`, {
+      signal: AbortSignal.timeout(2000),
+    });
+    return 'ready' in (await answer.json()) ? noted : null;
   } catch {
     return null;
   }
 }
 
-async function answers(port) {
-  try {
-    return (await fetch(`http://127.0.0.1:${port}/health`)).ok;
-  } catch {
-    return false;
-  }
-}
-
-function open(port) {
+function open(port, state) {
   const address = `http://127.0.0.1:${port}/`;
-  console.log(`\nVantrel is open at ${address}\n`);
+  console.log(`\nVantrel is ${state} at ${address}\n`);
   const hasDisplay =
     process.platform === 'win32' ||
     process.platform === 'darwin' ||

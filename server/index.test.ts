@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
-import { join } from 'node:path';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../testing/backend.ts';
 
@@ -24,7 +25,7 @@ test('starts, announces itself and stops in order', async () => {
   expect(await backend.stop()).toBe(0);
   expect(existsSync(lockOf(backend))).toBe(false);
   expect(existsSync(join(backend.dataDir, 'pids', 'backend.pid'))).toBe(false);
-  expect(existsSync(join(backend.dataDir, '.server-port'))).toBe(true);
+  expect(readFileSync(join(backend.dataDir, '.server-port'), 'utf8')).toBe(new URL(backend.url).port);
 });
 
 test('refuses to run beside a live backend', async () => {
@@ -32,7 +33,7 @@ test('refuses to run beside a live backend', async () => {
   await expect(startBackend({ dataDir: first.dataDir })).rejects.toThrow(
     /ended with code 1:\n\[Lock\] Morlith is already running/,
   );
-  expect(existsSync(join(first.dataDir, '.server-port'))).toBe(false);
+  expect(readFileSync(join(first.dataDir, '.server-port'), 'utf8')).toBe(new URL(first.url).port);
   expect(readFileSync(lockOf(first), 'utf8')).toBe(String(first.process.pid));
 });
 
@@ -40,7 +41,36 @@ test('says that its port is taken', async () => {
   const other = createServer().listen(0, '127.0.0.1');
   await once(other, 'listening');
   const PORT = String((other.address() as AddressInfo).port);
-  await expect(startBackend({ env: { PORT } })).rejects.toThrow(/ended with code 1.*EADDRINUSE/s);
+  await expect(startBackend({ env: { PORT } })).rejects.toThrow(
+    /ended with code 1.*EADDRINUSE.*choose another one with PORT/s,
+  );
+  other.close();
+});
+
+test('says what to do about a damaged database, and leaves it as it is', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-damaged-'));
+  const file = join(dataDir, 'db', 'morlith.db');
+  mkdirSync(dirname(file));
+  writeFileSync(file, 'noise');
+  await expect(startBackend({ dataDir })).rejects.toThrow(
+    /ended with code 1.*Put a saved copy in its place/s,
+  );
+  expect(readFileSync(file, 'utf8')).toBe('noise');
+  rmSync(dataDir, { recursive: true });
+});
+
+test('comes back at the address of the last time, unless that is taken meanwhile', async () => {
+  await using first = await startBackend();
+  const { dataDir, url } = first;
+  await first.stop();
+  {
+    await using second = await startBackend({ dataDir });
+    expect(second.url).toBe(url);
+  }
+  const other = createServer().listen(Number(new URL(url).port), '127.0.0.1');
+  await once(other, 'listening');
+  await using third = await startBackend({ dataDir });
+  expect(third.url).not.toBe(url);
   other.close();
 });
 

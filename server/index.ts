@@ -9,8 +9,9 @@ import { autoRunEnterpriseSetup } from './lifecycle/enterpriseSetup.ts';
 import { acquireLock, releaseLock } from './lifecycle/instanceLock.ts';
 import * as loopWatchdog from './lifecycle/loopWatchdog.ts';
 import { parentPort } from './lifecycle/parentPort.ts';
-import { removePidFiles, writePidFile, writePortFile } from './lifecycle/processFiles.ts';
+import { readPortFile, removePidFiles, writePidFile, writePortFile } from './lifecycle/processFiles.ts';
 import { seedDefaults } from './lifecycle/seedDefaults.ts';
+import { explainStartFailure } from './lifecycle/startFailure.ts';
 import { logComponent, logStartup, setPhase, systemState } from './lifecycle/systemState.ts';
 import { initDb } from './models/db.ts';
 import { migrateLlmFormats } from './runtime/llmProxy/formatMigration.ts';
@@ -76,7 +77,7 @@ function openDatabase(): void {
     systemState.database.status = 'down';
     logComponent('database', 'error', `Database init failed: ${message}`);
     logStartup('error', `数据库初始化失败: ${message}`);
-    console.error('[Startup] Database initialization failed:', error);
+    console.error('[Startup] Database initialization failed:', explainStartFailure(error) ?? error);
     terminateProcess(1);
   }
 }
@@ -102,9 +103,8 @@ function checkAgentRuntime(): void {
 
 /** Binds the loopback interface and tells the desktop shell the port. */
 async function listen(): Promise<void> {
-  const server = await new Promise<Server>((resolve, reject) => {
-    const bound = app.listen(PORT, '127.0.0.1', error => (error ? reject(error) : resolve(bound)));
-  });
+  // At the address of the last time, pages that are still open find the backend again.
+  const server = await (PORT === 0 ? bind(readPortFile()).catch(() => bind(0)) : bind(PORT));
   httpServer = server;
   server.on('error', error => console.error('[Server] HTTP server error:', error));
   const { port } = server.address() as AddressInfo;
@@ -117,6 +117,12 @@ async function listen(): Promise<void> {
   logStartup('info', `HTTP 服务启动于端口 ${port}`);
   console.log(`Morlith server running on port ${port}`);
   if (IS_DEV) console.log(`API: http://127.0.0.1:${port}/api\nHealth: http://127.0.0.1:${port}/health`);
+}
+
+function bind(port: number): Promise<Server> {
+  return new Promise((resolve, reject) => {
+    const bound = app.listen(port, '127.0.0.1', error => (error ? reject(error) : resolve(bound)));
+  });
 }
 
 /** Stops everything in order; a second call joins the first. */

@@ -4,10 +4,18 @@ if (Number.parseInt(process.versions.node, 10) < 24) {
   process.exit(1);
 }
 
-const { shutdown, start } = await import('./index.ts');
-start()
-  .catch(error => {
-    console.error('[Startup] failed:', error);
-    return shutdown('startupFailure', 1);
-  })
-  .catch(() => process.exit(1));
+try {
+  const { shutdown, start } = await import('./index.ts');
+  await start().catch(async error => {
+    await report(error);
+    await shutdown('startupFailure', 1);
+  });
+} catch (error) {
+  await report(error);
+  process.exit(1);
+}
+
+async function report(error: unknown): Promise<void> {
+  const { explainStartFailure } = await import('./lifecycle/startFailure.ts');
+  console.error('[Startup] failed:', explainStartFailure(error) ?? error);
+}

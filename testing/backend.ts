@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { endWithBackend } from '../server/shared/childProcess.ts';
@@ -47,8 +47,6 @@ export interface BackendOptions {
 export async function startBackend(options: BackendOptions = {}): Promise<TestBackend> {
   const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'vantrel-backend-'));
   options.prepare?.(dataDir);
-  const portFile = join(dataDir, '.server-port');
-  rmSync(portFile, { force: true });
 
   const child = spawn(process.execPath, [ENTRY], {
     stdio: ['ignore', 'pipe', 'pipe', options.withShell ? 'ipc' : 'ignore'],
@@ -75,7 +73,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
   const removeData = () => {
     if (!options.dataDir) rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
   };
-  const port = await readPort(child, portFile, () => printed).catch(error => {
+  const port = await readPort(child, () => printed).catch(error => {
     removeData();
     throw error;
   });
@@ -120,14 +118,15 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
   return backend;
 }
 
-async function readPort(child: ChildProcess, portFile: string, output: () => string): Promise<string> {
+async function readPort(child: ChildProcess, output: () => string): Promise<string> {
+  let port: string | undefined;
   await waitUntil(() => {
-    if (child.exitCode !== null || child.signalCode !== null) {
-      throw new Error(`The backend ended with code ${child.exitCode}:\n${output()}`);
-    }
-    return existsSync(portFile);
+    port = /running on port (\d+)/.exec(output())?.[1];
+    if (port) return true;
+    if (child.exitCode === null && child.signalCode === null) return false;
+    throw new Error(`The backend ended with code ${child.exitCode}:\n${output()}`);
   }, START_TIMEOUT_MS);
-  return readFileSync(portFile, 'utf8');
+  return port!;
 }
 
 /** Waits until the condition holds; fails with its last error, or a time-out. */
