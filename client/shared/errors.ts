@@ -7,6 +7,7 @@ import { useToast } from './toast.ts';
  */
 export function showError(error: unknown): void {
   if (error instanceof DOMException && error.name === 'AbortError') return;
-  if (!(error instanceof RequestError)) console.error(error);
-  useToast().toast.error(friendlyError(error as Error));
+  const isExplained = error instanceof RequestError;
+  if (!isExplained) console.error(error);
+  useToast().toast.error(isExplained ? error.message : friendlyError(error as Error));
 }

@@ -26,11 +26,13 @@ function describe(error: unknown): { status: number; message: string } {
       ? { status: 413, message: t('api.uploadTooLarge') }
       : { status: 400, message: error.message };
   }
-  const { type, message } = error as { type?: string; message?: string };
+  const { type, message = '', code } = error as { type?: string; message?: string; code?: string };
   if (type === 'entity.parse.failed') return { status: 400, message: 'Invalid JSON body' };
   if (type === 'entity.too.large') return { status: 413, message: t('api.payloadTooLarge') };
   const status = clientStatus(error);
-  return status ? { status, message: message ?? '' } : { status: 500, message: t('api.uploadFailed') };
+  if (status) return { status, message };
+  // The page tells the user to make room.
+  return { status: 500, message: code === 'ENOSPC' ? message : t('api.uploadFailed') };
 }
 
 /** The status of an error that the request itself caused. */

@@ -8,6 +8,11 @@ const SLOW_MS = 3000;
 const GENERAL_STATUSES = [401, 403, 404, 500, 502, 503];
 /** What a failure without an answer says, and the text that it is shown with. */
 const GENERAL_FAILURES = { 'Failed to fetch': 'unreachable', ECONNREFUSED: 'refused' };
+/** What the backend says when it can't write: unlike other faults of its own, the user can mend that. */
+const DISK_FAILURES: [RegExp, string][] = [
+  [/ENOSPC|disk is full/, 'diskFull'],
+  [/EROFS|EACCES|readonly database/, 'readOnly'],
+];
 
 /** A failed request: its message is the text to show to the user. */
 export class RequestError extends Error {
@@ -86,12 +91,11 @@ function explain(error: unknown, what: string, timedOut: boolean): RequestError 
   return new RequestError(t('failure.unreachable'));
 }
 
-/**
- * The text that a failure shows: a general one for the common statuses, else the backend's own. Only a failure
- * without an answer is recognised by its words.
- */
+/** The text that a failure shows: a general one for the common statuses, else the backend's own. */
 export function friendlyError(error: { message?: string; status?: number }): string {
   const { message, status } = error;
+  const disk = (!status || status === 500) && DISK_FAILURES.find(([words]) => words.test(message ?? ''));
+  if (disk) return t(`failure.${disk[1]}`);
   if (status) return GENERAL_STATUSES.includes(status) ? t(`failure.${status}`) : message || `HTTP ${status}`;
   const known = Object.entries(GENERAL_FAILURES).find(([words]) => message?.includes(words));
   return known ? t(`failure.${known[1]}`) : message || t('failure.unknown');

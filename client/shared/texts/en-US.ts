@@ -67,6 +67,8 @@ export default {
     500: 'Internal server error. Please try again later.',
     502: 'Server gateway error. Please try again later.',
     503: 'The service is unavailable. Please try again later.',
+    diskFull: 'The disk is full. Please free some space and try again.',
+    readOnly: 'The data folder cannot be written to. Please check its permissions.',
     unreachable: 'Network connection failed. Please check that the server is running.',
     refused: 'The server did not respond. Please check that the backend service has been started.',
     timeout: 'The request timed out. Please try again later.',
