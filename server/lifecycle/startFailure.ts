@@ -5,7 +5,7 @@ export function explainStartFailure(error: unknown): string | null {
   if (/ENOSPC|SQLITE_FULL/.test(code)) return 'The disk is full. Free some space and start again.';
   if (/SQLITE_(CORRUPT|NOTADB)/.test(code))
     return `The database is damaged (${message}). Put a saved copy in its place, or move it away to begin a new one.`;
-  if (syscall === 'mkdir' || /EACCES|EPERM|EROFS|SQLITE_(READONLY|CANTOPEN)/.test(code))
-    return `The data folder can't be written to (${message}). Change its rights, or name another one in VANTREL_DATA_DIR.`;
+  if (syscall === 'mkdir' || /EACCES|EPERM|EROFS|SQLITE_(READONLY|CANTOPEN|IOERR)/.test(code))
+    return `The data folder can't be written to (${message}). Look at its rights and at the free space, or name another one in VANTREL_DATA_DIR.`;
   return null;
 }
