@@ -3,15 +3,17 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { findOrInstallBrowser } from './lib/browser.mjs';
 import { build } from './lib/build.mjs';
-import { root, run, setUp } from './lib/setup.mjs';
+import { fail, root, run, setUp } from './lib/setup.mjs';
 
+const wanted = process.argv.slice(2);
+const all = readdirSync(join(root, 'bench'))
+  .filter(file => file.endsWith('.bench.ts'))
+  .map(file => file.replace('.bench.ts', ''));
+const unknown = wanted.filter(name => !all.includes(name));
+if (unknown.length > 0) fail(`There is no measurement "${unknown[0]}", but ${all.join(', ')}.`);
+const names = wanted.length > 0 ? wanted : all;
 setUp();
 await build();
-const wanted = process.argv.slice(2);
-const names = readdirSync(join(root, 'bench'))
-  .filter(file => file.endsWith('.bench.ts'))
-  .map(file => file.replace('.bench.ts', ''))
-  .filter(name => wanted.length === 0 || wanted.includes(name));
 let ok = true;
 for (const name of names) {
   console.log(`\n${name}`);

@@ -62,8 +62,13 @@ export function answerReview({ body }: ModelRequest): ModelAnswer | null {
     const { latestUser } = JSON.parse(body.messages[1].content);
     return call('read_conversation', { eventIds: [latestUser.eventId] });
   }
-  return call('finish_review', {
-    goal: { text: 'goal', eventId: result.events[0].eventId },
+  return call('finish_review', reviewOf(result.events[0].eventId));
+}
+
+/** The result of a review that has found the user's goal, and nothing else unless it is given. */
+export function reviewOf(goalEventId: string, found: object = {}) {
+  return {
+    goal: { text: 'goal', eventId: goalEventId },
     constraints: [],
     verifiedDone: [],
     unfinished: [],
@@ -71,5 +76,6 @@ export function answerReview({ body }: ModelRequest): ModelAnswer | null {
     uncertainties: [],
     tasks: [],
     durable: [],
-  });
+    ...found,
+  };
 }

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { reviewOf } from '../../../testing/chat.ts';
 import { type Answer, type AnswerStep, scriptModel } from '../../../testing/scriptedTurn.ts';
 import { initDb } from '../../models/db.ts';
 import { lastPromptTokens, notePromptTokens } from '../compaction/index.ts';
@@ -81,20 +82,8 @@ function review(request: LlmRequest) {
   const result = lastResult(request);
   if (!result) return { call: 'search_conversation', args: { role: 'user', limit: 1 } };
   if (result.items) return { call: 'read_conversation', args: { eventIds: [result.items[0].eventId] } };
-  return { call: 'finish_review', args: recovery(result.events[0].eventId) };
+  return { call: 'finish_review', args: reviewOf(result.events[0].eventId) };
 }
-
-const recovery = (eventId: string, more: object = {}) => ({
-  goal: { text: 'goal', eventId },
-  constraints: [],
-  verifiedDone: [],
-  unfinished: [],
-  nextStep: 'answer',
-  uncertainties: [],
-  tasks: [],
-  durable: [],
-  ...more,
-});
 
 const longText = (topic: string) => `${topic} ${'lorem ipsum '.repeat(150)}`;
 

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { reviewOf } from '../../../../testing/chat.ts';
 import { type Answer, scriptModel } from '../../../../testing/scriptedTurn.ts';
 import { initDb } from '../../../models/db.ts';
 import { createRuntime } from '../../runtimeContext.ts';
@@ -35,19 +36,9 @@ const read = (...types: NewSessionEvent['type'][]) => ({
   call: 'read_conversation',
   args: { eventIds: types.map(id) },
 });
-const finish = (changes: object = {}) => ({
+const finish = (found: object = {}) => ({
   call: 'finish_review',
-  args: {
-    goal: { text: 'build', eventId: id(USER) },
-    constraints: [],
-    verifiedDone: [],
-    unfinished: [],
-    nextStep: 'build it again',
-    uncertainties: [],
-    tasks: [],
-    durable: [],
-    ...changes,
-  },
+  args: reviewOf(id(USER), found),
 });
 const task = (taskId: string, status: TaskRecord['status'] = 'active') => ({
   taskId,
@@ -100,7 +91,7 @@ describe('a review', () => {
     expect(outcome).toEqual({ ok: true });
     expect(getSnapshot(scope)).toMatchObject({
       phase: 'RUNNING',
-      recovery: { goal: { text: 'build' }, nextStep: 'build it again' },
+      recovery: { goal: { text: 'goal' }, nextStep: 'answer' },
       durable: [twice],
       tasks: [task('t', 'completed')],
     });

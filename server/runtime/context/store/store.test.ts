@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { reviewOf } from '../../../../testing/chat.ts';
 import { initDb } from '../../../models/db.ts';
 import { addMessage } from '../../../models/messageLog.ts';
 import { estimateTokens } from '../../tokens.ts';
@@ -42,14 +43,8 @@ const summarise = (from: StoredEvent, to: StoredEvent, summary = 'summary') => {
 };
 
 const recovery = (eventId: string, ...tasks: TaskRecord[]): Recovery => ({
-  goal: { text: 'goal', eventId },
-  constraints: [],
-  verifiedDone: [],
-  unfinished: [],
-  nextStep: 'go on',
-  uncertainties: [],
+  ...reviewOf(eventId),
   tasks,
-  durable: [],
   reviewedSegmentId: 's',
   reviewedAt: '',
 });
