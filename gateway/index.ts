@@ -19,3 +19,5 @@ server.listen(Number(values.port), values.host ?? '127.0.0.1', () => {
 
 // The channel to the backend closes when that ends, also when it is killed.
 process.on('disconnect', () => process.exit());
+// Ctrl-C in the backend's terminal comes here too, while replies still pass through.
+if (process.connected) process.on('SIGINT', () => {});

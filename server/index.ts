@@ -1,6 +1,7 @@
 import './lifecycle/searchPath.ts';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createApp } from './app.ts';
 import { API_KEY, CONFIG_DIR, DATA_DIR, IS_DESKTOP, IS_DEV, PORT } from './config.ts';
 import { broadcast, closeAllConnections } from './events/sse.ts';
@@ -17,6 +18,8 @@ import { initDb } from './models/db.ts';
 import { migrateLlmFormats } from './runtime/llmProxy/formatMigration.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { AGENTS_DIR } from './services/chat/persona.ts';
+import { endChats } from './services/chat/queue.ts';
+import { endRuns } from './services/crews/index.ts';
 import { getModelCatalog } from './services/llm/modelCatalog.ts';
 import { listAgents } from './services/settings/runtimeConfig/index.ts';
 import { endChildren } from './shared/childProcess.ts';
@@ -24,7 +27,9 @@ import { setBackendPort } from './shared/loopback.ts';
 import { augmentPath } from './shared/pathEnv.ts';
 import { removeUnfinishedFiles } from './storage/jsonFile.ts';
 
-/** Open streams and slow requests may hold up the end for this long. */
+/** Agents may hold up the end for this long, */
+const CHATS_END_TIMEOUT_MS = 1000;
+/** and open streams and slow requests for this long. */
 const HTTP_CLOSE_TIMEOUT_MS = 2000;
 
 const app = createApp();
@@ -134,7 +139,11 @@ export function shutdown(signal = 'SIGTERM', exitCode = 0): Promise<void> {
 async function runShutdown(signal: string, exitCode: number): Promise<void> {
   console.log(`[Shutdown] Received ${signal}, cleaning up...`);
   systemState.backend.status = 'shutting_down';
-  await closeHttpServer();
+  // Turns report over HTTP, so their replies are kept as long as the server is open.
+  await atMost(CHATS_END_TIMEOUT_MS, Promise.allSettled([endChats(), endRuns()]));
+  const server = httpServer;
+  if (server) await atMost(HTTP_CLOSE_TIMEOUT_MS, new Promise(resolve => server.close(resolve)));
+  console.log('[Shutdown] HTTP server closed');
   closeAllConnections();
   console.log('[Shutdown] SSE connections closed');
   await disconnectBuiltInRuntime().catch(error => {
@@ -148,18 +157,11 @@ async function runShutdown(signal: string, exitCode: number): Promise<void> {
   if (parentPort || !IS_DESKTOP) terminateProcess(exitCode);
 }
 
-async function closeHttpServer(): Promise<void> {
-  const server = httpServer;
-  if (server) {
-    await new Promise<void>(resolve => {
-      const timer = setTimeout(resolve, HTTP_CLOSE_TIMEOUT_MS);
-      server.close(() => {
-        clearTimeout(timer);
-        resolve();
-      });
-    });
-  }
-  console.log('[Shutdown] HTTP server closed');
+async function atMost(timeoutMs: number, work: Promise<unknown>): Promise<void> {
+  const waiting = new AbortController();
+  const timeLimit = sleep(timeoutMs, null, { signal: waiting.signal }).catch(() => {});
+  await Promise.race([work, timeLimit]);
+  waiting.abort();
 }
 
 /** Under the shell the process kills itself: exit hooks would run while its message port is torn down. */

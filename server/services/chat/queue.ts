@@ -101,6 +101,13 @@ export function cancelAgent(agentId: string): { success: true; cancelled: number
   return { success: true, cancelled: own.length + subagents };
 }
 
+/** Ends all chats and waits until what was said in them is kept; steps of jobs are no chats. */
+export async function endChats(): Promise<void> {
+  const chats = [...tasks].filter(([, { jobId }]) => !jobId);
+  for (const [taskId] of chats) cancel(taskId);
+  await Promise.all(chats.map(([, { agentId }]) => lines.get(agentId)));
+}
+
 /** From the moment a message is accepted until the last turn has ended. */
 export function isAgentBusy(agentId: string): boolean {
   return lines.has(agentId);

@@ -40,3 +40,27 @@ test('goes on with the conversation after a crash, through the gateway and with 
     rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
   }
 });
+
+test('keeps what was said when it is closed in the middle of replies', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(({ body }) =>
+    JSON.stringify(body.messages).includes('只输出 JSON')
+      ? '{"action":"discuss"}'
+      : [{ text: 'Once upon' }, { wait: 15_000 }],
+  );
+  await using backend = await startBackend(withModel(model));
+  const events = await backend.events();
+  const body = { name: 'Desk', agentIds: ['agent-001'], managerAgentId: 'agent-001' };
+  const { crew } = await backend.json('/api/crewai/crews', { body });
+  await say(backend, 'agent-001', 'Tell me a story');
+  await events.next('agent_progress', ({ data }) => data.text === 'Once upon');
+  await backend.json(`/api/crewai/crews/${crew.id}/run`, { body: { userInput: 'And you?' } });
+  await events.next('agent_progress', ({ crewId, data }) => crewId && data.text === 'Once upon');
+  expect(await backend.stop()).toBe(0);
+
+  await using again = await startBackend({ dataDir: backend.dataDir });
+  const lastWords = async (query: string) =>
+    (await again.json(`/api/messages/history?${query}`)).messages.at(-1).content;
+  expect(await lastWords('agentId=agent-001')).toBe('Once upon');
+  expect(await lastWords(`crewId=${crew.id}`)).toBe('Once upon');
+});

@@ -1,1 +1,1 @@
-export { cancelByTaskId, runCrew } from './runs.ts';
+export { cancelByTaskId, endRuns, runCrew } from './runs.ts';

@@ -47,6 +47,13 @@ export function cancelByTaskId(taskId: string): CancelAnswer {
   return found ? { success: true } : { success: false, error: 'Task not found' };
 }
 
+/** Ends all runs and waits until what was said in them is kept. */
+export async function endRuns(): Promise<void> {
+  const current = [...runs.values()];
+  for (const { controller } of current) controller.abort();
+  await Promise.all(current.map(({ settled }) => settled));
+}
+
 async function run(work: typeof answerUser, message: CrewMessage, signal: AbortSignal): Promise<void> {
   const { crewId, taskId } = message;
   const report = openCrewReport(taskId, crewId);
