@@ -6,7 +6,8 @@ import { root, run, setUp } from './lib/setup.mjs';
 
 setUp();
 const only = process.argv.slice(2);
-const browser = findOrInstallBrowser();
+const needsBrowser = only.length === 0 || only.some(path => path.includes('e2e'));
+const browser = needsBrowser ? findOrInstallBrowser() : '';
 await build();
 
 const checks = [
