@@ -10,8 +10,8 @@ import type {
   SessionEvent,
 } from '../../../runtime/types.ts';
 import type { HistoryItem } from '../../../shared/records/chat.ts';
-import { projectHistoryEvents } from '../history.ts';
 import type { TurnMessage } from '../turnMessage.ts';
+import { projectHistoryEvents } from './projectHistory.ts';
 import { userEvent, withUserEvent } from './userEvent.ts';
 
 const SUMMARY_HEADING =

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { HistoryItem, TurnSegment } from '../../shared/records/chat.ts';
-import { projectHistoryEvents } from './history.ts';
+import type { HistoryItem, TurnSegment } from '../../../shared/records/chat.ts';
+import { projectHistoryEvents } from './projectHistory.ts';
 
 const text = (content: string, stale = false): TurnSegment => ({ type: 'text', text: content, stale });
 const tool = (name: string, result: string | null = 'ok'): TurnSegment => ({

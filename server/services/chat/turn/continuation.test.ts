@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { HistoryItem } from '../../shared/records/chat.ts';
+import type { HistoryItem } from '../../../shared/records/chat.ts';
 import { continuationLoopGuard } from './continuation.ts';
 
 const exhausted = (repeatCount: unknown, pending = false) =>

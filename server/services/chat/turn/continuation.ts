@@ -1,6 +1,6 @@
-import { findLatestSegments } from '../../models/messageLog.ts';
-import type { ContextScope, LoopGuard } from '../../runtime/types.ts';
-import type { HistoryItem, TurnSegment } from '../../shared/records/chat.ts';
+import { findLatestSegments } from '../../../models/messageLog.ts';
+import type { ContextScope, LoopGuard } from '../../../runtime/types.ts';
+import type { HistoryItem, TurnSegment } from '../../../shared/records/chat.ts';
 
 const MAX_REPEATS = 5;
 

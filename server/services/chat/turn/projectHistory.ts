@@ -1,5 +1,5 @@
-import type { NewSessionEvent } from '../../runtime/types.ts';
-import type { HistoryItem, ToolSegment, ToolStep, TurnSegment } from '../../shared/records/chat.ts';
+import type { NewSessionEvent } from '../../../runtime/types.ts';
+import type { HistoryItem, ToolSegment, ToolStep, TurnSegment } from '../../../shared/records/chat.ts';
 
 const TOOL_RESULT_CAP = 3000;
 const MISSING_RESULT = '（历史工具结果未持久化）';
