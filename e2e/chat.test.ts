@@ -130,8 +130,12 @@ test('a reader who scrolls up reads on in peace, and follows the reply again fro
 
 test('quotes, pictures and files reach the agent together with the message', async () => {
   await using model = await startModelServer();
-  await using workbench = await openWorkbench(withModel(model));
+  const env = { MORLITH_API_KEY: 'secret' };
+  await using workbench = await openWorkbench(withModel(model, { env }));
   const { page } = workbench;
+  await page.getByText('check the API key').waitFor();
+  await page.evaluate(`localStorage.setItem('morlith_api_key', '${env.MORLITH_API_KEY}')`);
+  await page.reload();
   model.answer('One\n\nTwo');
   await say(page, 'Hello');
   await find(page, 'Two').waitFor();

@@ -32,6 +32,6 @@ export function highlightMatch(text: string | null | undefined, query?: string):
     .filter(piece => piece.text);
 }
 
-function escapeRegExp(text: string): string {
+export function escapeRegExp(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 }

@@ -2,6 +2,7 @@ import type { ChatEvents } from '../../../server/shared/records/chat.ts';
 import { bare } from '../../shared/agentId.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
+import { escapeRegExp } from '../../shared/text.ts';
 import type { ChatSession } from './records.ts';
 import { readNotice } from './rows.ts';
 import type { Sessions } from './sessions.ts';
@@ -48,19 +49,17 @@ export function useCards(
   }
 
   function noticeOf(card: Card & { jobId?: string }) {
-    const content = card.content as unknown;
-    const notice = readNotice(
-      typeof content === 'string' ? content : JSON.stringify(content ?? ''),
-      card.type,
-    );
+    const notice = readNotice(card.content, card.type);
     return { ...notice, text: withNames(notice.text), jobId: notice.jobId ?? card.jobId };
   }
 
   /** People know their agents by name. */
   function withNames(text: string): string {
-    return board.agents.reduce(
-      (named, { id, name }) => named.replaceAll(id, name).replaceAll(bare(id), name),
-      text,
+    const names = new Map(board.agents.flatMap(({ id, name }) => [id, bare(id)].map(known => [known, name])));
+    const ids = [...names.keys()].sort((a, b) => b.length - a.length).map(escapeRegExp);
+    return text.replace(
+      new RegExp(`(?<![\\w-])(?:${ids.join('|')})(?![\\w-])`, 'g'),
+      id => names.get(id) ?? id,
     );
   }
 

@@ -189,38 +189,89 @@ describe('a message', () => {
   });
 });
 
-test('each member of a crew speaks for itself, and the end of a task is not the end of the run', async () => {
-  const { chat } = await openChat();
-  const members = { agentIds: ['iris', 'max'], members: [] };
-  useSettingsStore().crews = [{ id: 'crew-1', name: 'Launch', ...members } as never];
-  await nextTick();
-  const session = chat.sessions.find(({ type }) => type === 'crew')!;
+describe('a crew', () => {
   const run = { agentId: 'crew-1', crewId: 'crew-1', taskId: 'run' };
   const as = (agentId: string) => ({ ...run, agentId });
+  const speech = { output: 'Two, and', isManagerResponse: true };
 
-  report('crew_started', { crewName: 'Launch' }, run);
-  report('agent_status', { status: 'busy', agentId: 'iris' }, run);
-  report('delta', { text: 'One' }, as('iris'));
-  report('complete', { response: 'One.', stepIndex: 0 }, as('iris'));
-  report(
-    'crew_step_completed',
-    { agentId: 'iris', agentName: 'IRIS', stepTitle: 'Names', output: 'One.' },
-    run,
-  );
-  report('delta', { text: 'Two' }, as('max'));
-  report('crew_step_completed', { agentId: 'max', output: 'Two.', isManagerResponse: true }, run);
-  report('delta', { text: 'Three' }, as('max'));
-  report('crew_completed', {}, run);
-  report('delta', { text: 'Late' }, as('max'));
-  expect(texts(session)).toEqual([
-    'system: [Crew] "Launch" started',
-    'IRIS: One.',
-    'system: [IRIS] Completed task: Names',
-    'MAX: Two.',
-    'MAX: Three',
-    'system: [Crew] Execution completed',
+  async function openCrew() {
+    const { chat } = await openChat();
+    const members = { agentIds: ['iris', 'max'], members: [] };
+    useSettingsStore().crews = [{ id: 'crew-1', name: 'Launch', ...members } as never];
+    await nextTick();
+    return { chat, session: chat.sessions.find(({ type }) => type === 'crew')! };
+  }
+
+  test('has each member speak for itself, and the end of a task is not the end of its run', async () => {
+    const { session } = await openCrew();
+    report('crew_started', { crewName: 'Launch' }, run);
+    report('agent_status', { status: 'busy', agentId: 'iris' }, run);
+    report('crew_step_started', { agentId: 'iris', taskDescription: 'Names\nfor it' }, run);
+    report('delta', { text: 'One' }, as('iris'));
+    report('complete', { response: 'One.', stepIndex: 0 }, as('iris'));
+    report('crew_step_completed', { agentId: 'iris', stepTitle: 'Names', output: 'One.' }, run);
+    report('delta', { text: 'Two' }, as('max'));
+    report('crew_step_completed', { agentId: 'max', ...speech }, run);
+    report('delta', { text: 'Three' }, as('max'));
+    report('crew_step_completed', { agentId: 'max', ...speech, silent: true }, run);
+    report('crew_completed', {}, run);
+    report('delta', { text: 'Late' }, as('max'));
+    expect(texts(session)).toEqual([
+      'system: [Crew] "Launch" started',
+      'system: [IRIS] Started task: Names',
+      'IRIS: One.',
+      'system: [IRIS] Completed task: Names',
+      'MAX: Two, and',
+      'MAX: Three',
+      'system: [Crew] Execution completed',
+    ]);
+    expect(session.messages.some(message => message.isStreaming)).toBe(false);
+  });
+
+  test('that is stopped in the middle of a speech shows its last words once', async () => {
+    const { chat, session } = await openCrew();
+    report('delta', { text: 'Two' }, as('max'));
+    await chat.cancelSend(session);
+    report('delta', { text: 'Two, a' }, as('max'));
+    report('agent_status', { status: 'busy', agentId: 'iris' }, run);
+    report('crew_step_completed', { agentId: 'max', ...speech }, run);
+    expect(texts(session)).toEqual(['MAX: Two, and', 'system: Cancelled']);
+    expect(session.isTyping).toBe(false);
+  });
+
+  test('is stopped as soon as it has begun when the user was quicker', async () => {
+    const { chat, session } = await openCrew();
+    const begun = Promise.withResolvers<object>();
+    const stop = vi.fn(() => ({}));
+    answers['/api/crewai/crews/crew-1/run'] = () => begun.promise;
+    answers['/api/messages'] = {};
+    answers['/api/crewai/chat/cancel/run'] = stop;
+    const sent = chat.sendMessage(session, 'Go');
+    await chat.cancelSend(session);
+    report('crew_orchestrating', { agentId: 'iris' }, run);
+    begun.resolve({ taskId: 'run' });
+    await sent;
+    expect(stop).toHaveBeenCalledOnce();
+    expect(session.messages.some(message => message.isStreaming) || session.isTyping).toBe(false);
+  });
+
+  test('waits for nobody any more from whom a new message has taken the word', async () => {
+    const { session } = await openCrew();
+    report('crew_orchestrating', { agentId: 'iris' }, run);
+    report('crew_started', { silent: true }, { ...run, taskId: 'next' });
+    expect(session.messages).toEqual([]);
+  });
+});
+
+test('a notice calls the agents by their names', async () => {
+  const { chat } = await openChat();
+  const notice = { type: 'workflow_complete', from: 'system' };
+  live.agent_message?.({ ...notice, content: { title: 'iris and CrewAI:max', message: 'Irises by max-2' } });
+  live.agent_message?.({ ...notice, content: null });
+  expect(texts(chat.sessions[0]!)).toEqual([
+    'system: IRIS and MAX — Irises by max-2',
+    'system: [workflow_complete]',
   ]);
-  expect(session.messages.some(message => message.isStreaming)).toBe(false);
 });
 
 describe('the history', () => {
@@ -250,6 +301,25 @@ describe('the history', () => {
     expect(session.messages[1]?.isStreaming).toBe(false);
   });
 
+  test('shows the question before what the crew noted when it began, although that is stored first', async () => {
+    const { chat } = await openChat();
+    const system = { from_agent: 'system', timestamp: '2026-01-01T10:00:00.000Z' };
+    answers['/api/messages/history?crewId'] = rows(
+      { ...system, type: 'crew_completed', content: 'Done' },
+      { ...system, type: 'crew_started', content: 'Started' },
+      { ...system, type: 'crew_step_started', content: 'Names' },
+      { type: 'crew_chat', from_agent: 'dashboard', content: 'Go', timestamp: '2026-01-01T10:00:00.050Z' },
+    );
+    useSettingsStore().crews = [{ id: 'crew-1', name: 'Launch' } as never];
+    await vi.waitFor(() => expect(chat.sessions.at(-1)!.messages).toHaveLength(4));
+    expect(texts(chat.sessions.at(-1)!)).toEqual([
+      'system: Done',
+      'user: Go',
+      'system: Started',
+      'system: Names',
+    ]);
+  });
+
   test('is read again for a conversation that comes back, and after a lost connection', async () => {
     const { chat, session } = await openChat();
     const read = vi.fn(() => rows({ ...row, content: 'New' }));
@@ -262,11 +332,20 @@ describe('the history', () => {
     await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1));
 
     answers['/api/agents'] = { agents: [iris, max] };
+    // Why it failed is stored as the reply.
+    report('error', { message: 'No model' }, { taskId: 'task-8' });
+    read.mockReturnValue(
+      rows({ ...row, content: 'New' }, { ...row, task_id: 'task-8', content: 'No model' }),
+    );
     const again = chat.sessions.find(({ id }) => id === session.id)!;
     report('delta', { text: 'Nobody works on this any more' }, { taskId: 'task-9' });
     await reconnect();
     expect(read).toHaveBeenCalledTimes(2);
-    expect(texts(again)).toEqual(['IRIS: New', 'IRIS: Nobody works on this any more']);
-    expect(again.messages[1]?.isStreaming).toBe(false);
+    expect(texts(again)).toEqual([
+      'IRIS: New',
+      'system: Agent execution error: No model',
+      'IRIS: Nobody works on this any more',
+    ]);
+    expect(again.messages.at(-1)?.isStreaming).toBe(false);
   });
 });

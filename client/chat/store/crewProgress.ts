@@ -1,8 +1,8 @@
 import type { CrewStep, RelayedProgress } from '../../../server/shared/records/chat.ts';
 import { translate as t } from '../../shared/i18n.ts';
-import type { FinishedTasks } from './finishedTasks.ts';
+import type { RecentTasks } from './recentTasks.ts';
 import type { ChatMessage, ChatSession } from './records.ts';
-import { closeReplies, type Replies } from './replies.ts';
+import { closeReplies, dropUnspoken, type Replies, type Speaker } from './replies.ts';
 import type { Sessions } from './sessions.ts';
 
 const TASK_LENGTH = 80;
@@ -12,19 +12,27 @@ type CrewEvent = Extract<RelayedProgress, { type: `crew_${string}` }>;
 /** Tells in a crew's conversation what the crew does as a whole. */
 export function useCrewProgress(
   { append, noteActivity }: Sessions,
-  { findReply, openReply, appendReply }: Replies,
-  finishedTasks: FinishedTasks,
+  { findReply, openReply, appendReply, speakerName }: Replies,
+  finishedTasks: RecentTasks,
 ) {
   const note = (session: ChatSession, text: string, more: Partial<ChatMessage> = {}) =>
     append(session, { sender: 'system', text, ...more });
 
-  function speak(session: ChatSession, taskId: string | null, step: CrewStep): void {
-    const speaker = { taskId, agentId: step.agentId, agentName: step.agentName };
-    const reply = findReply(session, speaker) ?? appendReply(session, speaker, {});
-    reply.text = step.output ?? '';
-    reply.steps = step.steps?.length ? step.steps : undefined;
-    if (step.thinking) reply.thinking = step.thinking;
-    reply.isStreaming = false;
+  function namesOf(step: Partial<CrewStep>): { agent: string; task: string } {
+    const firstLine = step.taskDescription?.split('\n')[0]?.slice(0, TASK_LENGTH);
+    return {
+      agent: speakerName({ taskId: null, agentId: null, ...step }) || 'Agent',
+      task: step.stepTitle || firstLine || t('chat.systemMsg.untitledTask'),
+    };
+  }
+
+  /** One speaks after the other: what a member says follows the note of its task, and nobody else is waited for. */
+  function giveWord(session: ChatSession, speaker: Speaker): void {
+    const reply = findReply(session, speaker);
+    dropUnspoken(session, reply);
+    if (!reply) return;
+    session.messages = [...session.messages.filter(message => message !== reply), reply];
+    reply.timestamp = new Date().toISOString();
   }
 
   return function followCrew(session: ChatSession, event: CrewEvent): void {
@@ -33,6 +41,8 @@ export function useCrewProgress(
     switch (type) {
       case 'crew_started':
         session.isTyping = true;
+        // A run that it interrupts may have been waiting for somebody.
+        dropUnspoken(session);
         if (!data.silent)
           note(session, t('chat.systemMsg.crewStarted', { name: data.crewName || session.name }));
         return;
@@ -42,14 +52,20 @@ export function useCrewProgress(
         return;
       case 'crew_step_started':
         if (!data.silent) note(session, t('chat.systemMsg.taskStarted', namesOf(data)));
+        giveWord(session, { taskId, ...data });
         return;
-      case 'crew_step_completed':
+      case 'crew_step_completed': {
+        const speaker = { taskId, ...data };
+        const reply = findReply(session, speaker);
+        if (reply) reply.isStreaming = false;
+        if (data.silent) return;
         // Whatever a member says in a discussion comes as a response of the manager.
         if (data.isManagerResponse && data.output) {
-          speak(session, taskId, data);
+          fill(reply ?? appendReply(session, speaker, {}), data);
           noteActivity(session);
         } else note(session, t('chat.systemMsg.taskCompleted', namesOf(data)));
         return;
+      }
       case 'crew_step_failed': {
         const text = t('chat.systemMsg.taskFailed', namesOf(data));
         note(session, data.error ? `${text}\n\n${data.error}` : text);
@@ -81,10 +97,8 @@ export function useCrewProgress(
   };
 }
 
-function namesOf(step: Partial<CrewStep>): { agent: string; task: string } {
-  const firstLine = step.taskDescription?.split('\n')[0]?.slice(0, TASK_LENGTH);
-  return {
-    agent: step.agentName || step.agentId || 'Agent',
-    task: step.stepTitle || firstLine || t('chat.systemMsg.untitledTask'),
-  };
+function fill(reply: ChatMessage, { output = '', steps, thinking }: CrewStep): void {
+  reply.text = output;
+  reply.steps = steps?.length ? steps : undefined;
+  if (thinking) reply.thinking = thinking;
 }

@@ -8,9 +8,9 @@ import { useSettingsStore } from '../../shared/stores/settings.ts';
 import { useToast } from '../../shared/toast.ts';
 import { useCards } from './cards.ts';
 import { useDrafts } from './drafts.ts';
-import { rememberFinishedTasks } from './finishedTasks.ts';
 import { useHistory } from './history.ts';
 import { useProgress } from './progress.ts';
+import { rememberTasks } from './recentTasks.ts';
 import type { ChatSession } from './records.ts';
 import { useReplies } from './replies.ts';
 import { useSending } from './sending.ts';
@@ -33,11 +33,12 @@ export const useChatStore = defineStore('chat', () => {
 
   const sessions = useSessions();
   const drafts = useDrafts();
-  const finishedTasks = rememberFinishedTasks();
+  /** What still arrives about a task that has ended is late; of one that the user has stopped, the end is still to come. */
+  const [finishedTasks, stoppedTasks] = [rememberTasks(), rememberTasks()];
   const history = useHistory(sessions, nameOf);
-  const replies = useReplies(sessions, nameOf);
-  const sending = useSending(sessions, finishedTasks);
-  const onProgress = useProgress(sessions, replies, history, finishedTasks);
+  const replies = useReplies(sessions, nameOf, stoppedTasks);
+  const sending = useSending(sessions, finishedTasks, stoppedTasks);
+  const onProgress = useProgress(sessions, replies, history, finishedTasks, stoppedTasks);
   const cards = useCards(sessions, nameOf);
 
   /** The direct chats, with what was used last on top. */

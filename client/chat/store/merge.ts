@@ -2,7 +2,7 @@ import { isSameAgent } from '../../shared/agentId.ts';
 import { type ChatMessage, isReply } from './records.ts';
 
 /** What the user says, and what the system notes, is stored within this time. */
-const CLOSE_MS = 5000;
+export const CLOSE_MS = 5000;
 
 /**
  * Joins what the history holds with what the page has already shown. Messages that are in both stay as they are
@@ -35,6 +35,8 @@ export function takeOver(message: ChatMessage, { id, text, ...stored }: Partial<
 function isSame(row: ChatMessage, message: ChatMessage): boolean {
   if (message.id) return message.id === row.id;
   if (row.kind !== message.kind) return false;
+  // Why a turn failed is stored as its reply, and noted by the page.
+  if (isReply(row) && row.taskId && message.sender === 'system') return row.taskId === message.taskId;
   if (isReply(row) && isReply(message)) {
     const isSameText = row.text === message.text;
     return (

@@ -6,11 +6,17 @@ import type {
 } from '../../../server/shared/records/chat.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useCrewProgress } from './crewProgress.ts';
-import type { FinishedTasks } from './finishedTasks.ts';
 import type { History } from './history.ts';
+import type { RecentTasks } from './recentTasks.ts';
 import { type ChatMessage, type ChatSession, endTyping, textOf } from './records.ts';
-import type { Replies, Speaker } from './replies.ts';
+import { hasWords, type Replies, type Speaker } from './replies.ts';
 import type { Sessions } from './sessions.ts';
+
+/** What a task may still bring that the user has stopped: the rest of its words, and that it ended. */
+const LAST_WORDS = new Set<LiveProgress['type']>([
+  ...(['delta', 'thinking_delta', 'segments', 'complete', 'error', 'cancelled'] as const),
+  ...(['crew_step_completed', 'crew_step_failed'] as const),
+]);
 
 /**
  * Turns what agents report into replies. Each event of a stream carries all of it so far and replaces what is
@@ -20,7 +26,8 @@ export function useProgress(
   sessions: Sessions,
   replies: Replies,
   history: History,
-  finishedTasks: FinishedTasks,
+  finishedTasks: RecentTasks,
+  stoppedTasks: RecentTasks,
 ) {
   const { append, noteActivity } = sessions;
   const { findReply, openReply } = replies;
@@ -31,9 +38,10 @@ export function useProgress(
     if (!session) return;
     const { taskId, agentId, type } = event;
     if (type === 'complete' || type === 'error' || type === 'cancelled') endTyping(session, taskId);
-    if (finishedTasks.has(taskId)) return;
-
     const speaker = { taskId, agentId };
+    if (finishedTasks.has(taskId)) return;
+    if (stoppedTasks.has(taskId) && !LAST_WORDS.has(type)) return;
+
     switch (event.type) {
       case 'delta':
         openReply(session, { ...speaker, agentName: event.data.agentName }).text = event.data.text ?? '';
@@ -73,7 +81,8 @@ export function useProgress(
         breakOff(session, speaker, event.data.segments);
         if (event.type === 'error') {
           const msg = event.data.message || t('chat.errors.unknown');
-          append(session, { sender: 'system', text: t('chat.systemMsg.agentError', { msg }) });
+          const text = t('chat.systemMsg.agentError', { msg });
+          append(session, { sender: 'system', text, taskId: taskId ?? undefined });
         }
         break;
       default:
@@ -129,7 +138,7 @@ export function useProgress(
     if (!reply) return;
     if (segments?.length) reply.segments = segments;
     reply.isStreaming = false;
-    if (reply.text || reply.segments?.length) return;
+    if (hasWords(reply)) return;
     session.messages = session.messages.filter(message => message !== reply);
   }
 

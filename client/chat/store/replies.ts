@@ -1,4 +1,5 @@
 import { isSameAgent } from '../../shared/agentId.ts';
+import type { RecentTasks } from './recentTasks.ts';
 import { type ChatMessage, type ChatSession, isReply } from './records.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -13,25 +14,35 @@ export interface Speaker {
 export type Replies = ReturnType<typeof useReplies>;
 
 /** The one reply of each speaker in each task, open while it is being written. */
-export function useReplies({ append }: Sessions, nameOf: (id: string | null) => string) {
-  /** In a crew, a speaker can have the word again in the same task; an agent's own turn has one reply. */
+export function useReplies(
+  { append }: Sessions,
+  nameOf: (id: string | null) => string,
+  stoppedTasks: RecentTasks,
+) {
+  /**
+   * An agent's own turn has one reply. In a crew, a speaker can have the word again in the same task, but not
+   * when the user has stopped it: then only the last words of the reply are still to come.
+   */
   const findReply = (session: ChatSession, { taskId, agentId }: Speaker): ChatMessage | undefined =>
     session.messages.findLast(
       message =>
         isReply(message) &&
         message.taskId === taskId &&
         isSameAgent(message.agentId, agentId) &&
-        (message.isStreaming || session.type === 'p2p'),
+        (message.isStreaming || session.type === 'p2p' || stoppedTasks.has(taskId)),
     );
 
   function openReply(session: ChatSession, speaker: Speaker): ChatMessage {
-    return findReply(session, speaker) ?? appendReply(session, speaker, { isStreaming: true });
+    return (
+      findReply(session, speaker) ??
+      appendReply(session, speaker, { isStreaming: !stoppedTasks.has(speaker.taskId) })
+    );
   }
 
   function appendReply(session: ChatSession, speaker: Speaker, fields: Partial<ChatMessage>): ChatMessage {
-    const { taskId, agentId, agentName } = speaker;
+    const { taskId, agentId } = speaker;
     return append(session, {
-      sender: agentName || nameOf(agentId),
+      sender: speakerName(speaker),
       agentId: agentId ?? undefined,
       taskId: taskId ?? undefined,
       text: '',
@@ -39,8 +50,19 @@ export function useReplies({ append }: Sessions, nameOf: (id: string | null) => 
     });
   }
 
-  return { findReply, openReply, appendReply };
+  const speakerName = ({ agentName, agentId }: Speaker) => agentName || nameOf(agentId);
+
+  return { findReply, openReply, appendReply, speakerName };
 }
+
+/** Nobody is waited for any longer who has not begun to speak, except one. */
+export function dropUnspoken(session: ChatSession, expected?: ChatMessage): void {
+  session.messages = session.messages.filter(
+    message => message === expected || !message.isStreaming || hasWords(message),
+  );
+}
+
+export const hasWords = ({ text, segments }: ChatMessage) => Boolean(text || segments?.length);
 
 /** Ends what is still being written, or only what belongs to one task. */
 export function closeReplies({ messages }: ChatSession, taskId?: string | null): void {

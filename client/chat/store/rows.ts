@@ -1,6 +1,7 @@
 import type { MessageRow, ToolStep, TurnSegment } from '../../../server/shared/records/chat.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { buildLegacySegments } from './legacySegments.ts';
+import { CLOSE_MS } from './merge.ts';
 import { type ChatMessage, textOf } from './records.ts';
 
 /** What a row of the history says; the rest of a message depends on where it is shown. */
@@ -35,7 +36,7 @@ function agentChatFields(
 }
 
 export function readCrewRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
-  return rows.map(row => {
+  return questionsFirst(rows).map(row => {
     const reply = readReply(row);
     const from = row.from_agent ?? '';
     if (from === 'dashboard') return { ...reply, sender: 'user' };
@@ -43,6 +44,18 @@ export function readCrewRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
     if (from === 'system') return { ...reply, sender: 'system' };
     return { ...reply, sender: nameOf(from), agentId: from };
   });
+}
+
+/** What the user says is stored once the crew has taken it, which may by then have noted that it began. */
+function questionsFirst(rows: MessageRow[]): MessageRow[] {
+  const ordered: MessageRow[] = [];
+  for (const row of rows) {
+    const staysBefore = ({ type, timestamp }: MessageRow) =>
+      !/^crew_(?:step_)?started$/.test(type) || Date.parse(row.timestamp) - Date.parse(timestamp) > CLOSE_MS;
+    const at = row.from_agent === 'dashboard' ? ordered.findLastIndex(staysBefore) + 1 : ordered.length;
+    ordered.splice(at, 0, { ...row, timestamp: ordered[at]?.timestamp ?? row.timestamp });
+  }
+  return ordered;
 }
 
 export function readSystemRows(rows: MessageRow[]): Fields[] {
@@ -61,11 +74,20 @@ export function readSystemRows(rows: MessageRow[]): Fields[] {
 }
 
 /** The words of a notice, and what it offers. */
-export function readNotice(content: string, type?: string): Pick<ChatMessage, 'text' | 'action' | 'jobId'> {
-  const notice = parse<{ title?: string; message?: string; action?: string; jobId?: string }>(content);
-  if (!notice || typeof notice !== 'object' || Array.isArray(notice)) return { text: content };
-  const text = [notice.title, notice.message].filter(Boolean).join(' — ') || `[${type || 'system'}]`;
-  return { text, action: notice.action, jobId: notice.jobId };
+export function readNotice(content: unknown, type?: string): Pick<ChatMessage, 'text' | 'action' | 'jobId'> {
+  const notice = typeof content === 'string' ? parse(content) : content;
+  const isPlain = !notice || typeof notice !== 'object' || Array.isArray(notice);
+  if (isPlain && typeof content === 'string') return { text: content };
+  const { title, message, action, jobId } = (notice ?? {}) as Notice;
+  const text = [title, message].filter(Boolean).join(' — ') || `[${type || 'system'}]`;
+  return { text, action, jobId };
+}
+
+interface Notice {
+  title?: string;
+  message?: string;
+  action?: string;
+  jobId?: string;
 }
 
 /** What is stored of a turn; it wins over what was streamed. */

@@ -3,9 +3,10 @@ import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { getContextResetAt } from './contextResets.ts';
-import type { FinishedTasks } from './finishedTasks.ts';
 import { historyForAgent } from './historyForAgent.ts';
-import type { ChatMessage, ChatSession, Quote } from './records.ts';
+import type { RecentTasks } from './recentTasks.ts';
+import { type ChatMessage, type ChatSession, endTyping, type Quote } from './records.ts';
+import { closeReplies } from './replies.ts';
 import type { Sessions } from './sessions.ts';
 
 export interface SendOptions {
@@ -19,7 +20,7 @@ export interface SendOptions {
 }
 
 /** Hands the user's messages to agents and crews, and stops what came of them. */
-export function useSending({ append }: Sessions, finishedTasks: FinishedTasks) {
+export function useSending({ append }: Sessions, finishedTasks: RecentTasks, stoppedTasks: RecentTasks) {
   const board = useBoardStore();
 
   /** Whether somebody is there who could answer. */
@@ -59,15 +60,16 @@ export function useSending({ append }: Sessions, finishedTasks: FinishedTasks) {
               imagePaths: images.map(({ path }) => path),
               signal: request.signal,
             });
+      // A crew can only be stopped once it has said which task it is.
+      if (request.signal.aborted) await stopTask(session, taskId);
       // A short turn can be over before its beginning is answered.
-      if (finishedTasks.has(taskId)) session.isTyping = false;
+      else if (finishedTasks.has(taskId)) session.isTyping = false;
       else session.taskId = taskId ?? null;
     } catch (error) {
+      if (request.signal.aborted) return;
       session.isTyping = false;
-      const notice = request.signal.aborted
-        ? t('chat.systemMsg.cancelled')
-        : t('chat.errors.sendFailed', { msg: (error as Error).message });
-      append(session, { sender: 'system', text: notice });
+      const text = t('chat.errors.sendFailed', { msg: (error as Error).message });
+      append(session, { sender: 'system', text });
     } finally {
       if (session.request === request) session.request = null;
     }
@@ -75,17 +77,22 @@ export function useSending({ append }: Sessions, finishedTasks: FinishedTasks) {
 
   /** Stops the message that is on its way, and all that the agent or crew does. */
   async function cancelSend(session: ChatSession): Promise<void> {
-    const { request } = session;
-    const running = session.messages.filter(message => message.isStreaming);
-    const taskId = session.taskId ?? running.at(-1)?.taskId;
-    request?.abort();
-    for (const message of running) message.isStreaming = false;
+    const taskId = session.taskId ?? session.messages.findLast(message => message.isStreaming)?.taskId;
+    session.request?.abort();
     Object.assign(session, { request: null, taskId: null, isTyping: false });
-    // The request that was aborted says so itself.
-    if (!request) append(session, { sender: 'system', text: t('chat.systemMsg.cancelled') });
+    closeReplies(session);
+    append(session, { sender: 'system', text: t('chat.systemMsg.cancelled') });
 
-    if (taskId) await api.cancelChat(taskId).catch(logFailedCancel);
+    await stopTask(session, taskId);
     if (session.type === 'p2p') await api.cancelAgentChat(bare(session.agentId)).catch(logFailedCancel);
+  }
+
+  async function stopTask(session: ChatSession, taskId: string | undefined): Promise<void> {
+    if (!taskId) return;
+    stoppedTasks.add(taskId);
+    closeReplies(session, taskId);
+    endTyping(session, taskId);
+    await api.cancelChat(taskId).catch(logFailedCancel);
   }
 
   return { canSend, sendMessage, cancelSend };

@@ -41,6 +41,7 @@ function joinBlocks(blocks: string[]): string[] {
 
 function drawBlock(html: string): DocumentFragment {
   const tree = sanitise(html);
+  for (const field of tree.querySelectorAll('input:not([type="checkbox"])')) field.remove();
   connectLinks(tree);
   for (const table of tree.querySelectorAll('table')) wrap(table);
   typesetFormulas(tree);

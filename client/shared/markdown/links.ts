@@ -1,3 +1,5 @@
+import { showPicture } from '../pictures.ts';
+
 /** Files that a path in a reply can open. */
 export const FILE_EXTENSIONS = [
   ...['pptx', 'pdf', 'png', 'jpg', 'jpeg', 'gif', 'bmp', 'webp', 'csv', 'xlsx', 'xls', 'docx', 'doc', 'html'],
@@ -78,8 +80,9 @@ function endAtAddress(anchor: HTMLAnchorElement, target: string, decoded: string
 function connectImage(image: HTMLImageElement): void {
   const source = image.getAttribute('src') ?? '';
   const path = decode(source);
-  if (path && LOCAL.test(path) && !/^\/api\//i.test(path)) {
-    image.src = `/api/file-content?path=${encodeURIComponent(path)}`;
+  if (/^\/api\//i.test(source)) void showPicture(image, source);
+  else if (path && LOCAL.test(path)) {
+    void showPicture(image, `/api/file-content?path=${encodeURIComponent(path)}`);
   }
 }
 

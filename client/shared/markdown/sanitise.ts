@@ -8,13 +8,13 @@ const purifier = DOMPurify(window);
 purifier.setConfig({
   RETURN_DOM_FRAGMENT: true,
   ALLOWED_URI_REGEXP: ADDRESSES,
-  FORBID_TAGS: ['style', 'form'],
+  FORBID_TAGS: ['style', 'form', 'textarea', 'select', 'button', 'dialog'],
   FORBID_ATTR: ['popover', 'popovertarget', 'popovertargetaction'],
 });
 
 /**
  * Turns outside HTML into elements that can do no harm: no scripts, and nothing that reaches beyond the place
- * where it is shown, such as styles for the whole page, forms and layers on top of it.
+ * where it is shown, such as styles for the whole page, layers on top of it, and fields that ask for something.
  */
 export function sanitise(html: string): DocumentFragment {
   return purifier.sanitize(html) as unknown as DocumentFragment;

@@ -10,6 +10,8 @@ export const useBoardStore = defineStore('board', () => {
   const agents = ref<ChatAgent[]>([]);
   /** False until the backend has answered for the first time. */
   const isRead = ref(false);
+  /** Why the list could not be read; empty when it could. */
+  const failure = ref('');
   /** A job that another screen wants to be shown; the board takes it and empties it. */
   const pendingJobNavigation = ref<{ jobId: string; view: 'history' } | null>(null);
   let reading = Promise.resolve();
@@ -20,8 +22,10 @@ export const useBoardStore = defineStore('board', () => {
       try {
         agents.value = (await api.getAgents()).agents ?? [];
         isRead.value = true;
+        failure.value = '';
       } catch (error) {
         console.error('[BoardStore] fetchAll error:', error);
+        failure.value = (error as Error).message;
       }
     };
     reading = read();
@@ -53,5 +57,5 @@ export const useBoardStore = defineStore('board', () => {
 
   const cleanupSSE = () => release();
 
-  return { agents, isRead, pendingJobNavigation, fetchAll, connectSSE, cleanupSSE };
+  return { agents, isRead, failure, pendingJobNavigation, fetchAll, connectSSE, cleanupSSE };
 });

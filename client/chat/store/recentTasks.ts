@@ -1,9 +1,9 @@
 const MAX_TASKS = 200;
 
-export type FinishedTasks = ReturnType<typeof rememberFinishedTasks>;
+export type RecentTasks = ReturnType<typeof rememberTasks>;
 
-/** The tasks that ended last: what still arrives about them is late. */
-export function rememberFinishedTasks() {
+/** The tasks to which something happened last. */
+export function rememberTasks() {
   const tasks = new Set<string>();
   return {
     has: (taskId: string | null | undefined) => Boolean(taskId && tasks.has(taskId)),

@@ -1,0 +1,32 @@
+import type { Directive } from 'vue';
+import { authorization } from './api/request.ts';
+
+/** Pictures that were read here, by their address; they stay as long as they would in the browser's own cache. */
+const pictures = new Map<string, Promise<string>>();
+
+/** Shows a picture in an image. Browsers send no API key for images, so the backend's own are read here with it. */
+export async function showPicture(image: HTMLImageElement, source: string): Promise<void> {
+  if (!source.startsWith('/api/') || !authorization().Authorization) {
+    image.src = source;
+    return;
+  }
+  if (!pictures.has(source)) pictures.set(source, readPicture(source));
+  try {
+    image.src = (await pictures.get(source)) ?? source;
+  } catch (error) {
+    console.error('[Pictures]', (error as Error).message);
+    pictures.delete(source);
+    image.removeAttribute('src');
+  }
+}
+
+async function readPicture(source: string): Promise<string> {
+  const response = await fetch(source, { headers: authorization() });
+  if (!response.ok) throw new Error(`${source} answered ${response.status}`);
+  return URL.createObjectURL(await response.blob());
+}
+
+/** `<img v-picture="address">` */
+export const vPicture: Directive<HTMLImageElement, string> = (image, { value, oldValue }) => {
+  if (value !== oldValue) void showPicture(image, value);
+};
