@@ -1,11 +1,6 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
-import type {
-  AccentColor,
-  AdapterEntry,
-  LocaleSetting,
-  Theme,
-} from '../../../server/shared/records/config.ts';
+import type { AdapterEntry, LocaleSetting } from '../../../server/shared/records/config.ts';
 import type { ModelsConfig } from '../../../server/shared/records/models.ts';
 import type {
   AgentPersona,
@@ -17,17 +12,14 @@ import type {
 } from '../../../server/shared/records/runtime.ts';
 import { bare } from '../agentId.ts';
 import { api } from '../api/index.ts';
+import { useAppearance } from '../appearance.ts';
 import { setClientLocale } from '../i18n.ts';
 import { sseBus } from '../liveEvents.ts';
-import { remember } from '../remembered.ts';
 
 /** Runtime settings and model list in one, as the backend answers them; keys are masked. */
 export type WorkbenchConfig = RuntimeConfig & ModelsConfig;
 
 const NO_FEATURES = { lightApp: false, businessMap: false };
-/** Read again before the next first paint, so that the page opens in its own colours. */
-const APPEARANCE_KEY = 'vantrel-appearance';
-
 /** The settings that all screens share, and the definitions of agents, crews and MCP servers. */
 export const useSettingsStore = defineStore('settings', () => {
   const adapters = ref<AdapterEntry[]>([]);
@@ -36,10 +28,9 @@ export const useSettingsStore = defineStore('settings', () => {
   const mcpServers = ref<McpServerEntry[]>([]);
   const crewaiConfig = ref<WorkbenchConfig | null>(null);
   const features = ref<Record<string, boolean>>(NO_FEATURES);
-  const theme = ref<Theme>('light');
-  const accent = ref<AccentColor>('indigo');
   const locale = ref<LocaleSetting>('system');
   const setupNeverShow = ref(false);
+  const appearance = useAppearance();
 
   async function fetchAdapters() {
     adapters.value = (await attempt('fetchAdapters', api.getAdapters))?.adapters ?? [];
@@ -77,8 +68,8 @@ export const useSettingsStore = defineStore('settings', () => {
     const config = await attempt('fetchFeatures', api.getConfig);
     if (config) {
       setFeatures(config.features);
-      setTheme(config.theme);
-      setAccent(config.accentColor);
+      appearance.setTheme(config.theme);
+      appearance.setAccent(config.accentColor);
       setLocale(config.locale);
       setupNeverShow.value = Boolean(config.setupNeverShow);
     } else {
@@ -125,33 +116,9 @@ export const useSettingsStore = defineStore('settings', () => {
     }
   }
 
-  function setTheme(value?: Theme) {
-    theme.value = value || 'light';
-    applyAppearance();
-  }
-
-  function setAccent(value?: AccentColor) {
-    accent.value = value || 'indigo';
-    applyAppearance();
-  }
-
   function setLocale(value?: LocaleSetting) {
     locale.value = value || 'system';
     setClientLocale(locale.value);
-  }
-
-  const prefersDark = matchMedia('(prefers-color-scheme: dark)');
-  prefersDark.addEventListener('change', () => {
-    if (theme.value === 'system') applyAppearance();
-  });
-
-  function applyAppearance() {
-    const { dataset } = document.documentElement;
-    const systemTheme = prefersDark.matches ? 'dark' : 'light';
-    dataset.theme = theme.value === 'system' ? systemTheme : theme.value;
-    if (accent.value === 'indigo') delete dataset.accent;
-    else dataset.accent = accent.value;
-    rememberAppearance(JSON.stringify({ theme: theme.value, accent: accent.value }));
   }
 
   function setFeatures(value?: Record<string, boolean>) {
@@ -198,8 +165,7 @@ export const useSettingsStore = defineStore('settings', () => {
     mcpServers,
     crewaiConfig,
     features,
-    theme,
-    accent,
+    ...appearance,
     locale,
     setupNeverShow,
     fetchAdapters,
@@ -219,10 +185,7 @@ export const useSettingsStore = defineStore('settings', () => {
     updateMcpServer,
     removeMcpServer,
     updateCrewaiConfig,
-    setTheme,
-    setAccent,
     setLocale,
-    applyAppearance,
     isFeatureEnabled,
     setFeatures,
     dismissSetupGuide,
@@ -230,15 +193,6 @@ export const useSettingsStore = defineStore('settings', () => {
     cleanupSSE,
   };
 });
-
-function rememberAppearance(appearance: string): void {
-  remember(APPEARANCE_KEY, appearance);
-  try {
-    localStorage.setItem(APPEARANCE_KEY, appearance);
-  } catch {
-    // The cookie is enough.
-  }
-}
 
 /** Runs a call that must not fail: its error is logged and answered with null. */
 async function attempt<T>(action: string, call: () => Promise<T>): Promise<T | null> {
