@@ -7,7 +7,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { build } from './lib/build.mjs';
 import { root, setUp } from './lib/setup.mjs';
 
-const dataDir = resolve((process.env.VANTREL_DATA_DIR || '~/.vantrel').replace(/^~(?=\/)/, homedir()));
+const folder = path => resolve(path.replace(/^~(?=\/)/, homedir()));
+const { VANTREL_DATA_DIR = '', VANTREL_ENTERPRISE_CONFIG = '' } = process.env;
+const dataDir = folder(VANTREL_DATA_DIR || '~/.vantrel');
 const runningPort = await findRunning();
 if (runningPort) {
   open(runningPort, 'already open');
@@ -28,6 +30,7 @@ async function start() {
       VANTREL_LOCALE: Intl.DateTimeFormat().resolvedOptions().locale,
       ...process.env,
       VANTREL_DATA_DIR: dataDir,
+      VANTREL_ENTERPRISE_CONFIG: VANTREL_ENTERPRISE_CONFIG && folder(VANTREL_ENTERPRISE_CONFIG),
       VANTREL_ENV: 'production',
     },
   });
