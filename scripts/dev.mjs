@@ -11,10 +11,12 @@ const env = {
   NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'compiled'),
   ...process.env,
 };
-const children = [
-  spawn('node', ['--watch', 'server/main.ts'], { cwd: root, stdio: 'inherit', env }),
-  spawn('vite', ['--config', 'vite.config.ts'], { cwd: root, stdio: 'inherit', env }),
+// Vite as a script, because Windows starts tools by their names in a shell only.
+const programs = [
+  ['--watch', 'server/main.ts'],
+  ['node_modules/vite/bin/vite.js', '--config', 'vite.config.ts'],
 ];
+const children = programs.map(args => spawn('node', args, { cwd: root, stdio: 'inherit', env }));
 const stop = () => {
   for (const child of children) child.kill();
 };
