@@ -31,10 +31,11 @@ test.each(looks)(
     await using workbench = await openWorkbench({ ...withModel(model), browser: look });
     const { page, backend } = workbench;
     await backend.request('/api/config', { body: { theme: 'system' } });
+    const isReloaded = Promise.withResolvers<void>();
     model.answer([
       { reasoning: 'The user wants a list.' },
       { text: 'First **one' },
-      { wait: 1500 },
+      { until: isReloaded.promise },
       { text: '**, then\n\n- two\n- three' },
     ]);
     await say(page, 'Count');
@@ -44,6 +45,7 @@ test.each(looks)(
     ).toBe(1);
 
     await page.reload();
+    isReloaded.resolve();
     await page.getByRole('listitem').filter({ hasText: 'three' }).waitFor();
     await page.getByText(/\d\.\ds/).waitFor();
     expect(await messages(page)).toEqual(['Count', 'First one, then\n\ntwo\nthree']);
@@ -62,9 +64,10 @@ test('a new message interrupts the reply or waits for its end, as the user likes
   await using model = await startModelServer();
   await using workbench = await openWorkbench(withModel(model));
   const { page } = workbench;
+  const isAskedAgain = Promise.withResolvers<void>();
   model.answer(
     [{ text: 'A long story' }, { wait: 20_000 }],
-    [{ text: 'Short' }, { wait: 700 }, { text: 'er' }],
+    [{ text: 'Short' }, { until: isAskedAgain.promise }, { text: 'er' }],
     'Third',
   );
   await say(page, 'Tell me a story');
@@ -74,6 +77,7 @@ test('a new message interrupts the reply or waits for its end, as the user likes
 
   await page.getByRole('button', { name: 'Interrupt' }).click();
   await say(page, 'And then?');
+  isAskedAgain.resolve();
   await find(page, 'Third').waitFor();
   expect(await messages(page)).toEqual([
     ...['Tell me a story', 'A long story', 'Shorter, please', 'Shorter', 'And then?', 'Third'],
@@ -179,10 +183,12 @@ test('a reply that ends while the connection is lost is found whole', async () =
   await using workbench = await openWorkbench(withModel(model));
   const { page, backend } = workbench;
   const events = await backend.events();
-  model.answer([{ text: 'Half of it' }, { wait: 1000 }, { text: ', and the rest.' }]);
+  const isLost = Promise.withResolvers<void>();
+  model.answer([{ text: 'Half of it' }, { until: isLost.promise }, { text: ', and the rest.' }]);
   await say(page, 'Tell me');
   await find(page, 'Half of it').waitFor();
   await page.context().setOffline(true);
+  isLost.resolve();
   await events.next('agent_progress', ({ type }) => type === 'complete');
   await page.context().setOffline(false);
   await find(page, 'Half of it, and the rest.').waitFor();
@@ -218,10 +224,12 @@ test('a crash of the backend in the middle of a reply ends it, and the chat goes
 
 test('the members of a crew answer in its conversation, and notices have one of their own', async () => {
   await using model = await startModelServer();
+  const isElsewhere = Promise.withResolvers<void>();
   model.answerAlways(({ body }) => {
     const prompt = body.messages[0].content;
     if (prompt.includes('严格只输出 JSON')) return '{"action":"discuss"}';
-    return [{ text: `I am **${/workspace.(ann|ben)/.exec(prompt)?.[1]}**` }, { wait: 300 }, { text: '.' }];
+    const name = /workspace.(ann|ben)/.exec(prompt)?.[1];
+    return [{ text: `I am **${name}**` }, { until: isElsewhere.promise }, { text: '.' }];
   });
   await using workbench = await openWorkbench(withModel(model, { agents: ['ann', 'ben'] }));
   const { page, backend } = workbench;
@@ -237,6 +245,7 @@ test('the members of a crew answer in its conversation, and notices have one of 
   await say(page, 'Who is there?');
   await find(page, 'I am ann').waitFor();
   await page.locator('[data-session-name="Agent ann"]').click();
+  isElsewhere.resolve();
   await session.locator('.count').waitFor();
   await session.click();
   await session.locator('.count').waitFor({ state: 'detached' });

@@ -17,6 +17,8 @@ let backend: TestBackend;
 let events: LiveEvents;
 /** What the manager's model decides, and what each member says: always the same, or one answer after another. */
 let script: Record<string, string | Refusal | Answers>;
+/** A model takes its time: before it speaks, the page has stored what the user said. */
+let isStored: Promise<unknown> = Promise.resolve();
 
 beforeAll(async () => {
   model = await startModelServer();
@@ -24,8 +26,7 @@ beforeAll(async () => {
     const who = speaker(request);
     const line = script[who] ?? (who === 'decision' ? '{"action":"discuss"}' : `I am ${who}`);
     const answer = Array.isArray(line) ? line.shift()! : line;
-    // A model takes its time: before it speaks, the page has stored what the user said.
-    return typeof answer === 'string' ? [{ wait: 30 }, { text: answer }] : answer;
+    return typeof answer === 'string' ? [{ until: isStored }, { text: answer }] : answer;
   });
   backend = await startBackend(withModel(model, { agents: ['ann', 'ben'] }));
   events = await backend.events();
@@ -58,10 +59,13 @@ async function createCrew(more: object = {}): Promise<string> {
 }
 /** Sends a message to a crew as the chat screen does, which stores it once the crew has taken it. */
 async function tell(crewId: string, userInput: string): Promise<any> {
+  const stored = Promise.withResolvers<void>();
+  isStored = stored.promise;
   const body = { userInput, chatSessionId: `crew-${crewId}` };
   const acceptance = await backend.json(`/api/crewai/crews/${crewId}/run`, { body });
   const message = { from: 'dashboard', to: crewId, content: userInput, type: 'crew_chat' };
   await backend.json('/api/messages', { body: message });
+  stored.resolve();
   return acceptance;
 }
 const cancel = (taskId: string) => backend.json(`/api/crewai/chat/cancel/${taskId}`, { method: 'POST' });
@@ -222,7 +226,8 @@ test('lets a member wait for its sub-agents before it speaks', async () => {
   const crewId = await createCrew({ agentIds: ['ann'] });
   const task = { name: 'Sub', role: 'scout', goal: 'look', task_description: 'Look', background: true };
   script['ann'] = [[{ toolCall: { name: 'spawn_agent', arguments: task } }], 'Wait.', 'It is there.'];
-  script['sub-agent'] = [[{ wait: 200 }, { text: 'Found it' }]];
+  const isAwaited = waitUntil(() => model.requests.filter(request => speaker(request) === 'ann').length > 1);
+  script['sub-agent'] = [[{ until: isAwaited }, { text: 'Found it' }]];
   const { taskId } = await tell(crewId, 'Where is it?');
   const { data } = await next(taskId, 'crew_step_completed');
   expect(data).toMatchObject({ output: 'Wait.\n\nIt is there.', steps: [{ name: 'spawn_agent', ok: true }] });
