@@ -40,13 +40,13 @@ test.each(looks)(
     ]);
     await say(page, 'Count');
     await find(page, 'First').waitFor();
-    expect(
-      await page.getByRole('button', { name: look.locale === 'zh-CN' ? '取消' : 'Cancel' }).count(),
-    ).toBe(1);
+    const cancel = page.getByRole('button', { name: look.locale === 'zh-CN' ? '取消' : 'Cancel' });
+    expect(await cancel.count()).toBe(1);
 
     await page.reload();
     isReloaded.resolve();
     await page.getByRole('listitem').filter({ hasText: 'three' }).waitFor();
+    await cancel.waitFor({ state: 'detached' });
     await page.getByText(/\d\.\ds/).waitFor();
     expect(await messages(page)).toEqual(['Count', 'First one, then\n\ntwo\nthree']);
     expect(await page.locator('.md strong').innerText()).toBe('one');

@@ -133,6 +133,17 @@ describe('a reply', () => {
 });
 
 describe('a message', () => {
+  test('whose turn ends while the list of agents is read leaves nobody busy', async () => {
+    const chat = useChatStore();
+    const board = useBoardStore();
+    board.agents = [agent('iris', 'busy')];
+    await nextTick();
+    expect(chat.activeSession?.isTyping).toBe(true);
+    board.agents[0]!.status = 'idle';
+    await nextTick();
+    expect(chat.activeSession?.isTyping).toBe(false);
+  });
+
   test('whose turn ends before it is answered leaves nobody busy', async () => {
     const { chat, session } = await openChat();
     answers['/api/message/send'] = () => {

@@ -11,7 +11,7 @@ import { useDrafts } from './drafts.ts';
 import { useHistory } from './history.ts';
 import { useProgress } from './progress.ts';
 import { rememberTasks } from './recentTasks.ts';
-import type { ChatSession } from './records.ts';
+import { type ChatSession, endTyping } from './records.ts';
 import { useReplies } from './replies.ts';
 import { useSending } from './sending.ts';
 import { useSessions } from './sessions.ts';
@@ -52,6 +52,16 @@ export const useChatStore = defineStore('chat', () => {
   });
 
   watch(() => board.agents, sessions.initSessions, { immediate: true });
+  // A turn may end before the list is there that calls its agent busy: its end was heard for no conversation.
+  watch(
+    () => board.agents.filter(({ status }) => status !== 'busy').map(({ id }) => id),
+    (resting, before) => {
+      for (const id of resting) {
+        const session = before.includes(id) ? undefined : sessions.sessionOfAgent(id);
+        if (session && !session.taskId) endTyping(session);
+      }
+    },
+  );
   watch(() => settings.crews, sessions.initCrewSessions, { immediate: true });
   watch(
     sessions.list,
