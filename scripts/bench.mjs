@@ -12,8 +12,7 @@ const all = readdirSync(join(root, 'bench'))
 const unknown = wanted.filter(name => !all.includes(name));
 if (unknown.length > 0) fail(`There is no measurement "${unknown[0]}", but ${all.join(', ')}.`);
 const names = wanted.length > 0 ? wanted : all;
-setUp();
-await build();
+await setUp(build);
 let ok = true;
 for (const name of names) {
   console.log(`\n${name}`);

@@ -1,6 +1,5 @@
 import { build } from './lib/build.mjs';
 import { setUp } from './lib/setup.mjs';
 
-setUp();
-await build({ all: true });
+await setUp(() => build({ all: true }));
 console.log('Built the page (client/dist), the backend (build) and the model gateway (litellm-dist).');

@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { root, setUp } from './lib/setup.mjs';
 
-setUp();
+await setUp();
 const env = {
   VANTREL_DATA_DIR: join(homedir(), '.vantrel'),
   // Halves the time of a restart.

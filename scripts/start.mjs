@@ -14,8 +14,7 @@ const runningPort = await findRunning();
 if (runningPort) {
   open(runningPort, 'already open');
 } else {
-  setUp();
-  await build();
+  await setUp(build);
   open(await start(), 'open');
 }
 

@@ -4,11 +4,10 @@ import { findOrInstallBrowser } from './lib/browser.mjs';
 import { build } from './lib/build.mjs';
 import { root, run, setUp } from './lib/setup.mjs';
 
-setUp();
 const only = process.argv.slice(2);
 const needsBrowser = only.length === 0 || only.some(path => path.includes('e2e'));
 const browser = needsBrowser ? findOrInstallBrowser() : '';
-await build();
+await setUp(build);
 
 const checks = [
   ['Lint', 'biome', ['check', '--error-on-warnings', '.']],

@@ -3,12 +3,21 @@ import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { oneAtATime } from './oneAtATime.mjs';
 
 export const root = fileURLToPath(new URL('../..', import.meta.url));
 const binaries = join(root, 'node_modules', '.bin');
 
+/** Brings the libraries and does what else comes before all other work; commands started at once take turns. */
+export function setUp(work = async () => {}) {
+  return oneAtATime(join(root, '.setting-up'), () => {
+    install();
+    return work();
+  });
+}
+
 /** Installs from the lock when something is missing, and makes sure that there is a Node 24 to run with. */
-export function setUp() {
+function install() {
   if (!isInstalled()) {
     console.log('Installing libraries…');
     const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
