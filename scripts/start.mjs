@@ -15,7 +15,8 @@ if (runningPort) {
   open(runningPort, 'already open');
 } else {
   await setUp(build);
-  open(await start(), 'open');
+  // Another start may have come first meanwhile.
+  open((await findRunning()) ?? (await start()), 'open');
 }
 
 /** Answers with the port as soon as the backend listens; this process ends with it. */
