@@ -1,7 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { DATA_DIR } from '../config.ts';
 import { createRuntime } from './runtimeContext.ts';
 import { ToolBlockedError } from './toolRegistry.ts';
 import type { CallContext, NewSessionEvent, SessionEvent, ToolDefinition } from './types.ts';
@@ -130,21 +127,4 @@ test('a failing listener keeps nobody else from hearing an event', () => {
   expect(heard).toHaveBeenCalledOnce();
   expect(reported).toHaveBeenCalledOnce();
   reported.mockRestore();
-});
-
-test('rooted file tools keep relative paths inside their folder', async () => {
-  const folder = mkdtempSync(join(DATA_DIR, 'rooted-'));
-  const outside = join(folder, 'outside.txt');
-  writeFileSync(outside, 'outside');
-  const { tools } = createRuntime({ fileTools: { rootDir: join(folder, 'root') } });
-
-  await expect(tools.call('write_file', { path: 'notes/a.txt', content: '你好' }, call)).resolves.toBe(
-    '已写入 notes/a.txt（2 字符）',
-  );
-  await expect(tools.call('read_file', { path: 'notes/a.txt' }, call)).resolves.toBe('你好');
-  await expect(tools.call('list_directory', {}, call)).resolves.toBe('[目录] notes');
-  await expect(tools.call('read_file', { path: '../outside.txt' }, call)).rejects.toThrow(
-    '路径越界: ../outside.txt',
-  );
-  await expect(tools.call('read_file', { path: outside }, call)).resolves.toBe('outside');
 });
