@@ -250,6 +250,7 @@ test('the members of a crew answer in its conversation, and notices have one of 
   await session.click();
   await session.locator('.count').waitFor({ state: 'detached' });
   await find(page, 'I am ben.').waitFor();
+  await page.getByRole('button', { name: 'Cancel', exact: true }).waitFor({ state: 'detached' });
   expect(await messages(page)).toEqual(['Who is there?', 'I am ann.', 'I am ben.']);
   expect(await page.locator('.msg__name').allInnerTexts()).toEqual(['Agent ann', 'Agent ben']);
 
