@@ -69,6 +69,20 @@ test('a new user follows the guide to a first model that answers', async () => {
   expect(llms).toMatchObject([{ name: 'Second', id: activeLlmId, lastTestFailed: true }]);
 });
 
+test('a message that finds no model says so, also later, and leads to where one is added', async () => {
+  await using workbench = await openWorkbench();
+  const { page } = workbench;
+  await page.getByPlaceholder('Type a message').fill('Hello');
+  await page.keyboard.press('Enter');
+  const chat = page.getByRole('main').locator('article');
+  const reason = 'No model is set up yet. Please add one in the settings.';
+  await chat.getByText(`Agent execution error: ${reason}`).waitFor();
+  await page.reload();
+  await chat.getByText(reason, { exact: true }).waitFor();
+  await press(chat.getByRole('button', { name: 'Bind an LLM' }));
+  await page.getByRole('button', { name: '+ Add Model' }).waitFor();
+});
+
 test('a model of the catalogue is set up with the keyboard alone', async () => {
   await using catalogue = await startModelServer();
   const others = Array.from({ length: 50 }, (_, at) => [`other/model-${at}`, { litellm_provider: 'other' }]);

@@ -1,5 +1,6 @@
 import type { CrewStep, RelayedProgress } from '../../../server/shared/records/chat.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { explainFailure } from './failures.ts';
 import type { RecentTasks } from './recentTasks.ts';
 import type { ChatMessage, ChatSession } from './records.ts';
 import { closeReplies, dropUnspoken, type Replies, type Speaker } from './replies.ts';
@@ -16,7 +17,7 @@ export function useCrewProgress(
   finishedTasks: RecentTasks,
 ) {
   const note = (session: ChatSession, text: string, more: Partial<ChatMessage> = {}) =>
-    append(session, { sender: 'system', text, ...more });
+    append(session, { sender: 'system', ...explainFailure(text), ...more });
 
   function namesOf(step: Partial<CrewStep>): { agent: string; task: string } {
     const firstLine = step.taskDescription?.split('\n')[0]?.slice(0, TASK_LENGTH);

@@ -6,6 +6,7 @@ import type {
 } from '../../../server/shared/records/chat.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useCrewProgress } from './crewProgress.ts';
+import { explainFailure } from './failures.ts';
 import type { History } from './history.ts';
 import type { RecentTasks } from './recentTasks.ts';
 import { type ChatMessage, type ChatSession, endTyping, textOf } from './records.ts';
@@ -81,8 +82,8 @@ export function useProgress(
         breakOff(session, speaker, event.data.segments);
         if (event.type === 'error') {
           const msg = event.data.message || t('chat.errors.unknown');
-          const text = t('chat.systemMsg.agentError', { msg });
-          append(session, { sender: 'system', text, taskId: taskId ?? undefined });
+          const failure = explainFailure(t('chat.systemMsg.agentError', { msg }));
+          append(session, { sender: 'system', taskId: taskId ?? undefined, ...failure });
         }
         break;
       default:

@@ -1,5 +1,6 @@
 import type { MessageRow, ToolStep, TurnSegment } from '../../../server/shared/records/chat.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { explainFailure } from './failures.ts';
 import { buildLegacySegments } from './legacySegments.ts';
 import { CLOSE_MS } from './merge.ts';
 import { type ChatMessage, textOf } from './records.ts';
@@ -92,7 +93,8 @@ interface Notice {
 
 /** What is stored of a turn; it wins over what was streamed. */
 export function readReply(row: MessageRow): Omit<ChatMessage, 'key' | 'sender'> {
-  const text = contentOf(row);
+  const content = contentOf(row);
+  const { text, action } = row.from_agent === 'dashboard' ? { text: content } : explainFailure(content);
   const steps = parse<ToolStep[]>(row.steps_json) ?? undefined;
   const thinking = row.thinking || undefined;
   const segments = parse<TurnSegment[]>(row.segments_json) ?? buildLegacySegments({ text, thinking, steps });
@@ -100,6 +102,7 @@ export function readReply(row: MessageRow): Omit<ChatMessage, 'key' | 'sender'> 
     id: row.id,
     taskId: row.task_id ?? undefined,
     text,
+    action,
     timestamp: timeOf(row),
     steps,
     thinking,

@@ -73,6 +73,7 @@ export default {
     refused: 'The server did not respond. Please check that the backend service has been started.',
     timeout: 'The request timed out. Please try again later.',
     unreadable: 'Internal server error. Please check the backend log.',
+    noModel: 'No model is set up yet. Please add one in the settings.',
     unknown: 'Request failed',
   },
 };

@@ -73,6 +73,7 @@ export default {
     refused: '服务器未响应，请检查后端服务是否启动',
     timeout: '请求超时，请稍后重试',
     unreadable: '服务器内部错误，请检查后端日志',
+    noModel: '未配置大模型，请先在设置中添加模型',
     unknown: '请求失败',
   },
 };
