@@ -312,6 +312,21 @@ describe('the history', () => {
     expect(session.messages[1]?.isStreaming).toBe(false);
   });
 
+  test.each([
+    [{ content: 'Answer<think>half' }, 'Answer'],
+    [
+      { content: 'Look. Found', segments_json: JSON.stringify([text('Look.'), text(' Found')]) },
+      'Look.| Found',
+    ],
+    [{ content: 'No key', segments_json: JSON.stringify([text('Half')]) }, 'Half|No key'],
+  ])('shows of the broken-off reply %j each part once', async (reply, shown) => {
+    answers['/api/messages/history?agentId=CrewAI%3Airis'] = rows({ ...row, duration_ms: null, ...reply });
+    const { session } = await openChat();
+    await vi.waitFor(() => expect(session.messages).toHaveLength(1));
+    const parts = session.messages[0]!.segments!.flatMap(part => (part.type === 'text' ? part.text : []));
+    expect(parts.join('|')).toBe(shown);
+  });
+
   test('shows the question before what the crew noted when it began, although that is stored first', async () => {
     const { chat } = await openChat();
     const system = { from_agent: 'system', timestamp: '2026-01-01T10:00:00.000Z' };

@@ -97,7 +97,9 @@ export function readReply(row: MessageRow): Omit<ChatMessage, 'key' | 'sender'> 
   const { text, action } = row.from_agent === 'dashboard' ? { text: content } : explainFailure(content);
   const steps = parse<ToolStep[]>(row.steps_json) ?? undefined;
   const thinking = row.thinking || undefined;
-  const segments = parse<TurnSegment[]>(row.segments_json) ?? buildLegacySegments({ text, thinking, steps });
+  const stored = parse<TurnSegment[]>(row.segments_json);
+  // Only a turn that came to its end has a duration.
+  const timeline = stored && row.duration_ms === null ? withLastWords(stored, text) : stored;
   return {
     id: row.id,
     taskId: row.task_id ?? undefined,
@@ -106,16 +108,19 @@ export function readReply(row: MessageRow): Omit<ChatMessage, 'key' | 'sender'> 
     timestamp: timeOf(row),
     steps,
     thinking,
-    segments: row.duration_ms === null ? withLastWords(segments, text) : segments,
+    segments: timeline ?? buildLegacySegments({ text, thinking, steps }),
     durationMs: row.duration_ms ?? undefined,
   };
 }
 
 /** A failed turn says why in its text alone; the timeline ends where it broke off. */
-function withLastWords(segments: TurnSegment[] | undefined, text: string): TurnSegment[] | undefined {
-  if (!segments || textOf(segments).includes(text.trim())) return segments;
+function withLastWords(segments: TurnSegment[], text: string): TurnSegment[] {
+  if (withoutSpaces(textOf(segments)).includes(withoutSpaces(text))) return segments;
   return [...segments, { type: 'text', text, stale: false }];
 }
+
+/** Text and timeline put different spaces between the parts of a turn. */
+const withoutSpaces = (text: string) => text.replace(/\s+/g, '');
 
 function contentOf({ content }: MessageRow): string {
   const text = typeof content === 'string' ? content : content ? JSON.stringify(content) : '';
