@@ -33,7 +33,9 @@ export function resolveContextLimit(agentId: string): number {
 
 export function contextLimitOf(agent: AgentPersona | null, entry: LlmEntry): number {
   const ofModel = entry.contextLength || registryModelCaps(entry.model)?.contextLength;
-  return Number(agent?.contextLength) || ofModel || DEFAULT_CONTEXT_LIMIT;
+  const own = Number(agent?.contextLength);
+  // A mistyped one would leave no room for any message.
+  return Number.isInteger(own) && own > 0 ? own : ofModel || DEFAULT_CONTEXT_LIMIT;
 }
 
 /** How a model is reached; the lease, when there is one, must be given back. */
