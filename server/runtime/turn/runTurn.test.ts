@@ -181,6 +181,33 @@ test('an endpoint that demands earlier reasoning gets it, then and from the star
   expect(first.heard('agent/llm-retry')).toEqual([]);
 });
 
+test('a picture that the model refuses blocks only the message that it came with', async () => {
+  const image = 'data:image/png;base64,AA==';
+  const answer = ({ messages }: any) => {
+    if (JSON.stringify(messages).includes(image)) return { fail: http(400, 'unknown variant `image_url`') };
+    return messages.at(-1).role === 'tool' ? 'Fine.' : { call: 'look' };
+  };
+  const play = (...contents: object[]) =>
+    playTurn([answer], {
+      tools: { look: () => 'ok' },
+      prepare: ctx => {
+        for (const event of contents) ctx.sessions.append('s', { type: 'user/message', ...event });
+      },
+    });
+  const picture = { content: 'Look', images: [image] };
+  expect((await play(picture)).result).toMatchObject({
+    reason: 'error',
+    error: expect.stringContaining('image_url'),
+  });
+  const { result, model } = await play(picture, { content: 'Never mind' });
+  expect(result.content).toBe('Fine.');
+  expect(model.requests.map(({ messages }) => messages.at(2)!.content)).toEqual([
+    [{ type: 'text', text: 'Look' }, expect.anything()],
+    'Look\n[图片已省略：当前模型无法接收]',
+    'Look\n[图片已省略：当前模型无法接收]',
+  ]);
+});
+
 describe('a cancelled turn', () => {
   const cases: [string, (cancel: () => void) => Parameters<typeof playTurn>, object, object[]][] = [
     [

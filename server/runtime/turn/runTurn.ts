@@ -11,6 +11,7 @@ import { callModel } from './modelCall.ts';
 import { prepareRequest, readTools } from './prepareRequest.ts';
 import { endUnready, ensureReady, isContextStale } from './readiness.ts';
 import { withReasoningContract } from './reasoningContract.ts';
+import { withoutRefusedPictures } from './refusedPictures.ts';
 import { requestRenewal } from './renewal.ts';
 import { openRepeatGuard } from './repeatGuard.ts';
 import { append, cancelTurn, endTurn, failTurn, isCancelled, raise, type Turn, timed } from './state.ts';
@@ -47,7 +48,7 @@ function startTurn(ctx: RuntimeContext, sessionId: string, options: TurnOptions)
     sessionId,
     options,
     contextLimit: options.contextLimit || DEFAULT_CONTEXT_LIMIT,
-    llmStream: withReasoningContract(options.llmStream ?? streamChat),
+    llmStream: withoutRefusedPictures(withReasoningContract(options.llmStream ?? streamChat)),
     now: options.now ?? Date.now,
     tools: [],
     step: 1,

@@ -1,0 +1,44 @@
+import type { ModelStream, WireMessage } from '../types.ts';
+import { isRetryableStreamError } from './retryable.ts';
+
+const LEFT_OUT = '[图片已省略：当前模型无法接收]';
+
+/**
+ * A model that takes no pictures, or not this one, refuses every request that holds it, and so all that the user
+ * says afterwards. Such a request is sent again without the pictures of earlier messages; about those of the
+ * newest message the user has to hear.
+ */
+export function withoutRefusedPictures(stream: ModelStream): ModelStream {
+  let areRefused = false;
+  return async function* (request) {
+    const messages = request.messages.map(withoutEarlierPictures);
+    const lean = { ...request, messages };
+    const hasEarlierPictures = messages.some((message, at) => message !== request.messages[at]);
+    if (areRefused || !hasEarlierPictures) {
+      yield* stream(lean);
+      return;
+    }
+    let answered = false;
+    try {
+      for await (const chunk of stream(request)) {
+        answered = true;
+        yield chunk;
+      }
+      return;
+    } catch (error) {
+      if (answered || request.signal?.aborted || isRetryableStreamError(error)) throw error;
+      console.log(`[agentLoop] ${request.model} 拒绝了请求，省略较早的图片后重发`);
+    }
+    for await (const chunk of stream(lean)) {
+      areRefused = true;
+      yield chunk;
+    }
+  };
+}
+
+function withoutEarlierPictures(message: WireMessage, at: number, all: WireMessage[]): WireMessage {
+  const { content } = message;
+  const isEarlier = at < all.findLastIndex(({ role }) => role === 'user');
+  if (!isEarlier || !Array.isArray(content)) return message;
+  return { ...message, content: content.map(part => ('text' in part ? part.text : LEFT_OUT)).join('\n') };
+}
