@@ -31,7 +31,8 @@ beforeEach(() => {
       .sort((a, b) => b.length - a.length);
     const answer = answers[known];
     const request = { path, body: body && JSON.parse(String(body)) };
-    return Response.json(await (typeof answer === 'function' ? answer(request) : answer));
+    const told = await (typeof answer === 'function' ? answer(request) : answer);
+    return told instanceof Response ? told : Response.json(told);
   });
   vi.spyOn(sseBus, 'follow').mockImplementation(handlers => {
     live = handlers;
@@ -190,6 +191,15 @@ describe('a message', () => {
       'system: Cancelled',
     ]);
     expect(session.messages.some(message => message.isStreaming)).toBe(false);
+  });
+
+  test('that is too long says so', async () => {
+    const { chat, session } = await openChat();
+    const refusal = { error: 'Invalid request', details: [{ field: 'content' }] };
+    answers['/api/message/send'] = () => Response.json(refusal, { status: 400 });
+    await chat.sendMessage(session, 'Long');
+    expect(texts(session).at(-1)).toMatch(/^system: Failed to send: A message can have 10,000 characters/);
+    expect(session.isTyping).toBe(false);
   });
 
   test('to an agent that is gone is not sent', async () => {

@@ -3,6 +3,7 @@ import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { getContextResetAt } from './contextResets.ts';
+import { explainRefusal } from './failures.ts';
 import { historyForAgent } from './historyForAgent.ts';
 import type { RecentTasks } from './recentTasks.ts';
 import { type ChatMessage, type ChatSession, endTyping, type Quote } from './records.ts';
@@ -68,7 +69,7 @@ export function useSending({ append }: Sessions, finishedTasks: RecentTasks, sto
     } catch (error) {
       if (request.signal.aborted) return;
       session.isTyping = false;
-      const text = t('chat.errors.sendFailed', { msg: (error as Error).message });
+      const text = t('chat.errors.sendFailed', { msg: explainRefusal(error as Error) });
       append(session, { sender: 'system', text });
     } finally {
       if (session.request === request) session.request = null;

@@ -73,6 +73,7 @@ export default {
     refused: 'The server did not respond. Please check that the backend service has been started.',
     timeout: 'The request timed out. Please try again later.',
     unreadable: 'Internal server error. Please check the backend log.',
+    tooLong: 'A message can have 10,000 characters. Send it in parts, or as a file.',
     noModel: 'No model is set up yet. Please add one in the settings.',
     unknown: 'Request failed',
   },
