@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../testing/backend.ts';
@@ -28,9 +29,14 @@ test.each(looks)(
   'a reply streams in, and a reload in the middle loses nothing of it ($locale)',
   async look => {
     await using model = await startModelServer();
-    await using workbench = await openWorkbench({ ...withModel(model), browser: look });
-    const { page, backend } = workbench;
-    await backend.request('/api/config', { body: { theme: 'system' } });
+    const options = withModel(model);
+    const prepare = (dataDir: string) => {
+      options.prepare?.(dataDir);
+      writeFileSync(join(dataDir, 'config', 'app.json'), '{"theme":"system"}');
+    };
+    await using workbench = await openWorkbench({ ...options, prepare, browser: look });
+    const { page } = workbench;
+    await page.locator(`html[data-theme=${look.colorScheme}]`).waitFor();
     const isReloaded = Promise.withResolvers<void>();
     model.answer([
       { reasoning: 'The user wants a list.' },

@@ -4,6 +4,7 @@ import { api } from '../../shared/api/index.ts';
 import { useToast } from '../../shared/toast.ts';
 import { useChatStore } from '../store/index.ts';
 import type { ChatSession } from '../store/records.ts';
+import { mentionFile } from '../store/sending.ts';
 
 /** Brings the user's files to the backend: pictures go along with the next message, other files are named in it. */
 export function useUploads() {
@@ -30,15 +31,15 @@ export function useUploads() {
       const { success, path, url, isImage } = await api.uploadImage(file);
       if (!success || !path) return;
       if (isImage && url) session.pendingImages = [...session.pendingImages, { path, url }];
-      else mention(session, path);
+      else mention(session, mentionFile({ path }));
     } catch (error) {
       toast.error(t('chat.errors.uploadFailed', { msg: (error as Error).message }));
     }
   }
 
-  function mention({ id }: ChatSession, path: string): void {
+  function mention({ id }: ChatSession, file: string): void {
     const before = chat.getSessionInputText(id);
-    chat.setSessionInputText(id, `${before}${before && ' '}[已上传文件: ${path}]`);
+    chat.setSessionInputText(id, `${before}${before && ' '}${file}`);
   }
 
   return { uploading, upload, uploadsDone: () => done };

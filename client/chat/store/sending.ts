@@ -55,7 +55,7 @@ export function useSending({ append }: Sessions, finishedTasks: RecentTasks, sto
     try {
       const taskId =
         session.type === 'crew'
-          ? await sendToCrew(session, content, message)
+          ? await sendToCrew(session, [content, ...images.map(mentionFile)].join(' '), message)
           : await sendToAgent(session, content, message, {
               preempt: options.preempt,
               imagePaths: images.map(({ path }) => path),
@@ -98,6 +98,9 @@ export function useSending({ append }: Sessions, finishedTasks: RecentTasks, sto
 
   return { canSend, sendMessage, cancelSend };
 }
+
+/** How a message names an uploaded file. Crews take no pictures, but their members can open files. */
+export const mentionFile = ({ path }: { path: string }) => `[已上传文件: ${path}]`;
 
 async function sendToAgent(
   session: ChatSession,

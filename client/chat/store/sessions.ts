@@ -37,10 +37,7 @@ export function useSessions() {
         isTyping: status === 'busy',
       })),
     );
-    if (!activeSession.value) {
-      const first = list.value.find(({ type }) => type === 'p2p');
-      activeSessionId.value = first?.id ?? SYSTEM_SESSION_ID;
-    }
+    if (!activeSession.value) openFirst();
   }
 
   function initCrewSessions(crews: CrewRecord[]): void {
@@ -53,6 +50,13 @@ export function useSessions() {
         agentIds: agentIds ?? [],
       })),
     );
+    // The crew that was open is gone.
+    if (activeSessionId.value && !activeSession.value) openFirst();
+  }
+
+  function openFirst(): void {
+    const first = list.value.find(({ type }) => type === 'p2p');
+    activeSessionId.value = first?.id ?? SYSTEM_SESSION_ID;
   }
 
   /** Keeps the conversations that are still wanted, with all that was said in them. */
