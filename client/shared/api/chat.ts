@@ -1,5 +1,5 @@
 import type { Acceptance, MessageRow, SendMessageBody } from '../../../server/shared/records/chat.ts';
-import { type Answer, authorization, request, url } from './request.ts';
+import { type Answer, authorization, friendlyError, request, url } from './request.ts';
 
 export interface UploadedFile {
   success: boolean;
@@ -39,7 +39,11 @@ export const chatApi = {
 async function uploadImage(file: File): Promise<UploadedFile> {
   const body = new FormData();
   body.append('file', file);
-  const response = await fetch('/api/upload', { method: 'POST', headers: authorization(), body });
+  const response = await fetch('/api/upload', { method: 'POST', headers: authorization(), body }).catch(
+    error => {
+      throw new Error(friendlyError(error));
+    },
+  );
   const answer: Answer = await response.json().catch(() => ({}));
   if (response.ok) return answer;
   throw new Error(answer.message || answer.error || `Upload failed: HTTP ${response.status}`);

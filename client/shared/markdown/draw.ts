@@ -2,7 +2,7 @@ import { connectLinks } from './links.ts';
 import { sanitise } from './sanitise.ts';
 import { typesetFormulas } from './typeset.ts';
 
-/** Blocks lie in parts of about this many, each of which is skipped as a whole while it is out of sight. */
+/** Blocks lie in parts of about this many, each of which is laid out by itself. */
 const PART_LENGTH = 24;
 const HEADINGS = 'h1, h2, h3, h4';
 
