@@ -337,24 +337,31 @@ describe('the history', () => {
     expect(parts.join('|')).toBe(shown);
   });
 
-  test('shows the question before what the crew noted when it began, although that is stored first', async () => {
-    const { chat } = await openChat();
-    const system = { from_agent: 'system', timestamp: '2026-01-01T10:00:00.000Z' };
-    answers['/api/messages/history?crewId'] = rows(
-      { ...system, type: 'crew_completed', content: 'Done' },
-      { ...system, type: 'crew_started', content: 'Started' },
-      { ...system, type: 'crew_step_started', content: 'Names' },
-      { type: 'crew_chat', from_agent: 'dashboard', content: 'Go', timestamp: '2026-01-01T10:00:00.050Z' },
-    );
-    useSettingsStore().crews = [{ id: 'crew-1', name: 'Launch' } as never];
-    await vi.waitFor(() => expect(chat.sessions.at(-1)!.messages).toHaveLength(4));
-    expect(texts(chat.sessions.at(-1)!)).toEqual([
-      'system: Done',
-      'user: Go',
-      'system: Started',
-      'system: Names',
-    ]);
-  });
+  const systemRow = { from_agent: 'system', timestamp: '2026-01-01T10:00:00.000Z' };
+  test.each([
+    ['began', [{ type: 'crew_started' }, { type: 'crew_step_started' }]],
+    ['failed', [{ type: 'crew_error' }]],
+    ['fell silent', [{ type: 'crew_step_completed' }]],
+  ])(
+    'shows the question before the notes that the crew %s, although they are stored first',
+    async (_, notes) => {
+      const { chat } = await openChat();
+      answers['/api/messages/history?crewId'] = rows(
+        { ...systemRow, type: 'crew_error', content: 'Old', timestamp: '2026-01-01T09:59:58.000Z' },
+        { ...systemRow, type: 'crew_step_completed', from_agent: 'iris', content: 'Interrupted' },
+        ...notes.map(note => ({ ...systemRow, ...note, content: 'Note' })),
+        { type: 'crew_chat', from_agent: 'dashboard', content: 'Go', timestamp: '2026-01-01T10:00:00.050Z' },
+      );
+      useSettingsStore().crews = [{ id: 'crew-1', name: 'Launch' } as never];
+      await vi.waitFor(() => expect(chat.sessions.at(-1)!.messages).toHaveLength(3 + notes.length));
+      expect(texts(chat.sessions.at(-1)!)).toEqual([
+        'system: Old',
+        'IRIS: Interrupted',
+        'user: Go',
+        ...notes.map(() => 'system: Note'),
+      ]);
+    },
+  );
 
   test('is read again for a conversation that comes back, and after a lost connection', async () => {
     const { chat, session } = await openChat();

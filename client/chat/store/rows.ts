@@ -5,6 +5,9 @@ import { buildLegacySegments } from './legacySegments.ts';
 import { CLOSE_MS } from './merge.ts';
 import { type ChatMessage, textOf } from './records.ts';
 
+/** Nobody reads an answer and writes the next message in less. */
+const TYPING_MS = 1000;
+
 /** What a row of the history says; the rest of a message depends on where it is shown. */
 type Fields = Partial<ChatMessage> & Pick<ChatMessage, 'sender' | 'text'>;
 type NameOf = (agentId: string | null) => string;
@@ -47,16 +50,23 @@ export function readCrewRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
   });
 }
 
-/** What the user says is stored once the crew has taken it, which may by then have noted that it began. */
+/** What the user says is stored once the crew has taken it, which may by then have begun, failed or fallen silent. */
 function questionsFirst(rows: MessageRow[]): MessageRow[] {
   const ordered: MessageRow[] = [];
   for (const row of rows) {
-    const staysBefore = ({ type, timestamp }: MessageRow) =>
-      !/^crew_(?:step_)?started$/.test(type) || Date.parse(row.timestamp) - Date.parse(timestamp) > CLOSE_MS;
+    const staysBefore = (earlier: MessageRow) =>
+      Date.parse(row.timestamp) - Date.parse(earlier.timestamp) >= headStartOf(earlier);
     const at = row.from_agent === 'dashboard' ? ordered.findLastIndex(staysBefore) + 1 : ordered.length;
     ordered.splice(at, 0, { ...row, timestamp: ordered[at]?.timestamp ?? row.timestamp });
   }
   return ordered;
+}
+
+/** For how many milliseconds a row may stand before the question that it comes from. */
+function headStartOf({ type, from_agent: from }: MessageRow): number {
+  if (type === 'crew_started' || type === 'crew_step_started') return CLOSE_MS;
+  const isAnswer = type === 'crew_error' || (type === 'crew_step_completed' && from === 'system');
+  return isAnswer ? TYPING_MS : 0;
 }
 
 export function readSystemRows(rows: MessageRow[]): Fields[] {
