@@ -1,6 +1,7 @@
 import { once } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../testing/backend.ts';
@@ -133,6 +134,25 @@ test('opens and shows no files that it must not', async () => {
     open('/no/such/file'),
   ]);
   expect(answers.map(({ status }) => status)).toEqual([400, 403, 403, 404, 400, 403, 404]);
+});
+
+test('opens a file with a program that stays open and talks a lot', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vantrel-opener-'));
+  const opener = `#!/bin/sh
+    case $1 in *broken) exit 4;; esac
+    head -c 2000000 /dev/zero
+    touch "$1.seen"
+    sleep 3`;
+  for (const name of ['xdg-open', 'open']) writeFileSync(join(folder, name), opener, { mode: 0o755 });
+  for (const name of ['text', 'broken']) writeFileSync(join(folder, name), '');
+  await using desktop = await startBackend({ env: { PATH: `${folder}:${process.env.PATH}` } });
+  const open = (name: string) => desktop.json('/api/open-file', { body: { path: join(folder, name) } });
+  expect(await Promise.all([open('text'), open('broken')])).toEqual([
+    { success: true },
+    { success: false, message: expect.stringContaining('code 4') },
+  ]);
+  expect(existsSync(join(folder, 'text.seen'))).toBe(true);
+  rmSync(folder, { recursive: true });
 });
 
 test('asks for the key under /api alone, when one is set', async () => {

@@ -1,9 +1,9 @@
-import { execFile } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { dirname, extname, resolve, sep } from 'node:path';
 import express, { type Express, type Response } from 'express';
 import { DATA_DIR } from '../config.ts';
 import { UPLOADS_DIR, upload } from '../middleware/upload.ts';
+import { openWithSystem } from '../shared/openWithSystem.ts';
 
 const CONTENT_TYPES: Record<string, string> = {
   '.png': 'image/png',
@@ -52,9 +52,9 @@ export function setupStoredUploads(app: Express): void {
 }
 
 export function setupLocalFileRoutes(app: Express): void {
-  app.post('/api/open-file', (req, res) => {
+  app.post('/api/open-file', async (req, res) => {
     const path = existingPath(req.body?.path, res);
-    if (path) openWithSystem(path, res);
+    if (path) await open(path, res);
   });
 
   app.get('/api/file-content', (req, res, next) => {
@@ -71,9 +71,9 @@ export function setupLocalFileRoutes(app: Express): void {
     });
   });
 
-  app.post('/api/open-file-location', (req, res) => {
+  app.post('/api/open-file-location', async (req, res) => {
     const path = existingPath(req.body?.path, res);
-    if (path) openWithSystem(dirname(path), res);
+    if (path) await open(dirname(path), res);
   });
 }
 
@@ -86,14 +86,13 @@ function existingPath(path: unknown, res: Response): string | null {
   return null;
 }
 
-/** Hands a path to the system's own handler, without a command shell that could misread the name. */
-function openWithSystem(path: string, res: Response): void {
-  const opener = { win32: 'explorer', darwin: 'open' }[process.platform as string] ?? 'xdg-open';
-  execFile(opener, [path], error => {
-    // The Windows file manager often ends with 1 after it has opened the path.
-    if (error && !(process.platform === 'win32' && error.code === 1)) refuse(res, 500, error.message);
-    else res.json({ success: true });
-  });
+async function open(path: string, res: Response): Promise<void> {
+  try {
+    await openWithSystem(path);
+    res.json({ success: true });
+  } catch (error) {
+    refuse(res, 500, (error as Error).message);
+  }
 }
 
 function isFile(path: string): boolean {

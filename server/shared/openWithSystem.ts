@@ -1,0 +1,27 @@
+import { spawn } from 'node:child_process';
+
+/** Where no desktop takes the file over, the opener is the program itself and ends when the user closes it. */
+const OPEN_AFTER_MS = 2000;
+
+/**
+ * Hands a path to the system's own handler, without a command shell that could misread the name. What it opens
+ * belongs to the user: it outlives the backend.
+ */
+export function openWithSystem(path: string): Promise<void> {
+  const opener = { win32: 'explorer', darwin: 'open' }[process.platform as string] ?? 'xdg-open';
+  return new Promise((resolve, reject) => {
+    const program = spawn(opener, [path], { stdio: 'ignore', detached: true });
+    program.unref();
+    const timer = setTimeout(resolve, OPEN_AFTER_MS);
+    program.once('error', error => {
+      clearTimeout(timer);
+      reject(error);
+    });
+    program.once('exit', code => {
+      clearTimeout(timer);
+      // The Windows file manager often ends with 1 after it has opened the path.
+      if (code === 0 || (process.platform === 'win32' && code === 1)) resolve();
+      else reject(new Error(`${opener} could not open ${path} (code ${code})`));
+    });
+  });
+}
