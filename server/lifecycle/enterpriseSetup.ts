@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { APP_DIR, DATA_DIR, ENTERPRISE_CONFIG_DIR, IS_DESKTOP, PORT } from '../config.ts';
+import { endWithBackend } from '../shared/childProcess.ts';
 import { readJsonFile } from '../storage/jsonFile.ts';
 import { logStartup } from './systemState.ts';
 
@@ -53,6 +54,7 @@ function runSetupScript(folder: string): Promise<void> {
         ...(IS_DESKTOP && { ELECTRON_RUN_AS_NODE: '1' }),
       },
     });
+    endWithBackend(child);
     child.once('error', reject);
     child.once('exit', code =>
       code === 0 ? resolve() : reject(new Error(`Enterprise setup exited with code ${code}`)),

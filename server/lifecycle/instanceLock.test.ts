@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { DATA_DIR } from '../config.ts';
@@ -23,6 +23,14 @@ test.each(['2147483000', 'no number', ''])('takes over a stale lock ("%s")', sta
   expect(readFileSync(LOCK_FILE, 'utf8')).toBe(String(process.pid));
   releaseLock();
   expect(existsSync(LOCK_FILE)).toBe(false);
+});
+
+test('takes over a lock whose id has gone to another program since the computer was started', () => {
+  writeFileSync(LOCK_FILE, String(process.ppid));
+  expect(acquireLock()).toBe(false);
+  utimesSync(LOCK_FILE, 0, 0);
+  expect(acquireLock()).toBe(true);
+  releaseLock();
 });
 
 test('of many that find a lock stale one gets it', async () => {

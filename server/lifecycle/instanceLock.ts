@@ -1,4 +1,5 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync, rmSync, statSync } from 'node:fs';
+import { uptime } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { DATA_DIR } from '../config.ts';
@@ -45,10 +46,15 @@ function oneAtATime<T>(action: () => T): T {
 function isHeld(): boolean {
   try {
     const holder = readHolder();
-    return holder !== process.pid && isAlive(holder);
+    return holder !== process.pid && isAlive(holder) && !isFromBeforeBoot();
   } catch {
     return true;
   }
+}
+
+/** After a power cut another program may have the id of the backend that ran then. */
+function isFromBeforeBoot(): boolean {
+  return statSync(LOCK_FILE).mtimeMs < Date.now() - uptime() * 1000;
 }
 
 /** NaN when there is no lock, or no process id in it. */
