@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -283,7 +283,7 @@ test('tests a model over the gateway without touching the model list', async () 
     provider: 'openai',
     model: 'm',
     baseUrl: model.baseUrl,
-    apiKey: 'k',
+    apiKey: 'secret-tested',
   };
   await call('POST', '/config', { llms: [entry], activeLlmId: entry.id });
   const written = statSync(file('config', 'models.json')).mtimeMs;
@@ -298,7 +298,9 @@ test('tests a model over the gateway without touching the model list', async () 
   expect(passed.answer).toEqual({ success: true, response: 'Hello.', lastTestFailed: false });
   expect(statSync(file('config', 'models.json')).mtimeMs).toBe(written);
 
+  expect(read('litellm-proxy', 'config.yaml')).toContain('secret-tested');
   await call('POST', '/config', { llms: [], activeLlmId: null });
+  expect(existsSync(file('litellm-proxy', 'config.yaml'))).toBe(false);
   expect((await call('POST', '/test-llm', {})).answer).toEqual({
     success: false,
     error: 'No model configured.',

@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DATA_DIR, MODEL_REGISTRY_URL } from '../../config.ts';
 import { endWithBackend } from '../../shared/childProcess.ts';
@@ -13,6 +13,7 @@ import { resolveLitellmBin } from './executable.ts';
 import { gatewayConfig } from './gatewayConfig.ts';
 import { keepOutputTail } from './outputTail.ts';
 
+const CONFIG_FILE = join(DATA_DIR, 'litellm-proxy', 'config.yaml');
 const HOST = '127.0.0.1';
 const FIRST_PORT = 18_000;
 const PORT_COUNT = 1000;
@@ -45,11 +46,11 @@ export async function startGatewayProcess(
     );
   }
   const apiKey = predecessor?.apiKey ?? newMasterKey();
-  const configFile = writeConfigFile(gatewayConfig(entries, apiKey));
+  writeConfigFile(gatewayConfig(entries, apiKey));
   const baseUrl = predecessor?.baseUrl ?? `http://${HOST}:${await findFreePort()}`;
 
   const { port } = new URL(baseUrl);
-  const child = spawnGateway(program, ['--config', configFile, '--host', HOST, '--port', port]);
+  const child = spawnGateway(program, ['--config', CONFIG_FILE, '--host', HOST, '--port', port]);
   const outputTail = keepOutputTail(child);
   let isStopping = false;
   const ended = new Promise<void>(resolve => {
@@ -81,12 +82,14 @@ function newMasterKey(): string {
   return `sk-vantrel-${Array.from({ length: 8 }, () => randomInt(36).toString(36)).join('')}`;
 }
 
-function writeConfigFile(content: string): string {
-  const folder = join(DATA_DIR, 'litellm-proxy');
-  mkdirSync(folder, { recursive: true });
-  const file = join(folder, 'config.yaml');
-  replaceFile(file, content, { ownerOnly: true });
-  return file;
+function writeConfigFile(content: string): void {
+  mkdirSync(dirname(CONFIG_FILE), { recursive: true });
+  replaceFile(CONFIG_FILE, content, { ownerOnly: true });
+}
+
+/** A running gateway has read it. */
+export function removeConfigFile(): void {
+  rmSync(CONFIG_FILE, { force: true });
 }
 
 async function findFreePort(): Promise<number> {

@@ -3,6 +3,7 @@ export { resolveLitellmBin } from './executable.ts';
 export { migrateLlmFormats } from './formatMigration.ts';
 export {
   ensureProxy,
+  forgetWrittenKeys,
   type GatewayLease,
   getProxyStatus,
   releaseProxy,

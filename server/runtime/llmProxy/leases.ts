@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { LITELLM_PROXY_KEY, LITELLM_PROXY_URL } from '../../config.ts';
 import { loadModels, MODELS_FILE } from '../../services/llm/modelsConfig/index.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
-import { startGatewayProcess } from './gatewayProcess.ts';
+import { removeConfigFile, startGatewayProcess } from './gatewayProcess.ts';
 import { CHANNEL_FILE, type OfficialContexts, officialContexts } from './officialModels.ts';
 
 /** One that dies as soon as it runs must not be started without end at full speed. */
@@ -62,6 +62,12 @@ export function releaseProxy(lease: GatewayLease | null | undefined): void {
     retiring.delete(lease);
     lease.stop();
   }
+}
+
+/** What was written for the last gateway holds the keys of all its models, also of those deleted since. */
+export function forgetWrittenKeys(): void {
+  // One that is starting may still have to read them; its successor's replace them.
+  if (!starting) removeConfigFile();
 }
 
 export function getProxyStatus() {

@@ -1,4 +1,5 @@
 import { MASK } from '../../../constants.ts';
+import { forgetWrittenKeys } from '../../../runtime/llmProxy/index.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { LlmEntry, ModelsConfig, OfficialFields } from '../../../shared/records/models.ts';
 import { loadModels, saveModels } from './modelsFile.ts';
@@ -40,6 +41,7 @@ export function applyModelsUpdate(update: ModelsUpdate): boolean {
   }
   if (JSON.stringify(merged) === JSON.stringify(stored)) return false;
   saveModels(merged);
+  forgetWrittenKeys();
   return true;
 }
 
