@@ -22,6 +22,8 @@ export interface OpenMenu {
   anchor: HTMLElement;
   /** Where the pointer was, when it opened a context menu. */
   point?: { x: number; y: number };
+  /** It opens upwards, because what stands below should stay in view. */
+  isAbove?: boolean;
 }
 
 let nextId = 0;
@@ -31,7 +33,7 @@ export const currentMenu = shallowRef<OpenMenu | null>(null);
  * Opens a menu below the clicked button, or at the pointer for a context menu:
  * `@click="openMenu($event, entries)"`, `@contextmenu.prevent="openMenu($event, entries)"`.
  */
-export function openMenu(event: MouseEvent, entries: MenuEntry[]): void {
+export function openMenu(event: MouseEvent, entries: MenuEntry[], { isAbove = false } = {}): void {
   const anchor = event.currentTarget as HTMLElement;
   const atPointer = event.type === 'contextmenu' && event.button === 2;
   if (currentMenu.value?.anchor === anchor && !atPointer) {
@@ -43,6 +45,7 @@ export function openMenu(event: MouseEvent, entries: MenuEntry[]): void {
     id: nextId++,
     entries,
     anchor,
+    isAbove,
     point: atPointer ? { x: event.clientX, y: event.clientY } : undefined,
   };
 }

@@ -2,6 +2,8 @@ import { useIntervalFn } from '@vueuse/core';
 import { computed, ref, watch } from 'vue';
 import type { ChatMessage } from '../store/records.ts';
 
+const LATE_MS = 2000;
+
 /** How long a reply takes, counted while it is being written and then kept. */
 export function useElapsed(message: ChatMessage) {
   const now = ref(Date.now());
@@ -28,7 +30,10 @@ export function useElapsed(message: ChatMessage) {
   });
   /** In seconds; nothing for a reply whose duration nobody has measured. */
   const duration = computed(() => {
-    const taken = wasStreaming.value ? ms.value : message.durationMs;
+    const { durationMs = 0 } = message;
+    // A page that was opened in the middle of a reply has seen only its end.
+    const hasSeenAll = wasStreaming.value && durationMs - ms.value < LATE_MS;
+    const taken = hasSeenAll ? ms.value : message.durationMs;
     return taken === undefined ? '' : (taken / 1000).toFixed(1);
   });
   return { clock, duration };
