@@ -102,6 +102,17 @@ describe('a reply', () => {
     ]);
   });
 
+  test.each([
+    ['未配置大模型，请先在设置中添加模型', 'No model is set up yet.'],
+    ['当前对话上下文超出模型限制（约 8000 tokens）。请开启新对话或缩短输入内容。', '(about 8000 tokens)'],
+    ['上下文恢复未完成，未执行任何后续业务工具：401 no key', 'done nothing: 401 no key'],
+  ])('that fails with %j says so in the language of the page', async (message, said) => {
+    const { session } = await openChat();
+    report('error', { message });
+    expect(session.messages[0]?.text).toContain(said);
+    expect(session.messages[0]?.text).not.toMatch(/[一-鿿]/);
+  });
+
   test('becomes what was stored of it, which never is the card that woke the agent', async () => {
     vi.useFakeTimers();
     const { session } = await openChat();

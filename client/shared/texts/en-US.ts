@@ -75,6 +75,9 @@ export default {
     unreadable: 'Internal server error. Please check the backend log.',
     tooLong: 'A message can have 10,000 characters. Send it in parts, or as a file.',
     noModel: 'No model is set up yet. Please add one in the settings.',
+    windowFull:
+      'The conversation does not fit into the window of the model (about {limit} tokens). Write less, or choose a model with a larger window.',
+    noReview: 'The agent could not look through its earlier conversation and has done nothing: ',
     unknown: 'Request failed',
   },
 };

@@ -75,6 +75,8 @@ export default {
     unreadable: '服务器内部错误，请检查后端日志',
     tooLong: '一条消息最多 10000 个字符，请分几次发送，或以文件形式上传',
     noModel: '未配置大模型，请先在设置中添加模型',
+    windowFull: '当前对话上下文超出模型限制（约 {limit} tokens）。请开启新对话或缩短输入内容。',
+    noReview: '上下文恢复未完成，未执行任何后续业务工具：',
     unknown: '请求失败',
   },
 };
