@@ -20,6 +20,7 @@ const models = new Map<string, ModelParameters>(
     { model: `${prefix}/m-1`, api_key: KEY, api_base: baseUrl, extra_headers: { 'X-Team': 'a' } },
   ]),
 );
+models.set('old', { ...models.get('anthropic')!, model: 'anthropic/m-0' });
 models.set('mistyped', { model: 'openai/m-1', api_key: '密钥', api_base: 'http://127.0.0.1:1' });
 models.set('closed', { model: 'openai/m-1', api_key: KEY, api_base: 'http://127.0.0.1:1/v1' });
 models.set('homeless', { model: 'somebody/m-1', api_key: KEY });
@@ -227,6 +228,18 @@ describe('the gateway', () => {
       expect(body).not.toHaveProperty('max_tokens');
       expect(body).not.toHaveProperty('temperature');
     }
+  });
+
+  test('does the same for vendors with a protocol of their own, whose answers keep their limit', async () => {
+    const vendor = vendors['anthropic']!;
+    const refuse = (message: string): ModelAnswer => ({ status: 400, body: { error: { message } } });
+    vendor.answer(refuse('adaptive thinking is not supported on this model'));
+    const members = { reasoningEffort: 'high', maxTokens: 5000 };
+    await ask('old', members);
+    expect(vendor.requests.at(-1)!.body).toMatchObject({ max_tokens: 5000 });
+    expect(vendor.requests.at(-1)!.body).not.toHaveProperty('thinking');
+    vendor.answer(refuse('max_tokens: 5000 > 4096, which is the maximum allowed'));
+    await expect(ask('old', members)).rejects.toThrow('5000 > 4096');
   });
 
   test.each<[string, Partial<LlmRequest>, object]>([

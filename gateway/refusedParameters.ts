@@ -10,6 +10,9 @@ const OPTIONAL = [
   'stream_options',
 ];
 
+/** What else vendors call a parameter. */
+const OTHER_NAMES: Record<string, string[]> = { reasoning_effort: ['thinking', 'effort'] };
+
 /** How vendors say that a parameter, or its value, is the reason. */
 const REASONS =
   /unsupported|not support|unrecognized|unknown|unexpected|extra input|not (permitted|allowed)|too large|range|at most|exceed/i;
@@ -18,7 +21,11 @@ const REASONS =
 export function refusedParameter(body: RequestBody, refusal: string): string | null {
   // Missing reasoning is something that the caller can add.
   if (!REASONS.test(refusal) || refusal.includes('reasoning_content')) return null;
-  return OPTIONAL.find(name => body[name] !== undefined && new RegExp(`\\b${name}\\b`).test(refusal)) ?? null;
+  const isNamed = (name: string) => {
+    const names = [name, ...(OTHER_NAMES[name] ?? [])];
+    return new RegExp(`\\b(${names.join('|')})\\b`, 'i').test(refusal);
+  };
+  return OPTIONAL.find(name => body[name] !== undefined && isNamed(name)) ?? null;
 }
 
 export function withoutParameter(body: RequestBody, name: string): RequestBody {

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import type { ToolSchema, WireMessage } from '../../server/runtime/llm/types.ts';
 import { GatewayError, type Model, withoutSecrets } from '../models.ts';
-import type { RequestBody } from '../refusedParameters.ts';
+import { type RequestBody, refusedParameter, withoutParameter } from '../refusedParameters.ts';
 import { answerTranslator } from './answer.ts';
 import { CallOrigins } from './callOrigins.ts';
 import { type AnswerPart, type VendorRequest, vendorModel } from './libraries.ts';
@@ -27,8 +27,7 @@ export async function translate(
   signal: AbortSignal,
 ): Promise<void> {
   const protocol = model.vendor.protocol === 'anthropic' ? 'anthropic' : 'gemini';
-  const call = vendorRequest(request as unknown as ChatRequest, protocol);
-  const stream = await openAnswer(model, { ...call, abortSignal: signal });
+  const stream = await openAnswer(model, request, protocol, signal);
 
   const send = (data: object) => res.write(`data: ${JSON.stringify(data)}\n\n`);
   const toPieces = answerTranslator(request['model']);
@@ -58,14 +57,27 @@ function failureIn(part: AnswerPart): { message: string; code?: number } | null 
   return unified === 'error' ? { message: `The model broke off its answer: ${raw}`, code: 500 } : null;
 }
 
-async function openAnswer(model: Model, call: VendorRequest) {
+async function openAnswer(
+  model: Model,
+  request: RequestBody,
+  protocol: keyof typeof origins,
+  signal: AbortSignal,
+): Promise<ReadableStream<AnswerPart>> {
   const library = await vendorModel(model);
+  const allowed = [...model.refused].reduce(withoutParameter, request);
   try {
-    return (await library.doStream(call)).stream;
+    const call = vendorRequest(allowed as unknown as ChatRequest, protocol);
+    return (await library.doStream({ ...call, abortSignal: signal })).stream;
   } catch (error) {
-    if (error instanceof GatewayError) throw error;
     const { statusCode = 400, message } = error as Error & { statusCode?: number };
-    throw new GatewayError(statusCode, withoutSecrets(message, model.parameters));
+    if (!(error instanceof GatewayError)) {
+      throw new GatewayError(statusCode, withoutSecrets(message, model.parameters));
+    }
+    // The length of the answer stays: these vendors ask for a limit, and say which one they allow.
+    const refused = refusedParameter({ ...allowed, max_tokens: undefined }, message);
+    if (error.status !== 400 || !refused) throw error;
+    model.refused.add(refused);
+    return openAnswer(model, request, protocol, signal);
   }
 }
 
