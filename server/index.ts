@@ -180,8 +180,8 @@ function shutDownAfter(signal: string, exitCode = 0): void {
   });
 }
 
-process.on('SIGINT', () => shutDownAfter('SIGINT'));
-process.on('SIGTERM', () => shutDownAfter('SIGTERM'));
+// The last one comes when the terminal's window is closed.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => shutDownAfter(signal));
 process.on('uncaughtException', error => {
   console.error('[FATAL] Uncaught exception:', error);
   shutDownAfter('uncaughtException', 1);

@@ -41,7 +41,7 @@ test('goes on with the conversation after a crash, through the gateway and with 
   }
 });
 
-test('keeps what was said when it is closed in the middle of replies', async () => {
+test('keeps what was said when its terminal is closed in the middle of replies', async () => {
   await using model = await startModelServer();
   model.answerAlways(({ body }) =>
     JSON.stringify(body.messages).includes('只输出 JSON')
@@ -56,7 +56,7 @@ test('keeps what was said when it is closed in the middle of replies', async () 
   await events.next('agent_progress', ({ data }) => data.text === 'Once upon');
   await backend.json(`/api/crewai/crews/${crew.id}/run`, { body: { userInput: 'And you?' } });
   await events.next('agent_progress', ({ crewId, data }) => crewId && data.text === 'Once upon');
-  expect(await backend.stop()).toBe(0);
+  expect(await backend.stop('SIGHUP')).toBe(0);
 
   await using again = await startBackend({ dataDir: backend.dataDir });
   const lastWords = async (query: string) =>
