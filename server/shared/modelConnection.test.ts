@@ -34,3 +34,22 @@ test('takes the proxy of the environment, but not to this machine', async () => 
   expect(asked).toEqual(['http://vendor.test/v1', 'tunnel to vendor.test:443']);
   proxy.close();
 });
+
+test('asks again when a server has closed the connection that is used again, and only then', async () => {
+  const { postJson } = await import('./modelConnection.ts');
+  let requests = 0;
+  const server = createServer((req, res) => {
+    requests++;
+    if (requests === 1) res.end('first');
+    else if (requests === 3) res.end('third');
+    else req.socket.destroy();
+  });
+  const url = new URL(await listen(server));
+  const post = () => postJson(url, { headers: {}, body: '{}' }).then(text);
+  expect(await post()).toBe('first');
+  expect(await post()).toBe('third');
+  server.closeAllConnections();
+  await expect(post()).rejects.toThrow();
+  expect(requests).toBe(4);
+  server.close();
+});

@@ -33,7 +33,8 @@ interface PostOptions {
  * Sends a request and answers as soon as the head of the answer is there. Only the signal limits the time: a
  * model may think for many minutes without a word.
  */
-export async function postJson(url: URL, { headers, body, signal }: PostOptions): Promise<IncomingMessage> {
+export async function postJson(url: URL, options: PostOptions): Promise<IncomingMessage> {
+  const { headers, body, signal } = options;
   if (url.protocol === 'https:') secure ??= loadSecure();
   const { request, agent } = url.protocol === 'https:' ? await secure! : plain;
   return new Promise((resolve, reject) => {
@@ -43,7 +44,17 @@ export async function postJson(url: URL, { headers, body, signal }: PostOptions)
       agent,
       signal,
     });
-    sent.on('response', resolve).on('error', reject);
+    let isAnswered = false;
+    sent.on('response', answer => {
+      isAnswered = true;
+      resolve(answer);
+    });
+    sent.on('error', (error: NodeJS.ErrnoException) => {
+      // Some servers close an idle connection without a word, just when it is used again.
+      const wasClosed = sent.reusedSocket && !isAnswered && /ECONNRESET|EPIPE/.test(error.code ?? '');
+      if (wasClosed) postJson(url, options).then(resolve, reject);
+      else reject(error);
+    });
     sent.on('timeout', () => {
       if (!sent.socket?.connecting) return;
       sent.destroy(Object.assign(new Error('The connection timed out'), { code: 'ETIMEDOUT' }));
