@@ -73,20 +73,20 @@ test('a new message interrupts the reply or waits for its end, as the user likes
   const isAskedAgain = Promise.withResolvers<void>();
   model.answer(
     [{ text: 'A long story' }, { wait: 20_000 }],
-    [{ text: 'Short' }, { until: isAskedAgain.promise }, { text: 'er' }],
+    [{ text: 'Brief' }, { until: isAskedAgain.promise }, { text: 'ly' }],
     'Third',
   );
   await say(page, 'Tell me a story');
   await find(page, 'A long story').waitFor();
   await say(page, 'Shorter, please');
-  await find(page, 'Short').waitFor();
+  await find(page, 'Brief').waitFor();
 
   await page.getByRole('button', { name: 'Interrupt' }).click();
   await say(page, 'And then?');
   isAskedAgain.resolve();
   await find(page, 'Third').waitFor();
   expect(await messages(page)).toEqual([
-    ...['Tell me a story', 'A long story', 'Shorter, please', 'Shorter', 'And then?', 'Third'],
+    ...['Tell me a story', 'A long story', 'Shorter, please', 'Briefly', 'And then?', 'Third'],
   ]);
 
   await page.reload();
@@ -127,8 +127,17 @@ test('a reader who scrolls up reads on in peace, and follows the reply again fro
   await page.locator('.msgs').hover();
   await page.mouse.wheel(0, -60);
   const line = page.getByText('Line 95.');
-  await page.waitForTimeout(200);
-  const before = await line.boundingBox();
+  let before = await line.boundingBox();
+  // The browser takes its time with a turn of the wheel.
+  await waitUntil(
+    async () => {
+      const last = before;
+      before = await line.boundingBox();
+      return (await distanceToEnd()) > 0 && before?.y === last?.y;
+    },
+    10_000,
+    100,
+  );
   await page.getByText('Line 120.').waitFor({ state: 'attached' });
   expect(await line.boundingBox()).toEqual(before);
 
