@@ -49,9 +49,8 @@ async function killAtRandom(times: number): Promise<string[]> {
   return [...lost, ...unfinished];
 }
 
-test('loses nothing that it acknowledged when it is killed while writing', async () => {
-  // A few kills, as every run has other ones.
-  expect(await Promise.all([4, 4, 4].map(killAtRandom))).toEqual([[], [], []]);
+test('loses nothing that it acknowledged when it is killed while writing', { timeout: 90_000 }, async () => {
+  expect(await Promise.all(Array(5).fill(10).map(killAtRandom))).toEqual(Array(5).fill([]));
 });
 
 test.each([
