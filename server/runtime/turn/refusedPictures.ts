@@ -11,7 +11,7 @@ const LEFT_OUT = '[图片已省略：当前模型无法接收]';
 export function withoutRefusedPictures(stream: ModelStream): ModelStream {
   let areRefused = false;
   return async function* (request) {
-    const messages = request.messages.map(withoutEarlierPictures);
+    const messages = withoutEarlierPictures(request.messages);
     const lean = { ...request, messages };
     const hasEarlierPictures = messages.some((message, at) => message !== request.messages[at]);
     if (areRefused || !hasEarlierPictures) {
@@ -36,9 +36,11 @@ export function withoutRefusedPictures(stream: ModelStream): ModelStream {
   };
 }
 
-function withoutEarlierPictures(message: WireMessage, at: number, all: WireMessage[]): WireMessage {
-  const { content } = message;
-  const isEarlier = at < all.findLastIndex(({ role }) => role === 'user');
-  if (!isEarlier || !Array.isArray(content)) return message;
-  return { ...message, content: content.map(part => ('text' in part ? part.text : LEFT_OUT)).join('\n') };
+function withoutEarlierPictures(messages: WireMessage[]): WireMessage[] {
+  const newestQuestion = messages.findLastIndex(({ role }) => role === 'user');
+  return messages.map((message, at) => {
+    const { content } = message;
+    if (at >= newestQuestion || !Array.isArray(content)) return message;
+    return { ...message, content: content.map(part => ('text' in part ? part.text : LEFT_OUT)).join('\n') };
+  });
 }
