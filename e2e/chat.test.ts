@@ -121,9 +121,11 @@ test('a reader who scrolls up reads on in peace, and follows the reply again fro
   await say(page, 'Write');
   const distanceToEnd = () =>
     page.locator('.msgs').evaluate((box: any) => box.scrollHeight - box.scrollTop - box.clientHeight);
+  // New text is followed before it is painted, so a look between the two may still find a distance.
+  const isAtEnd = async () => (await distanceToEnd()) === 0;
 
   await page.getByText('Line 105.').waitFor();
-  expect(await distanceToEnd()).toBe(0);
+  await waitUntil(isAtEnd);
   await page.locator('.msgs').hover();
   await page.mouse.wheel(0, -60);
   const line = page.getByText('Line 95.');
@@ -144,7 +146,7 @@ test('a reader who scrolls up reads on in peace, and follows the reply again fro
   await page.mouse.wheel(0, 5000);
   await page.getByText('Line 159.').waitFor();
   await page.getByText(/\d\.\ds/).waitFor();
-  expect(await distanceToEnd()).toBe(0);
+  await waitUntil(isAtEnd);
 });
 
 test('quotes, pictures and files reach the agent together with the message', async () => {

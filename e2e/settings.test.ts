@@ -174,7 +174,7 @@ test('search sources are kept in the order and with the keys that the user gave 
   await page.getByLabel('Enable Web Search').check();
   await page.getByLabel('Max Results').fill('');
   await page.keyboard.press('Tab');
-  await waitUntil(async () => (await backend.json('/api/crewai/config')).webSearch.enabled);
+  await waitUntil(async () => (await backend.json('/api/crewai/config')).webSearch?.enabled);
 
   // The providers may come when the dialog is already open.
   const providers = Promise.withResolvers<void>();
