@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { waitUntil } from '../../testing/backend.ts';
 import { DATA_DIR } from '../config.ts';
 import { acquireLock, releaseLock } from './instanceLock.ts';
 
@@ -32,6 +33,23 @@ test('takes over a lock whose id has gone to another program since the computer 
   expect(acquireLock()).toBe(true);
   releaseLock();
 });
+
+test.runIf(process.platform === 'linux')(
+  'takes over from a killed process that nobody has buried',
+  async () => {
+    // The shell becomes a program that never asks how its child ended.
+    const parent = spawn('sh', ['-c', 'sleep 0 & echo $!; exec sleep 30']);
+    const pid = await new Promise<string>(resolve =>
+      parent.stdout.once('data', data => resolve(String(data))),
+    );
+    const state = () => readFileSync(`/proc/${pid.trim()}/status`, 'utf8');
+    await waitUntil(() => state().includes('zombie'));
+    writeFileSync(LOCK_FILE, pid);
+    expect(acquireLock()).toBe(true);
+    releaseLock();
+    parent.kill();
+  },
+);
 
 test('of many that find a lock stale one gets it', async () => {
   writeFileSync(LOCK_FILE, '2147483000');
