@@ -36,8 +36,13 @@ function readHolder(file) {
 
 function isAlive(pid) {
   try {
-    return pid > 0 && process.kill(pid, 0);
+    return pid > 0 && process.kill(pid, 0) && !isZombie(pid);
   } catch (error) {
     return error.code === 'EPERM';
   }
+}
+
+/** A killed process that nobody has asked for its end, as in a container, keeps its id. */
+function isZombie(pid) {
+  return process.platform === 'linux' && /^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
 }
