@@ -5,7 +5,7 @@ import type { ContextScope, LlmCall, NewSessionEvent } from '../server/runtime/t
 
 const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-bench-'));
 process.env.VANTREL_DATA_DIR = dataDir;
-const { initDb, queryAll, queryRun, runTransactionSync } = await import('../server/models/db.ts');
+const { initDb, queryAll, queryRun, runTransaction } = await import('../server/models/db.ts');
 const { createRuntime } = await import('../server/runtime/runtimeContext.ts');
 const { runTurn } = await import('../server/runtime/turn/index.ts');
 const { append, contextProtocol, listActiveEvents, prepareScope } = await import(
@@ -37,7 +37,7 @@ function eventAt(i: number): NewSessionEvent {
 function fillChat(agentId: string, length: number): ContextScope {
   const scope = { agentId };
   prepareScope(scope);
-  runTransactionSync(() => {
+  runTransaction(() => {
     let first: ReturnType<typeof append> | undefined;
     for (let i = 0; i < length; i++) {
       const event = append(agentId, eventAt(i));

@@ -10,6 +10,7 @@ import { autoRunEnterpriseSetup } from './lifecycle/enterpriseSetup.ts';
 import { acquireLock, releaseLock } from './lifecycle/instanceLock.ts';
 import * as loopWatchdog from './lifecycle/loopWatchdog.ts';
 import { parentPort } from './lifecycle/parentPort.ts';
+import { startPart, stopParts } from './lifecycle/parts.ts';
 import { readPortFile, removePidFiles, writePidFile, writePortFile } from './lifecycle/processFiles.ts';
 import { seedDefaults } from './lifecycle/seedDefaults.ts';
 import { explainStartFailure } from './lifecycle/startFailure.ts';
@@ -58,7 +59,10 @@ async function runStart(): Promise<void> {
 
   setPhase(4, 'AI 子系统启动');
   await augmentPath();
-  await initAdapters();
+  await startPart('CrewAI service', async () => {
+    await initAdapters();
+    return disconnectBuiltInRuntime;
+  });
   checkAgentRuntime();
   if (!API_KEY) {
     console.warn('[WARNING] MORLITH_API_KEY not set. API requests are currently unauthenticated.');
@@ -146,9 +150,7 @@ async function runShutdown(signal: string, exitCode: number): Promise<void> {
   console.log('[Shutdown] HTTP server closed');
   closeAllConnections();
   console.log('[Shutdown] SSE connections closed');
-  await disconnectBuiltInRuntime().catch(error => {
-    console.error('[Shutdown] CrewAI service could not be stopped:', error.message);
-  });
+  await stopParts();
   console.log('[Shutdown] CrewAI service stopped');
   removePidFiles();
   releaseLock();

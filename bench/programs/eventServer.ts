@@ -4,13 +4,16 @@ import type { AddressInfo } from 'node:net';
 import { setImmediate as breathe } from 'node:timers/promises';
 import express from 'express';
 import { broadcast, setupSSE } from '../../server/events/sse.ts';
+import type { StreamedProgress } from '../../server/shared/records/chat.ts';
 
 const EVENTS_IN_A_ROW = 50;
-const data = {
+const data: StreamedProgress = {
   type: 'delta',
   agentId: 'agent-001',
   taskId: 'nr-1767225600000-abc123',
-  text: 'word '.repeat(30),
+  crewId: null,
+  timestamp: '2027-01-01T00:00:00.000Z',
+  data: { text: 'word '.repeat(30), agentName: null },
 };
 const frame = `event: agent_progress\ndata: ${JSON.stringify(data)}\n\n`;
 

@@ -30,13 +30,13 @@ test('events reach the handlers of their name, whatever other handlers do', asyn
   const failing = () => {
     throw new Error('broken handler');
   };
-  sseBus.on('mail_updated', failing);
-  sseBus.on('mail_updated', mail => seen.push(mail));
+  sseBus.on('agent_updated', failing);
+  sseBus.on('agent_updated', mail => seen.push(mail));
   sseBus.start();
   await settle();
 
   send(': heartbeat\n\nevent: job_updated\ndata: {"id":');
-  send('"电"}\n\nevent: unheard_of\ndata: {}\n\nevent: mail_updated\ndata: {"id":2}\n\n');
+  send('"电"}\n\nevent: unheard_of\ndata: {}\n\nevent: agent_updated\ndata: {"id":2}\n\n');
   await settle();
   expect(seen).toEqual([{ id: '电' }, { id: 2 }]);
 

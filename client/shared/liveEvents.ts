@@ -1,12 +1,13 @@
 import { createParser } from 'eventsource-parser';
+import type { LiveEventName, LiveEvents } from '../../server/shared/records/liveEvents.ts';
 import { authorization } from './api/request.ts';
 
 const SSE_URL = '/api/events';
 const BASE_DELAY_MS = 3000;
 const MAX_DELAY_MS = 30_000;
 
-// biome-ignore lint/suspicious/noExplicitAny: each event has its own data, which its handler knows
-type Handler = (data: any) => void;
+type Handler<Name extends LiveEventName = LiveEventName> = (data: LiveEvents[Name]) => void;
+type HandlerTable = { [Name in LiveEventName]?: Handler<Name> };
 type Callback = () => void;
 
 const handlers = new Map<string, Set<Handler>>();
@@ -22,18 +23,19 @@ let lost = false;
  * the backend's data reads it anew in `onReconnected`.
  */
 export const sseBus = {
-  on(event: string, handler: Handler): void {
+  on<Name extends LiveEventName>(event: Name, handler: Handler<Name>): void {
     if (!handlers.has(event)) handlers.set(event, new Set());
-    handlers.get(event)?.add(handler);
+    handlers.get(event)?.add(handler as Handler);
   },
-  off(event: string, handler: Handler): void {
-    handlers.get(event)?.delete(handler);
+  off<Name extends LiveEventName>(event: Name, handler: Handler<Name>): void {
+    handlers.get(event)?.delete(handler as Handler);
   },
   /** Registers a table of handlers, one an event; the returned function takes them back. */
-  follow(table: Record<string, Handler>): () => void {
-    for (const [event, handler] of Object.entries(table)) sseBus.on(event, handler);
+  follow(table: HandlerTable): () => void {
+    const entries = Object.entries(table) as [LiveEventName, Handler][];
+    for (const [event, handler] of entries) sseBus.on(event, handler);
     return () => {
-      for (const [event, handler] of Object.entries(table)) sseBus.off(event, handler);
+      for (const [event, handler] of entries) sseBus.off(event, handler);
     };
   },
   /** Called each time the stream fails. */

@@ -58,7 +58,7 @@ test('drops a client that stops reading, and no other', async () => {
   stalled.socket.pause();
   const megabyte = 'x'.repeat(1024 * 1024);
   for (let sent = 0; sent < 48; sent++) {
-    broadcast('log', { megabyte, sent });
+    broadcast('adapter_pairing_required', { name: 'a', megabyte, sent });
     await waitUntil(() => reader.received().includes(`"sent":${sent}}`));
   }
   expect(sseClients.size).toBe(1);

@@ -1,10 +1,12 @@
 import type { Express, Response } from 'express';
+import { afterCommit } from '../shared/afterCommit.ts';
+import type { LiveEventName, LiveEvents } from '../shared/records/liveEvents.ts';
 
 /** Above the largest event that one request body can produce. */
 const MAX_CLIENT_BUFFER_BYTES = 32 * 1024 * 1024;
 const HEARTBEAT_MS = 30_000;
 
-type Listener = (event: string, data: object) => void;
+type Listener = (event: LiveEventName, data: LiveEvents[LiveEventName]) => void;
 
 /** The open live-event streams, in the order they connected. */
 export const sseClients = new Set<Response>();
@@ -28,8 +30,15 @@ export function setupSSE(app: Express): void {
   });
 }
 
-/** Tells the in-process listeners first, then every connected client. */
-export function broadcast(event: string, data: object): void {
+/**
+ * Tells the in-process listeners first, then every connected client. What is told inside a transaction goes out
+ * once its rows are stored, and never if they are not.
+ */
+export function broadcast<Name extends LiveEventName>(event: Name, data: LiveEvents[Name]): void {
+  afterCommit(() => tell(event, data));
+}
+
+function tell(event: LiveEventName, data: LiveEvents[LiveEventName]): void {
   for (const listener of [...listeners]) {
     try {
       listener(event, data);

@@ -1,4 +1,4 @@
-import { bare } from '../shared/agentId.ts';
+import { bare } from '../shared/rules/agentId.ts';
 import { queryAll } from './db.ts';
 
 /** The titles, each once, of the jobs that name an agent: the newest first, then those that do so in a step. */

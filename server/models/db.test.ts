@@ -1,7 +1,8 @@
 import { rmSync } from 'node:fs';
 import Database from 'better-sqlite3';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { DB_FILE } from '../config.ts';
+import { addListener, broadcast } from '../events/sse.ts';
 import { initDb, queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 
 beforeEach(() => {
@@ -61,24 +62,26 @@ test('binds a missing value as NULL and counts changes', () => {
   expect(queryGet('SELECT 1 FROM jobs WHERE id = ?', ['b'])).toBeNull();
 });
 
-test('runs transactions one at a time, whole or not at all', async () => {
+test('a transaction stores all or nothing, and only then tells of it', () => {
   initDb();
-  const pause = () => new Promise(setImmediate);
-  const slow = runTransaction(async () => {
-    addJob('a', 'A');
-    await pause();
-    return jobIds();
-  });
-  const failing = runTransaction(async () => {
-    addJob('b', 'B');
-    await pause();
+  const told = vi.fn();
+  const stopListening = addListener((_event, data) => told(jobIds(), data));
+  const fail = (id: string) => () => {
+    addJob(id, id);
+    broadcast('job_deleted', { id });
     throw new Error('no');
+  };
+  runTransaction(() => {
+    addJob('a', 'A');
+    broadcast('job_deleted', { id: 'a' });
+    expect(() => runTransaction(fail('b'))).toThrow('no');
+    expect(told).not.toHaveBeenCalled();
+    runTransaction(() => addJob('c', 'C'));
   });
-  const nested = runTransaction(() => runTransaction(() => addJob('c', 'C')));
-  const last = runTransaction(() => addJob('d', 'D'));
-  expect(await slow).toEqual(['a']);
-  await expect(failing).rejects.toThrow('no');
-  await expect(nested).rejects.toThrow('inside another');
-  await last;
-  expect(jobIds()).toEqual(['a', 'd']);
+  expect(() => runTransaction(fail('d'))).toThrow('no');
+  // @ts-expect-error Other requests would write into a transaction that waits.
+  expect(() => runTransaction(async () => addJob('e', 'E'))).toThrow('promise');
+  stopListening();
+  expect(told.mock.calls).toEqual([[['a', 'c'], { id: 'a' }]]);
+  expect(jobIds()).toEqual(['a', 'c']);
 });

@@ -1,8 +1,8 @@
-import { AsyncLocalStorage } from 'node:async_hooks';
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { DB_FILE } from '../config.ts';
+import { holdUntilCommit } from '../shared/afterCommit.ts';
 import { applySchema } from './schema.ts';
 
 export type Row = Record<string, unknown>;
@@ -46,55 +46,12 @@ export function queryRun(sql: string, params?: Params): Database.RunResult {
   ).get() as Database.RunResult;
 }
 
-export function beginTransaction(): void {
-  open().exec('BEGIN TRANSACTION');
-}
-
-export function commitTransaction(): void {
-  open().exec('COMMIT');
-}
-
-export function rollbackTransaction(): void {
-  try {
-    open().exec('ROLLBACK');
-  } catch (error) {
-    console.error('[DB] Rollback failed:', (error as Error).message);
-  }
-}
-
-/** Open while the function given to `runTransaction` runs, and seen by all that it calls. */
-const currentTransaction = new AsyncLocalStorage<{ open: boolean }>();
-let lastTransaction: Promise<unknown> = Promise.resolve();
-
 /**
- * Runs `fn` in a transaction of its own. A transaction belongs to the connection, so the functions run one
- * at a time, and one that asked for a second transaction would wait for itself: that is refused.
+ * Runs `fn` in a transaction: all that it writes is stored, or nothing. It can't wait for anything, as other
+ * requests use the same connection meanwhile. Inside another transaction it is a part of that one.
  */
-export async function runTransaction<T>(fn: () => T | Promise<T>): Promise<T> {
-  if (currentTransaction.getStore()?.open) {
-    throw new Error('runTransaction was called inside another runTransaction; use the outer one');
-  }
-  const result = lastTransaction.then(async () => {
-    const transaction = { open: true };
-    beginTransaction();
-    try {
-      const value = await currentTransaction.run(transaction, fn);
-      commitTransaction();
-      return value;
-    } catch (error) {
-      rollbackTransaction();
-      throw error;
-    } finally {
-      transaction.open = false;
-    }
-  });
-  lastTransaction = result.catch(() => {});
-  return result;
-}
-
-/** Runs `fn` in a transaction at once, for work that gives way to nothing; inside an open one it is a part of it. */
-export function runTransactionSync<T>(fn: () => T): T {
-  return open().transaction(fn).immediate();
+export function runTransaction<T>(fn: () => T extends PromiseLike<unknown> ? never : T): T {
+  return holdUntilCommit(() => open().transaction(fn).immediate());
 }
 
 function open(): Database.Database {

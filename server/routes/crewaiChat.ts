@@ -2,7 +2,7 @@ import type { Express, Response } from 'express';
 import { compactChat } from '../services/chat/compact.ts';
 import { cancel, cancelAgent, send } from '../services/chat/queue.ts';
 import { cancelByTaskId, runCrew } from '../services/crews/index.ts';
-import { bare, canNameAgent } from '../shared/agentId.ts';
+import { bare, canNameAgent } from '../shared/rules/agentId.ts';
 import { asList, asText, contentText, isSessionOf } from './input.ts';
 
 /** Talks to the built-in agents and their crews directly: nothing is checked for length, stored or announced. */

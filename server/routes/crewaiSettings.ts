@@ -20,7 +20,7 @@ import {
   updateCrew,
   updateMcpServer,
 } from '../services/settings/runtimeConfig/index.ts';
-import { bare } from '../shared/agentId.ts';
+import { bare } from '../shared/rules/agentId.ts';
 import { listPlandecks } from '../storage/plandecks.ts';
 
 /** Answers with what it returns; what it throws becomes an error answer. */

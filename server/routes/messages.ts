@@ -9,7 +9,7 @@ import {
 } from '../models/messageLog.ts';
 import { activeAdapters } from '../services/adapters/wiring.ts';
 import { findRecipient, sendUserMessage } from '../services/chat/sendUserMessage.ts';
-import { bare, canNameAgent } from '../shared/agentId.ts';
+import { bare, canNameAgent } from '../shared/rules/agentId.ts';
 import { validateMessageSend } from '../validation.ts';
 import { asList, asText, contentText, countOf, isSessionOf } from './input.ts';
 

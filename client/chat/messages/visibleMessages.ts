@@ -1,4 +1,4 @@
-import { isSameAgent } from '../../shared/agentId.ts';
+import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { type ChatMessage, isReply } from '../store/records.ts';
 
 const SEND = 'send_agent_message';

@@ -1,22 +1,11 @@
-import type { ChatEvents } from '../../../server/shared/records/chat.ts';
-import { bare } from '../../shared/agentId.ts';
+import type { AgentMessage, ConnectorMessage } from '../../../server/shared/records/chat.ts';
+import { bare } from '../../../server/shared/rules/agentId.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { escapeRegExp } from '../../shared/text.ts';
 import type { ChatSession } from './records.ts';
 import { readNotice } from './rows.ts';
 import type { Sessions } from './sessions.ts';
-
-/** A message that a chat platform brought for an agent. */
-export interface ConnectorMessage {
-  messageId: string;
-  connector?: string;
-  to?: string;
-  content?: string;
-  timestamp?: string;
-}
-
-type Card = ChatEvents['agent_message'];
 
 /** Puts messages that are no replies into the conversations where they belong. */
 export function useCards(
@@ -25,8 +14,8 @@ export function useCards(
 ) {
   const board = useBoardStore();
 
-  function onMessage(card: Card): void {
-    const { id, type, from, to, taskId, timestamp } = card;
+  function onMessage(card: AgentMessage): void {
+    const { id, type = '', from = '', to = '', taskId, timestamp } = card;
     const add = (session: ChatSession | undefined, fields: Partial<Parameters<typeof append>[1]>) => {
       if (!session || session.messages.some(message => id && message.id === id)) return;
       append(session, { id, sender: nameOf(from), text: textOf(card), timestamp, ...fields });
@@ -48,7 +37,7 @@ export function useCards(
     }
   }
 
-  function noticeOf(card: Card & { jobId?: string }) {
+  function noticeOf(card: AgentMessage) {
     const notice = readNotice(card.content, card.type);
     return { ...notice, text: withNames(notice.text), jobId: notice.jobId ?? card.jobId };
   }
@@ -80,7 +69,7 @@ export function useCards(
   return { onMessage, onConnectorMessage };
 }
 
-function textOf(card: Card & { text?: unknown; output?: unknown; result?: unknown }): string {
+function textOf(card: AgentMessage & { text?: unknown; output?: unknown; result?: unknown }): string {
   const text = card.content || card.text || card.output;
   if (typeof text === 'string') return text;
   return JSON.stringify(text ?? card.result ?? card);

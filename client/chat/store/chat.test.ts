@@ -35,7 +35,7 @@ beforeEach(() => {
     return told instanceof Response ? told : Response.json(told);
   });
   vi.spyOn(sseBus, 'follow').mockImplementation(handlers => {
-    live = handlers;
+    live = handlers as Handlers;
     return () => {};
   });
   vi.spyOn(sseBus, 'onReconnected').mockImplementation(callback => {

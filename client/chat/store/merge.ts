@@ -1,4 +1,4 @@
-import { isSameAgent } from '../../shared/agentId.ts';
+import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { type ChatMessage, isReply } from './records.ts';
 
 /** What the user says, and what the system notes, is stored within this time. */

@@ -1,4 +1,4 @@
-import { isSameAgent } from '../../shared/agentId.ts';
+import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import type { RecentTasks } from './recentTasks.ts';
 import { type ChatMessage, type ChatSession, isReply } from './records.ts';
 import type { Sessions } from './sessions.ts';

@@ -1,4 +1,4 @@
-import { bare, isSameAgent } from '../../shared/agentId.ts';
+import { bare, isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';

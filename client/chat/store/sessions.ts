@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef } from 'vue';
 import type { ChatAgent } from '../../../server/shared/records/chat.ts';
 import type { CrewRecord } from '../../../server/shared/records/runtime.ts';
-import { isSameAgent } from '../../shared/agentId.ts';
+import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { useNavigation } from '../../shared/stores/navigation.ts';
 import {
   type ChatMessage,

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import type { ChatAgent, ChatEvents } from '../../../server/shared/records/chat.ts';
-import { isSameAgent } from '../agentId.ts';
+import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../api/index.ts';
 import { sseBus } from '../liveEvents.ts';
 

@@ -10,7 +10,7 @@ import type {
   McpServerEntry,
   RuntimeConfig,
 } from '../../../server/shared/records/runtime.ts';
-import { bare } from '../agentId.ts';
+import { bare } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../api/index.ts';
 import { useAppearance } from '../appearance.ts';
 import { setClientLocale } from '../i18n.ts';

@@ -1,6 +1,6 @@
 import { listMcpServers } from '../../services/settings/runtimeConfig/index.ts';
-import { bare } from '../../shared/agentId.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
+import { bare } from '../../shared/rules/agentId.ts';
 import { CANCELLED_RESULT } from '../toolResultTexts.ts';
 import { within } from './within.ts';
 

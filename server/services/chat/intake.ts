@@ -1,7 +1,7 @@
 import { broadcast } from '../../events/sse.ts';
 import { getJob } from '../../models/job.ts';
 import { addMessage, crewAddress, type NewMessage } from '../../models/messageLog.ts';
-import type { AgentProgressEvent, CompleteData } from '../../shared/records/chat.ts';
+import type { AgentProgressEvent, CompleteData, RelayedProgress } from '../../shared/records/chat.ts';
 import { describeCrewEvent } from './crewNotices.ts';
 
 /** Shows the clients what a turn reports, and keeps what belongs into the history of a crew. */
@@ -9,7 +9,8 @@ export function relayProgress(event: AgentProgressEvent): void {
   const { taskId = null, agentId = null, type, data, jobId = null } = event;
   const timestamp = new Date().toISOString();
   const crewId = crewOf(event);
-  broadcast('agent_progress', { taskId, agentId, type, data, timestamp, workflowJobId: jobId, crewId });
+  const progress = { taskId, agentId, type, data, timestamp, workflowJobId: jobId, crewId };
+  broadcast('agent_progress', progress as RelayedProgress);
   if (type === 'agent_status') {
     broadcast('agent_status', { agentId, status: data.status ?? 'idle', timestamp });
   }

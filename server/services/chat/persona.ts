@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DATA_DIR, SERVER_DIR } from '../../config.ts';
-import { canNameAgent } from '../../shared/agentId.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
+import { canNameAgent } from '../../shared/rules/agentId.ts';
 
 export const AGENTS_DIR = join(DATA_DIR, 'agents');
 export const BUILT_IN_AGENTS_DIR = join(SERVER_DIR, 'routes', 'default-agents');

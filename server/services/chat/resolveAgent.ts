@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { bare } from '../../shared/agentId.ts';
+import { bare } from '../../shared/rules/agentId.ts';
 import { agentIds, parseAgentMd, personaFile } from './persona.ts';
 
 /**

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { DATA_DIR } from '../../config.ts';
-import { canNameAgent } from '../../shared/agentId.ts';
+import { canNameAgent } from '../../shared/rules/agentId.ts';
 
 /** The folder in which an agent keeps the files it makes; it exists afterwards. */
 export function workspacePath(agentId: string): string {

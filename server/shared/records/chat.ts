@@ -225,13 +225,30 @@ export type StreamedProgress = {
 /** The other live events of conversations, by name. */
 export interface ChatEvents {
   agent_progress: LiveProgress;
-  agent_status: { agentId: string; status: AgentActivity; timestamp: string };
-  /** A card or notice that belongs into a chat. */
-  agent_message: ChatCard & { taskId?: string };
+  agent_status: { agentId: string | null; status: AgentActivity; timestamp: string };
+  /** A card or notice that belongs into a chat, or what an outside agent framework sends. */
+  agent_message: AgentMessage;
+  connector_message: ConnectorMessage;
   message_sent: { messageId: string; agentId: string; content: unknown };
   log: { id: string; type: string; from: string; to: string; content: unknown; timestamp: string };
   /** The model gateway can't be used, and the model is called directly. */
   llm_proxy_degraded: { model: string };
+}
+
+/** A card, a notice, or whatever an outside agent framework calls a message. */
+export interface AgentMessage extends Partial<Omit<ChatCard, 'content'>> {
+  content?: unknown;
+  taskId?: string;
+  jobId?: string;
+}
+
+/** A message that a chat platform brought for an agent. */
+export interface ConnectorMessage {
+  messageId: string;
+  connector?: string;
+  to?: string;
+  content?: string;
+  timestamp?: string;
 }
 
 /** A message between agents, or from a trigger, as the chat shows it. */

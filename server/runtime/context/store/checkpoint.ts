@@ -1,4 +1,4 @@
-import { runTransactionSync } from '../../../models/db.ts';
+import { runTransaction } from '../../../models/db.ts';
 import type { ContextScope } from '../../types.ts';
 import { listEvents, parseJson } from './events.ts';
 import type {
@@ -57,7 +57,7 @@ export function beginReview(scope: ContextScope): void {
 
 /** Keeps what the review found. Completed tasks it left out go to the archive; nothing is deleted. */
 export function completeReview(scope: ContextScope, recovery: Recovery): ContextSnapshot {
-  return runTransactionSync(() => {
+  return runTransaction(() => {
     const snapshot = getSnapshot(scope);
     if (snapshot.phase !== 'REVIEWING' || !snapshot.activeSegment) throw new Error('REVIEW_NOT_ACTIVE');
     const submitted = new Set(recovery.tasks.map(task => task.taskId));

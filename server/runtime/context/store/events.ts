@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { queryAll, queryGet, queryRun, runTransactionSync } from '../../../models/db.ts';
+import { queryAll, queryGet, queryRun, runTransaction } from '../../../models/db.ts';
 import type { ContextScope, NewSessionEvent, SessionEvent } from '../../types.ts';
 import type { StoredEvent } from './records.ts';
 import { toStoredTime, visibleEvents } from './scope.ts';
@@ -27,7 +27,7 @@ const ROLES = {
 
 /** Stores an event for good. One whose id is known already is answered as it was stored. */
 export function append(agentId: string, event: NewSessionEvent): StoredEvent {
-  return runTransactionSync(() => {
+  return runTransaction(() => {
     const known =
       event.eventId &&
       queryGet<EventRow>('SELECT * FROM runtime_context_events WHERE event_id = ?', [event.eventId]);

@@ -1,4 +1,4 @@
-import { queryGet, runTransactionSync } from '../../../models/db.ts';
+import { queryGet, runTransaction } from '../../../models/db.ts';
 import { listPlainChat } from '../../../models/messageLog.ts';
 import type { HistoryItem, MessageRow } from '../../../shared/records/chat.ts';
 import type { ContextScope, NewSessionEvent } from '../../types.ts';
@@ -25,7 +25,7 @@ export function prepareScope(scope: ContextScope, options: BackfillOptions = {})
 
 function ensureLegacyBackfill({ agentId }: ContextScope, options: BackfillOptions): void {
   if (readState(agentId).legacy_backfilled) return;
-  runTransactionSync(() => {
+  runTransaction(() => {
     for (const row of listPlainChat(agentId)) {
       if (row.id === options.excludeMessageId) continue;
       for (const [index, event] of legacyEvents(row, options.projectLegacy).entries()) {
@@ -65,7 +65,7 @@ function legacyEvents(row: MessageRow, project: BackfillOptions['projectLegacy']
  */
 function ensureLegacyArchive({ agentId, resetAt }: ContextScope): void {
   if (resetAt || readState(agentId).legacy_archive_initialized) return;
-  runTransactionSync(() => {
+  runTransaction(() => {
     const earliest = queryGet<{ seq: number }>(
       'SELECT MIN(start_seq) AS seq FROM runtime_context_segments WHERE agent_id = ?',
       [agentId],

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { queryAll, queryGet, queryRun, runTransactionSync } from '../../../models/db.ts';
+import { queryAll, queryGet, queryRun, runTransaction } from '../../../models/db.ts';
 import type { ContextScope } from '../../types.ts';
 import type { ContextSegment, SegmentRange } from './records.ts';
 import { visibleEvents } from './scope.ts';
@@ -55,7 +55,7 @@ export function summarisedUpTo(scope: ContextScope): number {
 /** Marks a part of the conversation for a summary, so that a failed one is tried again with the same part. */
 export function createPendingSegment(scope: ContextScope, range: SegmentRange): ContextSegment {
   const { agentId } = scope;
-  return runTransactionSync(() => {
+  return runTransaction(() => {
     readState(agentId);
     const known = queryGet<SegmentRow>(
       'SELECT * FROM runtime_context_segments WHERE agent_id = ? AND start_seq = ? AND end_seq = ?',
@@ -70,7 +70,7 @@ export function createPendingSegment(scope: ContextScope, range: SegmentRange): 
 
 /** Puts a summary in the place of its events. From here on the agent owes a review. */
 export function commitSegment({ agentId }: ContextScope, segmentId: string, summary: string): ContextSegment {
-  return runTransactionSync(() => {
+  return runTransaction(() => {
     const row = queryGet<SegmentRow>(
       `UPDATE runtime_context_segments SET summary = ?, status = 'completed'
         WHERE segment_id = ? AND agent_id = ? AND status = 'active' RETURNING *`,

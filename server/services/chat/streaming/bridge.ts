@@ -1,5 +1,6 @@
 import { broadcast } from '../../../events/sse.ts';
 import type { ContextListeners, RuntimeContext, TurnMeta } from '../../../runtime/types.ts';
+import type { StreamedProgress } from '../../../shared/records/chat.ts';
 import { createTimeline, type Timeline } from './timeline.ts';
 import { keepTurnSegments, segmentKey } from './turnSegments.ts';
 
@@ -136,13 +137,13 @@ function flushSegments(turn: LiveTurn): void {
   announce(turn, 'segments', { segments: turn.timeline.segments });
 }
 
-function announce({ meta }: LiveTurn, type: 'delta' | 'thinking_delta' | 'segments', data: object): void {
+function announce({ meta }: LiveTurn, type: StreamedProgress['type'], data: object): void {
   broadcast('agent_progress', {
-    taskId: meta.taskId,
+    taskId: meta.taskId!,
     agentId: speakerOf(meta),
     type,
     crewId: meta.crewId ?? null,
     data: { ...data, agentName: meta.speakerName ?? null },
     timestamp: new Date().toISOString(),
-  });
+  } as StreamedProgress);
 }

@@ -15,3 +15,7 @@ export function canNameAgent(agentId: unknown): agentId is string {
     !/[/\\\0]/.test(agentId)
   );
 }
+
+export function isSameAgent(one: unknown, other: unknown): boolean {
+  return bare(one) !== '' && bare(one) === bare(other);
+}

@@ -1,0 +1,53 @@
+import type { ChatEvents } from './chat.ts';
+import type { AdapterEntry } from './config.ts';
+import type { CrewDefinition, McpServerEntry } from './runtime.ts';
+
+/** Every live event by name, with the data that it carries; each area describes its own. */
+export interface LiveEvents
+  extends SystemEvents,
+    SettingsEvents,
+    ChatEvents,
+    JobEvents,
+    LibraryEvents,
+    AppEvents {}
+
+export type LiveEventName = keyof LiveEvents;
+
+interface SystemEvents {
+  system_ready: { timestamp: string };
+  /** An outside agent framework tells more than these members. */
+  adapter_pairing_required: { name: string; deviceId?: string; [member: string]: unknown };
+  adapter_pairing_complete: { name: string; deviceId?: string };
+  adapter_connected: { name: string };
+  adapter_disconnected: { name: string };
+  adapter_updated: { name: string; connected: boolean } | { adapters: AdapterEntry[] };
+}
+
+interface SettingsEvents {
+  agent_created: { id: string };
+  agent_updated: { id: string };
+  agent_deleted: { id: string; pureId: string };
+  crew_updated:
+    | { action: 'created'; crew: CrewDefinition }
+    | { action: 'updated' | 'deleted'; crewId: string };
+  mcp_updated:
+    | { action: 'created'; server: McpServerEntry }
+    | { action: 'updated'; serverId: string; server: McpServerEntry }
+    | { action: 'deleted'; serverId: string };
+}
+
+interface JobEvents {
+  job_updated: { jobId: string; status?: string; definitionUpdated?: boolean };
+  job_deleted: { id: string };
+  step_updated: { stepId: string; jobId: string; status: string };
+}
+
+interface LibraryEvents {
+  library_auto_index_progress: { libraryId: unknown; percent: unknown; message: unknown; timestamp: string };
+}
+
+interface AppEvents {
+  app_created: { appId: string };
+  app_updated: { appId: string };
+  app_deleted: { appId: string };
+}
