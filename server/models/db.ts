@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { DB_FILE } from '../config.ts';
 import { holdUntilCommit } from '../shared/afterCommit.ts';
-import { applySchema } from './schema.ts';
+import { applySchema } from './schema/index.ts';
 
 export type Row = Record<string, unknown>;
 type Params = readonly unknown[] | null;

@@ -1,0 +1,15 @@
+import type { Database } from 'better-sqlite3';
+
+/** Mini apps. */
+export function createAppTables(db: Database): void {
+  db.exec(`CREATE TABLE IF NOT EXISTS app_workflows (
+    app_job_id TEXT NOT NULL,
+    workflow_job_id TEXT NOT NULL UNIQUE,
+    alias TEXT NOT NULL,
+    sort INTEGER DEFAULT 0,
+    source_job_id TEXT,
+    created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+    PRIMARY KEY (app_job_id, alias)
+  )`);
+  db.exec('CREATE INDEX IF NOT EXISTS idx_app_workflows_app ON app_workflows (app_job_id)');
+}

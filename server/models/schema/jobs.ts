@@ -1,0 +1,98 @@
+import type { Database } from 'better-sqlite3';
+import { addColumns } from './columns.ts';
+
+/** Jobs, the steps of their workflows, and each run of them. */
+export function createJobTables(db: Database): void {
+  db.exec(`CREATE TABLE IF NOT EXISTS jobs (
+    id TEXT PRIMARY KEY,
+    title TEXT NOT NULL,
+    description TEXT,
+    type TEXT DEFAULT 'one-time',
+    status TEXT DEFAULT 'idle',
+    plandeck_id TEXT,
+    agent TEXT,
+    created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+    schedule_type TEXT DEFAULT 'daily',
+    schedule_days TEXT DEFAULT '[1,2,3,4,5]',
+    schedule_times TEXT DEFAULT '["09:00"]',
+    workflow_definition TEXT,
+    crew_id TEXT,
+    app_meta TEXT
+  )`);
+  addColumns(
+    db,
+    'jobs',
+    'agent TEXT',
+    `schedule_type TEXT DEFAULT 'daily'`,
+    `schedule_days TEXT DEFAULT '[1,2,3,4,5]'`,
+    `schedule_times TEXT DEFAULT '["09:00"]'`,
+    'workflow_definition TEXT',
+    'crew_id TEXT',
+    'app_meta TEXT',
+  );
+
+  db.exec(`CREATE TABLE IF NOT EXISTS job_steps (
+    id TEXT PRIMARY KEY,
+    job_id TEXT NOT NULL,
+    step_order INTEGER NOT NULL,
+    step_type TEXT NOT NULL DEFAULT 'task',
+    title TEXT NOT NULL,
+    description TEXT,
+    agent TEXT,
+    plandeck_id TEXT,
+    status TEXT DEFAULT 'pending',
+    created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+    output TEXT,
+    history TEXT DEFAULT '[]',
+    transitions TEXT,
+    node_id TEXT
+  )`);
+  addColumns(db, 'job_steps', 'output TEXT', `history TEXT DEFAULT '[]'`, 'transitions TEXT', 'node_id TEXT');
+
+  db.exec(`CREATE TABLE IF NOT EXISTS tasks (
+    id TEXT PRIMARY KEY,
+    job_id TEXT NOT NULL,
+    title TEXT NOT NULL,
+    description TEXT,
+    agent TEXT NOT NULL,
+    status TEXT DEFAULT 'todo',
+    step_index INTEGER,
+    created_at DATETIME DEFAULT CURRENT_TIMESTAMP
+  )`);
+
+  db.exec(`CREATE TABLE IF NOT EXISTS workflow_state (
+    job_id TEXT PRIMARY KEY,
+    status TEXT DEFAULT 'idle',
+    current_step INTEGER DEFAULT 0,
+    started_at DATETIME,
+    completed_at DATETIME,
+    execution_id TEXT
+  )`);
+  addColumns(db, 'workflow_state', 'execution_id TEXT');
+
+  db.exec(`CREATE TABLE IF NOT EXISTS job_executions (
+    id TEXT PRIMARY KEY,
+    job_id TEXT NOT NULL,
+    status TEXT DEFAULT 'running',
+    started_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+    completed_at DATETIME,
+    steps_data TEXT,
+    input_summary TEXT,
+    context_json TEXT,
+    closeout_status TEXT,
+    closeout_message TEXT,
+    handoff_task_id TEXT,
+    closed_at DATETIME
+  )`);
+  addColumns(
+    db,
+    'job_executions',
+    'input_summary TEXT',
+    'context_json TEXT',
+    'closeout_status TEXT',
+    'closeout_message TEXT',
+    'handoff_task_id TEXT',
+    'closed_at DATETIME',
+  );
+  db.exec('CREATE INDEX IF NOT EXISTS idx_job_executions_handoff_task ON job_executions (handoff_task_id)');
+}

@@ -1,0 +1,30 @@
+import type { Database } from 'better-sqlite3';
+import { addColumns } from './columns.ts';
+
+/** The history that the page shows: chats, crew talk, notices and workflow messages. */
+export function createMessageTable(db: Database): void {
+  db.exec(`CREATE TABLE IF NOT EXISTS message_log (
+    id TEXT PRIMARY KEY,
+    type TEXT NOT NULL,
+    job_id TEXT,
+    task_id TEXT,
+    from_agent TEXT,
+    to_agent TEXT,
+    content TEXT,
+    crew_id TEXT,
+    timestamp DATETIME DEFAULT CURRENT_TIMESTAMP,
+    steps_json TEXT,
+    thinking TEXT,
+    segments_json TEXT,
+    duration_ms INTEGER
+  )`);
+  addColumns(
+    db,
+    'message_log',
+    'crew_id TEXT',
+    'steps_json TEXT',
+    'thinking TEXT',
+    'segments_json TEXT',
+    'duration_ms INTEGER',
+  );
+}

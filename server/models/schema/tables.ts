@@ -1,0 +1,51 @@
+import type { Database } from 'better-sqlite3';
+import { addColumns } from './columns.ts';
+
+/** The business tables of the map. */
+export function createBusinessTables(db: Database): void {
+  db.exec(`CREATE TABLE IF NOT EXISTS map_tables (
+    id TEXT PRIMARY KEY,
+    node_id TEXT NOT NULL,
+    business_id TEXT,
+    name TEXT NOT NULL,
+    icon TEXT,
+    sort INTEGER DEFAULT 0,
+    created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+    updated_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+    logical_key TEXT
+  )`);
+  addColumns(db, 'map_tables', 'business_id TEXT', 'logical_key TEXT');
+  db.exec(`UPDATE map_tables SET business_id = (
+      SELECT map_pipelines.business_id FROM map_nodes
+      JOIN map_pipelines ON map_pipelines.id = map_nodes.pipeline_id
+      WHERE map_nodes.id = map_tables.node_id
+    ) WHERE business_id IS NULL OR business_id = ''`);
+  db.exec('CREATE INDEX IF NOT EXISTS idx_map_tables_biz ON map_tables (business_id)');
+  db.exec('CREATE INDEX IF NOT EXISTS idx_map_tables_node ON map_tables (node_id)');
+
+  db.exec(`CREATE TABLE IF NOT EXISTS map_table_fields (
+    id TEXT PRIMARY KEY,
+    table_id TEXT NOT NULL,
+    name TEXT NOT NULL,
+    type TEXT NOT NULL DEFAULT 'text',
+    options_json TEXT,
+    ref_table_id TEXT,
+    required INTEGER DEFAULT 0,
+    sort INTEGER DEFAULT 0,
+    created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+    logical_key TEXT
+  )`);
+  db.exec('CREATE INDEX IF NOT EXISTS idx_map_table_fields_table ON map_table_fields (table_id)');
+  addColumns(db, 'map_table_fields', 'logical_key TEXT');
+
+  db.exec(`CREATE TABLE IF NOT EXISTS map_table_rows (
+    id TEXT PRIMARY KEY,
+    table_id TEXT NOT NULL,
+    values_json TEXT NOT NULL DEFAULT '{}',
+    created_by TEXT DEFAULT 'user',
+    updated_by TEXT DEFAULT 'user',
+    created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+    updated_at DATETIME DEFAULT CURRENT_TIMESTAMP
+  )`);
+  db.exec('CREATE INDEX IF NOT EXISTS idx_map_table_rows_table ON map_table_rows (table_id)');
+}
