@@ -6,12 +6,12 @@ import type { ContextScope, LlmCall, NewSessionEvent } from '../server/runtime/t
 const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-bench-'));
 process.env.VANTREL_DATA_DIR = dataDir;
 const { initDb, queryAll, queryRun, runTransaction } = await import('../server/models/db.ts');
-const { createRuntime } = await import('../server/runtime/runtimeContext.ts');
+const { createRuntime } = await import('../server/runtime/session/runtimeContext.ts');
 const { runTurn } = await import('../server/runtime/turn/index.ts');
 const { append, contextProtocol, listActiveEvents, prepareScope } = await import(
-  '../server/runtime/context/index.ts'
+  '../server/runtime/conversation/index.ts'
 );
-const store = await import('../server/runtime/context/store/index.ts');
+const store = await import('../server/runtime/conversation/store/index.ts');
 const report = console.log;
 console.log = () => {};
 initDb();

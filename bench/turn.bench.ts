@@ -6,7 +6,7 @@ import type { ModelStream, RuntimeContext, TurnOptions } from '../server/runtime
 
 const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-bench-'));
 process.env.VANTREL_DATA_DIR = dataDir;
-const { createRuntime } = await import('../server/runtime/runtimeContext.ts');
+const { createRuntime } = await import('../server/runtime/session/runtimeContext.ts');
 const { runTurn } = await import('../server/runtime/turn/index.ts');
 const report = console.log;
 console.log = () => {};

@@ -12,13 +12,12 @@ import * as loopWatchdog from './lifecycle/loopWatchdog.ts';
 import { parentPort } from './lifecycle/parentPort.ts';
 import { startPart, stopParts } from './lifecycle/parts.ts';
 import { readPortFile, removePidFiles, writePidFile, writePortFile } from './lifecycle/processFiles.ts';
-import { seedDefaults } from './lifecycle/seedDefaults.ts';
 import { explainStartFailure } from './lifecycle/startFailure.ts';
 import { logComponent, logStartup, setPhase, systemState } from './lifecycle/systemState.ts';
 import { initDb } from './models/db.ts';
 import { migrateLlmFormats } from './runtime/llmProxy/formatMigration.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
-import { AGENTS_DIR } from './services/chat/persona.ts';
+import { seedDefaults } from './services/agents/seedDefaults.ts';
 import { endChats } from './services/chat/queue.ts';
 import { endRuns } from './services/crews/index.ts';
 import { getModelCatalog } from './services/llm/modelCatalog.ts';
@@ -27,6 +26,7 @@ import { endChildren } from './shared/childProcess.ts';
 import { setBackendPort } from './shared/loopback.ts';
 import { augmentPath } from './shared/pathEnv.ts';
 import { removeUnfinishedFiles } from './storage/jsonFile.ts';
+import { AGENTS_DIR } from './storage/personas/personaFile.ts';
 
 /** Agents may hold up the end for this long, */
 const CHATS_END_TIMEOUT_MS = 1000;

@@ -1,4 +1,4 @@
-import { createRuntime } from '../server/runtime/runtimeContext.ts';
+import { createRuntime } from '../server/runtime/session/runtimeContext.ts';
 import { registerBuiltinTools } from '../server/runtime/tools/index.ts';
 import type { CallContext, RuntimeContext } from '../server/runtime/types.ts';
 import * as subagents from '../server/services/chat/subagentManager/index.ts';

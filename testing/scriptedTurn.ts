@@ -1,5 +1,5 @@
 import type { LlmRequest } from '../server/runtime/llm/types.ts';
-import { createRuntime } from '../server/runtime/runtimeContext.ts';
+import { createRuntime } from '../server/runtime/session/runtimeContext.ts';
 import { runTurn } from '../server/runtime/turn/index.ts';
 import type {
   ContextEvents,

@@ -1,13 +1,13 @@
 import type { LoopGuard, ToolStep } from '../shared/records/chat.ts';
-import type { RuntimeContext, TurnMeta } from './contextTypes.ts';
 import type { LlmCall, LlmRequest, LlmStreamChunk, LlmUsage, WireMessage } from './llm/types.ts';
 import type { GatewayLease } from './llmProxy/index.ts';
-import type { SessionEvent, TurnNotification } from './sessionTypes.ts';
+import type { SessionEvent, TurnNotification } from './session/logTypes.ts';
+import type { RuntimeContext, TurnMeta } from './session/types.ts';
 
 export type { LoopGuard, SubagentProgress, ToolStep } from '../shared/records/chat.ts';
-export type * from './contextTypes.ts';
 export type { LlmCall, LlmUsage, ToolCall, ToolSchema, WireMessage } from './llm/types.ts';
-export type * from './sessionTypes.ts';
+export type * from './session/logTypes.ts';
+export type * from './session/types.ts';
 
 /** The model as a turn sees it: given one request, the answer piece by piece. */
 export type ModelStream = (request: LlmRequest) => AsyncIterable<LlmStreamChunk>;

@@ -1,4 +1,4 @@
-import { estimateTokens } from '../tokens.ts';
+import { estimateTokens } from '../window/tokens.ts';
 
 const MARKER = '\n[...确定性降级摘要中段已省略，可重新调用工具获取...]\n';
 const MIN_LENGTH = 128;

@@ -4,8 +4,8 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { type Answer, scriptModel } from '../../../testing/scriptedTurn.ts';
 import { DATA_DIR } from '../../config.ts';
 import type { LlmCall, WireMessage } from '../llm/types.ts';
-import { estimateTokens, eventTokens } from '../tokens.ts';
 import type { SessionEvent } from '../types.ts';
+import { estimateTokens, eventTokens } from '../window/tokens.ts';
 import {
   applyIntraOverlay,
   compactNow,

@@ -1,6 +1,6 @@
 import { trimEventsByTokenBudget } from '../requestGuard/index.ts';
-import { DEFAULT_CONTEXT_LIMIT } from '../tokens.ts';
 import type { CompactionStatus, SessionEvent } from '../types.ts';
+import { DEFAULT_CONTEXT_LIMIT } from '../window/tokens.ts';
 import { formatCall, formatResult } from './exchanges.ts';
 import { SUMMARIZE_PROMPT } from './prompts.ts';
 import { lastPromptTokens } from './promptTokens.ts';

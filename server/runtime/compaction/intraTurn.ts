@@ -1,4 +1,4 @@
-import { DEFAULT_CONTEXT_LIMIT, estimateTokens } from '../tokens.ts';
+import { DEFAULT_CONTEXT_LIMIT, estimateTokens } from '../window/tokens.ts';
 import { clipToBudget } from './clip.ts';
 import { type ExchangeGroup, formatExchangeGroups } from './exchanges.ts';
 import { INTRA_SUMMARIZE_PROMPT } from './prompts.ts';

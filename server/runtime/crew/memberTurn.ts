@@ -1,6 +1,6 @@
-import { translateLlmError } from '../../services/chat/modelErrors.ts';
-import { parseAgentMd } from '../../services/chat/persona.ts';
 import { buildAgentSystemPrompt } from '../../services/chat/prompt/personaPrompt.ts';
+import { parseAgentMd } from '../../storage/personas/personaFile.ts';
+import { translateLlmError } from '../llm/modelErrors.ts';
 import { AGENT_MAX_ITERATIONS, runTurn } from '../turn/index.ts';
 import type { RuntimeContext, TurnResult } from '../types.ts';
 import type { CrewOptions, CrewRosterEntry, MemberAnswer } from './types.ts';

@@ -1,6 +1,6 @@
-import { parseAgentMd } from '../../services/chat/persona.ts';
 import { listCrews } from '../../services/settings/runtimeConfig/index.ts';
 import type { CrewDefinition, PersonaText } from '../../shared/records/runtime.ts';
+import { parseAgentMd } from '../../storage/personas/personaFile.ts';
 import type { CrewRosterEntry } from './types.ts';
 
 export function loadCrew(crewId: string): CrewDefinition | null {

@@ -7,9 +7,9 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DATA_DIR, MODEL_REGISTRY_URL } from '../../config.ts';
 import { endWithBackend } from '../../shared/childProcess.ts';
+import { resolveLitellmBin } from '../../shared/gatewayProgram.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
 import { replaceFile } from '../../storage/jsonFile.ts';
-import { resolveLitellmBin } from './executable.ts';
 import { gatewayConfig } from './gatewayConfig.ts';
 import { keepOutputTail } from './outputTail.ts';
 

@@ -1,5 +1,5 @@
+export { resolveLitellmBin } from '../../shared/gatewayProgram.ts';
 export { viaDirect, viaProxy } from './calls.ts';
-export { resolveLitellmBin } from './executable.ts';
 export { migrateLlmFormats } from './formatMigration.ts';
 export {
   ensureProxy,

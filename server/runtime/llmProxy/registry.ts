@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { getCurrentRegistry } from '../../services/llm/modelCatalog.ts';
+import { resolveLitellmBin } from '../../shared/gatewayProgram.ts';
 import type { ModelCapabilities, ModelRegistry } from '../../shared/records/models.ts';
-import { resolveLitellmBin } from './executable.ts';
 
 const REGISTRY_FILE = join('litellm', 'model_prices_and_context_window_backup.json');
 

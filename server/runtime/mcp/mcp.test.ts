@@ -9,7 +9,7 @@ import {
   updateMcpServer,
 } from '../../services/settings/runtimeConfig/index.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
-import { createRuntime } from '../runtimeContext.ts';
+import { createRuntime } from '../session/runtimeContext.ts';
 import { discoverMcpTools, invalidateCache, registerMcpTools } from './index.ts';
 
 const logged: string[] = [];

@@ -1,7 +1,7 @@
 import { listMcpServers } from '../../services/settings/runtimeConfig/index.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { bare } from '../../shared/rules/agentId.ts';
-import { CANCELLED_RESULT } from '../toolResultTexts.ts';
+import { CANCELLED_RESULT } from '../toolWire/resultTexts.ts';
 import { within } from './within.ts';
 
 const LIST_TIMEOUT_MS = 10_000;

@@ -1,4 +1,4 @@
-import { createToolSet } from '../toolSet.ts';
+import { createToolSet } from '../session/toolSet.ts';
 import type { RuntimeContext, ToolDefinition } from '../types.ts';
 import { callMcpTool, type DiscoveredTool } from './servers.ts';
 

@@ -1,5 +1,5 @@
 import type { ToolSchema, WireMessage } from '../llm/types.ts';
-import { remembered } from '../tokens.ts';
+import { remembered } from '../window/tokens.ts';
 import { groupMessagesIntoTurns, isSystemTurn } from './messageWindow.ts';
 import { truncateContent } from './shorten.ts';
 

@@ -1,6 +1,6 @@
 import type { ToolSchema, WireMessage } from '../llm/types.ts';
-import { estimateToolsTokens, totalMessageTokens } from '../tokens.ts';
 import { sanitizeToolCallMessages } from '../toolWire/index.ts';
+import { estimateToolsTokens, totalMessageTokens } from '../window/tokens.ts';
 import { guardLlmRequestBytes } from './byteLimit.ts';
 import { contextLimitError, fitMessages } from './messageWindow.ts';
 import { truncateContent } from './shorten.ts';

@@ -1,5 +1,5 @@
-import { eventTokens } from '../tokens.ts';
 import type { SessionEvent } from '../types.ts';
+import { eventTokens } from '../window/tokens.ts';
 
 /** The newest events that fit the budget, from a user's message on; the last event always stays. */
 export function trimEventsByTokenBudget(events: SessionEvent[], budget: number): SessionEvent[] {

@@ -1,5 +1,5 @@
 import type { WireMessage } from '../llm/types.ts';
-import { messageTokens, totalMessageTokens } from '../tokens.ts';
+import { messageTokens, totalMessageTokens } from '../window/tokens.ts';
 import { toolResultPlaceholder, truncateContent } from './shorten.ts';
 
 /** An older tool result above this size becomes a placeholder. */

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import type { WireMessage } from '../llm/types.ts';
-import { estimateTokens, eventTokens, messageTokens, totalMessageTokens } from '../tokens.ts';
-import { spillPointer } from '../toolResultTexts.ts';
+import { spillPointer } from '../toolWire/resultTexts.ts';
 import type { SessionEvent } from '../types.ts';
+import { estimateTokens, eventTokens, messageTokens, totalMessageTokens } from '../window/tokens.ts';
 import { guardLlmRequest, trimEventsByTokenBudget } from './index.ts';
 
 /** A text that is estimated at `tokens`, with the overhead of its message included. */

@@ -1,6 +1,6 @@
 import type { ContentPart, WireMessage } from '../llm/types.ts';
-import { estimateTokens } from '../tokens.ts';
-import { readSpillPointer } from '../toolResultTexts.ts';
+import { readSpillPointer } from '../toolWire/resultTexts.ts';
+import { estimateTokens } from '../window/tokens.ts';
 
 const CUT_MARKER = '\n\n[...内容过长，已截断...]';
 const CUT_MARKER_TOKENS = 15;

@@ -1,6 +1,6 @@
 import type { AgentPersona } from '../../shared/records/runtime.ts';
-import type { SubagentService } from '../subagentTypes.ts';
 import type { ToolDefinition } from '../types.ts';
+import type { SubagentService } from './subagentTypes.ts';
 
 /** Whose tools are made. */
 export interface ToolOwner {

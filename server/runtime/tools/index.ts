@@ -1,5 +1,5 @@
 import { loadRuntime } from '../../services/settings/runtimeConfig/index.ts';
-import { createToolSet } from '../toolSet.ts';
+import { createToolSet } from '../session/toolSet.ts';
 import type { RuntimeContext } from '../types.ts';
 import type { BuiltinTool, ToolOwner } from './definition.ts';
 import { TOOL_FAMILIES } from './families.ts';

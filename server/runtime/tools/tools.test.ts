@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { agentTools } from '../../../testing/agentTools.ts';
 import { saveRuntime } from '../../services/settings/runtimeConfig/index.ts';
-import { estimateToolsTokens } from '../tokens.ts';
+import { estimateToolsTokens } from '../window/tokens.ts';
 
 const SCRIPTS = ['run_script', 'shell_command'];
 const FILES = ['read_file', 'write_file', 'edit_file', 'list_directory'];

@@ -1,5 +1,5 @@
-import { totalMessageTokens } from '../tokens.ts';
 import type { TurnResult, WireMessage } from '../types.ts';
+import { totalMessageTokens } from '../window/tokens.ts';
 import { emptyAnswer, gather, hasOutput, type ModelAnswer, showChunk } from './answer.ts';
 import { drainInbox, joinSubagents } from './deliveries.ts';
 import { withOverlay } from './intraCompaction.ts';

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { startModelServer } from '../../../testing/modelServer.ts';
-import { createRuntime } from '../runtimeContext.ts';
+import { createRuntime } from '../session/runtimeContext.ts';
 import type { TurnOptions } from '../types.ts';
 import { runTurn } from './index.ts';
 

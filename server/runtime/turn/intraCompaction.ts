@@ -5,8 +5,8 @@ import {
   splitCurrentTurn,
   summarizeExchangeGroups,
 } from '../compaction/index.ts';
-import { estimateTokens, totalMessageTokens } from '../tokens.ts';
 import type { WireMessage } from '../types.ts';
+import { estimateTokens, totalMessageTokens } from '../window/tokens.ts';
 import { messageOf, raise, type Turn } from './state.ts';
 
 /**

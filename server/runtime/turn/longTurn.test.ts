@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { type Answer, playTurn } from '../../../testing/scriptedTurn.ts';
-import { readSpillPointer } from '../toolResultTexts.ts';
+import { readSpillPointer } from '../toolWire/resultTexts.ts';
 import type { ContextProtocol, WireMessage } from '../types.ts';
 import { planCompaction, startCompaction } from './intraCompaction.ts';
 

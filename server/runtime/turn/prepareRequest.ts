@@ -1,6 +1,6 @@
 import { comfortableLimit } from '../requestGuard/index.ts';
-import { estimateToolsTokens, totalMessageTokens } from '../tokens.ts';
 import type { TurnResult, WireMessage } from '../types.ts';
+import { estimateToolsTokens, totalMessageTokens } from '../window/tokens.ts';
 import { budgetWarning } from './budget.ts';
 import { drainInbox } from './deliveries.ts';
 import { compactExchanges } from './intraCompaction.ts';

@@ -1,5 +1,5 @@
 import { guardLlmRequest } from '../requestGuard/index.ts';
-import { projectSessionEvents } from '../sessionLog.ts';
+import { projectSessionEvents } from '../session/log.ts';
 import type { SessionEvent, ToolSchema, WireMessage } from '../types.ts';
 import { fitReasoning, needsReasoning } from './reasoningContract.ts';
 import type { Turn } from './state.ts';

@@ -1,7 +1,7 @@
 import { streamChat } from '../llm/index.ts';
-import { DEFAULT_CONTEXT_LIMIT } from '../tokens.ts';
 import { INVALID_ARGS_PLACEHOLDER, normalizeToolCalls } from '../toolWire/index.ts';
 import type { RuntimeContext, ToolCall, TurnOptions, TurnResult } from '../types.ts';
+import { DEFAULT_CONTEXT_LIMIT } from '../window/tokens.ts';
 import { hasOutput, type ModelAnswer } from './answer.ts';
 import { openWindow } from './budget.ts';
 import { drainInbox, joinSubagents, parentOf } from './deliveries.ts';

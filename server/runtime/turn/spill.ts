@@ -1,8 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { DATA_DIR } from '../../config.ts';
-import { estimateTokens } from '../tokens.ts';
-import { spillPointer } from '../toolResultTexts.ts';
+import { spillPointer } from '../toolWire/resultTexts.ts';
+import { estimateTokens } from '../window/tokens.ts';
 
 const SPILL_TOKEN_THRESHOLD = 32_000;
 const SPILL_HEAD_CHARS = 20_000;

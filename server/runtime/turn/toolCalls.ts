@@ -1,7 +1,7 @@
-import { ToolBlockedError } from '../toolRegistry.ts';
-import { CANCELLED_RESULT } from '../toolResultTexts.ts';
+import { ToolBlockedError } from '../session/toolRegistry.ts';
 import { projectArgs, projectCallArguments, projectResult } from '../tools/browserSafety.ts';
 import { INVALID_ARGS_PLACEHOLDER } from '../toolWire/index.ts';
+import { CANCELLED_RESULT } from '../toolWire/resultTexts.ts';
 import type { ToolCall } from '../types.ts';
 import { countCall, STOP_AT_REPEATS, WARN_AT_REPEATS } from './repeatGuard.ts';
 import { spillLargeToolResult } from './spill.ts';

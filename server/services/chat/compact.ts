@@ -1,9 +1,9 @@
 import { t } from '../../i18n/index.ts';
 import { compactNow } from '../../runtime/compaction/index.ts';
-import { getSnapshot, listActiveEvents, maybeCompact } from '../../runtime/context/index.ts';
+import { getSnapshot, listActiveEvents, maybeCompact } from '../../runtime/conversation/index.ts';
 import { releaseProxy } from '../../runtime/llmProxy/index.ts';
 import type { ContextScope, LlmCall } from '../../runtime/types.ts';
-import { parseAgentMd } from './persona.ts';
+import { parseAgentMd } from '../../storage/personas/personaFile.ts';
 import { isAgentBusy, lineUp } from './queue.ts';
 import { prepareChat } from './turn/history.ts';
 import { contextLimitOf, openModelRoute, resolveLlm } from './turn/model.ts';

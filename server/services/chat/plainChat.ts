@@ -1,4 +1,4 @@
-import { append } from '../../runtime/context/index.ts';
+import { append } from '../../runtime/conversation/index.ts';
 import { prepareChat } from './turn/history.ts';
 import { userEvent } from './turn/userEvent.ts';
 import type { TurnMessage } from './turnMessage.ts';

@@ -11,10 +11,10 @@ import {
   runDiscussion,
   runSequential,
 } from '../../runtime/crew/index.ts';
+import { translateLlmError } from '../../runtime/llm/modelErrors.ts';
 import { registerBuiltinTools } from '../../runtime/tools/index.ts';
 import type { RuntimeContext } from '../../runtime/types.ts';
-import { translateLlmError } from '../chat/modelErrors.ts';
-import { parseAgentMd } from '../chat/persona.ts';
+import { parseAgentMd } from '../../storage/personas/personaFile.ts';
 import * as subagents from '../chat/subagentManager/index.ts';
 import { runtimeOf } from '../chat/turn/runtimes.ts';
 import { openDiscussion } from './history.ts';

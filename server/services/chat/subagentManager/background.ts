@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { releaseProxy, retainProxy } from '../../../runtime/llmProxy/index.ts';
-import type { SubagentRun, SubagentService } from '../../../runtime/subagentTypes.ts';
+import type { SubagentRun, SubagentService } from '../../../runtime/tools/subagentTypes.ts';
 import { send } from '../queue.ts';
 import { type Child, openChild } from './child.ts';
 import { addRecord, recordsOf, removeLater, type SubagentRecord } from './records.ts';

@@ -1,6 +1,6 @@
-import { createRuntime } from '../../../runtime/runtimeContext.ts';
-import type { SubagentRun, SubagentSpec, SubagentStatus } from '../../../runtime/subagentTypes.ts';
-import { askApproval } from '../../../runtime/toolRegistry.ts';
+import { createRuntime } from '../../../runtime/session/runtimeContext.ts';
+import { askApproval } from '../../../runtime/session/toolRegistry.ts';
+import type { SubagentRun, SubagentSpec, SubagentStatus } from '../../../runtime/tools/subagentTypes.ts';
 import { AGENT_MAX_ITERATIONS, runTurn } from '../../../runtime/turn/index.ts';
 import type { RuntimeContext, TurnOptions, TurnResult } from '../../../runtime/types.ts';
 import { buildCapabilityPlaybooks } from '../prompt/playbooks.ts';

@@ -1,4 +1,4 @@
-import type { SubagentService } from '../../../runtime/subagentTypes.ts';
+import type { SubagentService } from '../../../runtime/tools/subagentTypes.ts';
 import type { TurnSubagents } from '../../../runtime/types.ts';
 import { isUnclaimed, recordsOf, removeLater } from './records.ts';
 import { buildResultMessage } from './resultMessage.ts';

@@ -1,4 +1,4 @@
-import type { SubagentSpec, SubagentStatus } from '../../../runtime/subagentTypes.ts';
+import type { SubagentSpec, SubagentStatus } from '../../../runtime/tools/subagentTypes.ts';
 
 const COMPLETED_RETENTION_MS = 10 * 60_000;
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { SubagentRun } from '../../../runtime/subagentTypes.ts';
+import type { SubagentRun } from '../../../runtime/tools/subagentTypes.ts';
 import type { TurnResult } from '../../../runtime/types.ts';
 import { NO_OUTPUT, openChild } from './child.ts';
 

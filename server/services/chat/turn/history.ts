@@ -1,5 +1,5 @@
 import { maybeCompact } from '../../../runtime/compaction/index.ts';
-import { append, listActiveEvents, prepareScope } from '../../../runtime/context/index.ts';
+import { append, listActiveEvents, prepareScope } from '../../../runtime/conversation/index.ts';
 import { streamChat } from '../../../runtime/llm/index.ts';
 import { trimEventsByTokenBudget } from '../../../runtime/requestGuard/index.ts';
 import type {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { LlmEntry } from '../../../shared/records/models.ts';
-import { parsePersona } from '../persona.ts';
+import { parsePersona } from '../../../storage/personas/personaFile.ts';
 import { contextLimitOf } from './model.ts';
 
 test.each([

@@ -7,12 +7,12 @@ import {
   viaDirect,
   viaProxy,
 } from '../../../runtime/llmProxy/index.ts';
-import { DEFAULT_CONTEXT_LIMIT } from '../../../runtime/tokens.ts';
 import type { LlmCall } from '../../../runtime/types.ts';
+import { DEFAULT_CONTEXT_LIMIT } from '../../../runtime/window/tokens.ts';
 import type { LlmEntry } from '../../../shared/records/models.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
+import { parseAgentMd } from '../../../storage/personas/personaFile.ts';
 import { loadModels } from '../../llm/modelsConfig/index.ts';
-import { parseAgentMd } from '../persona.ts';
 
 const DEGRADED_NOTICE_MS = 5 * 60_000;
 

@@ -1,6 +1,6 @@
+import { translateLlmError } from '../../../runtime/llm/modelErrors.ts';
 import type { TurnResult } from '../../../runtime/types.ts';
 import type { Acceptance } from '../../../shared/records/chat.ts';
-import { translateLlmError } from '../modelErrors.ts';
 import { takeTurnSegments } from '../streaming/turnSegments.ts';
 import type { TurnMessage } from '../turnMessage.ts';
 import { CANCELLED_MESSAGE, type TurnReport } from '../turnReport.ts';

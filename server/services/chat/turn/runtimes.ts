@@ -1,4 +1,4 @@
-import { createRuntime } from '../../../runtime/runtimeContext.ts';
+import { createRuntime } from '../../../runtime/session/runtimeContext.ts';
 import type { RuntimeContext } from '../../../runtime/types.ts';
 import { bridgeStreaming } from '../streaming/bridge.ts';
 import { bridgeToolProgress } from '../streaming/toolProgress.ts';

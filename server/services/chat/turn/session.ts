@@ -1,4 +1,4 @@
-import { append } from '../../../runtime/context/index.ts';
+import { append } from '../../../runtime/conversation/index.ts';
 import type { NewSessionEvent, RuntimeContext } from '../../../runtime/types.ts';
 
 /**

@@ -1,4 +1,7 @@
-import { registerConversationTools, unregisterConversationTools } from '../../../runtime/context/index.ts';
+import {
+  registerConversationTools,
+  unregisterConversationTools,
+} from '../../../runtime/conversation/index.ts';
 import { discoverMcpTools, registerMcpTools } from '../../../runtime/mcp/index.ts';
 import { registerBuiltinTools } from '../../../runtime/tools/index.ts';
 import type { ContextScope, RuntimeContext } from '../../../runtime/types.ts';

@@ -1,11 +1,11 @@
 import { lastPromptTokens, notePromptTokens } from '../../../runtime/compaction/index.ts';
-import { contextProtocol } from '../../../runtime/context/index.ts';
+import { contextProtocol } from '../../../runtime/conversation/index.ts';
 import { releaseProxy } from '../../../runtime/llmProxy/index.ts';
 import { AGENT_MAX_ITERATIONS, runTurn } from '../../../runtime/turn/index.ts';
 import type { TurnResult } from '../../../runtime/types.ts';
 import { unlessAborted } from '../../../shared/unlessAborted.ts';
+import { parseAgentMd } from '../../../storage/personas/personaFile.ts';
 import { listAgents } from '../../settings/runtimeConfig/index.ts';
-import { parseAgentMd } from '../persona.ts';
 import { buildSystemPrompt } from '../prompt/turnPrompt.ts';
 import * as subagents from '../subagentManager/index.ts';
 import { isPlainChat, isWork, type TurnMessage } from '../turnMessage.ts';

@@ -1,4 +1,4 @@
-export { loadModels, MODELS_FILE, maskModels, saveModels } from './modelsFile.ts';
+export { loadModels, MODELS_FILE, maskModels, saveModels } from '../../../storage/models/modelsFile.ts';
+export { applyTestState, recordTestResult, TEST_STATE_FILE } from '../../../storage/models/testState.ts';
 export { testLLM } from './testModel.ts';
-export { applyTestState, recordTestResult, TEST_STATE_FILE } from './testState.ts';
 export { applyModelsUpdate, FORMAT_VERSION } from './update.ts';

@@ -2,8 +2,8 @@ import { MASK } from '../../../constants.ts';
 import { forgetWrittenKeys } from '../../../runtime/llmProxy/index.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { LlmEntry, ModelsConfig, OfficialFields } from '../../../shared/records/models.ts';
-import { loadModels, saveModels } from './modelsFile.ts';
-import { recordTestResult } from './testState.ts';
+import { loadModels, saveModels } from '../../../storage/models/modelsFile.ts';
+import { recordTestResult } from '../../../storage/models/testState.ts';
 
 /** What a client posts: nothing of it is known to be well formed. */
 interface ModelsUpdate {

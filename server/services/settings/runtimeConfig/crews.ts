@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto';
 import { broadcast } from '../../../events/sse.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { CrewDefinition, CrewRecord } from '../../../shared/records/runtime.ts';
-import { listAgents } from './agents.ts';
-import { listOf, loadRuntime, saveRuntime } from './runtimeFile.ts';
+import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/runtimeFile.ts';
+import { listAgents } from '../../agents/settings.ts';
 import { SettingsError } from './settingsError.ts';
 
 export function listCrews(): CrewRecord[] {

@@ -1,3 +1,10 @@
+export { searchTemplates } from '../../../runtime/tools/webSearch/templates.ts';
+export {
+  loadRuntime,
+  maskRuntime,
+  RUNTIME_FILE,
+  saveRuntime,
+} from '../../../storage/settings/runtimeFile.ts';
 export {
   createAgent,
   deleteAgent,
@@ -5,10 +12,8 @@ export {
   setBusyProbe,
   updateAgent,
   writeAgentMd,
-} from './agents.ts';
+} from '../../agents/settings.ts';
 export { createCrew, deleteCrew, listCrews, updateCrew } from './crews.ts';
 export { createMcpServer, deleteMcpServer, listMcpServers, updateMcpServer } from './mcpServers.ts';
 export { getConfig, updateConfig } from './mergedConfig.ts';
-export { loadRuntime, maskRuntime, RUNTIME_FILE, saveRuntime } from './runtimeFile.ts';
-export { searchTemplates } from './searchTemplates.ts';
 export { SettingsError } from './settingsError.ts';

@@ -1,8 +1,8 @@
 import { broadcast } from '../../../events/sse.ts';
 import { invalidateCache } from '../../../runtime/mcp/index.ts';
+import { nextNumberedId } from '../../../shared/nextNumber.ts';
 import type { McpServerEntry } from '../../../shared/records/runtime.ts';
-import { nextNumberedId } from './nextNumber.ts';
-import { listOf, loadRuntime, saveRuntime } from './runtimeFile.ts';
+import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/runtimeFile.ts';
 import { SettingsError } from './settingsError.ts';
 
 const TRANSPORTS = ['stdio', 'sse', 'http'];

@@ -2,8 +2,8 @@ import { MASK } from '../../../constants.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { ModelsConfig } from '../../../shared/records/models.ts';
 import type { RuntimeConfig, SearchSource, WebSearchSettings } from '../../../shared/records/runtime.ts';
+import { listOf, loadRuntime, maskRuntime, saveRuntime } from '../../../storage/settings/runtimeFile.ts';
 import { applyModelsUpdate, applyTestState, loadModels, maskModels } from '../../llm/modelsConfig/index.ts';
-import { listOf, loadRuntime, maskRuntime, saveRuntime } from './runtimeFile.ts';
 
 const SECTIONS = ['resources', 'scriptExecution', 'webSearch'] as const;
 

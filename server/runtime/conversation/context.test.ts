@@ -1,0 +1,227 @@
+import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { reviewOf } from '../../../testing/chat.ts';
+import { type Answer, type AnswerStep, scriptModel } from '../../../testing/scriptedTurn.ts';
+import { initDb } from '../../models/db.ts';
+import { lastPromptTokens, notePromptTokens } from '../compaction/index.ts';
+import type { LlmRequest } from '../llm/types.ts';
+import { createRuntime } from '../session/runtimeContext.ts';
+import { runTurn } from '../turn/index.ts';
+import type { ContextScope, LlmCall, TurnOptions } from '../types.ts';
+import { estimateToolsTokens, totalMessageTokens } from '../window/tokens.ts';
+import {
+  append,
+  contextProtocol,
+  getSnapshot,
+  listActiveEvents,
+  prepareScope,
+  registerConversationTools,
+} from './index.ts';
+import { listSummarised } from './store/index.ts';
+
+const WINDOW = 8000;
+
+let scope: ContextScope;
+beforeAll(() => initDb());
+beforeEach(({ task }) => {
+  scope = { agentId: `agent-${task.id}` };
+});
+
+/** One message and its turn, as after a start of the program: only the database is remembered. */
+async function chat(
+  content: string,
+  answer: Answer,
+  { overhead = 0, ...options }: Partial<TurnOptions> & { overhead?: number } = {},
+) {
+  const ctx = createRuntime();
+  const statuses: string[] = [];
+  ctx.on('agent/status', ({ status }) => statuses.push(status));
+  prepareScope(scope);
+  append(scope.agentId, { type: 'user/message', content });
+  ctx.sessions.append('s', { type: 'system/message', content: `You are an agent.${'字'.repeat(overhead)}` });
+  for (const event of listActiveEvents(scope)) ctx.sessions.append('s', event);
+  ctx.sessions.setPersister((_, event) => append(scope.agentId, event));
+  registerConversationTools(ctx, scope, { tokenBudget: WINDOW * 0.35 });
+  if (overhead > 0)
+    ctx.tools.register('heavy', { description: '字'.repeat(overhead), parameters: {}, execute: () => '' });
+
+  const model = scriptModel(answer);
+  const result = await runTurn(ctx, 's', {
+    llm: { baseUrl: 'http://model.test/v1', model: 'm' } as LlmCall,
+    llmStream: model.stream,
+    llmRetryDelays: [0],
+    contextLimit: WINDOW,
+    historyBudget: Math.floor(WINDOW * 0.35),
+    contextScope: scope,
+    contextProtocol,
+    ...options,
+  });
+  return { result, requests: model.requests, statuses, phase: getSnapshot(scope).phase };
+}
+
+type Kind = 'summary' | 'review' | 'work';
+const kindOf = ({ tools = [], messages }: LlmRequest): Kind => {
+  if (tools.some(tool => tool.function.name === 'finish_review')) return 'review';
+  return String(messages[0]?.content).startsWith('你是上下文压缩器') ? 'summary' : 'work';
+};
+const lastResult = ({ messages }: LlmRequest) => {
+  const last = messages.at(-1);
+  return last?.role === 'tool' ? JSON.parse(String(last.content)) : null;
+};
+
+/** A model that summarises, reviews as it is told to, and does its work as the test says. */
+const model =
+  (work: (request: LlmRequest) => ReturnType<Extract<Answer, (request: LlmRequest) => unknown>>) =>
+  (request: LlmRequest) => {
+    const kind = kindOf(request);
+    if (kind === 'work') return work(request);
+    return kind === 'summary' ? 'A summary.' : review(request);
+  };
+
+/** Finds the newest words of the user, reads them and makes them the goal. */
+function review(request: LlmRequest) {
+  const result = lastResult(request);
+  if (!result) return { call: 'search_conversation', args: { role: 'user', limit: 1 } };
+  if (result.items) return { call: 'read_conversation', args: { eventIds: [result.items[0].eventId] } };
+  return { call: 'finish_review', args: reviewOf(result.events[0].eventId) };
+}
+
+const longText = (topic: string) => `${topic} ${'lorem ipsum '.repeat(150)}`;
+
+describe('a long chat in a small window', () => {
+  it('goes on through summaries and reviews, and still knows its first message', async () => {
+    await chat('The password of the vault is swordfish.', 'Noted.');
+    for (let n = 1; n <= 12; n++) {
+      const turn = await chat(
+        longText(`question ${n}`),
+        model(() => longText(`answer ${n}`)),
+      );
+      expect(turn).toMatchObject({ phase: 'RUNNING', result: { reason: 'stop' } });
+      for (const request of turn.requests) {
+        const size = totalMessageTokens(request.messages) + estimateToolsTokens(request.tools);
+        expect(size).toBeLessThan(WINDOW * 0.9);
+      }
+    }
+    expect(listSummarised(scope, 50).length).toBeGreaterThan(3);
+
+    const remember = model(request => {
+      expect(JSON.stringify(request.messages)).not.toContain('The password of the vault');
+      return { call: 'search_conversation', args: { query: 'password of the vault', role: 'user' } };
+    });
+    const { result } = await chat('Which password did I name first?', request =>
+      lastResult(request)?.items && kindOf(request) === 'work'
+        ? `You said: ${lastResult(request).items.at(-1).snippet}`
+        : remember(request),
+    );
+    expect(result.content).toBe('You said: The password of the vault is swordfish.');
+  });
+
+  it.each<[Kind, 'cancelled' | 'killed', string]>([
+    ['summary', 'cancelled', 'RUNNING'],
+    ['summary', 'killed', 'RUNNING'],
+    ['review', 'cancelled', 'COMPACTED'],
+    ['review', 'killed', 'REVIEWING'],
+  ])('goes on where a %s was %s', async (kind, how, phase) => {
+    await chat(longText('first'), longText('answer'));
+    const turn = new AbortController();
+    await new Promise<unknown>(resolve => {
+      const stopped = chat(
+        'Go on.',
+        request => {
+          if (kindOf(request) !== kind) return model(() => 'Never.')(request);
+          // The process that died takes no further part; its turn is only cleared away below.
+          setTimeout(() => (how === 'killed' ? resolve(null) : turn.abort()));
+          return { silence: true };
+        },
+        { signal: turn.signal, historyBudget: 2000 },
+      );
+      if (how === 'cancelled') resolve(stopped);
+    });
+    expect(getSnapshot(scope)).toMatchObject({ phase });
+
+    const {
+      result,
+      requests,
+      phase: after,
+    } = await chat(
+      'Well?',
+      model(() => 'Here I am.'),
+    );
+    expect(result.content).toBe('Here I am.');
+    expect(after).toBe('RUNNING');
+    expect(requests.map(kindOf).filter(one => one === 'summary')).toHaveLength(kind === 'summary' ? 1 : 0);
+    turn.abort();
+  });
+
+  it('goes on uncompacted when its summaries fail, and asks again only some steps later', async () => {
+    await chat(longText('first'), longText('answer'));
+    const { result, requests, phase } = await chat(
+      'Go on.',
+      request => {
+        if (kindOf(request) === 'summary') return { finish: 'length' };
+        return request.messages.length < 25
+          ? { call: 'look', args: { at: request.messages.length } }
+          : 'Done.';
+      },
+      { historyBudget: 2000 },
+    );
+    expect(result.reason).toBe('stop');
+    const kinds = requests.map(kindOf);
+    // Steps 1, 3 and 7; after the third failure the turn does without.
+    expect(kinds.flatMap((kind, i) => (kind === 'summary' ? i : []))).toEqual([0, 3, 8]);
+    expect(phase).toBe('RUNNING');
+  });
+
+  it('is summarised once for a prompt that filled the window, also when nothing came of the turn', async () => {
+    await chat('first', 'answer');
+    notePromptTokens(scope.agentId, { prompt_tokens: WINDOW });
+    const summaries = async (work: AnswerStep) => {
+      const options = { lastPromptTokens: lastPromptTokens(scope.agentId) };
+      const { requests } = await chat(
+        'Go on.',
+        model(() => work),
+        options,
+      );
+      return requests.filter(request => kindOf(request) === 'summary').length;
+    };
+    expect(await summaries({ fail: 'bad key' })).toBe(1);
+    expect(await summaries('Here I am.')).toBe(0);
+  });
+
+  it('stays usable after a change to a much smaller model', async () => {
+    const wide = { contextLimit: 1_000_000, historyBudget: 350_000 };
+    for (let n = 1; n <= 20; n++) await chat(longText(`question ${n}`), longText(`answer ${n}`), wide);
+    const { result, requests } = await chat(
+      'Still there?',
+      model(() => 'Yes.'),
+    );
+    expect(result.content).toBe('Yes.');
+    for (const { messages } of requests) expect(totalMessageTokens(messages)).toBeLessThan(WINDOW * 0.9);
+  });
+
+  it('is summarised early when prompts and tools leave it no room', async () => {
+    for (let n = 1; n <= 6; n++) {
+      const { result, requests } = await chat(
+        `question ${n}`,
+        model(() => longText('answer')),
+        { overhead: 2400 },
+      );
+      expect(result.reason).toBe('stop');
+      for (const { messages, tools } of requests) {
+        expect(totalMessageTokens(messages) + estimateToolsTokens(tools)).toBeLessThanOrEqual(WINDOW);
+      }
+    }
+  });
+
+  it('is reviewed with a picture in it', async () => {
+    await chat(longText('first'), longText('answer'));
+    const images = [`data:image/png;base64,${'A'.repeat(1_000_000)}`];
+    append(scope.agentId, { type: 'user/message', content: 'Look!', images });
+    const { result, requests } = await chat(
+      'And?',
+      model(() => 'Nice.'),
+      { historyBudget: 2000 },
+    );
+    expect(result.content).toBe('Nice.');
+    expect(JSON.stringify(requests.filter(request => kindOf(request) === 'review'))).not.toContain('AAAA');
+  });
+});

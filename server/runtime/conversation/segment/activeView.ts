@@ -1,0 +1,103 @@
+import { isDeepStrictEqual } from 'node:util';
+import { projectSessionEvents } from '../../session/log.ts';
+import type { ContextScope, SessionEvent, WireMessage } from '../../types.ts';
+import { fittingJson } from '../shorten.ts';
+import {
+  type ContextSnapshot,
+  getCheckpoint,
+  getSnapshot,
+  isWorkingTask,
+  listSummarised,
+} from '../store/index.ts';
+import { latestUserEvent, openToolExchange, storedEvents } from './range.ts';
+
+const ACTIVE_CONTEXT_PREFIX = '[Vantrel Active Context]';
+
+const GUIDANCE =
+  '以下是压缩后的当前工作视图，不是完整历史。用户最新的原文始终优先。recovery 的 nextStep 仍符合用户最新目标时，恢复后的第一个动作必须继续它，不得重做 verifiedDone 中已验证的工作；nextStep 是向用户汇报或请用户决定时，不得无故重新调查。已归档和已取代的任务不在此处，可用 search_conversation 查找，再按 originEventId 用 read_conversation 核对。';
+
+/** The view takes at most this share of the window, also after a change to a smaller model. */
+const VIEW_SHARE = 0.25;
+/** Some 160 tokens each, in every request. */
+const MAX_DIRECTORY_ENTRIES = 24;
+/** Keeps the directory within a sixteenth of a small window. */
+const WINDOW_TOKENS_PER_ENTRY = 2600;
+
+/** The conversation as the model sees it: where things stand, then the events that no summary covers. */
+export function projectEvents(
+  scope: ContextScope,
+  events: SessionEvent[],
+  contextLimit: number,
+): SessionEvent[] {
+  const { activeSegment } = getCheckpoint(scope);
+  if (!activeSegment) return events;
+  const stored = storedEvents(events);
+  const pinned = new Set<SessionEvent | undefined>([latestUserEvent(stored), ...openToolExchange(stored)]);
+  const retained = stored.filter(event => event.seq > activeSegment.endSeq || pinned.has(event));
+  const isStored = new Set<SessionEvent>(stored);
+  return [
+    ...events.filter(event => !isStored.has(event)),
+    describeActiveContext(scope, contextLimit),
+    ...retained,
+  ];
+}
+
+/** Throws when a request has lost what the model must not work without. */
+export function validateProjectedMessages(
+  scope: ContextScope,
+  events: SessionEvent[],
+  messages: WireMessage[],
+): void {
+  const { activeSegment, recovery } = getCheckpoint(scope);
+  if (!activeSegment) return;
+  const stored = storedEvents(events);
+  const latestUser = latestUserEvent(stored);
+  if (latestUser) {
+    const [sent] = projectSessionEvents([latestUser]);
+    const isThere = messages.some(
+      ({ role, content }) => role === 'user' && isDeepStrictEqual(content, sent?.content),
+    );
+    if (!isThere) throw new Error('LATEST_USER_REMOVED_BY_CONTEXT_GUARD');
+  }
+  const isActiveContext = ({ content }: WireMessage) =>
+    typeof content === 'string' && content.startsWith(ACTIVE_CONTEXT_PREFIX);
+  if (recovery && !messages.some(isActiveContext)) throw new Error('ACTIVE_STATE_REMOVED_BY_CONTEXT_GUARD');
+
+  const sentCalls = new Set(messages.flatMap(message => message.tool_calls ?? []).map(call => call.id));
+  const [opening] = openToolExchange(stored);
+  const calls = opening?.type === 'assistant/message' ? (opening.toolCalls ?? []) : [];
+  if (!calls.every(call => sentCalls.has(call.id)))
+    throw new Error('OPEN_TOOL_EXCHANGE_REMOVED_BY_CONTEXT_GUARD');
+}
+
+/** The newest closed parts of the conversation. A search finds the others. */
+export function historyDirectory(scope: ContextScope, contextLimit: number): object[] {
+  const limit = Math.min(MAX_DIRECTORY_ENTRIES, Math.ceil(contextLimit / WINDOW_TOKENS_PER_ENTRY));
+  return listSummarised(scope, limit).map(({ agentId: _, createdAt: __, ...entry }) => entry);
+}
+
+/** The review's result without the lists that are kept apart from it. */
+export function withoutLists({ recovery }: ContextSnapshot): object | null {
+  if (!recovery) return null;
+  const { tasks: _, durable: __, ...rest } = recovery;
+  return rest;
+}
+
+function describeActiveContext(scope: ContextScope, contextLimit: number): SessionEvent {
+  const snapshot = getSnapshot(scope);
+  const state = {
+    phase: snapshot.phase,
+    recovery: withoutLists(snapshot),
+    tasks: snapshot.tasks.filter(isWorkingTask),
+    durable: snapshot.durable,
+    currentSegment: snapshot.activeSegment,
+    historyDirectory: historyDirectory(scope, contextLimit),
+  };
+  const json = fittingJson(state, Math.floor(contextLimit * VIEW_SHARE));
+  return {
+    type: 'system/message',
+    content: `${ACTIVE_CONTEXT_PREFIX}\n${GUIDANCE}\n${json}`,
+    seq: 0,
+    timestamp: snapshot.activeSegment?.createdAt ?? '',
+  };
+}

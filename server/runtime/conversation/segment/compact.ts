@@ -1,0 +1,118 @@
+import { clipToBudget } from '../../compaction/clip.ts';
+import { forgetPromptTokens } from '../../compaction/promptTokens.ts';
+import { requestSummary, type SummaryCall, summaryInputCap } from '../../compaction/summaryCall.ts';
+import type { ContextScope, SessionEvent } from '../../types.ts';
+import { DEFAULT_CONTEXT_LIMIT, estimateTokens, eventTokens } from '../../window/tokens.ts';
+import {
+  type Checkpoint,
+  commitSegment,
+  createPendingSegment,
+  getCheckpoint,
+  type StoredEvent,
+  summarisedUpTo,
+} from '../store/index.ts';
+import { SEGMENT_PROMPT } from './prompt.ts';
+import { formatRange, selectRange, storedEvents } from './range.ts';
+
+/** A previous prompt that filled this share of the window calls for a summary. */
+const THRESHOLD_RATIO = 0.65;
+
+interface Compaction extends SummaryCall {
+  scope: ContextScope;
+  events: SessionEvent[];
+  contextLimit?: number;
+  /** In tokens; more than this calls for a summary. */
+  historyBudget?: number;
+  /** The size of the agent's previous prompt. */
+  lastPromptTokens?: number;
+  /** In tokens, as the history budget; 0 for none. */
+  triggerTokens?: number;
+  /** Summarises whatever there is, also the latest turn. */
+  force?: boolean;
+  /** Told true when the work starts and false when it ends. */
+  onStatus?: (isWorking: boolean) => void;
+}
+
+/**
+ * Closes the oldest open part of a plain chat with a summary when the chat has grown too large, or when an
+ * earlier summary of it failed. Throws when this one fails; the part is then tried again next time.
+ */
+export async function maybeCompact(options: Compaction): Promise<{
+  /** Whether a review is due before the agent may go on. */
+  needsReview: boolean;
+  /** Set when one was made. */
+  summary?: string;
+}> {
+  const { scope, events, contextLimit = DEFAULT_CONTEXT_LIMIT, force = false, onStatus = () => {} } = options;
+  const checkpoint = getCheckpoint(scope);
+  if (checkpoint.phase !== 'RUNNING') return { needsReview: true };
+  if (!force && !checkpoint.pendingSegment && !isOverBudget(options, checkpoint))
+    return { needsReview: false };
+
+  const inputCap = Math.max(1024, summaryInputCap(contextLimit));
+  const range = selectRange(events, {
+    pending: checkpoint.pendingSegment,
+    summarisedUpTo: summarisedUpTo(scope),
+    inputCap,
+    force,
+  });
+  const [first, last] = [range[0], range.at(-1)];
+  if (!first || !last) return { needsReview: false };
+
+  onStatus(true);
+  try {
+    const { segmentId } = createPendingSegment(scope, {
+      startSeq: first.seq,
+      startEventId: first.eventId,
+      endSeq: last.seq,
+      endEventId: last.eventId,
+    });
+    const summary = await summarise(range, inputCap, options);
+    options.signal?.throwIfAborted();
+    commitSegment(scope, segmentId, summary);
+    forgetPromptTokens(scope.agentId);
+    return { needsReview: true, summary };
+  } catch (error) {
+    console.warn('[contextCompaction] 分段摘要或提交失败:', (error as Error).message);
+    throw error;
+  } finally {
+    onStatus(false);
+  }
+}
+
+function isOverBudget(options: Compaction, { activeSegment }: Checkpoint): boolean {
+  const { events, contextLimit = DEFAULT_CONTEXT_LIMIT, historyBudget = Infinity } = options;
+  const { triggerTokens = 0, lastPromptTokens = 0 } = options;
+  const tokens = storedEvents(events)
+    .filter(event => event.seq > (activeSegment?.endSeq ?? 0))
+    .reduce((sum, event) => sum + eventTokens(event), 0);
+  return (
+    tokens > historyBudget ||
+    (triggerTokens > 0 && tokens >= triggerTokens) ||
+    lastPromptTokens >= contextLimit * THRESHOLD_RATIO
+  );
+}
+
+async function summarise(range: StoredEvent[], inputCap: number, call: SummaryCall): Promise<string> {
+  const text = formatRange(range);
+  const [first, ...others] = range;
+  if (first && others.length === 0 && estimateTokens(text) > inputCap) return pointTo(first);
+
+  const startedAt = Date.now();
+  const span = `${first?.seq}-${range.at(-1)?.seq}`;
+  console.log(`[contextCompaction] 分段摘要开始: events=${range.length} range=${span}`);
+  const input = `待压缩的新事件区间：\n${clipToBudget(text, inputCap)}`;
+  const { text: summary, failure } = await requestSummary(SEGMENT_PROMPT, input, call);
+  if (failure) throw new Error(failure);
+  const elapsedMs = Date.now() - startedAt;
+  console.log(
+    `[contextCompaction] 分段摘要完成: range=${span} chars=${summary.length} elapsedMs=${elapsedMs}`,
+  );
+  return summary;
+}
+
+/** What stands for an event that is too large for any summary. */
+function pointTo(event: StoredEvent): string {
+  const text = (event.type === 'tool/result' ? event.rawContent : null) ?? event.content ?? '';
+  return `[确定性分段] 事件 ${event.eventId}（${event.type}，${text.length} 字符）超过单次摘要输入上限；原文未并入其他摘要，可用 read_conversation 按事件 ID 分段读取。`;
+}

@@ -1,0 +1,79 @@
+import { toWireCall } from '../toolWire/index.ts';
+import type { NewSessionEvent, Persister, SessionEvent, SessionService, WireMessage } from '../types.ts';
+import type { Container } from './container.ts';
+
+export interface SessionOptions {
+  /** The time stamp of new events, ISO 8601. */
+  clock?: () => string;
+  persister?: Persister;
+}
+
+/** The logs of a runtime context's sessions. Whatever a model sees is rebuilt from them. */
+export function createSessions(
+  context: Pick<Container, 'raise'>,
+  { clock = () => new Date().toISOString(), persister }: SessionOptions = {},
+): SessionService {
+  const store = new Map<string, SessionEvent[]>();
+
+  return {
+    setPersister: next => {
+      persister = next;
+    },
+    append: (sessionId, event) => {
+      const log = store.get(sessionId) ?? [];
+      const stored = complete(event, log.length + 1, clock);
+      Object.assign(stored, persister?.(sessionId, stored));
+      store.set(sessionId, log);
+      log.push(stored);
+      context.raise('session/event', { sessionId, event: stored });
+      return stored;
+    },
+    events: sessionId => [...(store.get(sessionId) ?? [])],
+    reset: sessionId => void store.delete(sessionId),
+    deriveMessages: sessionId => projectSessionEvents(store.get(sessionId) ?? []),
+  };
+}
+
+function complete(event: NewSessionEvent, seq: number, clock: () => string): SessionEvent {
+  return { ...event, seq: event.seq ?? seq, timestamp: event.timestamp ?? clock() };
+}
+
+/** The events as messages of the chat-completions protocol; events of unknown types are left out. */
+export function projectSessionEvents(events: SessionEvent[]): WireMessage[] {
+  const messages: WireMessage[] = [];
+  for (const event of events) {
+    const message = projected.get(event) ?? toWireMessage(event);
+    if (!message) continue;
+    projected.set(event, message);
+    messages.push(message);
+  }
+  return messages;
+}
+
+/** An event never changes, and every step of a turn projects the whole log again. */
+const projected = new WeakMap<SessionEvent, WireMessage>();
+
+function toWireMessage(event: SessionEvent): WireMessage | undefined {
+  switch (event.type) {
+    case 'system/message':
+      return { role: 'system', content: event.content };
+    case 'user/message':
+      if (!event.images?.length) return { role: 'user', content: event.content ?? '' };
+      return {
+        role: 'user',
+        content: [
+          { type: 'text', text: event.content ?? '' },
+          ...event.images.map(url => ({ type: 'image_url' as const, image_url: { url } })),
+        ],
+      };
+    case 'assistant/message':
+      return {
+        role: 'assistant',
+        content: event.content ?? null,
+        ...(event.reasoning && { reasoning_content: event.reasoning }),
+        ...(event.toolCalls?.length && { tool_calls: event.toolCalls.map(toWireCall) }),
+      };
+    case 'tool/result':
+      return { role: 'tool', tool_call_id: event.toolCallId, content: event.content };
+  }
+}

@@ -1,0 +1,76 @@
+import type { ToolSchema, WireMessage } from '../llm/types.ts';
+import type { SessionEvent } from '../types.ts';
+
+/** The window of a model that nothing is known about. */
+export const DEFAULT_CONTEXT_LIMIT = 128_000;
+
+/** What every message costs beside its text. */
+const MESSAGE_OVERHEAD = 4;
+/** A picture costs the same whatever the size of its data. */
+const IMAGE_PART_TOKENS = 4096;
+
+/**
+ * How many tokens a text may take. There is no tokenizer: a Chinese character counts as one token and every
+ * other code unit as three quarters of one, which errs on the high side.
+ */
+export function estimateTokens(text: string | null | undefined): number {
+  if (!text) return 0;
+  let chinese = 0;
+  for (let i = 0; i < text.length; i++) {
+    const unit = text.charCodeAt(i);
+    if (unit >= 0x4e00 && unit <= 0x9fff) chinese++;
+  }
+  return chinese + Math.floor((text.length - chinese) * 0.75);
+}
+
+/**
+ * Remembers a figure for as long as its object lives. A request measures the same messages several times over,
+ * and the next one most of them again.
+ */
+export function remembered<Measured extends object>(
+  measure: (object: Measured) => number,
+): (object: Measured) => number {
+  const known = new WeakMap<Measured, number>();
+  return object => {
+    const found = known.get(object) ?? measure(object);
+    known.set(object, found);
+    return found;
+  };
+}
+
+export const messageTokens = remembered(
+  (message: WireMessage) =>
+    MESSAGE_OVERHEAD +
+    contentTokens(message.content) +
+    listTokens(message.tool_calls) +
+    estimateTokens(message.reasoning_content),
+);
+
+export function totalMessageTokens(messages: WireMessage[]): number {
+  return messages.reduce((sum, message) => sum + messageTokens(message), 0);
+}
+
+/** Pictures of a user event are left out: they count once the event has become a message. */
+export function eventTokens(event: SessionEvent): number {
+  const tokens = MESSAGE_OVERHEAD + estimateTokens(event.content);
+  if (event.type !== 'assistant/message') return tokens;
+  return tokens + listTokens(event.toolCalls) + estimateTokens(event.reasoning);
+}
+
+export function estimateToolsTokens(tools: ToolSchema[] | null | undefined): number {
+  return tools ? toolsTokens(tools) : 0;
+}
+
+const toolsTokens = remembered((tools: ToolSchema[]) => listTokens(tools));
+
+function contentTokens(content: WireMessage['content']): number {
+  if (!Array.isArray(content)) return estimateTokens(content);
+  const texts = content.filter(part => part.type === 'text' && part.text);
+  const images = content.filter(part => part.type === 'image_url');
+  const text = texts.map(part => (part as { text: string }).text).join('\n');
+  return estimateTokens(text) + images.length * IMAGE_PART_TOKENS;
+}
+
+function listTokens(list: object[] | null | undefined): number {
+  return list?.length ? estimateTokens(JSON.stringify(list)) : 0;
+}

@@ -1,0 +1,185 @@
+import { appendFileSync, existsSync, mkdirSync, unlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { MASK } from '../../constants.ts';
+import { broadcast } from '../../events/sse.ts';
+import { nextNumberedId } from '../../shared/nextNumber.ts';
+import type { AgentPersona, AgentRecord } from '../../shared/records/runtime.ts';
+import { replaceFile } from '../../storage/jsonFile.ts';
+import {
+  AGENTS_DIR,
+  agentIds,
+  BUILT_IN_AGENTS_DIR,
+  DELETED_BUILT_INS_FILE,
+  parseAgentMd,
+  personaFile,
+} from '../../storage/personas/personaFile.ts';
+import { listOf, loadRuntime } from '../../storage/settings/runtimeFile.ts';
+import { SettingsError } from '../settings/runtimeConfig/settingsError.ts';
+
+type StoredAgent = AgentPersona & { id: string };
+type AgentInput = Record<string, unknown>;
+
+/** The keys of a persona file's front matter, in their order. */
+const MD_FIELDS = [
+  'id',
+  'name',
+  'role',
+  'goal',
+  'tools',
+  'llm',
+  'llmId',
+  'llmUrl',
+  'llmApiKey',
+  'llmProvider',
+  'department',
+  'allowDelegation',
+  'maxIter',
+  'memory',
+  'allowScriptExecution',
+  'contextLength',
+] satisfies (keyof AgentPersona)[];
+
+let isBusy: (agentId: string) => unknown = () => false;
+
+/** The chat service says here which agents have a turn queued or running. */
+export function setBusyProbe(probe: (agentId: string) => unknown): void {
+  isBusy = probe;
+}
+
+export function listAgents(): AgentRecord[] {
+  return agentIds()
+    .sort()
+    .flatMap(id => {
+      const persona = parseAgentMd(id);
+      if (!persona) return [];
+      const status = isBusy(id) ? 'busy' : 'idle';
+      return [{ ...withoutKey({ ...persona, id }), status, connected: true, framework: 'crewai' }];
+    });
+}
+
+export function createAgent(input: AgentInput): StoredAgent {
+  for (const field of ['name', 'role', 'goal']) {
+    const value = input[field];
+    if (typeof value !== 'string' || !value.trim()) throw new SettingsError(422, `Field required: ${field}`);
+  }
+  const id = nextNumberedId('agent-', [
+    ...agentIds(),
+    ...listOf(loadRuntime().agents).map(agent => String(agent.id)),
+  ]);
+  const text = (field: string) => String(input[field] ?? '');
+  const agent: StoredAgent = {
+    id,
+    name: text('name'),
+    role: text('role'),
+    goal: text('goal'),
+    backstory: text('backstory'),
+    experience: text('experience'),
+    tools: Array.isArray(input.tools) ? input.tools : [],
+    llm: text('llm'),
+    llmId: text('llmId') || null,
+    llmUrl: text('llmUrl'),
+    llmApiKey: input.llmApiKey === MASK ? '' : text('llmApiKey'),
+    llmProvider: text('llmProvider'),
+    department: text('department'),
+    allowDelegation: input.allowDelegation !== false,
+    maxIter: Number(input.maxIter) || 25,
+    memory: input.memory !== false,
+    allowScriptExecution: scriptPermission(input.allowScriptExecution) || 'allow_all',
+    contextLength: Number(input.contextLength) || null,
+  };
+  console.log(`[Config] 创建 Agent: ${id}（${agent.name}）`);
+  writeAgentMd(agent);
+  broadcast('agent_created', { id });
+  return withoutKey(agent);
+}
+
+export function updateAgent(id: string, patch: AgentInput): StoredAgent {
+  const stored = parseAgentMd(id);
+  if (!stored) throw new SettingsError(404, 'Agent not found');
+  const agent = { ...stored, ...patch, id } as StoredAgent;
+  if (patch.llmApiKey === MASK) agent.llmApiKey = stored.llmApiKey;
+  agent.allowScriptExecution = scriptPermission(agent.allowScriptExecution);
+  console.log(`[Config] 更新 Agent: ${id}`);
+  writeAgentMd(agent);
+  broadcast('agent_updated', { id });
+  return withoutKey(agent);
+}
+
+export function deleteAgent(id: string): void {
+  const crew = listOf(loadRuntime().crews).find(({ agentIds }) => agentIds?.includes(id));
+  if (crew) {
+    throw new SettingsError(
+      400,
+      `Agent belongs to crew '${crew.name}' and cannot be deleted. Remove from crew first.`,
+      { isDetail: true },
+    );
+  }
+  deletePersonaFile(id);
+  console.log(`[Config] 删除 Agent: ${id}`);
+  broadcast('agent_deleted', { id, pureId: id });
+}
+
+/** Writes the agent's persona file whole. */
+export function writeAgentMd(agent: StoredAgent): void {
+  const file = personaFile(agent.id);
+  if (!file) throw new SettingsError(404, 'Agent not found');
+  mkdirSync(AGENTS_DIR, { recursive: true });
+  replaceFile(file, formatPersona(agent), { ownerOnly: true });
+}
+
+function formatPersona(agent: StoredAgent): string {
+  return [
+    '---',
+    ...MD_FIELDS.map(name => `${name}: ${encode(agent[name])}`),
+    '---',
+    '',
+    '# Backstory',
+    '',
+    agent.backstory || '(暂无背景设定)',
+    '',
+    '# Experience',
+    '',
+    agent.experience || '(暂无经验积累)',
+    '',
+  ]
+    .join('\n')
+    .replace(/\r\n?/g, '\n');
+}
+
+function encode(value: unknown): string {
+  if (value === null || value === undefined) return 'null';
+  if (Array.isArray(value)) return JSON.stringify(value);
+  // Every value has one line, or it could pass for further keys.
+  return (
+    String(value)
+      .replace(/[\r\n]+/g, ' ')
+      .trim() || "''"
+  );
+}
+
+/** An id without a file is deleted already; a file that can't be removed is an error. */
+function deletePersonaFile(id: string): void {
+  const file = personaFile(id);
+  if (!file) return;
+  try {
+    unlinkSync(file);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+  if (!existsSync(join(BUILT_IN_AGENTS_DIR, `${id}.md`))) return;
+  try {
+    appendFileSync(DELETED_BUILT_INS_FILE, `${id}.md\n`);
+  } catch (error) {
+    console.warn(`[Config] ${id} will be back after the next start:`, (error as Error).message);
+  }
+}
+
+function withoutKey<T extends AgentPersona>(agent: T): T {
+  return agent.llmApiKey ? { ...agent, llmApiKey: MASK } : agent;
+}
+
+/** Older clients send whether scripts are allowed as yes or no. */
+function scriptPermission(value: unknown): AgentPersona['allowScriptExecution'] {
+  if (typeof value === 'boolean') return value ? 'allow_all' : 'disabled';
+  return value as AgentPersona['allowScriptExecution'];
+}
