@@ -1,61 +1,38 @@
+import { randomUUID } from 'node:crypto';
 import { broadcast } from '../events/sse.ts';
-import { queryAll, queryGet, queryRun } from './db.ts';
+import type { AppMeta, Job, JobRow } from '../shared/records/jobs.ts';
+import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
+import { changedSchedule, newSchedule, readSchedule, type ScheduleFields } from './jobSchedule.ts';
 import { deleteStepsForJob } from './jobSteps.ts';
-
-const WORKDAYS = [1, 2, 3, 4, 5];
-const WHOLE_WEEK = [1, 2, 3, 4, 5, 6, 0];
-const DEFAULT_TIMES = ['09:00'];
-
-interface JobRow {
-  id: string;
-  title: string;
-  description: string | null;
-  type: 'one-time' | 'recurring';
-  status: string;
-  plandeck_id: string | null;
-  agent: string | null;
-  created_at: string;
-  schedule_type: string | null;
-  schedule_days: string | null;
-  schedule_times: string | null;
-  workflow_definition: string | null;
-  crew_id: string | null;
-  app_meta: string | null;
-}
-
-/** A job as the API answers it: the columns and the same values under the names of the page. */
-export interface Job extends JobRow {
-  plandeckId: string | null;
-  plandeck: string | null;
-  agentId: string | null;
-  crewId: string | null;
-  appMeta: Record<string, unknown> | null;
-  scheduleType: string | null;
-  /** 0 is Sunday. */
-  scheduleDays: number[];
-  scheduleTimes: string[];
-  lastExecution: { status: string; started_at: string; completed_at: string | null } | null;
-}
+import { readRecord } from './jsonColumns.ts';
 
 /** Members that are absent or null keep the stored value, except where null has a meaning of its own. */
-export interface JobChanges {
-  title?: string;
-  description?: string;
-  status?: string;
-  type?: 'one-time' | 'recurring';
-  plandeckId?: string;
-  plandeck?: string;
-  agent?: string;
-  agentId?: string;
-  crewId?: string;
-  crew_id?: string;
+export interface JobFields extends ScheduleFields {
+  title?: string | null;
+  description?: string | null;
+  type?: string | null;
+  plandeckId?: string | null;
+  plandeck?: string | null;
+  agent?: string | null;
+  agentId?: string | null;
+  crewId?: string | null;
+  crew_id?: string | null;
   /** Null removes it. */
-  appMeta?: Record<string, unknown> | null;
-  scheduleType?: string;
-  /** An empty list or null means every day. */
-  scheduleDays?: number[] | null;
-  /** Null restores the default. */
-  scheduleTimes?: string[] | null;
+  appMeta?: AppMeta | null;
+}
+
+/** The newest first. */
+export function getAllJobs(): Job[] {
+  return queryAll<JobRow>('SELECT * FROM jobs ORDER BY created_at DESC, rowid DESC').map(asJob);
+}
+
+/** All jobs but the inside of mini apps: their shells and the workflow copies that belong to them. */
+export function getVisibleJobs(): Job[] {
+  const rows = queryAll<JobRow>(
+    `SELECT * FROM jobs WHERE id NOT IN (SELECT workflow_job_id FROM app_workflows)
+      ORDER BY created_at DESC, rowid DESC`,
+  );
+  return rows.map(asJob).filter(job => job.appMeta?.container !== true);
 }
 
 export function getJob(id: string): Job | null {
@@ -63,13 +40,39 @@ export function getJob(id: string): Job | null {
   return row && asJob(row);
 }
 
+export function createJob(fields: JobFields & { id?: string | null; title: string }): { id: string } {
+  const { title, description = null, appMeta } = fields;
+  const id = fields.id || randomUUID();
+  const type = fields.type || 'one-time';
+  const crewId = fields.crewId ?? fields.crew_id ?? null;
+  const schedule = newSchedule(type, fields);
+  queryRun(
+    `INSERT INTO jobs (id, title, description, type, status, plandeck_id, agent, crew_id, app_meta, schedule_type,
+      schedule_days, schedule_times) VALUES (?, ?, ?, ?, 'idle', ?, ?, ?, ?, ?, ?, ?)`,
+    [
+      id,
+      title,
+      description,
+      type,
+      fields.plandeckId ?? fields.plandeck,
+      fields.agent ?? fields.agentId,
+      crewId,
+      jsonOrNull(appMeta),
+      schedule.schedule_type,
+      schedule.schedule_days,
+      schedule.schedule_times,
+    ],
+  );
+  broadcast('job_created', { id, title, description, type, status: 'idle', crewId });
+  return { id };
+}
+
 /** Answers the job as it is afterwards, or null when there is none. */
-export function updateJob(id: string, changes: JobChanges): Job | null {
+export function updateJob(id: string, changes: JobFields & { status?: string | null }): Job | null {
   const stored = queryGet<JobRow>('SELECT * FROM jobs WHERE id = ?', [id]);
   if (!stored) return null;
   const type = changes.type ?? stored.type;
-  const schedule =
-    type === 'recurring' ? newSchedule(stored, changes) : { type: null, days: null, times: null };
+  const schedule = changedSchedule(type, stored, changes);
   queryRun(
     `UPDATE jobs SET title = ?, description = ?, status = ?, type = ?, plandeck_id = ?, agent = ?, crew_id = ?,
       app_meta = ?, schedule_type = ?, schedule_days = ?, schedule_times = ? WHERE id = ?`,
@@ -82,9 +85,9 @@ export function updateJob(id: string, changes: JobChanges): Job | null {
       changes.agent ?? changes.agentId ?? stored.agent,
       changes.crewId ?? changes.crew_id ?? stored.crew_id,
       'appMeta' in changes ? jsonOrNull(changes.appMeta) : stored.app_meta,
-      schedule.type,
-      schedule.days,
-      schedule.times,
+      schedule.schedule_type,
+      schedule.schedule_days,
+      schedule.schedule_times,
       id,
     ],
   );
@@ -93,62 +96,47 @@ export function updateJob(id: string, changes: JobChanges): Job | null {
   return job;
 }
 
-/** Removes the job with its steps, tasks and state, and the workflow copies that belong to it as an app. */
+/** Where a run stands; who changes it tells the clients. */
+export function setJobStatus(id: string, status: 'idle' | 'in-progress' | 'done'): void {
+  queryRun('UPDATE jobs SET status = ? WHERE id = ?', [status, id]);
+}
+
+/**
+ * Removes the job with its steps, tasks and state, and the workflow copies that belong to it as an app. Its runs
+ * stay.
+ */
 export function deleteJob(id: string): void {
-  const copies = queryAll<{ workflow_job_id: string }>(
-    'SELECT workflow_job_id FROM app_workflows WHERE app_job_id = ?',
-    [id],
-  );
-  queryRun('DELETE FROM app_workflows WHERE app_job_id = ? OR workflow_job_id = ?', [id, id]);
-  for (const jobId of [...copies.map(copy => copy.workflow_job_id), id]) {
-    queryRun('DELETE FROM tasks WHERE job_id = ?', [jobId]);
-    queryRun('DELETE FROM workflow_state WHERE job_id = ?', [jobId]);
-    deleteStepsForJob(jobId);
-    queryRun('DELETE FROM jobs WHERE id = ?', [jobId]);
-    broadcast('job_deleted', { id: jobId });
-  }
+  runTransaction(() => {
+    const copies = queryAll<{ workflow_job_id: string }>(
+      'SELECT workflow_job_id FROM app_workflows WHERE app_job_id = ?',
+      [id],
+    );
+    queryRun('DELETE FROM app_workflows WHERE app_job_id = ? OR workflow_job_id = ?', [id, id]);
+    for (const jobId of [...copies.map(copy => copy.workflow_job_id), id]) {
+      queryRun('DELETE FROM tasks WHERE job_id = ?', [jobId]);
+      queryRun('DELETE FROM workflow_state WHERE job_id = ?', [jobId]);
+      deleteStepsForJob(jobId);
+      queryRun('DELETE FROM jobs WHERE id = ?', [jobId]);
+      broadcast('job_deleted', { id: jobId });
+    }
+  });
 }
 
 function asJob(row: JobRow): Job {
-  const isRecurring = row.type === 'recurring';
   return {
     ...row,
     plandeckId: row.plandeck_id,
     plandeck: row.plandeck_id,
     agentId: row.agent,
     crewId: row.crew_id,
-    appMeta: parsed<Record<string, unknown> | null>(row.app_meta, null),
-    scheduleType: isRecurring ? row.schedule_type : null,
-    scheduleDays: isRecurring ? parsed(row.schedule_days, WORKDAYS) : [],
-    scheduleTimes: isRecurring ? parsed(row.schedule_times, DEFAULT_TIMES) : [],
+    appMeta: readRecord<AppMeta>(row.app_meta),
+    ...readSchedule(row),
     lastExecution: queryGet(
       `SELECT status, started_at, completed_at FROM job_executions WHERE job_id = ?
-        ORDER BY julianday(started_at) DESC, rowid DESC`,
+        ORDER BY julianday(started_at) DESC, rowid DESC LIMIT 1`,
       [row.id],
     ),
   };
-}
-
-function newSchedule(stored: JobRow, { scheduleType, scheduleDays, scheduleTimes }: JobChanges) {
-  const days = scheduleDays?.length ? scheduleDays : WHOLE_WEEK;
-  const times = scheduleTimes ?? DEFAULT_TIMES;
-  return {
-    type: scheduleType ?? stored.schedule_type ?? 'daily',
-    days:
-      scheduleDays === undefined ? stored.schedule_days || JSON.stringify(WORKDAYS) : JSON.stringify(days),
-    times:
-      scheduleTimes === undefined
-        ? stored.schedule_times || JSON.stringify(DEFAULT_TIMES)
-        : JSON.stringify(times),
-  };
-}
-
-function parsed<Value>(text: string | null, fallback: Value): Value {
-  try {
-    return text ? JSON.parse(text) : fallback;
-  } catch {
-    return fallback;
-  }
 }
 
 function jsonOrNull(value: object | null | undefined): string | null {

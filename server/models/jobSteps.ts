@@ -1,38 +1,41 @@
 import { randomUUID } from 'node:crypto';
 import { broadcast } from '../events/sse.ts';
-import { queryGet, queryRun } from './db.ts';
+import type { JobStep, StepRow, StepRun } from '../shared/records/jobs.ts';
+import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
+import { readList } from './jsonColumns.ts';
 
-export interface StepRow {
-  id: string;
-  job_id: string;
-  step_order: number;
-  step_type: string;
-  title: string;
-  description: string | null;
-  agent: string | null;
-  plandeck_id: string | null;
-  status: string;
-  created_at: string;
-  output: string | null;
-  /** JSON of the step's earlier runs. */
-  history: string | null;
-  /** JSON of where the step leads when it passes or fails. */
-  transitions: string | null;
-  node_id: string | null;
-}
+/** How many earlier runs a step keeps; the records of the runs hold what it wrote, too. */
+const MAX_HISTORY = 50;
 
 export interface StepFields {
-  stepOrder?: number;
-  stepType?: string;
-  title?: string;
+  stepOrder?: number | null;
+  stepType?: string | null;
+  title?: string | null;
   description?: string | null;
   agent?: string | null;
   plandeckId?: string | null;
-  status?: string;
+  status?: string | null;
   output?: string | null;
+  /** JSON text, as the transitions are. */
   history?: string | null;
   transitions?: string | null;
   nodeId?: string | null;
+}
+
+/** In the order in which they are worked on. */
+export function getStepsForJob(jobId: string): JobStep[] {
+  return queryAll<StepRow>('SELECT * FROM job_steps WHERE job_id = ? ORDER BY step_order, rowid', [
+    jobId,
+  ]).map(row => ({
+    ...row,
+    stepType: row.step_type,
+    plandeckId: row.plandeck_id,
+    jobId: row.job_id,
+    stepOrder: row.step_order,
+    nodeId: row.node_id,
+    createdAt: row.created_at,
+    history: readList<StepRun>(row.history),
+  }));
 }
 
 export function getStep(id: string): StepRow | null {
@@ -42,15 +45,16 @@ export function getStep(id: string): StepRow | null {
 export function createStep(
   fields: Omit<StepFields, 'output' | 'history'> & { jobId: string; title: string; id?: string },
 ): { id: string } {
-  const { id = randomUUID(), jobId, stepOrder, stepType = 'task', title, status = 'pending' } = fields;
+  const { id = randomUUID(), jobId, title } = fields;
+  const status = fields.status ?? 'pending';
   queryRun(
     `INSERT INTO job_steps (id, job_id, step_order, step_type, title, description, agent, plandeck_id, status,
       transitions, node_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     [
       id,
       jobId,
-      stepOrder || 0,
-      stepType,
+      fields.stepOrder || 0,
+      fields.stepType || 'task',
       title,
       fields.description || null,
       fields.agent || null,
@@ -104,7 +108,29 @@ export function deleteStepsForJob(jobId: string): void {
 
 /** Steps that aren't listed keep their place, and ids of other jobs change nothing. */
 export function reorderSteps(jobId: string, stepIds: string[]): void {
-  stepIds.forEach((id, index) => {
-    queryRun('UPDATE job_steps SET step_order = ? WHERE id = ? AND job_id = ?', [index, id, jobId]);
+  runTransaction(() => {
+    stepIds.forEach((id, index) => {
+      queryRun('UPDATE job_steps SET step_order = ? WHERE id = ? AND job_id = ?', [index, id, jobId]);
+    });
   });
+}
+
+/** Makes a step ready to run again; what it wrote goes into its history. One that wrote nothing stays as it is. */
+export function archiveStepHistory(id: string): void {
+  const step = getStep(id);
+  if (!step?.output) return;
+  const run: StepRun = {
+    output: step.output,
+    status: step.status || 'completed',
+    archivedAt: new Date().toISOString(),
+  };
+  const history = [...readList<StepRun>(step.history), run].slice(-MAX_HISTORY);
+  queryRun(`UPDATE job_steps SET history = ?, output = NULL, status = 'pending' WHERE id = ?`, [
+    JSON.stringify(history),
+    id,
+  ]);
+}
+
+export function clearStepHistory(id: string): void {
+  queryRun(`UPDATE job_steps SET history = '[]' WHERE id = ?`, [id]);
 }

@@ -1,14 +1,8 @@
 import type { Express, Request, RequestHandler, Response } from 'express';
 import { t } from '../i18n/index.ts';
-import { deleteJob, getJob, type Job, updateJob } from '../models/job.ts';
-import {
-  createStep,
-  deleteStep,
-  getStep,
-  reorderSteps,
-  type StepRow,
-  updateStep,
-} from '../models/jobSteps.ts';
+import { deleteJob, getJob, updateJob } from '../models/job.ts';
+import { createStep, deleteStep, getStep, reorderSteps, updateStep } from '../models/jobSteps.ts';
+import type { Job, StepRow } from '../shared/records/jobs.ts';
 
 const RUNNING_STATUSES = new Set(['in-progress', 'running']);
 

@@ -48,6 +48,7 @@ export function createJobTables(db: Database): void {
     node_id TEXT
   )`);
   addColumns(db, 'job_steps', 'output TEXT', `history TEXT DEFAULT '[]'`, 'transitions TEXT', 'node_id TEXT');
+  db.exec('CREATE INDEX IF NOT EXISTS idx_job_steps_job ON job_steps (job_id, step_order)');
 
   db.exec(`CREATE TABLE IF NOT EXISTS tasks (
     id TEXT PRIMARY KEY,
@@ -95,4 +96,7 @@ export function createJobTables(db: Database): void {
     'closed_at DATETIME',
   );
   db.exec('CREATE INDEX IF NOT EXISTS idx_job_executions_handoff_task ON job_executions (handoff_task_id)');
+  // As its readers sort, so that the newest run of a job is found at once among thousands.
+  db.exec(`CREATE INDEX IF NOT EXISTS idx_job_executions_job
+    ON job_executions (job_id, julianday(started_at))`);
 }

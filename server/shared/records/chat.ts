@@ -230,7 +230,15 @@ export interface ChatEvents {
   agent_message: AgentMessage;
   connector_message: ConnectorMessage;
   message_sent: { messageId: string; agentId: string; content: unknown };
-  log: { id: string; type: string; from: string; to: string; content: unknown; timestamp: string };
+  log: {
+    id: string;
+    type: string;
+    from: string;
+    to: string;
+    content: unknown;
+    timestamp: string;
+    jobId?: string;
+  };
   /** The model gateway can't be used, and the model is called directly. */
   llm_proxy_degraded: { model: string };
 }

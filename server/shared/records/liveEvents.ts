@@ -1,5 +1,6 @@
 import type { ChatEvents } from './chat.ts';
 import type { AdapterEntry } from './config.ts';
+import type { JobEvents } from './jobs.ts';
 import type { CrewDefinition, McpServerEntry } from './runtime.ts';
 
 /** Every live event by name, with the data that it carries; each area describes its own. */
@@ -34,12 +35,6 @@ interface SettingsEvents {
     | { action: 'created'; server: McpServerEntry }
     | { action: 'updated'; serverId: string; server: McpServerEntry }
     | { action: 'deleted'; serverId: string };
-}
-
-interface JobEvents {
-  job_updated: { jobId: string; status?: string; definitionUpdated?: boolean };
-  job_deleted: { id: string };
-  step_updated: { stepId: string; jobId: string; status: string };
 }
 
 interface LibraryEvents {
