@@ -1,7 +1,9 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { ContextScope, LlmCall, NewSessionEvent } from '../server/runtime/types.ts';
+import type { ConversationScope } from '../server/runtime/conversation/types.ts';
+import type { LlmCall } from '../server/runtime/llm/types.ts';
+import type { NewSessionEvent } from '../server/runtime/session/types.ts';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-bench-'));
 process.env.VANTREL_DATA_DIR = dataDir;
@@ -34,7 +36,7 @@ function eventAt(i: number): NewSessionEvent {
 }
 
 /** A chat in which every hundred events were summarised and reviewed. */
-function fillChat(agentId: string, length: number): ContextScope {
+function fillChat(agentId: string, length: number): ConversationScope {
   const scope = { agentId };
   prepareScope(scope);
   runTransaction(() => {
@@ -58,7 +60,7 @@ function fillChat(agentId: string, length: number): ContextScope {
   return scope;
 }
 
-function review(scope: ContextScope, eventId: string, segmentId: string): void {
+function review(scope: ConversationScope, eventId: string, segmentId: string): void {
   const cited = { text: SENTENCE, eventId };
   store.beginReview(scope);
   store.completeReview(scope, {
@@ -128,7 +130,7 @@ compare(
 );
 
 /** From the user's message to the first request, with a model that answers at once. */
-async function startTurn(chat: ContextScope): Promise<number> {
+async function startTurn(chat: ConversationScope): Promise<number> {
   const ctx = createRuntime();
   let asked = 0;
   const startedAt = performance.now();

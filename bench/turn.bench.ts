@@ -2,7 +2,8 @@ import { getEventListeners } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { ModelStream, RuntimeContext, TurnOptions } from '../server/runtime/types.ts';
+import type { RuntimeContext } from '../server/runtime/session/types.ts';
+import type { ModelStream, TurnOptions } from '../server/runtime/turn/types.ts';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-bench-'));
 process.env.VANTREL_DATA_DIR = dataDir;

@@ -1,6 +1,6 @@
 import { createRuntime } from '../server/runtime/session/runtimeContext.ts';
+import type { CallContext, RuntimeContext } from '../server/runtime/session/types.ts';
 import { registerBuiltinTools } from '../server/runtime/tools/index.ts';
-import type { CallContext, RuntimeContext } from '../server/runtime/types.ts';
 import * as subagents from '../server/services/chat/subagentManager/index.ts';
 import type { AgentPersona } from '../server/shared/records/runtime.ts';
 

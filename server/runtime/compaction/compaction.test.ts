@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { type Answer, scriptModel } from '../../../testing/scriptedTurn.ts';
 import { DATA_DIR } from '../../config.ts';
 import type { LlmCall, WireMessage } from '../llm/types.ts';
-import type { SessionEvent } from '../types.ts';
+import type { SessionEvent } from '../session/types.ts';
 import { estimateTokens, eventTokens } from '../window/tokens.ts';
 import {
   applyIntraOverlay,

@@ -1,5 +1,5 @@
 import { trimEventsByTokenBudget } from '../requestGuard/index.ts';
-import type { CompactionStatus, SessionEvent } from '../types.ts';
+import type { CompactionStatus, SessionEvent } from '../session/types.ts';
 import { DEFAULT_CONTEXT_LIMIT } from '../window/tokens.ts';
 import { formatCall, formatResult } from './exchanges.ts';
 import { SUMMARIZE_PROMPT } from './prompts.ts';

@@ -1,6 +1,7 @@
 import { streamChat } from '../llm/index.ts';
+import type { LlmCall, LlmUsage } from '../llm/types.ts';
 import { emptyAnswer, gather } from '../turn/answer.ts';
-import type { LlmCall, LlmUsage, ModelStream } from '../types.ts';
+import type { ModelStream } from '../turn/types.ts';
 import { clipToBudget } from './clip.ts';
 
 const TIME_LIMIT_MS = 300_000;

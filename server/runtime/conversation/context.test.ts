@@ -3,10 +3,10 @@ import { reviewOf } from '../../../testing/chat.ts';
 import { type Answer, type AnswerStep, scriptModel } from '../../../testing/scriptedTurn.ts';
 import { initDb } from '../../models/db.ts';
 import { lastPromptTokens, notePromptTokens } from '../compaction/index.ts';
-import type { LlmRequest } from '../llm/types.ts';
+import type { LlmCall, LlmRequest } from '../llm/types.ts';
 import { createRuntime } from '../session/runtimeContext.ts';
 import { runTurn } from '../turn/index.ts';
-import type { ContextScope, LlmCall, TurnOptions } from '../types.ts';
+import type { TurnOptions } from '../turn/types.ts';
 import { estimateToolsTokens, totalMessageTokens } from '../window/tokens.ts';
 import {
   append,
@@ -17,10 +17,11 @@ import {
   registerConversationTools,
 } from './index.ts';
 import { listSummarised } from './store/index.ts';
+import type { ConversationScope } from './types.ts';
 
 const WINDOW = 8000;
 
-let scope: ContextScope;
+let scope: ConversationScope;
 beforeAll(() => initDb());
 beforeEach(({ task }) => {
   scope = { agentId: `agent-${task.id}` };

@@ -1,10 +1,11 @@
-import type { ContextScope, RuntimeContext } from '../types.ts';
+import type { RuntimeContext } from '../session/types.ts';
 import { executeReadOnlyTool, READ_TOOL, SEARCH_TOOL } from './review/tools.ts';
+import type { ConversationScope } from './types.ts';
 
 /** Lets the agent search and read its own past, in ordinary turns too. */
 export function registerConversationTools(
   { tools }: RuntimeContext,
-  scope: ContextScope,
+  scope: ConversationScope,
   options: { tokenBudget: number },
 ): void {
   for (const { function: schema } of [SEARCH_TOOL, READ_TOOL]) {

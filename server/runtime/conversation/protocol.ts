@@ -1,15 +1,15 @@
-import type { ContextProtocol } from '../types.ts';
 import { runContextReview } from './review/runReview.ts';
 import { projectEvents, validateProjectedMessages } from './segment/activeView.ts';
 import { maybeCompact } from './segment/compact.ts';
 import { getCheckpoint, resume } from './store/index.ts';
+import type { ConversationProtocol } from './types.ts';
 
 const MAX_FAILED_SUMMARIES = 3;
 /** How many steps pass after each failure. */
 const RETRY_STEP_DELAYS = [2, 4, 8];
 
 /** What keeps a plain chat inside the model's window, and the agent aware of its past. */
-export const contextProtocol: ContextProtocol = {
+export const contextProtocol: ConversationProtocol = {
   ensureContextReady,
   isRunning: scope => getCheckpoint(scope).phase === 'RUNNING',
   projectEvents,
@@ -17,8 +17,8 @@ export const contextProtocol: ContextProtocol = {
 };
 
 async function ensureContextReady(
-  ...[ctx, sessionId, options, llmStream, step]: Parameters<ContextProtocol['ensureContextReady']>
-): ReturnType<ContextProtocol['ensureContextReady']> {
+  ...[ctx, sessionId, options, llmStream, step]: Parameters<ConversationProtocol['ensureContextReady']>
+): ReturnType<ConversationProtocol['ensureContextReady']> {
   const { contextScope: scope, signal, toolMeta: meta } = options;
   if (!scope) return { ok: true };
   if (signal?.aborted) return { reason: 'cancelled' };

@@ -1,4 +1,4 @@
-import type { RuntimeContext } from '../types.ts';
+import type { RuntimeContext } from '../session/types.ts';
 import { buildTranscript, speak } from './discussion.ts';
 import { runMemberTurn } from './memberTurn.ts';
 import { extractPlanBlock } from './planBlock.ts';

@@ -1,5 +1,5 @@
 import { streamChat } from '../llm/index.ts';
-import type { LlmCall, WireMessage } from '../types.ts';
+import type { LlmCall, WireMessage } from '../llm/types.ts';
 import { managerOf } from './roster.ts';
 import { applySpeakingRules, type CrewDecision } from './speakingRules.ts';
 import type { CrewRosterEntry } from './types.ts';

@@ -1,4 +1,4 @@
-import type { RuntimeContext } from '../types.ts';
+import type { RuntimeContext } from '../session/types.ts';
 import { runMemberTurn } from './memberTurn.ts';
 import type { Participant } from './speakingRules.ts';
 import type { CrewOptions, CrewRosterEntry, MemberAnswer } from './types.ts';

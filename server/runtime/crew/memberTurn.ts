@@ -1,8 +1,9 @@
 import { buildAgentSystemPrompt } from '../../services/chat/prompt/personaPrompt.ts';
 import { parseAgentMd } from '../../storage/personas/personaFile.ts';
 import { translateLlmError } from '../llm/modelErrors.ts';
+import type { RuntimeContext } from '../session/types.ts';
 import { AGENT_MAX_ITERATIONS, runTurn } from '../turn/index.ts';
-import type { RuntimeContext, TurnResult } from '../types.ts';
+import type { TurnResult } from '../turn/types.ts';
 import type { CrewOptions, CrewRosterEntry, MemberAnswer } from './types.ts';
 
 interface Assignment {

@@ -1,5 +1,5 @@
 import type { CrewTask } from '../../shared/records/runtime.ts';
-import type { RuntimeContext } from '../types.ts';
+import type { RuntimeContext } from '../session/types.ts';
 import { runMemberTurn } from './memberTurn.ts';
 import type { CrewOptions, TaskStep } from './types.ts';
 

@@ -1,7 +1,9 @@
 import type { CrewStep, ToolStep } from '../../shared/records/chat.ts';
 import type { CrewDefinition, SpeakMode } from '../../shared/records/runtime.ts';
+import type { LlmCall } from '../llm/types.ts';
 import type { GatewayLease } from '../llmProxy/index.ts';
-import type { LlmCall, TurnMeta, TurnSubagents } from '../types.ts';
+import type { TurnMeta } from '../session/types.ts';
+import type { TurnSubagents } from '../turn/types.ts';
 
 /** A member of a crew as the others know it. */
 export interface CrewRosterEntry {

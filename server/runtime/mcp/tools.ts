@@ -1,5 +1,5 @@
 import { createToolSet } from '../session/toolSet.ts';
-import type { RuntimeContext, ToolDefinition } from '../types.ts';
+import type { RuntimeContext, ToolDefinition } from '../session/types.ts';
 import { callMcpTool, type DiscoveredTool } from './servers.ts';
 
 const mcpTools = createToolSet();

@@ -1,4 +1,4 @@
-import type { SessionEvent } from '../types.ts';
+import type { SessionEvent } from '../session/types.ts';
 import { eventTokens } from '../window/tokens.ts';
 
 /** The newest events that fit the budget, from a user's message on; the last event always stays. */

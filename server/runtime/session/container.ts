@@ -1,4 +1,4 @@
-import type { ContextEvents, ContextListeners, Disposer, RuntimeContext } from '../types.ts';
+import type { ContextEvents, ContextListeners, Disposer, RuntimeContext } from './types.ts';
 
 export type Container = Pick<RuntimeContext, 'on' | 'raise' | 'approve' | 'effect' | 'dispose'>;
 

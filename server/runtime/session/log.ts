@@ -1,6 +1,7 @@
+import type { WireMessage } from '../llm/types.ts';
 import { toWireCall } from '../toolWire/index.ts';
-import type { NewSessionEvent, Persister, SessionEvent, SessionService, WireMessage } from '../types.ts';
 import type { Container } from './container.ts';
+import type { NewSessionEvent, Persister, SessionEvent, SessionService } from './types.ts';
 
 export interface SessionOptions {
   /** The time stamp of new events, ISO 8601. */

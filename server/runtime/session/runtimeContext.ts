@@ -1,7 +1,7 @@
-import type { RuntimeContext } from '../types.ts';
 import { createContainer } from './container.ts';
 import { createSessions, type SessionOptions } from './log.ts';
 import { createToolRegistry } from './toolRegistry.ts';
+import type { RuntimeContext } from './types.ts';
 
 interface RuntimeOptions {
   sessions?: SessionOptions;

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import type { CallContext, NewSessionEvent, SessionEvent, ToolDefinition } from '../types.ts';
 import { createRuntime } from './runtimeContext.ts';
 import { ToolBlockedError } from './toolRegistry.ts';
+import type { CallContext, NewSessionEvent, SessionEvent, ToolDefinition } from './types.ts';
 
 const tool = (execute: ToolDefinition['execute'] = () => 'done'): ToolDefinition => ({
   description: 'A tool',

@@ -1,5 +1,5 @@
-import type { ApprovalGate, Disposer, ToolDefinition, ToolRegistry } from '../types.ts';
 import type { Container } from './container.ts';
+import type { ApprovalGate, Disposer, ToolDefinition, ToolRegistry } from './types.ts';
 
 /** Thrown instead of running a tool that a `tool/approve` listener has refused. */
 export class ToolBlockedError extends Error {

@@ -1,4 +1,4 @@
-import type { RuntimeContext, ToolDefinition } from '../types.ts';
+import type { RuntimeContext, ToolDefinition } from './types.ts';
 
 export interface ToolSet {
   /** Whether the tool that a context has under this name came from here. */

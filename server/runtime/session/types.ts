@@ -3,6 +3,8 @@ import type { LlmCall, ToolSchema } from '../llm/types.ts';
 import type { GatewayLease } from '../llmProxy/index.ts';
 import type { SessionEvent, SessionService, TurnNotification } from './logTypes.ts';
 
+export type * from './logTypes.ts';
+
 /** Whom and what a turn belongs to; handed to every tool and sent along with every event. */
 export interface TurnMeta {
   taskId?: string;

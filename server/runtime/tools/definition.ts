@@ -1,5 +1,5 @@
 import type { AgentPersona } from '../../shared/records/runtime.ts';
-import type { ToolDefinition } from '../types.ts';
+import type { ToolDefinition } from '../session/types.ts';
 import type { SubagentService } from './subagentTypes.ts';
 
 /** Whose tools are made. */

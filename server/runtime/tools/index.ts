@@ -1,6 +1,6 @@
 import { loadRuntime } from '../../services/settings/runtimeConfig/index.ts';
 import { createToolSet } from '../session/toolSet.ts';
-import type { RuntimeContext } from '../types.ts';
+import type { RuntimeContext } from '../session/types.ts';
 import type { BuiltinTool, ToolOwner } from './definition.ts';
 import { TOOL_FAMILIES } from './families.ts';
 

@@ -1,5 +1,4 @@
-import type { LlmStreamChunk } from '../llm/types.ts';
-import type { LlmUsage, ToolCall } from '../types.ts';
+import type { LlmStreamChunk, LlmUsage, ToolCall } from '../llm/types.ts';
 import { raise, type Turn } from './state.ts';
 
 /** A model's answer as far as it has arrived. */

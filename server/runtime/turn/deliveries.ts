@@ -1,5 +1,6 @@
-import type { InboxMessage, TurnMeta } from '../types.ts';
+import type { TurnMeta } from '../session/types.ts';
 import { append, raise, type Turn } from './state.ts';
+import type { InboxMessage } from './types.ts';
 
 // What reaches a turn while it runs: messages in its inbox, and the results of its sub-agents.
 

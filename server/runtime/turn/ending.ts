@@ -1,4 +1,4 @@
-import type { TurnResult, WireMessage } from '../types.ts';
+import type { WireMessage } from '../llm/types.ts';
 import { totalMessageTokens } from '../window/tokens.ts';
 import { emptyAnswer, gather, hasOutput, type ModelAnswer, showChunk } from './answer.ts';
 import { drainInbox, joinSubagents } from './deliveries.ts';
@@ -18,6 +18,7 @@ import {
   type Turn,
   timed,
 } from './state.ts';
+import type { TurnResult } from './types.ts';
 
 const FORCE_FINAL_ANSWER = `【步数预算用尽，现在必须收尾】
 本回合的工具调用预算已经用完，不能再调用任何工具。请直接给出最终回复，并分为以下三部分：

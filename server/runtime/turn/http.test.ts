@@ -1,8 +1,8 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { startModelServer } from '../../../testing/modelServer.ts';
 import { createRuntime } from '../session/runtimeContext.ts';
-import type { TurnOptions } from '../types.ts';
 import { runTurn } from './index.ts';
+import type { TurnOptions } from './types.ts';
 
 beforeAll(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});

@@ -5,7 +5,7 @@ import {
   splitCurrentTurn,
   summarizeExchangeGroups,
 } from '../compaction/index.ts';
-import type { WireMessage } from '../types.ts';
+import type { WireMessage } from '../llm/types.ts';
 import { estimateTokens, totalMessageTokens } from '../window/tokens.ts';
 import { messageOf, raise, type Turn } from './state.ts';
 

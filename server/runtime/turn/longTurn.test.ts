@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { type Answer, playTurn } from '../../../testing/scriptedTurn.ts';
+import type { ConversationProtocol } from '../conversation/types.ts';
+import type { WireMessage } from '../llm/types.ts';
 import { readSpillPointer } from '../toolWire/resultTexts.ts';
-import type { ContextProtocol, WireMessage } from '../types.ts';
 import { planCompaction, startCompaction } from './intraCompaction.ts';
 
 beforeAll(() => {
@@ -172,7 +173,7 @@ test('a request that cannot hold what it must is never sent', async () => {
 
 test('a plain chat runs no calls that rest on a context compacted meanwhile', async () => {
   let running = true;
-  const protocol: ContextProtocol = {
+  const protocol: ConversationProtocol = {
     ensureContextReady: async () => {
       running = true;
       return { ok: true };

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { WireMessage } from '../types.ts';
+import type { WireMessage } from '../llm/types.ts';
 import { emptyAnswer, gather, type ModelAnswer, showChunk } from './answer.ts';
 import { probeNetwork } from './networkProbe.ts';
 import { isRetryableStreamError } from './retryable.ts';

@@ -1,5 +1,5 @@
+import type { WireMessage } from '../llm/types.ts';
 import { comfortableLimit } from '../requestGuard/index.ts';
-import type { TurnResult, WireMessage } from '../types.ts';
 import { estimateToolsTokens, totalMessageTokens } from '../window/tokens.ts';
 import { budgetWarning } from './budget.ts';
 import { drainInbox } from './deliveries.ts';
@@ -7,6 +7,7 @@ import { compactExchanges } from './intraCompaction.ts';
 import { callForSummary, endUnready, ensureReady, isPlainChat } from './readiness.ts';
 import { guardRequest, readHistory } from './request.ts';
 import { cancelTurn, failTurn, instruct, isCancelled, messageOf, raise, type Turn } from './state.ts';
+import type { TurnResult } from './types.ts';
 
 const KNOWLEDGE_LOST = '必带知识在上下文裁剪后无法完整保留，已停止执行';
 

@@ -1,5 +1,5 @@
-import type { TurnResult } from '../types.ts';
 import { cancelTurn, failTurn, type Turn } from './state.ts';
+import type { TurnResult } from './types.ts';
 
 export type NotReady = { reason: 'cancelled' } | { reason: 'error'; error: string };
 

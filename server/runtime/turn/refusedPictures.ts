@@ -1,5 +1,6 @@
-import type { ModelStream, WireMessage } from '../types.ts';
+import type { WireMessage } from '../llm/types.ts';
 import { isRetryableStreamError } from './retryable.ts';
+import type { ModelStream } from './types.ts';
 
 const LEFT_OUT = '[图片已省略：当前模型无法接收]';
 

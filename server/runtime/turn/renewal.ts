@@ -1,5 +1,5 @@
+import type { ToolCall, ToolSchema } from '../llm/types.ts';
 import { normalizeToolCalls } from '../toolWire/index.ts';
-import type { ToolCall, ToolSchema } from '../types.ts';
 import { emptyAnswer, gather, type ModelAnswer } from './answer.ts';
 import { RENEWAL_TOOL_NAME, renewWindow } from './budget.ts';
 import { withOverlay } from './intraCompaction.ts';

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { isRecord } from '../../shared/isRecord.ts';
-import type { LoopGuard, ToolCall } from '../types.ts';
+import type { LoopGuard } from '../../shared/records/chat.ts';
+import type { ToolCall } from '../llm/types.ts';
 
 /** Counts how often in a row the model has made the very same call. */
 export type RepeatGuard = Required<LoopGuard>;

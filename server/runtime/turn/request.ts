@@ -1,6 +1,7 @@
+import type { ToolSchema, WireMessage } from '../llm/types.ts';
 import { guardLlmRequest } from '../requestGuard/index.ts';
 import { projectSessionEvents } from '../session/log.ts';
-import type { SessionEvent, ToolSchema, WireMessage } from '../types.ts';
+import type { SessionEvent } from '../session/types.ts';
 import { fitReasoning, needsReasoning } from './reasoningContract.ts';
 import type { Turn } from './state.ts';
 

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { playTurn } from '../../../testing/scriptedTurn.ts';
-import type { InboxMessage, JoinedResult, TurnInbox } from '../types.ts';
+import type { InboxMessage, JoinedResult, TurnInbox } from './types.ts';
 
 beforeAll(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});

@@ -1,6 +1,7 @@
 import { streamChat } from '../llm/index.ts';
+import type { ToolCall } from '../llm/types.ts';
+import type { RuntimeContext } from '../session/types.ts';
 import { INVALID_ARGS_PLACEHOLDER, normalizeToolCalls } from '../toolWire/index.ts';
-import type { RuntimeContext, ToolCall, TurnOptions, TurnResult } from '../types.ts';
 import { DEFAULT_CONTEXT_LIMIT } from '../window/tokens.ts';
 import { hasOutput, type ModelAnswer } from './answer.ts';
 import { openWindow } from './budget.ts';
@@ -17,6 +18,7 @@ import { openRepeatGuard } from './repeatGuard.ts';
 import { append, cancelTurn, endTurn, failTurn, isCancelled, raise, type Turn, timed } from './state.ts';
 import { findTextToolCalls } from './textToolCalls.ts';
 import { loggedArguments, refuseCalls, runToolCalls } from './toolCalls.ts';
+import type { TurnOptions, TurnResult } from './types.ts';
 
 /** Steps in one budget window, the same for every agent. */
 export const AGENT_MAX_ITERATIONS = 300;

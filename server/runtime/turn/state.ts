@@ -1,18 +1,16 @@
+import type { ToolStep } from '../../shared/records/chat.ts';
+import type { ToolSchema } from '../llm/types.ts';
 import type {
   CallContext,
   ContextEvents,
-  ModelStream,
   NewSessionEvent,
   RuntimeContext,
   SessionEvent,
-  ToolSchema,
-  ToolStep,
-  TurnOptions,
-  TurnResult,
-} from '../types.ts';
+} from '../session/types.ts';
 import type { BudgetWindow } from './budget.ts';
 import type { IntraCompaction } from './intraCompaction.ts';
 import type { RepeatGuard } from './repeatGuard.ts';
+import type { ModelStream, TurnOptions, TurnResult } from './types.ts';
 
 /** A running turn. It starts with `runTurn` and ends with its result; nothing of it lives on. */
 export interface Turn {

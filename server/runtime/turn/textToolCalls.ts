@@ -1,4 +1,4 @@
-import type { ToolCall } from '../types.ts';
+import type { ToolCall } from '../llm/types.ts';
 
 // Weak models write their tool calls into the text instead of making them.
 

@@ -1,8 +1,8 @@
+import type { ToolCall } from '../llm/types.ts';
 import { ToolBlockedError } from '../session/toolRegistry.ts';
 import { projectArgs, projectCallArguments, projectResult } from '../tools/browserSafety.ts';
 import { INVALID_ARGS_PLACEHOLDER } from '../toolWire/index.ts';
 import { CANCELLED_RESULT } from '../toolWire/resultTexts.ts';
-import type { ToolCall } from '../types.ts';
 import { countCall, STOP_AT_REPEATS, WARN_AT_REPEATS } from './repeatGuard.ts';
 import { spillLargeToolResult } from './spill.ts';
 import { append, callContext, instruct, isCancelled, messageOf, raise, type Turn } from './state.ts';

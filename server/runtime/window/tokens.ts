@@ -1,5 +1,5 @@
 import type { ToolSchema, WireMessage } from '../llm/types.ts';
-import type { SessionEvent } from '../types.ts';
+import type { SessionEvent } from '../session/types.ts';
 
 /** The window of a model that nothing is known about. */
 export const DEFAULT_CONTEXT_LIMIT = 128_000;

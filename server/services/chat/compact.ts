@@ -1,8 +1,9 @@
 import { t } from '../../i18n/index.ts';
 import { compactNow } from '../../runtime/compaction/index.ts';
 import { getSnapshot, listActiveEvents, maybeCompact } from '../../runtime/conversation/index.ts';
+import type { ConversationScope } from '../../runtime/conversation/types.ts';
+import type { LlmCall } from '../../runtime/llm/types.ts';
 import { releaseProxy } from '../../runtime/llmProxy/index.ts';
-import type { ContextScope, LlmCall } from '../../runtime/types.ts';
 import { parseAgentMd } from '../../storage/personas/personaFile.ts';
 import { isAgentBusy, lineUp } from './queue.ts';
 import { prepareChat } from './turn/history.ts';
@@ -32,7 +33,7 @@ export async function compactChat(agentId: string, request: CompactRequest): Pro
 }
 
 /** Refused while the agent works; a message that comes meanwhile waits for the summary. */
-function compactPlainNow(scope: ContextScope, llm: LlmCall, contextLimit: number): Promise<string> {
+function compactPlainNow(scope: ConversationScope, llm: LlmCall, contextLimit: number): Promise<string> {
   const { agentId } = scope;
   if (isAgentBusy(agentId)) {
     throw Object.assign(new Error(t('chat.compactAgentBusy')), { code: 'AGENT_BUSY' });
@@ -43,7 +44,7 @@ function compactPlainNow(scope: ContextScope, llm: LlmCall, contextLimit: number
   return compaction;
 }
 
-async function summariseChat(scope: ContextScope, llm: LlmCall, contextLimit: number): Promise<string> {
+async function summariseChat(scope: ConversationScope, llm: LlmCall, contextLimit: number): Promise<string> {
   prepareChat(scope);
   const known = getSnapshot(scope).activeSegment?.summary;
   const events = listActiveEvents(scope);

@@ -1,4 +1,4 @@
-import type { TurnInbox } from '../../runtime/types.ts';
+import type { TurnInbox } from '../../runtime/turn/types.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import type { TurnMessage } from './turnMessage.ts';
 

@@ -1,4 +1,4 @@
-import type { InboxMessage } from '../../runtime/types.ts';
+import type { InboxMessage } from '../../runtime/turn/types.ts';
 import type { Acceptance, ChatCard, HistoryItem } from '../../shared/records/chat.ts';
 
 /** What reaches an agent: the user's words, a colleague's, a trigger's, or a step of a job. */

@@ -12,8 +12,8 @@ import {
   runSequential,
 } from '../../runtime/crew/index.ts';
 import { translateLlmError } from '../../runtime/llm/modelErrors.ts';
+import type { RuntimeContext } from '../../runtime/session/types.ts';
 import { registerBuiltinTools } from '../../runtime/tools/index.ts';
-import type { RuntimeContext } from '../../runtime/types.ts';
 import { parseAgentMd } from '../../storage/personas/personaFile.ts';
 import * as subagents from '../chat/subagentManager/index.ts';
 import { runtimeOf } from '../chat/turn/runtimes.ts';

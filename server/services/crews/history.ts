@@ -1,6 +1,6 @@
 import { listCrewMessages } from '../../models/messageLog.ts';
 import { memberName } from '../../runtime/crew/index.ts';
-import type { NewSessionEvent, RuntimeContext, SessionEvent } from '../../runtime/types.ts';
+import type { NewSessionEvent, RuntimeContext, SessionEvent } from '../../runtime/session/types.ts';
 import type { MessageRow } from '../../shared/records/chat.ts';
 
 const NEWEST_ROWS = 30;

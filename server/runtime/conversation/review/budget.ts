@@ -1,4 +1,4 @@
-import type { LlmUsage } from '../../types.ts';
+import type { LlmUsage } from '../../llm/types.ts';
 import { citedEventIds } from '../store/index.ts';
 
 /** The soft limits bring a reminder, the hard ones make the review converge; none ends it. */

@@ -1,6 +1,7 @@
+import type { ToolCall, ToolSchema } from '../../llm/types.ts';
 import { INVALID_ARGS_PLACEHOLDER } from '../../toolWire/index.ts';
-import type { ContextScope, ToolCall, ToolSchema } from '../../types.ts';
 import { citedEventIds, completeReview } from '../store/index.ts';
+import type { ConversationScope } from '../types.ts';
 import type { ReviewBudget } from './budget.ts';
 import { afterFailedRead, afterRead, afterSearch, type Correction, correctionFor } from './correction.ts';
 import { validateRecovery } from './recovery.ts';
@@ -8,7 +9,7 @@ import { executeReadOnlyTool, FINISH_TOOL, READ_TOOL, REVIEW_TOOL_SCHEMAS, SEARC
 
 /** A review under way. */
 export interface Review {
-  readonly scope: ContextScope;
+  readonly scope: ConversationScope;
   readonly budget: ReviewBudget;
   /** The largest answer of a read, in tokens. */
   readonly readBudget: number;

@@ -1,6 +1,7 @@
-import type { ContextScope, SessionEvent } from '../../types.ts';
+import type { SessionEvent } from '../../session/types.ts';
 import { latestUserEvent, storedEvents } from '../segment/range.ts';
 import { completeReview, getSnapshot } from '../store/index.ts';
+import type { ConversationScope } from '../types.ts';
 
 const MAX_GOAL_LENGTH = 1000;
 
@@ -8,7 +9,7 @@ const MAX_GOAL_LENGTH = 1000;
  * Ends a review that its model could not: what the last one found still stands, and the user's newest message
  * is the goal. Without this, a chat with a model that never submits anything acceptable could not go on.
  */
-export function carryOver(scope: ContextScope, events: SessionEvent[]): void {
+export function carryOver(scope: ConversationScope, events: SessionEvent[]): void {
   const { activeSegment, recovery, tasks, durable } = getSnapshot(scope);
   const latestUser = latestUserEvent(storedEvents(events));
   const goal = latestUser

@@ -1,4 +1,4 @@
-import type { ToolSchema } from '../../types.ts';
+import type { ToolSchema } from '../../llm/types.ts';
 import { UnreadEvidenceError } from './budget.ts';
 import { FINISH_TOOL, READ_TOOL, REVIEW_TOOL_SCHEMAS } from './tools.ts';
 

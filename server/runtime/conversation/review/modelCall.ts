@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { ToolSchema, WireMessage } from '../../llm/types.ts';
 import { toolResultPlaceholder } from '../../requestGuard/index.ts';
 import { normalizeToolCalls } from '../../toolWire/index.ts';
 import { emptyAnswer, gather, type ModelAnswer } from '../../turn/answer.ts';
@@ -6,7 +7,7 @@ import { LLM_RETRY_DELAYS } from '../../turn/modelCall.ts';
 import { fitReasoning, needsReasoning } from '../../turn/reasoningContract.ts';
 import { isRetryableStreamError } from '../../turn/retryable.ts';
 import { findTextToolCalls } from '../../turn/textToolCalls.ts';
-import type { ModelStream, ToolSchema, TurnOptions, WireMessage } from '../../types.ts';
+import type { ModelStream, TurnOptions } from '../../turn/types.ts';
 import { estimateToolsTokens, messageTokens, totalMessageTokens } from '../../window/tokens.ts';
 
 /** Asks the model once, and again when the connection breaks. Throws when the turn is cancelled. */

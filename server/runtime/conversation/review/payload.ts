@@ -1,4 +1,4 @@
-import type { ContextScope, SessionEvent } from '../../types.ts';
+import type { SessionEvent } from '../../session/types.ts';
 import { estimateTokens } from '../../window/tokens.ts';
 import { historyDirectory, withoutLists } from '../segment/activeView.ts';
 import { latestUserEvent, openToolExchange, storedEvents } from '../segment/range.ts';
@@ -10,13 +10,14 @@ import {
   type StoredEvent,
   withoutBulk,
 } from '../store/index.ts';
+import type { ConversationScope } from '../types.ts';
 
 /** With the largest result of a read, which takes another 35 %, a request still leaves room for the answer. */
 const PAYLOAD_SHARE = 0.25;
 
 /** What a review starts from: where things stood, and the events that no summary covers. */
 export function buildReviewPayload(
-  scope: ContextScope,
+  scope: ConversationScope,
   events: SessionEvent[],
   contextLimit: number,
 ): string {

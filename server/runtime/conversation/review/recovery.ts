@@ -1,5 +1,4 @@
 import { isRecord } from '../../../shared/isRecord.ts';
-import type { ContextScope } from '../../types.ts';
 import {
   type Citation,
   getEvent,
@@ -9,6 +8,7 @@ import {
   TASK_STATUSES,
   type TaskRecord,
 } from '../store/index.ts';
+import type { ConversationScope } from '../types.ts';
 
 /** Answers why an event can't carry a citation, or nothing when it can. */
 type Authority = (event: StoredEvent) => string | undefined;
@@ -19,7 +19,7 @@ const notFailed: Authority = event =>
 const anything: Authority = () => undefined;
 
 /** Checks what a model submits as the state of its work: every item must rest on an event that allows it. */
-export function validateRecovery(scope: ContextScope, input: unknown): Recovery {
+export function validateRecovery(scope: ConversationScope, input: unknown): Recovery {
   if (!isRecord(input)) throw new Error('INVALID_RECOVERY');
   const cite = (value: unknown, authority: Authority) => checkCitation(scope, value, authority);
   const goal = cite(input.goal, userOnly);
@@ -54,7 +54,7 @@ export function validateRecovery(scope: ContextScope, input: unknown): Recovery 
   };
 }
 
-function checkCitation(scope: ContextScope, value: unknown, authority: Authority): Citation {
+function checkCitation(scope: ConversationScope, value: unknown, authority: Authority): Citation {
   const { text, eventId } = isRecord(value) ? value : {};
   if (typeof text !== 'string' || !text.trim() || typeof eventId !== 'string')
     throw new Error('MISSING_RECOVERY_TEXT_OR_CITATION');
@@ -65,7 +65,7 @@ function checkCitation(scope: ContextScope, value: unknown, authority: Authority
   return { text: text.trim(), eventId };
 }
 
-function checkTask(scope: ContextScope, value: unknown): TaskRecord {
+function checkTask(scope: ConversationScope, value: unknown): TaskRecord {
   const { taskId, text, originEventId, status } = isRecord(value) ? value : {};
   const known = TASK_STATUSES.find(one => one === status);
   if (typeof taskId !== 'string' || !taskId || !known) throw new Error('INVALID_TASK_LIFECYCLE');

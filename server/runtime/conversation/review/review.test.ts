@@ -2,13 +2,16 @@ import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { reviewOf } from '../../../../testing/chat.ts';
 import { type Answer, scriptModel } from '../../../../testing/scriptedTurn.ts';
 import { initDb } from '../../../models/db.ts';
+import type { LlmCall } from '../../llm/types.ts';
 import { createRuntime } from '../../session/runtimeContext.ts';
-import type { ContextScope, LlmCall, NewSessionEvent, TurnOptions } from '../../types.ts';
+import type { NewSessionEvent } from '../../session/types.ts';
+import type { TurnOptions } from '../../turn/types.ts';
 import { estimateToolsTokens, totalMessageTokens } from '../../window/tokens.ts';
 import { append, commitSegment, createPendingSegment, getSnapshot, type TaskRecord } from '../store/index.ts';
+import type { ConversationScope } from '../types.ts';
 import { runContextReview } from './runReview.ts';
 
-let scope: ContextScope;
+let scope: ConversationScope;
 beforeAll(() => initDb());
 beforeEach(({ task }) => {
   scope = { agentId: `agent-${task.id}` };

@@ -1,14 +1,8 @@
+import type { ToolSchema, WireMessage } from '../../llm/types.ts';
+import type { CompactionStatus, RuntimeContext } from '../../session/types.ts';
 import { toWireCall } from '../../toolWire/index.ts';
 import type { ModelAnswer } from '../../turn/answer.ts';
-import type {
-  CompactionStatus,
-  ContextProtocol,
-  ModelStream,
-  RuntimeContext,
-  ToolSchema,
-  TurnOptions,
-  WireMessage,
-} from '../../types.ts';
+import type { ModelStream, TurnOptions } from '../../turn/types.ts';
 import { DEFAULT_CONTEXT_LIMIT, estimateTokens, totalMessageTokens } from '../../window/tokens.ts';
 import {
   beginReview,
@@ -18,6 +12,7 @@ import {
   isWorkingTask,
   resume,
 } from '../store/index.ts';
+import type { ConversationProtocol } from '../types.ts';
 import { ReviewBudget } from './budget.ts';
 import { type Review, runReviewCall } from './calls.ts';
 import { carryOver } from './carryOver.ts';
@@ -37,7 +32,7 @@ import { REVIEW_TOOL_SCHEMAS } from './tools.ts';
 const MAX_FINAL_ATTEMPTS = 64;
 const NEVER_SUBMITTED = '模型一直没有提交可接受的结果。请重新发送消息，将沿用上一次回顾的结果继续。';
 
-export type Readiness = Awaited<ReturnType<ContextProtocol['ensureContextReady']>>;
+export type Readiness = Awaited<ReturnType<ConversationProtocol['ensureContextReady']>>;
 
 const system = (content: string): WireMessage => ({ role: 'system', content });
 

@@ -1,5 +1,6 @@
-import type { ContextScope, ToolSchema } from '../../types.ts';
+import type { ToolSchema } from '../../llm/types.ts';
 import { read, search, TASK_STATUSES } from '../store/index.ts';
+import type { ConversationScope } from '../types.ts';
 
 const text = { type: 'string' };
 const texts = { type: 'array', items: text };
@@ -80,7 +81,7 @@ durable replaces the current durable preferences.`,
 export const REVIEW_TOOL_SCHEMAS = [SEARCH_TOOL, READ_TOOL, FINISH_TOOL];
 
 export function executeReadOnlyTool(
-  scope: ContextScope,
+  scope: ConversationScope,
   name: string,
   args: Record<string, unknown>,
   options: { tokenBudget: number },

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { WireMessage } from '../../llm/types.ts';
 import { projectSessionEvents } from '../../session/log.ts';
-import type { ContextScope, SessionEvent, WireMessage } from '../../types.ts';
+import type { SessionEvent } from '../../session/types.ts';
 import { fittingJson } from '../shorten.ts';
 import {
   type ContextSnapshot,
@@ -9,6 +10,7 @@ import {
   isWorkingTask,
   listSummarised,
 } from '../store/index.ts';
+import type { ConversationScope } from '../types.ts';
 import { latestUserEvent, openToolExchange, storedEvents } from './range.ts';
 
 const ACTIVE_CONTEXT_PREFIX = '[Vantrel Active Context]';
@@ -25,7 +27,7 @@ const WINDOW_TOKENS_PER_ENTRY = 2600;
 
 /** The conversation as the model sees it: where things stand, then the events that no summary covers. */
 export function projectEvents(
-  scope: ContextScope,
+  scope: ConversationScope,
   events: SessionEvent[],
   contextLimit: number,
 ): SessionEvent[] {
@@ -44,7 +46,7 @@ export function projectEvents(
 
 /** Throws when a request has lost what the model must not work without. */
 export function validateProjectedMessages(
-  scope: ContextScope,
+  scope: ConversationScope,
   events: SessionEvent[],
   messages: WireMessage[],
 ): void {
@@ -71,7 +73,7 @@ export function validateProjectedMessages(
 }
 
 /** The newest closed parts of the conversation. A search finds the others. */
-export function historyDirectory(scope: ContextScope, contextLimit: number): object[] {
+export function historyDirectory(scope: ConversationScope, contextLimit: number): object[] {
   const limit = Math.min(MAX_DIRECTORY_ENTRIES, Math.ceil(contextLimit / WINDOW_TOKENS_PER_ENTRY));
   return listSummarised(scope, limit).map(({ agentId: _, createdAt: __, ...entry }) => entry);
 }
@@ -83,7 +85,7 @@ export function withoutLists({ recovery }: ContextSnapshot): object | null {
   return rest;
 }
 
-function describeActiveContext(scope: ContextScope, contextLimit: number): SessionEvent {
+function describeActiveContext(scope: ConversationScope, contextLimit: number): SessionEvent {
   const snapshot = getSnapshot(scope);
   const state = {
     phase: snapshot.phase,

@@ -1,7 +1,7 @@
 import { clipToBudget } from '../../compaction/clip.ts';
 import { forgetPromptTokens } from '../../compaction/promptTokens.ts';
 import { requestSummary, type SummaryCall, summaryInputCap } from '../../compaction/summaryCall.ts';
-import type { ContextScope, SessionEvent } from '../../types.ts';
+import type { SessionEvent } from '../../session/types.ts';
 import { DEFAULT_CONTEXT_LIMIT, estimateTokens, eventTokens } from '../../window/tokens.ts';
 import {
   type Checkpoint,
@@ -11,6 +11,7 @@ import {
   type StoredEvent,
   summarisedUpTo,
 } from '../store/index.ts';
+import type { ConversationScope } from '../types.ts';
 import { SEGMENT_PROMPT } from './prompt.ts';
 import { formatRange, selectRange, storedEvents } from './range.ts';
 
@@ -18,7 +19,7 @@ import { formatRange, selectRange, storedEvents } from './range.ts';
 const THRESHOLD_RATIO = 0.65;
 
 interface Compaction extends SummaryCall {
-  scope: ContextScope;
+  scope: ConversationScope;
   events: SessionEvent[];
   contextLimit?: number;
   /** In tokens; more than this calls for a summary. */

@@ -1,4 +1,4 @@
-import type { SessionEvent } from '../../types.ts';
+import type { SessionEvent } from '../../session/types.ts';
 import { estimateTokens } from '../../window/tokens.ts';
 import type { ContextSegment, StoredEvent } from '../store/index.ts';
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { SessionEvent } from '../../types.ts';
+import type { SessionEvent } from '../../session/types.ts';
 import type { ContextSegment } from '../store/index.ts';
 import { selectRange } from './range.ts';
 

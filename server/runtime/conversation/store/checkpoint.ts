@@ -1,5 +1,5 @@
 import { runTransaction } from '../../../models/db.ts';
-import type { ContextScope } from '../../types.ts';
+import type { ConversationScope } from '../types.ts';
 import { listEvents, parseJson } from './events.ts';
 import type {
   Checkpoint,
@@ -15,7 +15,7 @@ import { getSegment } from './segments.ts';
 import { readReviewed, readState, updateState } from './state.ts';
 
 /** Where the conversation stands, as far as the scope can see it. */
-export function getCheckpoint(scope: ContextScope): Checkpoint {
+export function getCheckpoint(scope: ConversationScope): Checkpoint {
   const state = readState(scope.agentId);
   const active = getSegment(scope, state.active_segment_id);
   const pending = getSegment(scope, state.pending_segment_id);
@@ -31,7 +31,7 @@ export function getCheckpoint(scope: ContextScope): Checkpoint {
 }
 
 /** The checkpoint with the tasks, which may have come together over years, and the lasting preferences. */
-export function getSnapshot(scope: ContextScope): ContextSnapshot {
+export function getSnapshot(scope: ConversationScope): ContextSnapshot {
   const reviewed = readReviewed(scope.agentId);
   const tasks = parseJson<TaskRecord[]>(reviewed.tasks_json, []);
   const durable = parseJson<Citation[]>(reviewed.durable_json, []);
@@ -43,12 +43,12 @@ export function getSnapshot(scope: ContextScope): ContextSnapshot {
 }
 
 /** The events that no summary stands for yet. */
-export function listActiveEvents(scope: ContextScope): StoredEvent[] {
+export function listActiveEvents(scope: ConversationScope): StoredEvent[] {
   return listEvents(scope, getCheckpoint(scope).activeSegment?.endSeq);
 }
 
 /** Starts the review that a compaction calls for, or starts it over. */
-export function beginReview(scope: ContextScope): void {
+export function beginReview(scope: ConversationScope): void {
   const { phase, activeSegment } = getCheckpoint(scope);
   if (!activeSegment) throw new Error('COMPACTED_SEGMENT_REQUIRED');
   if (phase !== 'COMPACTED' && phase !== 'REVIEWING') throw new Error(`CANNOT_REVIEW_FROM_${phase}`);
@@ -56,7 +56,7 @@ export function beginReview(scope: ContextScope): void {
 }
 
 /** Keeps what the review found. Completed tasks it left out go to the archive; nothing is deleted. */
-export function completeReview(scope: ContextScope, recovery: Recovery): ContextSnapshot {
+export function completeReview(scope: ConversationScope, recovery: Recovery): ContextSnapshot {
   return runTransaction(() => {
     const snapshot = getSnapshot(scope);
     if (snapshot.phase !== 'REVIEWING' || !snapshot.activeSegment) throw new Error('REVIEW_NOT_ACTIVE');
@@ -81,13 +81,13 @@ export function completeReview(scope: ContextScope, recovery: Recovery): Context
 }
 
 /** Lets the agent go on after an accepted review. */
-export function resume(scope: ContextScope): void {
+export function resume(scope: ConversationScope): void {
   if (getCheckpoint(scope).phase !== 'READY') throw new Error('VALID_RECOVERY_REQUIRED');
   updateState(scope.agentId, { phase: 'RUNNING' });
 }
 
 /** The review is still owed. */
-export function cancelReview({ agentId }: ContextScope): void {
+export function cancelReview({ agentId }: ConversationScope): void {
   if (readState(agentId).phase === 'REVIEWING') updateState(agentId, { phase: 'COMPACTED' });
 }
 

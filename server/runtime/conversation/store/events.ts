@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { queryAll, queryGet, queryRun, runTransaction } from '../../../models/db.ts';
-import type { ContextScope, NewSessionEvent, SessionEvent } from '../../types.ts';
+import type { NewSessionEvent, SessionEvent } from '../../session/types.ts';
+import type { ConversationScope } from '../types.ts';
 import type { StoredEvent } from './records.ts';
 import { toStoredTime, visibleEvents } from './scope.ts';
 import { takeSeq } from './state.ts';
@@ -57,7 +58,7 @@ export function insertEvent(agentId: string, event: NewSessionEvent): StoredEven
   return stored;
 }
 
-export function listEvents(scope: ContextScope, afterSeq = 0): StoredEvent[] {
+export function listEvents(scope: ConversationScope, afterSeq = 0): StoredEvent[] {
   const { condition, values } = visibleEvents(scope);
   return queryAll<EventRow>(
     `SELECT * FROM runtime_context_events e WHERE ${condition} AND e.seq > ? ORDER BY e.seq`,
@@ -65,7 +66,7 @@ export function listEvents(scope: ContextScope, afterSeq = 0): StoredEvent[] {
   ).map(toEvent);
 }
 
-export function getEvent(scope: ContextScope, eventId: string): StoredEvent | null {
+export function getEvent(scope: ConversationScope, eventId: string): StoredEvent | null {
   const { condition, values } = visibleEvents(scope);
   const row = queryGet<EventRow>(
     `SELECT * FROM runtime_context_events e WHERE e.event_id = ? AND ${condition}`,

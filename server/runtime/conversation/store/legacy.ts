@@ -1,7 +1,8 @@
 import { queryGet, runTransaction } from '../../../models/db.ts';
 import { listPlainChat } from '../../../models/messageLog.ts';
 import type { HistoryItem, MessageRow } from '../../../shared/records/chat.ts';
-import type { ContextScope, NewSessionEvent } from '../../types.ts';
+import type { NewSessionEvent } from '../../session/types.ts';
+import type { ConversationScope } from '../types.ts';
 import { insertEvent, parseJson } from './events.ts';
 import type { SegmentRange } from './records.ts';
 import { insertSegment } from './segments.ts';
@@ -18,12 +19,12 @@ export interface BackfillOptions {
 }
 
 /** Brings chats from before this store into it, once. Must run before the current message is appended. */
-export function prepareScope(scope: ContextScope, options: BackfillOptions = {}): void {
+export function prepareScope(scope: ConversationScope, options: BackfillOptions = {}): void {
   ensureLegacyBackfill(scope, options);
   ensureLegacyArchive(scope);
 }
 
-function ensureLegacyBackfill({ agentId }: ContextScope, options: BackfillOptions): void {
+function ensureLegacyBackfill({ agentId }: ConversationScope, options: BackfillOptions): void {
   if (readState(agentId).legacy_backfilled) return;
   runTransaction(() => {
     for (const row of listPlainChat(agentId)) {
@@ -63,7 +64,7 @@ function legacyEvents(row: MessageRow, project: BackfillOptions['projectLegacy']
  * Puts everything before the latest message of the user behind a segment, so that an old chat doesn't fill the
  * window. A scope with a reset leaves this to a later one without.
  */
-function ensureLegacyArchive({ agentId, resetAt }: ContextScope): void {
+function ensureLegacyArchive({ agentId, resetAt }: ConversationScope): void {
   if (resetAt || readState(agentId).legacy_archive_initialized) return;
   runTransaction(() => {
     const earliest = queryGet<{ seq: number }>(

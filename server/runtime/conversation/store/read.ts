@@ -1,7 +1,7 @@
 import { queryAll } from '../../../models/db.ts';
-import type { ContextScope } from '../../types.ts';
 import { estimateTokens } from '../../window/tokens.ts';
 import { cutTexts } from '../shorten.ts';
+import type { ConversationScope } from '../types.ts';
 import { wholeNumber } from './arguments.ts';
 import { type EventRow, getEvent, toEvent } from './events.ts';
 import type { ContextSegment, StoredEvent } from './records.ts';
@@ -34,7 +34,7 @@ export type ReadResult =
 
 /** Reads the conversation word by word: some events, a range of them, or the summary of a segment. */
 export function read(
-  scope: ContextScope,
+  scope: ConversationScope,
   args: ReadArguments,
   { tokenBudget }: { tokenBudget?: number } = {},
 ): ReadResult {
@@ -70,7 +70,7 @@ export function withoutBulk(event: StoredEvent): Record<string, unknown> & { eve
 }
 
 function select(
-  scope: ContextScope,
+  scope: ConversationScope,
   args: ReadArguments,
   page: (text: string) => Page,
   limitChars: number,
@@ -103,7 +103,7 @@ function select(
 }
 
 function listRange(
-  scope: ContextScope,
+  scope: ConversationScope,
   afterSeq: number,
   beforeSeq: number | null,
   limit: number,

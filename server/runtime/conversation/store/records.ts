@@ -1,4 +1,4 @@
-import type { SessionEvent } from '../../types.ts';
+import type { SessionEvent } from '../../session/types.ts';
 
 /** An event of a plain chat as it is kept for good. */
 export type StoredEvent = SessionEvent & { eventId: string; role: string; fidelity: string };

@@ -1,5 +1,5 @@
 import { queryAll } from '../../../models/db.ts';
-import type { ContextScope } from '../../types.ts';
+import type { ConversationScope } from '../types.ts';
 
 /** Later than every time there is. */
 const NEVER = '~';
@@ -15,7 +15,10 @@ export function toStoredTime(value: string | null | undefined): string | null {
 }
 
 /** The condition that picks the events `e` that a scope can see, and its values. */
-export function visibleEvents({ agentId, resetAt }: ContextScope): { condition: string; values: string[] } {
+export function visibleEvents({ agentId, resetAt }: ConversationScope): {
+  condition: string;
+  values: string[];
+} {
   if (!resetAt) return { condition: 'e.agent_id = ?', values: [agentId] };
   return {
     condition: 'e.agent_id = ? AND e.timestamp > ?',
@@ -24,7 +27,7 @@ export function visibleEvents({ agentId, resetAt }: ContextScope): { condition: 
 }
 
 /** Tells of each entry of a record whether the scope can see every event that the entry cites. */
-export function allVisible(scope: ContextScope, record: object): (entry: object) => boolean {
+export function allVisible(scope: ConversationScope, record: object): (entry: object) => boolean {
   // Events are never deleted, so that only a reset can hide them.
   if (!scope.resetAt) return () => true;
   const { condition, values } = visibleEvents(scope);

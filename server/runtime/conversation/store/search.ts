@@ -1,6 +1,6 @@
 import { queryAll } from '../../../models/db.ts';
-import type { ContextScope } from '../../types.ts';
 import { estimateTokens } from '../../window/tokens.ts';
+import type { ConversationScope } from '../types.ts';
 import { text, wholeNumber } from './arguments.ts';
 import { toStoredTime, visibleEvents } from './scope.ts';
 
@@ -64,7 +64,7 @@ const BEFORE_EVERYTHING: Cursor = { seq: Number.MAX_SAFE_INTEGER, kind: '~', id:
  * budget allows.
  */
 export function search(
-  scope: ContextScope,
+  scope: ConversationScope,
   args: SearchArguments,
   { tokenBudget = Infinity }: { tokenBudget?: number } = {},
 ): SearchResult {
@@ -92,7 +92,7 @@ export function search(
 }
 
 function findEvents(
-  scope: ContextScope,
+  scope: ConversationScope,
   pattern: string,
   { role, type, from, to }: Filter,
   after: Cursor,
@@ -116,7 +116,7 @@ function findEvents(
   );
 }
 
-function findSegments(scope: ContextScope, pattern: string, after: Cursor, limit: number): Hit[] {
+function findSegments(scope: ConversationScope, pattern: string, after: Cursor, limit: number): Hit[] {
   const { condition, values } = visibleEvents(scope);
   return queryAll<Hit>(
     `SELECT 'segment' AS kind, s.segment_id AS id, s.end_seq AS seq, 'context/segment' AS type,
@@ -131,7 +131,7 @@ function findSegments(scope: ContextScope, pattern: string, after: Cursor, limit
 }
 
 function findColdTasks(
-  scope: ContextScope,
+  scope: ConversationScope,
   pattern: string,
   { from, to }: Filter,
   after: Cursor,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { queryAll, queryGet, queryRun, runTransaction } from '../../../models/db.ts';
-import type { ContextScope } from '../../types.ts';
+import type { ConversationScope } from '../types.ts';
 import type { ContextSegment, SegmentRange } from './records.ts';
 import { visibleEvents } from './scope.ts';
 import { readState, updateState } from './state.ts';
@@ -24,7 +24,7 @@ interface SegmentRow {
 const FROM_SEGMENTS =
   'FROM runtime_context_segments s CROSS JOIN runtime_context_events e ON e.event_id = s.start_event_id';
 
-export function getSegment(scope: ContextScope, segmentId: string | null): ContextSegment | null {
+export function getSegment(scope: ConversationScope, segmentId: string | null): ContextSegment | null {
   if (!segmentId) return null;
   const { condition, values } = visibleEvents(scope);
   const row = queryGet<SegmentRow>(`SELECT s.* ${FROM_SEGMENTS} WHERE s.segment_id = ? AND ${condition}`, [
@@ -35,7 +35,7 @@ export function getSegment(scope: ContextScope, segmentId: string | null): Conte
 }
 
 /** The newest summarised segments, oldest first. */
-export function listSummarised(scope: ContextScope, limit: number): Omit<ContextSegment, 'summary'>[] {
+export function listSummarised(scope: ConversationScope, limit: number): Omit<ContextSegment, 'summary'>[] {
   const { condition, values } = visibleEvents(scope);
   return queryAll<SegmentRow>(
     `SELECT s.segment_id, s.agent_id, s.start_seq, s.end_seq, s.start_event_id, s.end_event_id, s.status,
@@ -48,12 +48,12 @@ export function listSummarised(scope: ContextScope, limit: number): Omit<Context
 }
 
 /** The last event that a summary covers; 0 before the first summary. */
-export function summarisedUpTo(scope: ContextScope): number {
+export function summarisedUpTo(scope: ConversationScope): number {
   return listSummarised(scope, 1)[0]?.endSeq ?? 0;
 }
 
 /** Marks a part of the conversation for a summary, so that a failed one is tried again with the same part. */
-export function createPendingSegment(scope: ContextScope, range: SegmentRange): ContextSegment {
+export function createPendingSegment(scope: ConversationScope, range: SegmentRange): ContextSegment {
   const { agentId } = scope;
   return runTransaction(() => {
     readState(agentId);
@@ -69,7 +69,11 @@ export function createPendingSegment(scope: ContextScope, range: SegmentRange): 
 }
 
 /** Puts a summary in the place of its events. From here on the agent owes a review. */
-export function commitSegment({ agentId }: ContextScope, segmentId: string, summary: string): ContextSegment {
+export function commitSegment(
+  { agentId }: ConversationScope,
+  segmentId: string,
+  summary: string,
+): ContextSegment {
   return runTransaction(() => {
     const row = queryGet<SegmentRow>(
       `UPDATE runtime_context_segments SET summary = ?, status = 'completed'

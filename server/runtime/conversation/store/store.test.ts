@@ -2,8 +2,9 @@ import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { reviewOf } from '../../../../testing/chat.ts';
 import { initDb } from '../../../models/db.ts';
 import { addMessage } from '../../../models/messageLog.ts';
-import type { ContextScope, NewSessionEvent } from '../../types.ts';
+import type { NewSessionEvent } from '../../session/types.ts';
 import { estimateTokens } from '../../window/tokens.ts';
+import type { ConversationScope } from '../types.ts';
 import {
   append,
   beginReview,
@@ -23,7 +24,7 @@ import {
   type TaskRecord,
 } from './index.ts';
 
-let scope: ContextScope;
+let scope: ConversationScope;
 beforeAll(() => initDb());
 beforeEach(({ task }) => {
   scope = { agentId: `agent-${task.id}` };

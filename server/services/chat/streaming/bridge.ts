@@ -1,5 +1,5 @@
 import { broadcast } from '../../../events/sse.ts';
-import type { ContextListeners, RuntimeContext, TurnMeta } from '../../../runtime/types.ts';
+import type { ContextListeners, RuntimeContext, TurnMeta } from '../../../runtime/session/types.ts';
 import type { StreamedProgress } from '../../../shared/records/chat.ts';
 import { createTimeline, type Timeline } from './timeline.ts';
 import { keepTurnSegments, segmentKey } from './turnSegments.ts';

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { TurnNotification } from '../../../runtime/types.ts';
+import type { TurnNotification } from '../../../runtime/session/types.ts';
 import { createTimeline, type Timeline } from './timeline.ts';
 
 let clock = 0;

@@ -1,4 +1,4 @@
-import type { TurnNotification } from '../../../runtime/types.ts';
+import type { TurnNotification } from '../../../runtime/session/types.ts';
 import type {
   NotificationSegment,
   StatusSegment,

@@ -1,4 +1,4 @@
-import type { RuntimeContext, TurnMeta } from '../../../runtime/types.ts';
+import type { RuntimeContext, TurnMeta } from '../../../runtime/session/types.ts';
 import type { ProgressData, ProgressType } from '../../../shared/records/chat.ts';
 import { postProgress } from '../progress.ts';
 

@@ -1,8 +1,9 @@
 import { createRuntime } from '../../../runtime/session/runtimeContext.ts';
 import { askApproval } from '../../../runtime/session/toolRegistry.ts';
+import type { RuntimeContext } from '../../../runtime/session/types.ts';
 import type { SubagentRun, SubagentSpec, SubagentStatus } from '../../../runtime/tools/subagentTypes.ts';
 import { AGENT_MAX_ITERATIONS, runTurn } from '../../../runtime/turn/index.ts';
-import type { RuntimeContext, TurnOptions, TurnResult } from '../../../runtime/types.ts';
+import type { TurnOptions, TurnResult } from '../../../runtime/turn/types.ts';
 import { buildCapabilityPlaybooks } from '../prompt/playbooks.ts';
 
 /** Sub-agents have none of their own. */

@@ -1,5 +1,5 @@
 import type { SubagentService } from '../../../runtime/tools/subagentTypes.ts';
-import type { TurnSubagents } from '../../../runtime/types.ts';
+import type { TurnSubagents } from '../../../runtime/turn/types.ts';
 import { isUnclaimed, recordsOf, removeLater } from './records.ts';
 import { buildResultMessage } from './resultMessage.ts';
 

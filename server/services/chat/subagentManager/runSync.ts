@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { SubagentRun } from '../../../runtime/tools/subagentTypes.ts';
-import type { TurnResult } from '../../../runtime/types.ts';
+import type { TurnResult } from '../../../runtime/turn/types.ts';
 import { NO_OUTPUT, openChild } from './child.ts';
 
 /** Runs a sub-agent to its end; the answer is for the parent's model. */

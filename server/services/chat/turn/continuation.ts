@@ -1,6 +1,6 @@
 import { findLatestSegments } from '../../../models/messageLog.ts';
-import type { ContextScope, LoopGuard } from '../../../runtime/types.ts';
-import type { HistoryItem, TurnSegment } from '../../../shared/records/chat.ts';
+import type { ConversationScope } from '../../../runtime/conversation/types.ts';
+import type { HistoryItem, LoopGuard, TurnSegment } from '../../../shared/records/chat.ts';
 
 const MAX_REPEATS = 5;
 
@@ -11,7 +11,7 @@ const MAX_REPEATS = 5;
 export function continuationLoopGuard(
   history: readonly HistoryItem[],
   content: string,
-  scope: ContextScope | null,
+  scope: ConversationScope | null,
 ): LoopGuard | null {
   if (!/^\s*继续\s*[。！!．.]*\s*$/.test(content)) return null;
   const notice = previousTimeline(history, content, scope)?.find(
@@ -33,7 +33,7 @@ export function continuationLoopGuard(
 function previousTimeline(
   history: readonly HistoryItem[],
   content: string,
-  scope: ContextScope | null,
+  scope: ConversationScope | null,
 ): TurnSegment[] | null {
   // The caller's history may already end with the new message itself.
   const last = history.at(-1);
@@ -44,7 +44,7 @@ function previousTimeline(
   return history.length === 0 && scope ? storedTimeline(scope) : null;
 }
 
-function storedTimeline({ agentId, resetAt }: ContextScope): TurnSegment[] | null {
+function storedTimeline({ agentId, resetAt }: ConversationScope): TurnSegment[] | null {
   try {
     const segments: unknown = JSON.parse(findLatestSegments(agentId, resetAt ?? null) ?? 'null');
     return Array.isArray(segments) ? segments : null;

@@ -1,5 +1,5 @@
 import { DEBUG_MESSAGES } from '../../../config.ts';
-import type { WireMessage } from '../../../runtime/types.ts';
+import type { WireMessage } from '../../../runtime/llm/types.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 
 const FILE = '/tmp/debug-messages.json';

@@ -1,14 +1,10 @@
 import { maybeCompact } from '../../../runtime/compaction/index.ts';
 import { append, listActiveEvents, prepareScope } from '../../../runtime/conversation/index.ts';
+import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import { streamChat } from '../../../runtime/llm/index.ts';
+import type { LlmCall } from '../../../runtime/llm/types.ts';
 import { trimEventsByTokenBudget } from '../../../runtime/requestGuard/index.ts';
-import type {
-  CompactionStatus,
-  ContextScope,
-  LlmCall,
-  NewSessionEvent,
-  SessionEvent,
-} from '../../../runtime/types.ts';
+import type { CompactionStatus, NewSessionEvent, SessionEvent } from '../../../runtime/session/types.ts';
 import type { HistoryItem } from '../../../shared/records/chat.ts';
 import type { TurnMessage } from '../turnMessage.ts';
 import { projectHistoryEvents } from './projectHistory.ts';
@@ -19,14 +15,14 @@ const SUMMARY_HEADING =
 const COMPACTED_NOTICE = '[系统] 上文较早的对话已压缩为摘要。';
 
 /** What the agent remembers of its chat with the user, and the current message, which is stored with it. */
-export function loadPlainChat(scope: ContextScope, message: TurnMessage): NewSessionEvent[] {
+export function loadPlainChat(scope: ConversationScope, message: TurnMessage): NewSessionEvent[] {
   prepareChat(scope, message.messageId);
   const events = withUserEvent(listActiveEvents(scope), userEvent(message));
   return [...events.slice(0, -1), append(scope.agentId, events.at(-1)!)];
 }
 
 /** Takes over chats from before the store, without the message that is being sent now. */
-export function prepareChat(scope: ContextScope, excludeMessageId?: string): void {
+export function prepareChat(scope: ConversationScope, excludeMessageId?: string): void {
   // Rows arrive one by one, but the ids of their tool calls must differ.
   let position = 0;
   const projectLegacy = (history: HistoryItem[]) => {

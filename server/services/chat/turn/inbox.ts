@@ -1,4 +1,5 @@
-import type { RuntimeContext, TurnInbox, TurnMeta } from '../../../runtime/types.ts';
+import type { RuntimeContext, TurnMeta } from '../../../runtime/session/types.ts';
+import type { TurnInbox } from '../../../runtime/turn/types.ts';
 import type { Acceptance } from '../../../shared/records/chat.ts';
 import { type Delivery, registerTurn } from '../turnDelivery.ts';
 import { isPlainChat, isWork, type TurnMessage } from '../turnMessage.ts';

@@ -1,4 +1,5 @@
 import { broadcast } from '../../../events/sse.ts';
+import type { LlmCall } from '../../../runtime/llm/types.ts';
 import {
   ensureProxy,
   type GatewayLease,
@@ -7,7 +8,6 @@ import {
   viaDirect,
   viaProxy,
 } from '../../../runtime/llmProxy/index.ts';
-import type { LlmCall } from '../../../runtime/types.ts';
 import { DEFAULT_CONTEXT_LIMIT } from '../../../runtime/window/tokens.ts';
 import type { LlmEntry } from '../../../shared/records/models.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';

@@ -1,4 +1,4 @@
-import type { NewSessionEvent } from '../../../runtime/types.ts';
+import type { NewSessionEvent } from '../../../runtime/session/types.ts';
 import type { HistoryItem, ToolSegment, ToolStep, TurnSegment } from '../../../shared/records/chat.ts';
 
 const TOOL_RESULT_CAP = 3000;

@@ -1,5 +1,5 @@
 import { translateLlmError } from '../../../runtime/llm/modelErrors.ts';
-import type { TurnResult } from '../../../runtime/types.ts';
+import type { TurnResult } from '../../../runtime/turn/types.ts';
 import type { Acceptance } from '../../../shared/records/chat.ts';
 import { takeTurnSegments } from '../streaming/turnSegments.ts';
 import type { TurnMessage } from '../turnMessage.ts';

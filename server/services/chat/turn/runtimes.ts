@@ -1,5 +1,5 @@
 import { createRuntime } from '../../../runtime/session/runtimeContext.ts';
-import type { RuntimeContext } from '../../../runtime/types.ts';
+import type { RuntimeContext } from '../../../runtime/session/types.ts';
 import { bridgeStreaming } from '../streaming/bridge.ts';
 import { bridgeToolProgress } from '../streaming/toolProgress.ts';
 

@@ -1,5 +1,5 @@
 import { append } from '../../../runtime/conversation/index.ts';
-import type { NewSessionEvent, RuntimeContext } from '../../../runtime/types.ts';
+import type { NewSessionEvent, RuntimeContext } from '../../../runtime/session/types.ts';
 
 /**
  * Everything the model sees is in the session's log, which starts anew with every turn. The returned function

@@ -2,9 +2,10 @@ import {
   registerConversationTools,
   unregisterConversationTools,
 } from '../../../runtime/conversation/index.ts';
+import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import { discoverMcpTools, registerMcpTools } from '../../../runtime/mcp/index.ts';
+import type { RuntimeContext } from '../../../runtime/session/types.ts';
 import { registerBuiltinTools } from '../../../runtime/tools/index.ts';
-import type { ContextScope, RuntimeContext } from '../../../runtime/types.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
 import * as subagents from '../subagentManager/index.ts';
 
@@ -12,7 +13,7 @@ interface TurnToolOptions {
   agentId: string;
   agent: AgentPersona | null;
   /** The stored conversation that the agent may search; null for turns that belong to none. */
-  scope: ContextScope | null;
+  scope: ConversationScope | null;
   /** Tokens that one answer from the conversation may take. */
   tokenBudget: number;
 }

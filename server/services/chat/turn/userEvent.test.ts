@@ -1,7 +1,7 @@
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { NewSessionEvent } from '../../../runtime/types.ts';
+import type { NewSessionEvent } from '../../../runtime/session/types.ts';
 import { userEvent, withUserEvent } from './userEvent.ts';
 
 test('shows the model the pictures that can be read', () => {

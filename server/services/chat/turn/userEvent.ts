@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from 'node:fs';
 import { extname, resolve } from 'node:path';
-import type { NewSessionEvent } from '../../../runtime/types.ts';
+import type { NewSessionEvent } from '../../../runtime/session/types.ts';
 import type { TurnMessage } from '../turnMessage.ts';
 
 const MAX_IMAGE_BYTES = 10 * 1024 * 1024;

@@ -2,7 +2,7 @@ import { lastPromptTokens, notePromptTokens } from '../../../runtime/compaction/
 import { contextProtocol } from '../../../runtime/conversation/index.ts';
 import { releaseProxy } from '../../../runtime/llmProxy/index.ts';
 import { AGENT_MAX_ITERATIONS, runTurn } from '../../../runtime/turn/index.ts';
-import type { TurnResult } from '../../../runtime/types.ts';
+import type { TurnResult } from '../../../runtime/turn/types.ts';
 import { unlessAborted } from '../../../shared/unlessAborted.ts';
 import { parseAgentMd } from '../../../storage/personas/personaFile.ts';
 import { listAgents } from '../../settings/runtimeConfig/index.ts';

@@ -1,0 +1,103 @@
+import type { LoopGuard, ToolStep } from '../../shared/records/chat.ts';
+import type { ConversationProtocol, ConversationScope } from '../conversation/types.ts';
+import type { LlmCall, LlmRequest, LlmStreamChunk, LlmUsage } from '../llm/types.ts';
+import type { GatewayLease } from '../llmProxy/index.ts';
+import type { TurnMeta, TurnNotification } from '../session/types.ts';
+
+/** The model as a turn sees it: given one request, the answer piece by piece. */
+export type ModelStream = (request: LlmRequest) => AsyncIterable<LlmStreamChunk>;
+
+export interface TurnOptions {
+  llm: LlmCall;
+  /** Steps in one budget window. */
+  maxIterations?: number;
+  /** At the end of a window the model may ask for another one. */
+  renewableBudget?: boolean;
+  initialLoopGuard?: LoopGuard;
+  /** The model's window in tokens. */
+  contextLimit?: number;
+  signal?: AbortSignal;
+  toolMeta?: TurnMeta;
+  inbox?: TurnInbox;
+  proxyLease?: GatewayLease | null;
+  spawnDepth?: number;
+  /** Text that every request must still hold once it has been cut to the window. */
+  protectedKnowledge?: string;
+  subagents?: TurnSubagents;
+
+  llmStream?: ModelStream;
+  llmRetryDelays?: number[];
+  streamSilenceDiagnoseMs?: number;
+  /** Whether the network works; asked when a stream has gone silent. */
+  networkProbe?: () => Promise<boolean>;
+  intraCompactTimeoutMs?: number;
+  /** Milliseconds since the epoch. */
+  now?: () => number;
+
+  /** Plain chats: which stored conversation this is, and what keeps it inside the window. */
+  contextScope?: ConversationScope;
+  contextProtocol?: ConversationProtocol;
+  /** Plain chats: tokens that the history may take. */
+  historyBudget?: number;
+  /** Plain chats: the size of the agent's previous prompt. The protocol sets it to 0 once it has acted on it. */
+  lastPromptTokens?: number;
+  reviewLimits?: Record<string, number>;
+
+  /** Written by the turn for the context protocol, which reads this very record: never copy it. */
+  contextRuntime?: { summaryFailures: number; retryAt: number };
+  /** Written by the turn: the size in tokens from which a request is compacted. */
+  intraTrigger?: number;
+}
+
+/** How a turn ended: the model's own finish reason, as a rule `stop`, or one of the turn's. */
+export type TurnEnd = 'max-iterations' | 'loop-breaker' | 'cancelled' | 'error';
+
+export interface TurnResult {
+  reason: TurnEnd | (string & {});
+  steps: number;
+  /** The answer; absent after an error. */
+  content?: string;
+  /** After a cancel: what had been written until then. */
+  partial?: string;
+  error?: string;
+  finishReason?: string | null;
+  usage?: LlmUsage | null;
+  trail: ToolStep[];
+  /** Milliseconds spent in model calls. */
+  llmMs: number;
+  llmCalls: number;
+  thinking: string;
+}
+
+/** Messages that reach a turn while it runs. */
+export interface TurnInbox {
+  /** Hands over the oldest message and drops it once `consume` has returned; answers whether there was one. */
+  drain: (consume: (message: InboxMessage, deliveryId: string) => void) => boolean;
+  /** Takes nothing more; what is left goes back to the agent's queue. Safe to call twice. */
+  close: () => void;
+}
+
+export interface InboxMessage {
+  content: string;
+  /** What the model sees instead of `content`. */
+  modelContent?: string;
+  display?: NotificationCard;
+}
+
+export type NotificationCard = Pick<
+  TurnNotification,
+  'kind' | 'fromAgentId' | 'fromName' | 'text' | 'timestamp'
+>;
+
+/** A turn's background sub-agents. */
+export interface TurnSubagents {
+  /** Waits for those that still run; `joined` tells whether anything was running or ready. */
+  join: (
+    parentAgentId: string,
+    parentTaskId: string,
+    options: { signal?: AbortSignal; onWait: (running: number) => void },
+  ) => Promise<{ joined: boolean; results: JoinedResult[] }>;
+  cancelParent: (parentAgentId: string, parentTaskId: string) => void;
+}
+
+export type JoinedResult = InboxMessage & { deliveryId: string };
