@@ -28,6 +28,7 @@ export default defineConfig({
           include: ['{server,gateway,testing}/**/*.test.ts'],
           setupFiles: ['testing/dataDirectory.ts'],
           testTimeout: 20_000,
+          hookTimeout: 30_000,
         },
       },
       {

@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import { broadcast } from '../events/sse.ts';
-import { relayProgress, storeReply } from '../services/chat/intake.ts';
+import { relayProgress, settleEnd } from '../services/chat/intake.ts';
 import { isRecord } from '../shared/isRecord.ts';
 import type { AgentProgressEvent } from '../shared/records/chat.ts';
 
@@ -21,7 +21,7 @@ export function setupProgressRoute(app: Express): void {
     if (req.body.type === LIBRARY_PROGRESS) relayLibraryProgress({ ...req.body, ...data });
     res.json({ success: true });
     // Whoever reports waits for the answer, and not for what follows from the report.
-    storeReply(event);
+    settleEnd(event).catch(error => console.error('[AgentProgress] Failed to persist message:', error));
   });
 }
 

@@ -3,6 +3,7 @@ import { getJob } from '../../models/job.ts';
 import { addMessage, crewAddress, type NewMessage } from '../../models/messageLog.ts';
 import type { AgentProgressEvent, CompleteData, RelayedProgress } from '../../shared/records/chat.ts';
 import { describeCrewEvent } from './crewNotices.ts';
+import { isTaskEnd, keepsReply, type TaskEnd } from './taskEnds.ts';
 
 /** Shows the clients what a turn reports, and keeps what belongs into the history of a crew. */
 export function relayProgress(event: AgentProgressEvent): void {
@@ -17,8 +18,15 @@ export function relayProgress(event: AgentProgressEvent): void {
   if (type.startsWith('crew_') && agentId) storeCrewEvent(event, agentId, crewId);
 }
 
-/** Keeps the reply once a turn has ended; readers find it by its task id a moment after the live event. */
-export function storeReply(event: AgentProgressEvent): void {
+/**
+ * Follows the end of a turn: whoever started it deals with it, and then its reply is stored. Readers find that by the
+ * task id a moment after the live event.
+ */
+export async function settleEnd(event: AgentProgressEvent): Promise<void> {
+  if (isTaskEnd(event) && (await keepsReply(event))) storeReply(event);
+}
+
+function storeReply(event: TaskEnd): void {
   const content = replyOf(event);
   if (content === null) return;
   const { taskId, agentId } = event;
@@ -38,8 +46,8 @@ export function storeReply(event: AgentProgressEvent): void {
   });
 }
 
-/** What a finished turn leaves in the chat; null when it leaves nothing, or the event ends no turn. */
-function replyOf({ type, data }: AgentProgressEvent): string | null {
+/** What a finished turn leaves in the chat; null when it leaves nothing. */
+function replyOf({ type, data }: TaskEnd): string | null {
   switch (type) {
     case 'complete':
       return data.response ?? '';
@@ -49,8 +57,6 @@ function replyOf({ type, data }: AgentProgressEvent): string | null {
       const hasContent = data.response?.trim() || data.segments?.length;
       return hasContent ? (data.response ?? '') : null;
     }
-    default:
-      return null;
   }
 }
 

@@ -1,17 +1,11 @@
 import { postToBackend } from '../../shared/loopback.ts';
-import type {
-  AgentProgressEvent,
-  ProgressData,
-  ProgressType,
-  TerminalType,
-} from '../../shared/records/chat.ts';
+import type { AgentProgressEvent, ProgressData, ProgressType } from '../../shared/records/chat.ts';
+import { isTaskEnd, type TaskEnd } from './taskEnds.ts';
 
 const REPORT_TIMEOUT_MS = 10_000;
 
-export type Outcome = { [Type in TerminalType]: { type: Type; data: ProgressData[Type] } }[TerminalType];
-
 /** Who waits for the end of a task in this process; told before the report goes out. */
-const taskWaiters = new Map<string, (outcome: Outcome) => void>();
+const taskWaiters = new Map<string, (end: TaskEnd) => void>();
 /** The newest report of each task: reports arrive in the order in which they were made. */
 const lastReports = new Map<string | null, Promise<void>>();
 
@@ -27,14 +21,13 @@ export function postProgress<Type extends ProgressType>(
   jobId: string | null = null,
 ): Promise<void> {
   const event = { taskId, agentId, type, data, jobId } as AgentProgressEvent;
-  const outcome = asOutcome(event);
-  if (outcome && taskId) {
-    taskWaiters.get(taskId)?.(outcome);
+  if (isTaskEnd(event) && taskId) {
+    taskWaiters.get(taskId)?.(event);
     taskWaiters.delete(taskId);
   }
 
   const before = lastReports.get(taskId) ?? Promise.resolve();
-  const report = before.then(() => deliver(event, outcome !== null));
+  const report = before.then(() => deliver(event, isTaskEnd(event)));
   lastReports.set(taskId, report);
   return report.finally(() => {
     if (lastReports.get(taskId) === report) lastReports.delete(taskId);
@@ -42,7 +35,7 @@ export function postProgress<Type extends ProgressType>(
 }
 
 /** Calls `waiter` with the end of a task until the returned function is called. */
-export function awaitOutcome(taskId: string, waiter: (outcome: Outcome) => void): () => void {
+export function awaitOutcome(taskId: string, waiter: (end: TaskEnd) => void): () => void {
   taskWaiters.set(taskId, waiter);
   return () => void taskWaiters.delete(taskId);
 }
@@ -57,9 +50,4 @@ async function deliver(event: AgentProgressEvent, isTerminal: boolean): Promise<
     if (!isTerminal) return;
     console.error(`[Progress] The end of ${event.taskId} was not taken in:`, (error as Error).message);
   }
-}
-
-function asOutcome({ type, data }: AgentProgressEvent): Outcome | null {
-  const isTerminal = type === 'complete' || type === 'error' || type === 'cancelled';
-  return isTerminal ? ({ type, data } as Outcome) : null;
 }

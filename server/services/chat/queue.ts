@@ -4,9 +4,10 @@ import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
 import { addMessage } from '../../models/messageLog.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import { setBusyProbe } from '../settings/runtimeConfig/index.ts';
-import { awaitOutcome, type Outcome } from './progress.ts';
+import { awaitOutcome } from './progress.ts';
 import { clearTurnSegments } from './streaming/turnSegments.ts';
 import { cancelParent } from './subagentManager/index.ts';
+import type { TaskEnd } from './taskEnds.ts';
 import { newTaskId } from './taskId.ts';
 import { runMessageTurn } from './turn/runner.ts';
 import { offer } from './turnDelivery.ts';
@@ -41,7 +42,7 @@ export async function send(agentId: string, message: TurnMessage): Promise<Accep
 }
 
 export type AwaitedReply =
-  | { success: boolean; status: Outcome['type']; taskId: string; output: string; error: string | null }
+  | { success: boolean; status: TaskEnd['type']; taskId: string; output: string; error: string | null }
   /** The message was never taken. */
   | { success: false; status: 'error' | 'cancelled'; error: string };
 
@@ -52,7 +53,7 @@ export async function sendAndWait(
   { signal }: { signal?: AbortSignal } = {},
 ): Promise<AwaitedReply> {
   if (signal?.aborted) return { success: false, status: 'cancelled', error: CANCELLED_MESSAGE };
-  const outcome = Promise.withResolvers<Outcome>();
+  const outcome = Promise.withResolvers<TaskEnd>();
   let stopWaiting = () => {};
   try {
     const { taskId } = await send(agentId, {
