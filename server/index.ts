@@ -18,7 +18,7 @@ import { initDb } from './models/db.ts';
 import { migrateLlmFormats } from './runtime/llmProxy/formatMigration.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { seedDefaults } from './services/agents/seedDefaults.ts';
-import { endChats } from './services/chat/queue.ts';
+import { endChats } from './services/chat/index.ts';
 import { endRuns } from './services/crews/index.ts';
 import { getModelCatalog } from './services/llm/modelCatalog.ts';
 import { listAgents } from './services/settings/runtimeConfig/index.ts';

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { send } from '../services/chat/queue.ts';
+import { send } from '../services/chat/index.ts';
 import { listAgents } from '../services/settings/runtimeConfig/index.ts';
 import type { Acceptance } from '../shared/records/chat.ts';
 import type { AgentRecord } from '../shared/records/runtime.ts';

@@ -1,6 +1,6 @@
 import type { Express, Response } from 'express';
 import { compactChat } from '../services/chat/compact.ts';
-import { cancel, cancelAgent, send } from '../services/chat/queue.ts';
+import { cancel, cancelAgent, send } from '../services/chat/index.ts';
 import { cancelByTaskId, runCrew } from '../services/crews/index.ts';
 import { bare, canNameAgent } from '../shared/rules/agentId.ts';
 import { asList, asText, contentText, isSessionOf } from './input.ts';

@@ -1,9 +1,14 @@
-// How other areas have agents work: hand over a message, wait for the outcome or register for the end, cancel.
-
-export type { AwaitedReply, CancelAnswer } from './queue.ts';
-export { cancel, cancelAgent, isAgentBusy, send, sendAndWait } from './queue.ts';
-export { resolveAgentId } from './resolveAgent.ts';
-export type { EndHandler, TaskEnd } from './taskEnds.ts';
-export { onTaskEnd } from './taskEnds.ts';
+/** How other areas have an agent work, wait for the outcome or deal with the end, and cancel. */
+export {
+  type AwaitedReply,
+  type CancelAnswer,
+  cancel,
+  cancelAgent,
+  endChats,
+  isAgentBusy,
+  send,
+  sendAndWait,
+} from './queue.ts';
+export { type EndHandler, onTaskEnd, type TaskEnd } from './taskEnds.ts';
 export { resolveContextLimit } from './turn/model.ts';
 export type { TurnMessage } from './turnMessage.ts';
