@@ -5,9 +5,10 @@ interface PortMessage {
   [member: string]: unknown;
 }
 
-interface ParentPort {
+export interface ParentPort {
   postMessage(message: object): void;
-  onMessage(listener: (message: PortMessage) => void): void;
+  /** Calls `listener` on every message until the returned function is called. */
+  onMessage(listener: (message: PortMessage) => void): () => void;
   /** Calls `listener` when the shell has ended without a word. */
   onClose(listener: () => void): void;
 }
@@ -15,6 +16,7 @@ interface ParentPort {
 interface ShellPort {
   postMessage(message: object): void;
   on(event: 'message', listener: (event: { data: PortMessage }) => void): void;
+  off(event: 'message', listener: (event: { data: PortMessage }) => void): void;
 }
 
 /** The message port to the desktop shell, or null when the backend runs on its own. */
@@ -25,7 +27,11 @@ function shellPort(): ParentPort | null {
   if (!port) return null;
   return {
     postMessage: message => port.postMessage(message),
-    onMessage: listener => port.on('message', event => listener(event.data)),
+    onMessage(listener) {
+      const take = (event: { data: PortMessage }) => listener(event.data);
+      port.on('message', take);
+      return () => port.off('message', take);
+    },
     // The platform ends such a process together with the shell.
     onClose: () => {},
   };
@@ -36,7 +42,11 @@ function forkPort(): ParentPort | null {
   if (!IS_DESKTOP || !process.send) return null;
   return {
     postMessage: message => void process.send?.(message),
-    onMessage: listener => process.on('message', message => listener(message as PortMessage)),
+    onMessage(listener) {
+      const take = (message: unknown) => listener(message as PortMessage);
+      process.on('message', take);
+      return () => process.off('message', take);
+    },
     onClose: listener => process.once('disconnect', listener),
   };
 }

@@ -1,6 +1,7 @@
 import type { ChatEvents } from './chat.ts';
 import type { AdapterEntry } from './config.ts';
 import type { JobEvents } from './jobs.ts';
+import type { MailEvents } from './mail.ts';
 import type { CrewDefinition, McpServerEntry } from './runtime.ts';
 
 /** Every live event by name, with the data that it carries; each area describes its own. */
@@ -10,7 +11,8 @@ export interface LiveEvents
     ChatEvents,
     JobEvents,
     LibraryEvents,
-    AppEvents {}
+    AppEvents,
+    MailEvents {}
 
 export type LiveEventName = keyof LiveEvents;
 

@@ -5,6 +5,7 @@ import chat from './chat.ts';
 import crew from './crew.ts';
 import hooks from './hooks.ts';
 import llmError from './llmError.ts';
+import mail from './mail.ts';
 import workflow from './workflow.ts';
 
-export default { api, appPackage, chat, crew, hooks, llmError, workflow } satisfies Catalogue;
+export default { api, appPackage, chat, crew, hooks, llmError, mail, workflow } satisfies Catalogue;

@@ -1,0 +1,59 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { MailSecrets } from './secrets.ts';
+
+let dataDir: string;
+let dir: string;
+
+beforeEach(() => {
+  dataDir = mkdtempSync(join(tmpdir(), 'mail-secrets-'));
+  dir = join(dataDir, 'mail', 'secrets');
+});
+afterEach(() => rmSync(dataDir, { recursive: true }));
+
+const stored = () => JSON.parse(readFileSync(join(dir, 'mail-1.json'), 'utf8'));
+
+test('keeps passwords encrypted, and readable after a restart', async () => {
+  const secrets = new MailSecrets(dataDir);
+  expect(await secrets.get('mail-1')).toBeUndefined();
+  await secrets.save('mail-1', 'x');
+  const first = stored();
+  expect(Buffer.from(first.ciphertext, 'base64')).toHaveLength(29);
+  await secrets.save('mail-1', '密码');
+  await secrets.save('mail-1', 'x');
+  expect(stored().ciphertext).not.toBe(first.ciphertext);
+  expect(await new MailSecrets(dataDir).get('mail-1')).toBe('x');
+  expect(readdirSync(dir).sort()).toEqual(['.local-key', 'mail-1.json']);
+  for (const name of readdirSync(dir)) expect(statSync(join(dir, name)).mode & 0o777).toBe(0o600);
+  secrets.clear('mail-1');
+  expect(await secrets.get('mail-1')).toBeUndefined();
+});
+
+test('refuses what it can’t keep or read', async () => {
+  const secrets = new MailSecrets(dataDir);
+  await secrets.save('mail-1', 'secret');
+  for (const id of ['../mail-1', 'a.b', 'x'.repeat(129), '']) {
+    const refused = { code: 'MAIL_SECRET_ERROR' };
+    await expect(secrets.save(id, 'p')).rejects.toMatchObject(refused);
+    await expect(secrets.get(id)).rejects.toMatchObject(refused);
+    expect(() => secrets.clear(id)).toThrow();
+  }
+  await expect(secrets.save('mail-1', '')).rejects.toMatchObject({ code: 'MAIL_SECRET_ERROR' });
+  expect(await secrets.get('mail-1')).toBe('secret');
+
+  const bytes = Buffer.from(stored().ciphertext, 'base64');
+  bytes[30]! ^= 1;
+  const damaged = ['{', '{"version":2,"ciphertext":""}', '{"version":1,"ciphertext":"AAAA"}'];
+  for (const text of [...damaged, JSON.stringify({ version: 1, ciphertext: bytes.toString('base64') })]) {
+    writeFileSync(join(dir, 'mail-1.json'), text);
+    await expect(secrets.get('mail-1')).rejects.toThrow();
+  }
+
+  writeFileSync(join(dir, '.local-key'), Buffer.alloc(31));
+  expect(() => new MailSecrets(dataDir)).toThrow(
+    expect.objectContaining({ code: 'MAIL_SECRET_UNAVAILABLE' }),
+  );
+  expect(readFileSync(join(dir, '.local-key'))).toHaveLength(31);
+});

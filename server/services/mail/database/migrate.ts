@@ -1,0 +1,53 @@
+import type { Database } from 'better-sqlite3';
+import { LATER_INDEXES, TABLES } from './tables.ts';
+
+export const SCHEMA_VERSION = 4;
+
+/** Brings a file of an older version, or a new one, up to date; a step that fails leaves it as it was. */
+export function migrate(db: Database): void {
+  const version = db.pragma('user_version', { simple: true }) as number;
+  if (version >= SCHEMA_VERSION) return;
+  db.transaction(() => {
+    db.exec(TABLES);
+    if (version < 2) {
+      describeLogins(db);
+      rememberDrafts(db);
+    }
+    if (version < 3) addColumn(db, 'mail_messages', 'remote_content_allowed', 'INTEGER NOT NULL DEFAULT 0');
+    if (version < 4) keepNewestCopies(db);
+    db.exec(LATER_INDEXES);
+    db.pragma(`user_version = ${SCHEMA_VERSION}`);
+  }).immediate();
+}
+
+function describeLogins(db: Database): void {
+  addColumn(db, 'mail_accounts', 'imap_security', "TEXT NOT NULL DEFAULT 'tls'");
+  addColumn(db, 'mail_accounts', 'auth_method', "TEXT NOT NULL DEFAULT 'password'");
+  addColumn(db, 'mail_accounts', 'oauth_client_id', 'TEXT');
+  addColumn(db, 'mail_accounts', 'oauth_tenant', "TEXT NOT NULL DEFAULT 'common'");
+  addColumn(db, 'mail_accounts', 'oauth_authorized', 'INTEGER NOT NULL DEFAULT 0');
+  db.exec(`
+    UPDATE mail_accounts SET imap_security =
+      CASE WHEN imap_tls = 0 THEN 'none' WHEN imap_port = 993 THEN 'tls' ELSE 'starttls' END
+  `);
+}
+
+/** What was sent stays findable by its draft after the draft is gone. */
+function rememberDrafts(db: Database): void {
+  addColumn(db, 'mail_outbox', 'draft_key', 'TEXT');
+  db.exec('UPDATE mail_outbox SET draft_key = draft_id WHERE draft_key IS NULL AND draft_id IS NOT NULL');
+}
+
+/** A folder once held a message under several UIDs; the row that was written last counts. */
+function keepNewestCopies(db: Database): void {
+  db.exec(`
+    DELETE FROM mail_message_folders
+    WHERE rowid NOT IN (SELECT max(rowid) FROM mail_message_folders GROUP BY message_id, folder_id)
+  `);
+}
+
+function addColumn(db: Database, table: string, name: string, definition: string): void {
+  const columns = db.pragma(`table_info(${table})`) as { name: string }[];
+  if (columns.some(column => column.name === name)) return;
+  db.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${definition}`);
+}

@@ -1,0 +1,19 @@
+/** Runs what has the same key one after another, each whatever became of the one before it. */
+export class Lines {
+  readonly #ends = new Map<string, Promise<unknown>>();
+
+  run<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
+    const own = (this.#ends.get(key) ?? Promise.resolve()).then(work, work);
+    this.#ends.set(key, own);
+    const leave = () => {
+      if (this.#ends.get(key) === own) this.#ends.delete(key);
+    };
+    own.then(leave, leave);
+    return own;
+  }
+
+  /** Waits until every line has ended. */
+  async ended(): Promise<void> {
+    while (this.#ends.size > 0) await Promise.allSettled(this.#ends.values());
+  }
+}
