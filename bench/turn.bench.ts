@@ -2,8 +2,9 @@ import { getEventListeners } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { ModelStream } from '../server/runtime/llm/types.ts';
 import type { RuntimeContext } from '../server/runtime/session/types.ts';
-import type { ModelStream, TurnOptions } from '../server/runtime/turn/types.ts';
+import type { TurnOptions } from '../server/runtime/turn/types.ts';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-bench-'));
 process.env.VANTREL_DATA_DIR = dataDir;

@@ -1,8 +1,8 @@
-import type { LlmRequest, ToolCall } from '../server/runtime/llm/types.ts';
+import type { LlmRequest, ModelStream, ToolCall } from '../server/runtime/llm/types.ts';
 import { createRuntime } from '../server/runtime/session/runtimeContext.ts';
 import type { ContextEvents, RuntimeContext, ToolDefinition } from '../server/runtime/session/types.ts';
 import { runTurn } from '../server/runtime/turn/index.ts';
-import type { ModelStream, TurnOptions } from '../server/runtime/turn/types.ts';
+import type { TurnOptions } from '../server/runtime/turn/types.ts';
 
 /** One step of a model's answer; a text stands for itself. */
 export type AnswerStep =

@@ -92,7 +92,7 @@ describe('summaries of exchanges', () => {
 
   it('gives up on a silent model, and at once on a cancelled turn', async () => {
     const silent = { llm, llmStream: scriptModel({ silence: true }).stream, groups };
-    await expect(summarizeExchangeGroups({ ...silent, timeoutMs: 10 })).rejects.toThrow('within 10 ms');
+    await expect(summarizeExchangeGroups({ ...silent, timeoutMs: 10 })).rejects.toThrow('within 0.01 s');
     const turn = new AbortController();
     setTimeout(() => turn.abort(), 10);
     await expect(summarizeExchangeGroups({ ...silent, signal: turn.signal })).rejects.toThrow('aborted');

@@ -1,7 +1,5 @@
-import { streamChat } from '../llm/index.ts';
-import type { LlmCall, LlmUsage } from '../llm/types.ts';
-import { emptyAnswer, gather } from '../turn/answer.ts';
-import type { ModelStream } from '../turn/types.ts';
+import { askModel } from '../llm/index.ts';
+import type { LlmCall, LlmUsage, ModelStream, WireMessage } from '../llm/types.ts';
 import { clipToBudget } from './clip.ts';
 
 const TIME_LIMIT_MS = 300_000;
@@ -43,49 +41,35 @@ export function summaryInput(
 export async function requestSummary(
   system: string,
   input: string,
-  { llm, llmStream = streamChat, signal, timeoutMs = TIME_LIMIT_MS }: SummaryCall,
+  { llm, llmStream, signal, timeoutMs = TIME_LIMIT_MS }: SummaryCall,
 ): Promise<SummaryAnswer> {
   const startedAt = Date.now();
   const maxTokens = llm.maxTokens ?? DEFAULT_ANSWER_TOKENS;
-  const timeLimit = new AbortController();
-  const timer = setTimeout(
-    () => timeLimit.abort(new DOMException(`no summary within ${timeoutMs} ms`, 'TimeoutError')),
-    timeoutMs,
+  const messages: WireMessage[] = [
+    { role: 'system', content: system },
+    { role: 'user', content: input },
+  ];
+  const asked = await askModel(
+    { ...llm, maxTokens, messages, tools: [], signal },
+    { llmStream, timeLimitMs: timeoutMs },
   );
-  const answer = emptyAnswer();
-  let error: Error | undefined;
-  try {
-    const stream = llmStream({
-      ...llm,
-      maxTokens,
-      messages: [
-        { role: 'system', content: system },
-        { role: 'user', content: input },
-      ],
-      tools: [],
-      signal: signal ? AbortSignal.any([signal, timeLimit.signal]) : timeLimit.signal,
-    });
-    await gather(stream, answer);
-  } catch (thrown) {
-    error = thrown as Error;
-    throw error;
-  } finally {
-    clearTimeout(timer);
-    const figures = {
-      finishReason: answer.finishReason,
-      maxTokens,
-      contentChars: answer.text.length,
-      reasoningChars: answer.reasoning.length,
-      ...usageFigures(answer.usage),
-      elapsedMs: Date.now() - startedAt,
-    };
-    const outcome = error ? `摘要请求失败 (${error.name})` : '摘要请求结束';
-    console.log(`[Compaction] ${outcome}: ${JSON.stringify(figures)}`);
-  }
-  const text = answer.text.trim();
-  const isCut = answer.finishReason === 'length';
+  const { text: content, reasoning, finishReason, usage } = asked.answer;
+  const figures = {
+    finishReason,
+    maxTokens,
+    contentChars: content.length,
+    reasoningChars: reasoning.length,
+    ...usageFigures(usage),
+    elapsedMs: Date.now() - startedAt,
+  };
+  const outcome = asked.type === 'answered' ? '摘要请求结束' : `摘要请求失败 (${asked.error.name})`;
+  console.log(`[Compaction] ${outcome}: ${JSON.stringify(figures)}`);
+  if (asked.type !== 'answered') throw asked.error;
+
+  const text = content.trim();
+  const isCut = finishReason === 'length';
   const failure = isCut ? 'SUMMARY_LENGTH_LIMIT' : text ? null : 'EMPTY_SUMMARY';
-  return { text, failure, finishReason: answer.finishReason };
+  return { text, failure, finishReason };
 }
 
 function usageFigures(usage: LlmUsage | null) {

@@ -1,6 +1,6 @@
-import type { WireMessage } from '../llm/types.ts';
+import type { ModelStream, WireMessage } from '../llm/types.ts';
 import type { RuntimeContext, SessionEvent } from '../session/types.ts';
-import type { ModelStream, TurnOptions } from '../turn/types.ts';
+import type { TurnOptions } from '../turn/types.ts';
 
 /** A stored conversation, from its last reset on. */
 export interface ConversationScope {
@@ -17,7 +17,7 @@ export interface ConversationProtocol {
     options: TurnOptions,
     llmStream: ModelStream,
     step: number,
-  ) => Promise<{ ok: true } | { reason: 'cancelled' } | { reason: 'error'; error: string }>;
+  ) => Promise<{ ok: true } | { reason: 'cancelled' } | { reason: 'error'; error: Error }>;
   /** False when the conversation was compacted and must be reviewed before any tool runs. */
   isRunning: (scope: ConversationScope) => boolean;
   projectEvents: (scope: ConversationScope, events: SessionEvent[], contextLimit: number) => SessionEvent[];

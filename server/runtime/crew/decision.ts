@@ -1,4 +1,4 @@
-import { streamChat } from '../llm/index.ts';
+import { askModel, wholeAnswer } from '../llm/index.ts';
 import type { LlmCall, WireMessage } from '../llm/types.ts';
 import { managerOf } from './roster.ts';
 import { applySpeakingRules, type CrewDecision } from './speakingRules.ts';
@@ -17,27 +17,20 @@ interface Question {
 }
 
 /** Lets the manager's model decide what becomes of the discussion. Fails when the model can't be asked. */
-export async function decide({ roster, userMessage, ...question }: Question): Promise<CrewDecision> {
-  const prompt = `讨论现场（最近）:\n${question.discussion || '(尚无讨论)'}\n\n用户最新消息: ${userMessage}`;
+export async function decide(question: Question): Promise<CrewDecision> {
+  const { llm, signal, roster, discussion, userMessage } = question;
+  const prompt = `讨论现场（最近）:\n${discussion || '(尚无讨论)'}\n\n用户最新消息: ${userMessage}`;
   const ask = async (text: string) => {
     const messages: WireMessage[] = [
       { role: 'system', content: decidePrompt(roster) },
       { role: 'user', content: text },
     ];
-    return findJsonObject(await readAnswer(messages, question));
+    return findJsonObject(wholeAnswer(await askModel({ ...llm, messages, signal })).text);
   };
   const proposal = (await ask(prompt)) ?? (await ask(prompt + JSON_ONLY));
   if (proposal) return applySpeakingRules(proposal, roster, userMessage);
   const reason = '编排器输出异常，由 Manager 直接处理';
   return { action: 'direct', agentId: managerOf(roster).agentId, focus: '', reason };
-}
-
-async function readAnswer(messages: WireMessage[], { llm, signal }: Pick<Question, 'llm' | 'signal'>) {
-  let text = '';
-  for await (const chunk of streamChat({ ...llm, messages, signal })) {
-    if (chunk.type === 'content') text += chunk.text;
-  }
-  return text;
 }
 
 /** The first JSON object in a text that may hold more than that. */

@@ -1,2 +1,13 @@
+export {
+  type Asked,
+  type AskOptions,
+  askModel,
+  emptyAnswer,
+  hasOutput,
+  isRetryableStreamError,
+  type ModelAnswer,
+  type Retry,
+  wholeAnswer,
+} from './ask/index.ts';
 export { streamChat } from './streamChat.ts';
 export { createThinkSplitter } from './thinkSplitter.ts';

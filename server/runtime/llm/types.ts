@@ -48,7 +48,8 @@ export type LlmStreamChunk =
   | { type: 'tool_calls'; toolCalls: ToolCall[] }
   | { type: 'done'; finishReason: string | null; usage: LlmUsage | null };
 
-export type LlmStream = (request: LlmRequest) => AsyncGenerator<LlmStreamChunk, void, undefined>;
+/** A model as those see it who ask it: given one request, the answer piece by piece. */
+export type ModelStream = (request: LlmRequest) => AsyncIterable<LlmStreamChunk>;
 
 export interface ToolCall {
   /** Empty when the model gave none. */

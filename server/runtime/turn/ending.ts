@@ -1,11 +1,12 @@
+import { type Asked, hasOutput } from '../llm/index.ts';
 import type { WireMessage } from '../llm/types.ts';
 import { totalMessageTokens } from '../window/tokens.ts';
-import { emptyAnswer, gather, hasOutput, type ModelAnswer, showChunk } from './answer.ts';
 import { drainInbox, joinSubagents } from './deliveries.ts';
 import { withOverlay } from './intraCompaction.ts';
+import { askOnce, showChunk } from './modelCall.ts';
 import { ensureReady } from './readiness.ts';
 import { STOP_AT_REPEATS } from './repeatGuard.ts';
-import { guardRequest, readHistory } from './request.ts';
+import { readHistory } from './request.ts';
 import {
   append,
   cancelTurn,
@@ -13,7 +14,6 @@ import {
   failTurn,
   instruct,
   isCancelled,
-  messageOf,
   raise,
   type Turn,
   timed,
@@ -46,9 +46,9 @@ export async function forceEnding(
   if (notReady?.reason === 'cancelled') return cancelTurn(turn, steps);
   if (notReady) return failTurn(turn, steps, notReady.error);
 
-  const answer = emptyAnswer();
-  const isWhole = await timed(turn, () => writeReport(turn, answer));
-  const wasCancelled = !isWhole && isCancelled(turn);
+  const asked = await timed(turn, () => writeReport(turn));
+  const { answer } = asked;
+  const wasCancelled = asked.type === 'cancelled';
   if (reason === 'max-iterations' && turn.options.renewableBudget && !wasCancelled) announceExhaustion(turn);
   if (hasOutput(answer)) {
     const { text, reasoning, usage } = answer;
@@ -73,20 +73,13 @@ function askForReport(turn: Turn, reason: 'max-iterations' | 'loop-breaker'): vo
   instruct(turn, header + FORCE_FINAL_ANSWER);
 }
 
-/** One attempt. A failure ends no turn: what had arrived is used. Answers whether the stream came to its end. */
-async function writeReport(turn: Turn, answer: ModelAnswer): Promise<boolean> {
-  const { llm, signal } = turn.options;
-  try {
-    const messages = guardRequest(turn, reportHistory(turn), []);
-    const stream = turn.llmStream({ ...llm, messages, tools: [], signal });
-    await gather(stream, answer, chunk => {
-      if (chunk.type !== 'tool_call_pending') showChunk(turn, chunk);
-    });
-    return true;
-  } catch (error) {
-    console.warn(`[agentLoop] 收尾回复未能完成: ${messageOf(error)}`);
-    return false;
-  }
+/** A failure ends no turn: what had arrived is used. */
+async function writeReport(turn: Turn): Promise<Asked> {
+  const asked = await askOnce(turn, reportHistory(turn), [], chunk => {
+    if (chunk.type !== 'tool_call_pending') showChunk(turn, chunk);
+  });
+  if (asked.type !== 'answered') console.warn(`[agentLoop] 收尾回复未能完成: ${asked.error.message}`);
+  return asked;
 }
 
 /**

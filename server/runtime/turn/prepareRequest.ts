@@ -34,9 +34,8 @@ export async function prepareRequest(turn: Turn): Promise<WireMessage[] | TurnRe
     return request;
   } catch (failure) {
     if (callForSummary(turn)) return prepareRequest(turn);
-    const error = messageOf(failure);
-    raise(turn, 'agent/error', { error });
-    return failTurn(turn, stepsDone, error);
+    raise(turn, 'agent/error', { error: messageOf(failure) });
+    return failTurn(turn, stepsDone, failure);
   }
 }
 

@@ -1,7 +1,7 @@
 import { cancelTurn, failTurn, type Turn } from './state.ts';
 import type { TurnResult } from './types.ts';
 
-export type NotReady = { reason: 'cancelled' } | { reason: 'error'; error: string };
+export type NotReady = { reason: 'cancelled' } | { reason: 'error'; error: Error };
 
 /** Whether the turn belongs to a stored conversation, which is compacted and reviewed from turn to turn. */
 export const isPlainChat = ({ options }: Turn): boolean =>

@@ -1,6 +1,5 @@
-import type { WireMessage } from '../llm/types.ts';
-import { isRetryableStreamError } from './retryable.ts';
-import type { ModelStream } from './types.ts';
+import { isRetryableStreamError } from '../llm/index.ts';
+import type { ModelStream, WireMessage } from '../llm/types.ts';
 
 const LEFT_OUT = '[图片已省略：当前模型无法接收]';
 

@@ -1,11 +1,12 @@
+import type { ModelAnswer } from '../llm/index.ts';
 import type { ToolCall, ToolSchema } from '../llm/types.ts';
 import { normalizeToolCalls } from '../toolWire/index.ts';
-import { emptyAnswer, gather, type ModelAnswer } from './answer.ts';
 import { RENEWAL_TOOL_NAME, renewWindow } from './budget.ts';
 import { withOverlay } from './intraCompaction.ts';
+import { askOnce } from './modelCall.ts';
 import { ensureReady, type NotReady } from './readiness.ts';
-import { guardRequest, readHistory } from './request.ts';
-import { append, instruct, isCancelled, messageOf, raise, type Turn } from './state.ts';
+import { readHistory } from './request.ts';
+import { append, instruct, isCancelled, raise, type Turn } from './state.ts';
 
 const RENEWAL_TOOL_SCHEMA: ToolSchema = {
   type: 'function',
@@ -32,17 +33,14 @@ export async function requestRenewal(turn: Turn): Promise<'renewed' | 'refused' 
       `若工作尚未完成且需要继续调用工具，请调用 ${RENEWAL_TOOL_NAME}（空参数）申请下一个 ${window.size} 步窗口；` +
       '无需总结进度或自我评价。若不申请，本回合将按预算耗尽收尾。',
   );
-  const answer = emptyAnswer();
-  try {
-    await gather(askQuietly(turn), answer);
-  } catch (failure) {
-    if (isCancelled(turn)) return { reason: 'cancelled' };
-    const error = messageOf(failure);
-    raise(turn, 'agent/error', { error });
-    return { reason: 'error', error };
-  }
+  const asked = await askOnce(turn, withOverlay(turn, readHistory(turn)), [RENEWAL_TOOL_SCHEMA]);
   if (isCancelled(turn)) return { reason: 'cancelled' };
+  if (asked.type !== 'answered') {
+    raise(turn, 'agent/error', { error: asked.error.message });
+    return { reason: 'error', error: asked.error };
+  }
 
+  const { answer } = asked;
   const calls = normalizeToolCalls(answer.toolCalls, { prefix: 'budget' });
   const renewed = asksForWindow(calls);
   logExchange(turn, answer, calls, renewed);
@@ -50,13 +48,6 @@ export async function requestRenewal(turn: Turn): Promise<'renewed' | 'refused' 
   turn.window = renewWindow(window);
   announceRenewal(turn);
   return 'renewed';
-}
-
-function askQuietly(turn: Turn) {
-  const tools = [RENEWAL_TOOL_SCHEMA];
-  const messages = guardRequest(turn, withOverlay(turn, readHistory(turn)), tools);
-  const { llm, signal } = turn.options;
-  return turn.llmStream({ ...llm, messages, tools, signal });
 }
 
 function asksForWindow(calls: ToolCall[]): boolean {

@@ -1,9 +1,8 @@
-import { streamChat } from '../llm/index.ts';
+import { hasOutput, type ModelAnswer, streamChat } from '../llm/index.ts';
 import type { ToolCall } from '../llm/types.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import { INVALID_ARGS_PLACEHOLDER, normalizeToolCalls } from '../toolWire/index.ts';
 import { DEFAULT_CONTEXT_LIMIT } from '../window/tokens.ts';
-import { hasOutput, type ModelAnswer } from './answer.ts';
 import { openWindow } from './budget.ts';
 import { drainInbox, joinSubagents, parentOf } from './deliveries.ts';
 import { forceEnding } from './ending.ts';
@@ -80,7 +79,7 @@ async function runSteps(turn: Turn): Promise<TurnResult> {
       return cancelTurn(turn, turn.step, call.answer.text);
     }
     if (call.type === 'failed') {
-      raise(turn, 'agent/error', { error: call.error });
+      raise(turn, 'agent/error', { error: call.error.message });
       return failTurn(turn, turn.step, call.error);
     }
 

@@ -1,5 +1,5 @@
 import type { ToolStep } from '../../shared/records/chat.ts';
-import type { ToolSchema } from '../llm/types.ts';
+import type { ModelStream, ToolSchema } from '../llm/types.ts';
 import type {
   CallContext,
   ContextEvents,
@@ -10,7 +10,7 @@ import type {
 import type { BudgetWindow } from './budget.ts';
 import type { IntraCompaction } from './intraCompaction.ts';
 import type { RepeatGuard } from './repeatGuard.ts';
-import type { ModelStream, TurnOptions, TurnResult } from './types.ts';
+import type { TurnOptions, TurnResult } from './types.ts';
 
 /** A running turn. It starts with `runTurn` and ends with its result; nothing of it lives on. */
 export interface Turn {
@@ -96,8 +96,8 @@ export function cancelTurn(turn: Turn, steps: number, partial = turn.text): Turn
   return endTurn(turn, { reason: 'cancelled', steps, partial, content: partial });
 }
 
-export function failTurn(turn: Turn, steps: number, error: string): TurnResult {
-  return endTurn(turn, { reason: 'error', steps, error });
+export function failTurn(turn: Turn, steps: number, cause: unknown): TurnResult {
+  return endTurn(turn, { reason: 'error', steps, error: messageOf(cause), cause });
 }
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -1,11 +1,8 @@
 import type { LoopGuard, ToolStep } from '../../shared/records/chat.ts';
 import type { ConversationProtocol, ConversationScope } from '../conversation/types.ts';
-import type { LlmCall, LlmRequest, LlmStreamChunk, LlmUsage } from '../llm/types.ts';
+import type { LlmCall, LlmUsage, ModelStream } from '../llm/types.ts';
 import type { GatewayLease } from '../llmProxy/index.ts';
 import type { TurnMeta, TurnNotification } from '../session/types.ts';
-
-/** The model as a turn sees it: given one request, the answer piece by piece. */
-export type ModelStream = (request: LlmRequest) => AsyncIterable<LlmStreamChunk>;
 
 export interface TurnOptions {
   llm: LlmCall;
@@ -60,6 +57,8 @@ export interface TurnResult {
   /** After a cancel: what had been written until then. */
   partial?: string;
   error?: string;
+  /** What was thrown; a model's error tells its HTTP status and code. */
+  cause?: unknown;
   finishReason?: string | null;
   usage?: LlmUsage | null;
   trail: ToolStep[];

@@ -1,13 +1,10 @@
-import { setTimeout as sleep } from 'node:timers/promises';
-import type { ToolSchema, WireMessage } from '../../llm/types.ts';
+import { askModel, type ModelAnswer, wholeAnswer } from '../../llm/index.ts';
+import type { ModelStream, ToolSchema, WireMessage } from '../../llm/types.ts';
 import { toolResultPlaceholder } from '../../requestGuard/index.ts';
 import { normalizeToolCalls } from '../../toolWire/index.ts';
-import { emptyAnswer, gather, type ModelAnswer } from '../../turn/answer.ts';
-import { LLM_RETRY_DELAYS } from '../../turn/modelCall.ts';
 import { fitReasoning, needsReasoning } from '../../turn/reasoningContract.ts';
-import { isRetryableStreamError } from '../../turn/retryable.ts';
 import { findTextToolCalls } from '../../turn/textToolCalls.ts';
-import type { ModelStream, TurnOptions } from '../../turn/types.ts';
+import type { TurnOptions } from '../../turn/types.ts';
 import { estimateToolsTokens, messageTokens, totalMessageTokens } from '../../window/tokens.ts';
 
 /** Asks the model once, and again when the connection breaks. Throws when the turn is cancelled. */
@@ -15,22 +12,17 @@ export async function callReviewModel(
   messages: WireMessage[],
   tools: ToolSchema[],
   llmStream: ModelStream,
-  { llm, signal, llmRetryDelays: delays = LLM_RETRY_DELAYS }: TurnOptions,
+  { llm, signal, llmRetryDelays: delays }: TurnOptions,
 ): Promise<ModelAnswer> {
-  const request = { ...llm, messages: fitReasoning(messages, needsReasoning(llm)), tools, signal };
-  for (let attempt = 0; ; attempt++) {
-    const answer = emptyAnswer();
-    try {
-      await gather(llmStream(request), answer);
-      const found = answer.toolCalls.length === 0 ? findTextToolCalls(answer.text) : null;
-      const toolCalls = normalizeToolCalls(found?.calls ?? answer.toolCalls, { prefix: `review-${attempt}` });
-      return { ...answer, text: found?.cleaned ?? answer.text, toolCalls };
-    } catch (error) {
-      const mayRetry = attempt < LLM_RETRY_DELAYS.length && isRetryableStreamError(error);
-      if (signal?.aborted || !mayRetry) throw error;
-      await sleep(delays[attempt] ?? delays.at(-1), undefined, { signal });
-    }
-  }
+  let retries = 0;
+  const asked = await askModel(
+    { ...llm, messages: fitReasoning(messages, needsReasoning(llm)), tools, signal },
+    { llmStream, retries: { delays, onRetry: ({ attempt }) => (retries = attempt) } },
+  );
+  const answer = wholeAnswer(asked);
+  const found = answer.toolCalls.length === 0 ? findTextToolCalls(answer.text) : null;
+  const toolCalls = normalizeToolCalls(found?.calls ?? answer.toolCalls, { prefix: `review-${retries}` });
+  return { ...answer, text: found?.cleaned ?? answer.text, toolCalls };
 }
 
 /**

@@ -225,9 +225,9 @@ describe('a review', () => {
 
   it('leaves the rest for the next turn when the model fails for good', async () => {
     const { outcome } = await review([{ fail: 'bad key' }]);
-    expect(outcome).toEqual({
+    expect(outcome).toMatchObject({
       reason: 'error',
-      error: '上下文恢复未完成，未执行任何后续业务工具：bad key',
+      error: { message: '上下文恢复未完成，未执行任何后续业务工具：bad key' },
     });
     expect(getSnapshot(scope).phase).toBe('REVIEWING');
   });

@@ -1,8 +1,8 @@
-import type { ToolSchema, WireMessage } from '../../llm/types.ts';
+import type { ModelAnswer } from '../../llm/index.ts';
+import type { ModelStream, ToolSchema, WireMessage } from '../../llm/types.ts';
 import type { CompactionStatus, RuntimeContext } from '../../session/types.ts';
 import { toWireCall } from '../../toolWire/index.ts';
-import type { ModelAnswer } from '../../turn/answer.ts';
-import type { ModelStream, TurnOptions } from '../../turn/types.ts';
+import type { TurnOptions } from '../../turn/types.ts';
 import { DEFAULT_CONTEXT_LIMIT, estimateTokens, totalMessageTokens } from '../../window/tokens.ts';
 import {
   beginReview,
@@ -91,7 +91,8 @@ export async function runContextReview(
     }
     const { message } = error as Error;
     console.warn('[agentLoop] 上下文回顾失败:', message);
-    return { reason: 'error', error: `上下文恢复未完成，未执行任何后续业务工具：${message}` };
+    const text = `上下文恢复未完成，未执行任何后续业务工具：${message}`;
+    return { reason: 'error', error: new Error(text, { cause: error }) };
   } finally {
     setStatus('compacting_done');
   }

@@ -1,4 +1,4 @@
-import { streamChat } from '../../../runtime/llm/index.ts';
+import { askModel } from '../../../runtime/llm/index.ts';
 import { ensureProxy, releaseProxy, viaProxy } from '../../../runtime/llmProxy/index.ts';
 import type { LlmEntry, ModelTestResult } from '../../../shared/records/models.ts';
 import { loadModels } from '../../../storage/models/modelsFile.ts';
@@ -26,21 +26,19 @@ export async function testLLM(
 }
 
 async function ask(entry: LlmEntry, timeLimitMs: number): Promise<ModelTestResult> {
-  const signal = AbortSignal.timeout(timeLimitMs);
-  let response = '';
+  const messages = [{ role: 'user' as const, content: QUESTION }];
   try {
     const lease = await ensureProxy();
     try {
-      const messages = [{ role: 'user' as const, content: QUESTION }];
-      for await (const chunk of streamChat({ ...viaProxy(entry, lease), messages, signal })) {
-        if (chunk.type === 'content') response += chunk.text;
-      }
+      const asked = await askModel({ ...viaProxy(entry, lease), messages }, { timeLimitMs });
+      const { text: response } = asked.answer;
+      return asked.type === 'answered'
+        ? { success: true, response }
+        : { success: false, response, error: asked.error.message };
     } finally {
       releaseProxy(lease);
     }
-    return { success: true, response };
   } catch (error) {
-    const tooLate = `Request timed out: the model did not finish its answer within ${timeLimitMs / 1000} s`;
-    return { success: false, response, error: signal.aborted ? tooLate : (error as Error).message };
+    return { success: false, response: '', error: (error as Error).message };
   }
 }

@@ -1,5 +1,4 @@
-import type { LlmStreamChunk, LlmUsage, ToolCall } from '../llm/types.ts';
-import { raise, type Turn } from './state.ts';
+import type { LlmStreamChunk, LlmUsage, ToolCall } from '../types.ts';
 
 /** A model's answer as far as it has arrived. */
 export interface ModelAnswer {
@@ -48,13 +47,4 @@ export async function gather(
     }
     onChunk?.(chunk);
   }
-}
-
-/** Tells the turn's listeners what the model is writing. */
-export function showChunk(turn: Turn, chunk: LlmStreamChunk): void {
-  if (chunk.type === 'content') raise(turn, 'agent/chunk', { text: chunk.text });
-  else if (chunk.type === 'reasoning') {
-    turn.thinking += chunk.text;
-    raise(turn, 'agent/reasoning-chunk', { text: chunk.text });
-  } else if (chunk.type === 'tool_call_pending') raise(turn, 'agent/tool-pending', { name: chunk.name });
 }
