@@ -27,6 +27,7 @@ import { setBackendPort } from './shared/loopback.ts';
 import { augmentPath } from './shared/pathEnv.ts';
 import { removeUnfinishedFiles } from './storage/jsonFile.ts';
 import { AGENTS_DIR } from './storage/personas/personaFile.ts';
+import { migrateAgentPrefixes, PLANDECKS_DIR, PLANDECKS_MD_DIR } from './storage/plandecks/index.ts';
 
 /** Agents may hold up the end for this long, */
 const CHATS_END_TIMEOUT_MS = 1000;
@@ -46,12 +47,15 @@ export function start(): Promise<void> {
 
 async function runStart(): Promise<void> {
   if (!acquireLock()) terminateProcess(1);
-  for (const folder of [DATA_DIR, CONFIG_DIR, AGENTS_DIR]) removeUnfinishedFiles(folder);
+  for (const folder of [DATA_DIR, CONFIG_DIR, AGENTS_DIR, PLANDECKS_DIR, PLANDECKS_MD_DIR]) {
+    removeUnfinishedFiles(folder);
+  }
 
   setPhase(1, '环境检查开始');
   setPhase(1, '数据库初始化开始');
   openDatabase();
   updateModelList();
+  updatePlandecks();
   seedDefaults();
 
   setPhase(3, 'HTTP 服务启动');
@@ -96,6 +100,14 @@ function updateModelList(): void {
     migrateLlmFormats();
   } catch (error) {
     console.warn('[litellm-proxy] 模型格式迁移失败:', (error as Error).message);
+  }
+}
+
+function updatePlandecks(): void {
+  try {
+    migrateAgentPrefixes();
+  } catch (error) {
+    console.warn('[Plandeck] Migration failed:', (error as Error).message);
   }
 }
 

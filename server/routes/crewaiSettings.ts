@@ -21,7 +21,7 @@ import {
   updateMcpServer,
 } from '../services/settings/runtimeConfig/index.ts';
 import { bare } from '../shared/rules/agentId.ts';
-import { listPlandecks } from '../storage/plandecks.ts';
+import { listPlandecks } from '../storage/plandecks/index.ts';
 
 /** Answers with what it returns; what it throws becomes an error answer. */
 type Handler = (request: { id: string; body: Record<string, unknown> }) => unknown;

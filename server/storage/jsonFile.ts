@@ -36,31 +36,43 @@ export function writeJsonFile(file: string, value: JsonRoot, options: { ownerOnl
   replaceFile(file, JSON.stringify(value, null, 2), options);
 }
 
+interface NewFile {
+  file: string;
+  content: string | Uint8Array;
+  ownerOnly?: boolean;
+  /** The exact rights of the new file. */
+  mode?: number;
+}
+
 /** Writes a temporary file in the same folder and renames it over the old one. */
 export function replaceFile(
   file: string,
   content: string | Uint8Array,
-  {
-    ownerOnly = false,
-    mode,
-  }: { ownerOnly?: boolean /** The exact rights of the new file. */; mode?: number } = {},
+  options: Pick<NewFile, 'ownerOnly' | 'mode'> = {},
 ): void {
-  const temporary = join(
-    dirname(file),
-    `.${basename(file).slice(0, 50)}.${randomBytes(6).toString('hex')}.tmp`,
-  );
+  replaceFiles([{ file, content, ...options }]);
+}
+
+/** The same for files that belong together: none is touched before the new content of all is on the disk. */
+export function replaceFiles(files: NewFile[]): void {
+  const written: { temporary: string; file: string }[] = [];
   try {
-    const handle = openSync(temporary, 'wx', ownerOnly ? 0o600 : mode);
-    try {
-      if (mode !== undefined) fchmodSync(handle, mode);
-      writeFileSync(handle, content);
-      fsyncSync(handle);
-    } finally {
-      closeSync(handle);
+    for (const { file, content, ownerOnly = false, mode } of files) {
+      const name = `.${basename(file).slice(0, 50)}.${randomBytes(6).toString('hex')}.tmp`;
+      const temporary = join(dirname(file), name);
+      written.push({ temporary, file });
+      const handle = openSync(temporary, 'wx', ownerOnly ? 0o600 : mode);
+      try {
+        if (mode !== undefined) fchmodSync(handle, mode);
+        writeFileSync(handle, content);
+        fsyncSync(handle);
+      } finally {
+        closeSync(handle);
+      }
     }
-    renameSync(temporary, file);
+    for (const { temporary, file } of written) renameSync(temporary, file);
   } catch (error) {
-    rmSync(temporary, { force: true });
+    for (const { temporary } of written) rmSync(temporary, { force: true });
     throw error;
   }
 }

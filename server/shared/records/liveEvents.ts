@@ -2,6 +2,7 @@ import type { ChatEvents } from './chat.ts';
 import type { AdapterEntry } from './config.ts';
 import type { JobEvents } from './jobs.ts';
 import type { MailEvents } from './mail.ts';
+import type { PlandeckEvents } from './plandecks.ts';
 import type { CrewDefinition, McpServerEntry } from './runtime.ts';
 
 /** Every live event by name, with the data that it carries; each area describes its own. */
@@ -10,6 +11,7 @@ export interface LiveEvents
     SettingsEvents,
     ChatEvents,
     JobEvents,
+    PlandeckEvents,
     LibraryEvents,
     AppEvents,
     MailEvents {}

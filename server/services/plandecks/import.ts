@@ -1,0 +1,41 @@
+import type { Plandeck } from '../../shared/records/plandecks.ts';
+import { Refusal } from '../../shared/refusal.ts';
+import { parsePlandeckMd } from '../../shared/rules/plandeckMarkdown/index.ts';
+import {
+  _writePlandeckPair,
+  beginPlandeck,
+  generateNextPlandeckId,
+  plandeckExists,
+} from '../../storage/plandecks/index.ts';
+import { refuseInUse } from './remove.ts';
+
+interface ImportOptions {
+  /** Puts the new card in the place of one with the same id. */
+  replace?: boolean;
+}
+
+/** Makes a card of a Markdown text; one without an id gets the next free one. */
+export function importPlandeck(markdown: string, { replace = false }: ImportOptions = {}): Plandeck {
+  const card = parsePlandeckMd(markdown);
+  const gaps = findGaps(card);
+  if (gaps.length > 0) throw new Refusal(422, `导入失败：${gaps.join('；')}`, { code: 'VALIDATION_ERROR' });
+
+  const { id } = card;
+  if (id && plandeckExists(id)) {
+    if (!replace) {
+      const details = { existingId: id };
+      throw new Refusal(409, `ID 为 "${id}" 的 Plandeck 已存在`, { code: 'ID_EXISTS', details });
+    }
+    refuseInUse(id);
+  }
+  return _writePlandeckPair(beginPlandeck({ ...card, id: id || generateNextPlandeckId() }));
+}
+
+function findGaps({ name, workflow }: Plandeck): string[] {
+  const nameless = workflow.find(step => !step.name.trim());
+  return [
+    ...(name.trim() ? [] : ['缺少卡片名称（name）']),
+    ...(workflow.length > 0 ? [] : ['缺少执行步骤（workflow 至少包含 1 个步骤）']),
+    ...(nameless ? [`第 ${nameless.index} 个执行步骤缺少名称`] : []),
+  ];
+}

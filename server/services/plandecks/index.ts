@@ -1,0 +1,3 @@
+export { updatePlandeck, updatePlandeckMd } from './change.ts';
+export { importPlandeck } from './import.ts';
+export { deletePlandeck } from './remove.ts';

@@ -1,0 +1,4 @@
+export { _parseAppInputs } from './appInputs.ts';
+export { _migrateConventions, _parseConventionsBlock } from './conventions.ts';
+export { parsePlandeckMd } from './read.ts';
+export { toPlandeckMd } from './write.ts';

@@ -1,0 +1,77 @@
+import type { PlandeckResource } from '../../records/plandecks.ts';
+import { createValue, isContinuation, type Line, readKeyLine } from './lines.ts';
+
+type Fields = Exclude<PlandeckResource, string>;
+
+const FIELDS: Record<string, keyof Fields> = {
+  type: 'type',
+  类型: 'type',
+  source: 'source',
+  'source/获取方式': 'source',
+  '路径/获取方式': 'source',
+  path: 'path',
+  路径: 'path',
+  purpose: 'purpose',
+  用途: 'purpose',
+};
+
+/** Reads the lines of the resources one after another: headings with key lines, plain items, or a table. */
+export function createResourceReader() {
+  const resources: PlandeckResource[] = [];
+  const value = createValue();
+  let open: Fields | null = null;
+  let hasFields = false;
+
+  function begin(name: string): void {
+    end();
+    if (name) open = { name, type: '', source: '', path: '', purpose: '' };
+    hasFields = false;
+  }
+
+  function end(): void {
+    if (open) resources.push(open);
+    open = null;
+    value.end();
+  }
+
+  function read(line: Line): void {
+    const { text } = line;
+    const heading = /^### (.+)$/.exec(text) ?? /^[-*] +\*\*([^*]*)\*\*$/.exec(text);
+    const entry = readKeyLine(line);
+    if (text === '') readBlankLine(line);
+    else if (heading) begin(heading[1]!.trim());
+    else if (open && entry) readField(open, ...entry);
+    else if (line.isIndented && value.goOn(line)) return;
+    else if (text.startsWith('|')) readTableRow(text);
+    else if (!open && /^[-*] /.test(text)) resources.push(text.slice(2).trim());
+  }
+
+  function readBlankLine({ next }: Line): void {
+    if (!open || !next) return;
+    // Many put a blank line below a heading, and some into a longer text.
+    if (hasFields ? isContinuation(next) : readKeyLine(next)) value.skipBlankLine();
+    else end();
+  }
+
+  function readField(resource: Fields, key: string, content: string): void {
+    const field = FIELDS[key.toLowerCase()];
+    if (!field) return;
+    hasFields = true;
+    value.begin(content, whole => {
+      resource[field] = whole;
+    });
+  }
+
+  function readTableRow(row: string): void {
+    if (/^[|\s:-]*$/.test(row)) return;
+    const cells = row
+      .split('|')
+      .map(cell => cell.trim())
+      .filter(Boolean);
+    if (cells.length < 2 || cells[0] === 'Resource Type') return;
+    const [type = '-', name = '-', source = '-', path = '-', purpose = '-'] = cells;
+    resources.push({ type, name, source, path, purpose });
+  }
+
+  return { resources, read, endValue: value.end, end };
+}
