@@ -1,13 +1,13 @@
 import { createRuntime } from '../server/runtime/session/runtimeContext.ts';
 import type { CallContext, RuntimeContext } from '../server/runtime/session/types.ts';
 import { registerBuiltinTools } from '../server/runtime/tools/index.ts';
-import * as subagents from '../server/services/chat/subagentManager/index.ts';
+import { toolServices } from '../server/services/chat/toolServices.ts';
 import type { AgentPersona } from '../server/shared/records/runtime.ts';
 
 /** The built-in tools of an agent, as its turn would have them. */
 export function agentTools(persona: Partial<AgentPersona> | null = null, ctx = createRuntime()) {
   const agent = persona && { backstory: '', experience: '', ...persona };
-  registerBuiltinTools(ctx, { agentId: 'a1', agent, subagents });
+  registerBuiltinTools(ctx, { agentId: 'a1', agent, ...toolServices });
   return {
     ctx,
     names: () => [...ctx.tools.registry.keys()],

@@ -1,13 +1,19 @@
+import type { Plandeck } from '../../shared/records/plandecks.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
 import type { ToolDefinition } from '../session/types.ts';
 import type { SubagentService } from './subagentTypes.ts';
 
+/** What tools reach in the services, which stand above them and are handed to them. */
+export interface ToolServices {
+  subagents: SubagentService;
+  updatePlandeck: (id: string, fields: Partial<Plandeck>) => Plandeck;
+}
+
 /** Whose tools are made. */
-export interface ToolOwner {
+export interface ToolOwner extends ToolServices {
   /** The bare id. */
   agentId: string;
   agent: AgentPersona | null;
-  subagents: SubagentService;
 }
 
 export interface BuiltinTool extends ToolDefinition {

@@ -1,5 +1,7 @@
 import type { ToolFamily } from './definition.ts';
 import { fileTools } from './files/index.ts';
+import { mcpServerTools } from './mcpServers.ts';
+import { plandeckTools } from './plandecks.ts';
 import { scriptTools } from './scripts/index.ts';
 import { skillTools } from './skills.ts';
 import { subagentTools } from './subagents.ts';
@@ -12,4 +14,6 @@ export const TOOL_FAMILIES: ToolFamily[] = [
   scriptTools,
   webSearchTools,
   subagentTools,
+  plandeckTools,
+  mcpServerTools,
 ];

@@ -16,6 +16,7 @@ import type { RuntimeContext } from '../../runtime/session/types.ts';
 import { registerBuiltinTools } from '../../runtime/tools/index.ts';
 import { parseAgentMd } from '../../storage/personas/personaFile.ts';
 import * as subagents from '../chat/subagentManager/index.ts';
+import { toolServices } from '../chat/toolServices.ts';
 import { runtimeOf } from '../chat/turn/runtimes.ts';
 import { openDiscussion } from './history.ts';
 import { openModels } from './models.ts';
@@ -132,5 +133,5 @@ async function discuss(
 }
 
 function registerMemberTools(ctx: RuntimeContext, agentId: string): void {
-  registerBuiltinTools(ctx, { agentId, agent: parseAgentMd(agentId), subagents });
+  registerBuiltinTools(ctx, { agentId, agent: parseAgentMd(agentId), ...toolServices });
 }

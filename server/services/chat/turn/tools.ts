@@ -7,7 +7,7 @@ import { discoverMcpTools, registerMcpTools } from '../../../runtime/mcp/index.t
 import type { RuntimeContext } from '../../../runtime/session/types.ts';
 import { registerBuiltinTools } from '../../../runtime/tools/index.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
-import * as subagents from '../subagentManager/index.ts';
+import { toolServices } from '../toolServices.ts';
 
 interface TurnToolOptions {
   agentId: string;
@@ -26,7 +26,7 @@ export async function registerTurnTools(
   ctx: RuntimeContext,
   { agentId, agent, scope, tokenBudget }: TurnToolOptions,
 ): Promise<void> {
-  registerBuiltinTools(ctx, { agentId, agent, subagents });
+  registerBuiltinTools(ctx, { agentId, agent, ...toolServices });
   await offerMcpTools(ctx, agentId);
   if (scope) registerConversationTools(ctx, scope, { tokenBudget });
   else unregisterConversationTools(ctx);

@@ -1,0 +1,34 @@
+import { isRecord } from '../../shared/isRecord.ts';
+import { textOf } from './definition.ts';
+
+type Fields = Record<string, unknown>;
+
+/**
+ * The value of an argument that holds JSON text, or undefined when there is none. What doesn't fit is refused with the
+ * name of the argument and the expected form: stored as it is, it would replace something good.
+ */
+export function jsonOf<Value>(
+  args: Fields,
+  name: string,
+  fits: (value: unknown) => value is Value,
+  form: string,
+): Value | undefined {
+  const text = textOf(args[name]);
+  if (!text.trim()) return undefined;
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch (error) {
+    throw new Error(`${name}: ${(error as Error).message}`);
+  }
+  if (!fits(value)) throw new Error(`${name} must be ${form}`);
+  return value;
+}
+
+export const isText = (value: unknown): value is string => typeof value === 'string';
+export const isTextRecord = (value: unknown): value is Record<string, string> =>
+  isRecord(value) && Object.values(value).every(isText);
+export const isListOf =
+  <Item>(fits: (item: unknown) => item is Item) =>
+  (value: unknown): value is Item[] =>
+    Array.isArray(value) && value.every(fits);

@@ -1,0 +1,6 @@
+import type { ToolServices } from '../../runtime/tools/definition.ts';
+import { updatePlandeck } from '../plandecks/index.ts';
+import * as subagents from './subagentManager/index.ts';
+
+/** What the tools of every agent reach in the services, which stand above them. */
+export const toolServices: ToolServices = { subagents, updatePlandeck };
