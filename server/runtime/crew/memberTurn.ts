@@ -51,13 +51,13 @@ export async function runMemberTurn(
 }
 
 function readResult(result: TurnResult): MemberAnswer {
-  const { reason, content, partial, error, trail: steps, thinking, llmMs, llmCalls } = result;
+  const { reason, content, partial, cause, trail: steps, thinking, llmMs, llmCalls } = result;
   const interrupted = reason === 'cancelled';
   const text = (interrupted ? partial : content) ?? '';
   return {
     text,
     interrupted,
-    ...(reason === 'error' && { error: translateLlmError(error) }),
+    ...(reason === 'error' && { error: translateLlmError(cause) }),
     steps,
     thinking,
     llmMs,

@@ -14,16 +14,20 @@ export class APIConnectionTimeoutError extends Error {
 export class ModelError extends Error {
   override name = 'ModelError';
   readonly status?: number;
+  /** The vendor's own word for it, such as `invalid_api_key`. */
+  readonly code?: string;
 
-  constructor({ message, status }: Fault) {
+  constructor({ message, status, code }: Fault) {
     super(status && !message.startsWith(String(status)) ? `${status} ${message}` : message);
     if (status) this.status = status;
+    if (code) this.code = code;
   }
 }
 
 interface Fault {
   message: string;
   status?: number;
+  code?: string;
 }
 
 export function abortError(): Error {
@@ -43,8 +47,9 @@ export function refusal(status: number, body: string): ModelError {
   if (isPage) return new ModelError({ message: `${STATUS_CODES[status]}: ${WEB_PAGE}`, status });
   // One vendor puts its error into a list.
   const [answer] = [parseJson(body)].flat();
-  const message = faultIn(answer)?.message || body.trim().slice(0, 1000) || STATUS_CODES[status];
-  return new ModelError({ message: message ?? 'unknown status', status });
+  const fault = faultIn(answer);
+  const message = fault?.message || body.trim().slice(0, 1000) || STATUS_CODES[status];
+  return new ModelError({ message: message ?? 'unknown status', status, code: fault?.code });
 }
 
 /**
@@ -54,11 +59,11 @@ export function refusal(status: number, body: string): ModelError {
 export function faultIn(answer: unknown): Fault | null {
   if (!isRecord(answer) || (Array.isArray(answer['choices']) && !answer['error'])) return null;
   const { error, base_resp: base } = answer;
-  if (typeof error === 'string') return { message: error, status: statusIn(answer) };
+  if (typeof error === 'string') return { message: error, ...causeIn(answer) };
   const told = isRecord(error) ? error : answer;
   const message = told['message'] ?? told['msg'] ?? told['detail'] ?? (isRecord(base) && base['status_msg']);
-  if (typeof message === 'string' && message !== '') return { message, status: statusIn(told) };
-  return isRecord(error) ? { message: JSON.stringify(error), status: statusIn(error) } : null;
+  if (typeof message === 'string' && message !== '') return { message, ...causeIn(told) };
+  return isRecord(error) ? { message: JSON.stringify(error), ...causeIn(error) } : null;
 }
 
 /** Failures that vendors name by a word where others give the HTTP status. */
@@ -74,12 +79,14 @@ const STATUS_OF = new Map<unknown, number>([
   ['overloaded_error', 529],
 ]);
 
-function statusIn({ code, status, type }: Record<string, unknown>): number | undefined {
-  for (const word of [code, status, type]) {
-    const number = STATUS_OF.get(word) ?? Number(word);
-    if (Number.isInteger(number) && number >= 400 && number < 600) return number;
-  }
-  return undefined;
+function causeIn({ code, status, type }: Record<string, unknown>): Pick<Fault, 'status' | 'code'> {
+  const marks = [code, status, type];
+  return {
+    status: marks
+      .map(mark => STATUS_OF.get(mark) ?? Number(mark))
+      .find(number => Number.isInteger(number) && number >= 400 && number < 600),
+    code: marks.find(mark => typeof mark === 'string' && Number.isNaN(Number(mark))) as string | undefined,
+  };
 }
 
 function parseJson(text: string): unknown {

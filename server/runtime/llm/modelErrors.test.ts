@@ -1,31 +1,39 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { setLocale } from '../../i18n/index.ts';
+import { ModelError } from './errors.ts';
 import { translateLlmError } from './modelErrors.ts';
 
 beforeAll(() => setLocale('en-US'));
 afterAll(() => setLocale('system'));
 
-test.each([
-  ['429 {"error":{"message":"Requests to the API have exceeded the limit"}}', 'Rate limit hit'],
-  [
-    '401 {"error":"{\\"error\\":{\\"message\\":\\"Incorrect API key provided\\"}}"}',
-    'The API key is invalid',
-  ],
-  ['403 <html><body><h1>Access denied</h1></body></html>', 'The model service denied access'],
-  ['404 no body', 'The model does not exist'],
-  ['402 {"message":"Insufficient Balance"}', 'insufficient balance'],
-  ['400 messages: content.type must be one of text', 'does not support'],
-  ['400 Unsupported value:\n"messages[0]" holds an image', 'does not support'],
-  ['400 max_tokens is too large', 'rejected the request (400)'],
-  ['500 {"error":{"message":"Connection error."}}', 'connection to the model service was interrupted'],
-  ['502 <html><title>Bad gateway</title></html>', 'encountered a server error (502)'],
-  ['litellm.InternalServerError: overloaded', 'encountered a server error (5xx)'],
-])('explains %j', (raw, explanation) => {
-  const text = translateLlmError(raw);
+test.each<[number | undefined, string, string]>([
+  [429, 'Requests to the API have exceeded the limit', 'Rate limit hit'],
+  [401, 'Incorrect API key provided', 'The API key is invalid'],
+  [403, 'Access denied', 'The model service denied access'],
+  [404, 'no body', 'The model does not exist'],
+  [402, 'Pay first', 'insufficient balance'],
+  [undefined, 'Insufficient Balance', 'insufficient balance'],
+  [400, 'messages: content.type must be one of text', 'does not support'],
+  [400, 'Unsupported value:\n"messages[0]" holds an image', 'does not support'],
+  [400, 'max_tokens must be at most 429', 'rejected the request (400)'],
+  [500, 'Connection error.', 'connection to the model service was interrupted'],
+  [502, 'Bad gateway', 'encountered a server error (502)'],
+  [undefined, 'litellm.InternalServerError: overloaded', 'encountered a server error (5xx)'],
+])('explains %s %j', (status, message, explanation) => {
+  const error = new ModelError({ status, message });
+  const text = translateLlmError(error);
   expect(text).toContain(explanation);
-  expect(text.endsWith(raw)).toBe(true);
+  expect(text.endsWith(error.message)).toBe(true);
 });
 
-test.each(['The model answered nothing', 'port 5123 is taken', ''])('leaves %j as it is', raw => {
-  expect(translateLlmError(raw)).toBe(raw);
+test('explains what another error wraps', () => {
+  const error = new Error('The review failed', {
+    cause: new ModelError({ status: 429, message: 'Slow down' }),
+  });
+  expect(translateLlmError(error)).toMatch(/^Rate limit hit.*The review failed$/);
 });
+
+test.each(['The model answered nothing', 'port 5123 is taken', 'It took 429 ms', ''])(
+  'leaves %j as it is',
+  raw => expect(translateLlmError(new Error(raw))).toBe(raw),
+);

@@ -1,38 +1,62 @@
 import { t } from '../../i18n/index.ts';
 
-interface ErrorKind {
-  key: string;
-  pattern: RegExp;
-}
+/** What went wrong at the model service, as the user is told. */
+export type ModelFault =
+  | 'unsupportedContent'
+  | 'connection'
+  | 'rateLimit'
+  | 'unauthorized'
+  | 'forbidden'
+  | 'notFound'
+  | 'insufficientBalance'
+  | 'badRequest'
+  | 'serverError';
 
 /**
- * The first that matches names the error. Refused content comes first, as such errors also carry a 400, and
- * lost connections come before server errors, as a gateway wraps them in a 500.
+ * The first that matches counts. Refused content comes first, as such errors also carry a 400, and lost
+ * connections come before server errors, as a gateway wraps them in a 500.
  */
-const KINDS: ErrorKind[] = [
+const FAULTS: { name: ModelFault; status?: number; words: RegExp }[] = [
   {
-    key: 'unsupportedContent',
-    pattern:
+    name: 'unsupportedContent',
+    words:
       /content\.type|image_url|invalid image|不支持.{0,8}(?:图片|图像)|unsupported.*(?:image|content type)/is,
   },
   {
-    key: 'connection',
-    pattern: /APIConnectionError|TransferEncodingError|Connection error|ECONNRESET|ETIMEDOUT|timed out/i,
+    name: 'connection',
+    words:
+      /APIConnection(?:Timeout)?Error|TransferEncodingError|Connection error|ECONNRESET|ETIMEDOUT|timed out/i,
   },
-  { key: 'rateLimit', pattern: /RateLimitError|(?<!\d)429(?!\d)/ },
-  { key: 'unauthorized', pattern: /AuthenticationError|Unauthorized|(?<!\d)401(?!\d)/ },
-  { key: 'forbidden', pattern: /PermissionDenied|Forbidden|(?<!\d)403(?!\d)/ },
-  { key: 'notFound', pattern: /NotFoundError|(?<!\d)404(?!\d)/ },
-  { key: 'insufficientBalance', pattern: /Insufficient.?Balance|余额不足|欠费|(?<!\d)402(?!\d)/i },
-  { key: 'badRequest', pattern: /BadRequestError|(?<!\d)400(?!\d)/ },
-  { key: 'serverError', pattern: /InternalServerError|BadGateway|ServiceUnavailable|(?<!\d)5\d\d(?!\d)/ },
+  { name: 'rateLimit', status: 429, words: /RateLimitError/ },
+  { name: 'unauthorized', status: 401, words: /AuthenticationError|Unauthorized/ },
+  { name: 'forbidden', status: 403, words: /PermissionDenied|Forbidden/ },
+  { name: 'notFound', status: 404, words: /NotFoundError/ },
+  { name: 'insufficientBalance', status: 402, words: /Insufficient.?Balance|余额不足|欠费/i },
+  { name: 'badRequest', status: 400, words: /BadRequestError/ },
+  { name: 'serverError', status: 500, words: /InternalServerError|BadGateway|ServiceUnavailable/ },
 ];
+
+export function faultOf(error: unknown): ModelFault | null {
+  const text = chainOf(error).join('\n');
+  const status = Math.min(statusOf(error), 500);
+  return FAULTS.find(fault => fault.status === status || fault.words.test(text))?.name ?? null;
+}
 
 /** What the user reads when the model service refused a request, with the provider's own words at the end. */
 export function translateLlmError(error: unknown): string {
-  const raw = String(error ?? '');
-  const kind = KINDS.find(({ pattern }) => pattern.test(raw));
-  if (!kind) return raw;
-  const code = /(?<!\d)5\d\d(?!\d)/.exec(raw)?.[0] ?? '5xx';
-  return t(`llmError.${kind.key}`, { code, error: raw });
+  const raw = error instanceof Error ? error.message : String(error ?? '');
+  const fault = faultOf(error);
+  const status = statusOf(error);
+  return fault ? t(`llmError.${fault}`, { code: status >= 500 ? String(status) : '5xx', error: raw }) : raw;
+}
+
+/** The HTTP status, which only the error or one that it wraps can tell; 0 without one. */
+function statusOf(error: unknown): number {
+  const statuses = chainOf(error).map(link => (link as { status?: unknown }).status);
+  return statuses.find(status => typeof status === 'number') ?? 0;
+}
+
+function chainOf(error: unknown): unknown[] {
+  const rest = error instanceof Error && error.cause ? chainOf(error.cause) : [];
+  return [error ?? '', ...rest];
 }

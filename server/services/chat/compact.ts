@@ -5,9 +5,9 @@ import type { ConversationScope } from '../../runtime/conversation/types.ts';
 import type { LlmCall } from '../../runtime/llm/types.ts';
 import { releaseProxy } from '../../runtime/llmProxy/index.ts';
 import { parseAgentMd } from '../../storage/personas/personaFile.ts';
+import { contextLimitOf, openModelRoute, resolveLlm } from '../llm/index.ts';
 import { isAgentBusy, lineUp } from './queue.ts';
 import { prepareChat } from './turn/history.ts';
-import { contextLimitOf, openModelRoute, resolveLlm } from './turn/model.ts';
 
 interface CompactRequest {
   /** Summarised in place of the agent's chat with the user. */

@@ -1,4 +1,6 @@
 /** How other areas have an agent work, wait for the outcome or deal with the end, and cancel. */
+
+export { resolveContextLimit } from '../llm/index.ts';
 export {
   type AwaitedReply,
   type CancelAnswer,
@@ -10,5 +12,4 @@ export {
   sendAndWait,
 } from './queue.ts';
 export { type EndHandler, onTaskEnd, type TaskEnd } from './taskEnds.ts';
-export { resolveContextLimit } from './turn/model.ts';
 export type { TurnMessage } from './turnMessage.ts';

@@ -113,7 +113,7 @@ async function discuss(
   const discussion = buildTranscript(ctx, crewId).join('\n').slice(-DISCUSSION_CHARS);
   await post('crew_orchestrating', { agentId, agentName, crewId });
   const decision = await decide({ llm, roster, discussion, userMessage: userInput, signal }).catch(error => {
-    throw new Error(translateLlmError(error.message), { cause: error });
+    throw new Error(translateLlmError(error), { cause: error });
   });
   switch (decision.action) {
     case 'propose': {

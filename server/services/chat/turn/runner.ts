@@ -40,13 +40,13 @@ export async function runMessageTurn(turn: MessageTurn): Promise<void> {
 }
 
 function describeEnd(result: TurnResult, durationMs: number) {
-  const { reason, content, partial, error, trail, llmMs, llmCalls, thinking, finishReason = null } = result;
+  const { reason, content, partial, cause, trail, llmMs, llmCalls, thinking, finishReason = null } = result;
   if (reason === 'cancelled') {
     return { type: 'cancelled', data: { message: CANCELLED_MESSAGE, response: partial ?? '' } } as const;
   }
   if (reason === 'error') {
-    console.error('[NodeRuntimeChat] LLM 错误:', error);
-    const text = translateLlmError(error);
+    console.error('[NodeRuntimeChat] LLM 错误:', cause);
+    const text = translateLlmError(cause);
     return { type: 'error', data: { response: text, message: text } } as const;
   }
   const data = {

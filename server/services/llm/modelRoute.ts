@@ -1,5 +1,5 @@
-import { broadcast } from '../../../events/sse.ts';
-import type { LlmCall } from '../../../runtime/llm/types.ts';
+import { broadcast } from '../../events/sse.ts';
+import type { LlmCall } from '../../runtime/llm/types.ts';
 import {
   ensureProxy,
   type GatewayLease,
@@ -7,12 +7,12 @@ import {
   releaseProxy,
   viaDirect,
   viaProxy,
-} from '../../../runtime/llmProxy/index.ts';
-import { DEFAULT_CONTEXT_LIMIT } from '../../../runtime/window/tokens.ts';
-import type { LlmEntry } from '../../../shared/records/models.ts';
-import type { AgentPersona } from '../../../shared/records/runtime.ts';
-import { parseAgentMd } from '../../../storage/personas/personaFile.ts';
-import { loadModels } from '../../llm/modelsConfig/index.ts';
+} from '../../runtime/llmProxy/index.ts';
+import { DEFAULT_CONTEXT_LIMIT } from '../../runtime/window/tokens.ts';
+import type { LlmEntry } from '../../shared/records/models.ts';
+import type { AgentPersona } from '../../shared/records/runtime.ts';
+import { parseAgentMd } from '../../storage/personas/personaFile.ts';
+import { loadModels } from './modelsConfig/index.ts';
 
 const DEGRADED_NOTICE_MS = 5 * 60_000;
 

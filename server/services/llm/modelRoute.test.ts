@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { LlmEntry } from '../../../shared/records/models.ts';
-import { parsePersona } from '../../../storage/personas/personaFile.ts';
-import { contextLimitOf } from './model.ts';
+import type { LlmEntry } from '../../shared/records/models.ts';
+import { parsePersona } from '../../storage/personas/personaFile.ts';
+import { contextLimitOf } from './modelRoute.ts';
 
 test.each([
   ['32000', 32_000],
