@@ -1,0 +1,139 @@
+import type { Database } from 'better-sqlite3';
+import { type Channel, type ChunkRow, EMBED_VERSION, type EntryState, KB_LIBRARY_ID } from './records.ts';
+
+export const vectorTable = (channel: Channel | string | null | undefined): string =>
+  channel === 'image' ? 'chunks_vec_img' : 'chunks_vec_text';
+
+/** Stores all of the chunks or none. */
+export function addChunks(db: Database, rows: ChunkRow[]): void {
+  db.transaction(() => insertChunks(db, rows))();
+}
+
+/** Puts these chunks in the place of all that the document or file had, in one step. */
+export function replaceChunks(db: Database, entryId: string, rows: ChunkRow[]): void {
+  db.transaction(() => {
+    deleteChunksByEntry(db, entryId);
+    insertChunks(db, rows);
+  })();
+}
+
+function insertChunks(db: Database, rows: ChunkRow[]): void {
+  const now = new Date().toISOString();
+  const addRow = db.prepare(`INSERT INTO chunks
+    (id, library_id, entry_id, text, source_path, media_type, channel, created_at, indexed_at, embed_version)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`);
+  const addVector = { text: vectorWriter(db, 'text'), image: vectorWriter(db, 'image') };
+  for (const row of rows) {
+    const { media_type = '', source_path = '', created_at = now } = row;
+    const channel = row.channel ?? (media_type === 'image' ? 'image' : 'text');
+    const { lastInsertRowid } = addRow.run(
+      row.id,
+      row.library_id,
+      row.entry_id,
+      row.text,
+      source_path,
+      media_type,
+      channel,
+      created_at,
+      now,
+      EMBED_VERSION,
+    );
+    if (row.vector) addVector[channel](lastInsertRowid, row.vector, row.library_id);
+  }
+}
+
+/** The vector tables take no row id but a BigInt. */
+export function vectorWriter(db: Database, channel: Channel) {
+  const add = db.prepare(
+    `INSERT INTO ${vectorTable(channel)} (rowid, embedding, library_id) VALUES (?, ?, ?)`,
+  );
+  return (rowid: number | bigint, vector: Float32Array | Buffer, libraryId: string) =>
+    add.run(BigInt(rowid), vector, libraryId);
+}
+
+export function deleteChunksByEntry(db: Database, entryId: string): void {
+  deleteChunks(db, 'entry_id = ?', [entryId]);
+}
+
+export function deleteChunksByLibrary(db: Database, libraryId: string): void {
+  deleteChunks(db, 'library_id = ?', [libraryId]);
+}
+
+/** Deletes the chunks of files that are gone; answers how many. */
+export function deleteOrphanChunks(db: Database, entryIds: string[]): number {
+  return deleteChunks(db, 'library_id <> ? AND entry_id NOT IN (SELECT value FROM json_each(?))', [
+    KB_LIBRARY_ID,
+    JSON.stringify(entryIds),
+  ]);
+}
+
+/** Deletes the chunks of documents that are gone; answers how many. */
+export function deleteOrphanKbChunks(db: Database, documentIds: string[]): number {
+  return deleteChunks(db, 'library_id = ? AND entry_id NOT IN (SELECT value FROM json_each(?))', [
+    KB_LIBRARY_ID,
+    JSON.stringify(documentIds),
+  ]);
+}
+
+function deleteChunks(db: Database, condition: string, values: string[]): number {
+  return db.transaction(() => {
+    const rowids = db.prepare(`SELECT rowid FROM chunks WHERE ${condition}`).pluck().all(values) as number[];
+    const statements = ['chunks_vec_text', 'chunks_vec_img', 'chunks'].map(table =>
+      db.prepare(`DELETE FROM ${table} WHERE rowid = ?`),
+    );
+    for (const rowid of rowids) for (const statement of statements) statement.run(BigInt(rowid));
+    return rowids.length;
+  })();
+}
+
+export function updateSourcePath(db: Database, entryId: string, sourcePath: string): void {
+  db.prepare('UPDATE chunks SET source_path = ? WHERE entry_id = ?').run(sourcePath, entryId);
+}
+
+/** After a folder was renamed. */
+export function updateSourcePathPrefix(
+  db: Database,
+  libraryId: string,
+  oldPrefix: string,
+  newPrefix: string,
+): void {
+  // SQLite counts code points, as it does in its own functions.
+  db.prepare(
+    `UPDATE chunks SET source_path = @new || substr(source_path, length(@old) + 1)
+     WHERE library_id = @library AND substr(source_path, 1, length(@old)) = @old`,
+  ).run({ library: libraryId, old: oldPrefix, new: newPrefix });
+}
+
+export function countByLibrary(db: Database, libraryId: string): number {
+  return db.prepare('SELECT count(*) FROM chunks WHERE library_id = ?').pluck().get(libraryId) as number;
+}
+
+/** What is stored of each document or file that has chunks, by its id; of one library, or of all. */
+export function entryStates(db: Database, libraryId: string | null = null): Map<string, EntryState> {
+  const rows = db
+    .prepare(
+      `SELECT entry_id, channel, embed_version, indexed_at,
+         rowid IN (SELECT rowid FROM chunks_vec_text) AS has_text_vector,
+         rowid IN (SELECT rowid FROM chunks_vec_img) AS has_image_vector
+       FROM chunks WHERE @library IS NULL OR library_id = @library`,
+    )
+    .iterate({ library: libraryId }) as IterableIterator<{
+    entry_id: string;
+    channel: string | null;
+    embed_version: string | null;
+    indexed_at: string | null;
+    has_text_vector: number;
+    has_image_vector: number;
+  }>;
+  const states = new Map<string, EntryState>();
+  for (const row of rows) {
+    const state = states.get(row.entry_id) ?? { chunks: 0, stale: 0, holes: 0, indexedAt: null };
+    const hasVector = row.channel === 'image' ? row.has_image_vector : row.has_text_vector;
+    state.chunks++;
+    if (row.embed_version !== EMBED_VERSION) state.stale++;
+    if (!hasVector) state.holes++;
+    if (row.indexed_at && row.indexed_at > (state.indexedAt ?? '')) state.indexedAt = row.indexed_at;
+    states.set(row.entry_id, state);
+  }
+  return states;
+}

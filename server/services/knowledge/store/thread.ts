@@ -1,0 +1,90 @@
+import { workerData } from 'node:worker_threads';
+import type { Database } from 'better-sqlite3';
+import { answerCalls } from '../../../shared/remote.ts';
+import {
+  addChunks,
+  countByLibrary,
+  deleteChunksByEntry,
+  deleteChunksByLibrary,
+  deleteOrphanChunks,
+  deleteOrphanKbChunks,
+  entryStates,
+  replaceChunks,
+  updateSourcePath,
+  updateSourcePathPrefix,
+} from './chunks.ts';
+import { addMemory, deleteMemories, recallMemories } from './memories.ts';
+import { openVectorStore } from './open.ts';
+import {
+  getAdjacentChunkTexts,
+  getEntryVector,
+  keywordSearchChunks,
+  keywordSearchChunksScoped,
+  searchChunks,
+  searchChunksScoped,
+} from './search.ts';
+import { exportChunksByLibrary, importChunks } from './transfer.ts';
+import {
+  chunkEntriesWithPoisonNorm,
+  compactChunksVecIfNeeded,
+  memoriesNeedingHeal,
+  reembedChunkText,
+  reembedMemory,
+  restampChunkVersion,
+  triageEntryForHeal,
+} from './upkeep.ts';
+
+const operations = {
+  addChunks,
+  replaceChunks,
+  deleteChunksByEntry,
+  deleteChunksByLibrary,
+  deleteOrphanChunks,
+  deleteOrphanKbChunks,
+  updateSourcePath,
+  updateSourcePathPrefix,
+  countByLibrary,
+  entryStates,
+  searchChunks,
+  searchChunksScoped,
+  getAdjacentChunkTexts,
+  keywordSearchChunks,
+  keywordSearchChunksScoped,
+  getEntryVector,
+  addMemory,
+  recallMemories,
+  deleteMemories,
+  chunkEntriesWithPoisonNorm,
+  triageEntryForHeal,
+  reembedChunkText,
+  restampChunkVersion,
+  memoriesNeedingHeal,
+  reembedMemory,
+  compactChunksVecIfNeeded,
+  exportChunksByLibrary,
+  importChunks,
+};
+
+/** The operations as others call them: which database it is they needn't know. */
+export type VectorStore = {
+  [Name in keyof typeof operations]: (typeof operations)[Name] extends (
+    db: Database,
+    ...args: infer Args
+  ) => infer Result
+    ? (...args: Args) => Result
+    : never;
+};
+
+let opened: Database | null = null;
+
+answerCalls(
+  Object.fromEntries(
+    Object.entries(operations).map(([name, operation]) => [
+      name,
+      (...args: never[]) => {
+        opened ??= openVectorStore(workerData.file);
+        return (operation as (db: Database, ...rest: never[]) => unknown)(opened, ...args);
+      },
+    ]),
+  ),
+);
