@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { isRecord } from './shared/isRecord.ts';
@@ -10,6 +10,12 @@ import { migrateConfigLayout } from './storage/layoutMigration.ts';
 export const SERVER_DIR = import.meta.dirname;
 /** The folder that holds the backend's folder, the built page and the scripts. */
 export const APP_DIR = resolve(SERVER_DIR, '..');
+
+/** A program or thread that runs beside the backend: its source, or what was built of it. */
+export function programFile(source: string): string {
+  const isBuilt = !import.meta.filename.endsWith('.ts');
+  return join(SERVER_DIR, isBuilt ? source.replace(/\.ts$/, '.js') : source);
+}
 
 const { env } = process;
 
@@ -34,6 +40,11 @@ export const LITELLM_PROXY_URL = env.LITELLM_PROXY_URL ?? '';
 export const LITELLM_PROXY_KEY = env.LITELLM_PROXY_KEY ?? '';
 /** Shows in the backend's log what the model gateway prints. */
 export const LITELLM_DEBUG = Boolean(env.LITELLM_DEBUG);
+
+/** The weights of the embedding models. No build empties this folder. */
+export const MODELS_DIR = env.VANTREL_MODELS_DIR || resourceFolder('runtime-models', 'models');
+/** What text recognition has learnt of each language. */
+export const TESSDATA_DIR = resourceFolder('runtime-tessdata', 'tessdata');
 
 export const DATA_DIR = resolveDataDir(env.VANTREL_DATA_DIR || join(homedir(), '.vantrel'));
 export const CONFIG_DIR = join(DATA_DIR, 'config');
@@ -90,6 +101,13 @@ export function saveConfig(config: AppConfig): void {
 
 export function loadCompanyServerConfig(): AppConfig['companyServer'] | null {
   return loadConfig().companyServer ?? null;
+}
+
+/** A folder that the packaged application has among its resources, and the project below `server/runtime`. */
+function resourceFolder(packaged: string, own: string): string {
+  const { resourcesPath } = process as unknown as { resourcesPath?: string };
+  const folder = resourcesPath && join(resourcesPath, packaged);
+  return folder && existsSync(folder) ? folder : join(APP_DIR, 'server', 'runtime', own);
 }
 
 function resolveDataDir(path: string): string {
