@@ -3,7 +3,21 @@ import { join } from 'node:path';
 import { defineConfig, type Plugin } from 'vite';
 
 /** Libraries with native parts or data files of their own stay in node_modules. */
-const external = ['better-sqlite3'];
+const external = [
+  '@napi-rs/canvas',
+  'better-sqlite3',
+  'onnxruntime-node',
+  'pdfjs-dist',
+  'sqlite-vec',
+  'tesseract.js',
+];
+
+/** What runs beside the backend, in a thread or a process of its own: at the same place as in the source. */
+const programs = [
+  'runtime/embeddings/program',
+  'services/knowledge/reading/program/main',
+  'services/knowledge/store/thread',
+];
 
 /** Folders that the backend reads at run time, at the same place below its own folder as in the source. */
 const dataFolders = ['default-skills', 'routes/default-agents', 'public', 'data'];
@@ -45,7 +59,10 @@ export default defineConfig({
     emptyOutDir: false,
     sourcemap: true,
     rolldownOptions: {
-      input: { server: 'server/main.ts' },
+      input: {
+        server: 'server/main.ts',
+        ...Object.fromEntries(programs.map(program => [program, `server/${program}.ts`])),
+      },
       // Chunks lie beside the entry, so that a module finds the data folders from its own folder.
       output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
     },

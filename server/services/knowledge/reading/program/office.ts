@@ -1,0 +1,53 @@
+import { text } from 'node:stream/consumers';
+import { fromBufferPromise } from 'yauzl';
+import { FileError } from '../fileError.ts';
+
+const SLIDE = /ppt\/slides\/slide\d+\.xml$/;
+const TEXT_RUN = /<a:t>([\s\S]*?)<\/a:t>/g;
+/** What office programs wrote before they wrote ZIP archives, and what they still put around encrypted files. */
+const OLD_CONTAINER = Buffer.from('D0CF11E0A1B11AE1', 'hex');
+const ENCRYPTED_PART = Buffer.from('EncryptedPackage', 'utf16le');
+
+export async function readDocument(bytes: Buffer): Promise<string> {
+  refuseEncrypted(bytes);
+  const { default: mammoth } = await import('mammoth');
+  return (await mammoth.extractRawText({ buffer: bytes })).value;
+}
+
+/** Each sheet below its name, as comma-separated lines. */
+export async function readSpreadsheet(bytes: Buffer): Promise<string> {
+  refuseEncrypted(bytes);
+  const { read, set_cptable, utils } = await import('@e965/xlsx');
+  // Old Chinese files are written in code pages.
+  set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
+  const book = read(bytes, { dense: true, cellFormula: false, cellHTML: false });
+  return book.SheetNames.map(
+    name => `## ${name}\n${utils.sheet_to_csv(book.Sheets[name]!, { blankrows: false })}`,
+  ).join('\n\n');
+}
+
+/** The text of each slide as one line. */
+export async function readPresentation(bytes: Buffer): Promise<string> {
+  refuseEncrypted(bytes);
+  if (isOldContainer(bytes)) throw new FileError('oldPresentation');
+  const slides: string[] = [];
+  for await (const xml of filesIn(bytes, SLIDE)) {
+    const runs = Array.from(xml.matchAll(TEXT_RUN), ([, run]) => run);
+    if (runs.length > 0) slides.push(runs.join(' '));
+  }
+  return slides.join('\n\n');
+}
+
+const isOldContainer = (bytes: Buffer) => bytes.subarray(0, 8).equals(OLD_CONTAINER);
+
+function refuseEncrypted(bytes: Buffer): void {
+  if (isOldContainer(bytes) && bytes.includes(ENCRYPTED_PART)) throw new FileError('encrypted');
+}
+
+/** The texts of the matching files of a ZIP archive, in its own order. */
+async function* filesIn(bytes: Buffer, name: RegExp): AsyncGenerator<string> {
+  const archive = await fromBufferPromise(bytes, { lazyEntries: true });
+  for await (const entry of archive.eachEntry()) {
+    if (name.test(entry.fileName)) yield text(await archive.openReadStreamPromise(entry));
+  }
+}

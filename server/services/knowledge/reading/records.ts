@@ -1,0 +1,33 @@
+import type { Picture } from '../../../runtime/embeddings/index.ts';
+
+export type MediaType = 'text' | 'pdf' | 'docx' | 'xlsx' | 'pptx' | 'image' | 'unknown';
+
+/** What a file says, and how it looks. */
+export interface ParsedFile {
+  text: string;
+  mediaType: MediaType;
+  /** The pages of a PDF, or a picture itself. */
+  pictures: ParsedPicture[];
+}
+
+export interface ParsedPicture {
+  /** What could be read in it. */
+  text: string;
+  /** Null as long as nothing can make one. */
+  vector: Float32Array | null;
+}
+
+/** Why a file can't be read. */
+export type ReadFailure = 'damaged' | 'encrypted' | 'tooLarge' | 'tooSlow' | 'oldPresentation';
+
+/** What the reading process has found in a file. The pages of a PDF are asked for one by one. */
+export interface FileContent {
+  text: string;
+  mediaType: MediaType;
+  pageCount: number;
+}
+
+export interface SeenPicture {
+  text: string;
+  picture: Picture;
+}
