@@ -1,8 +1,9 @@
 import express, { type Express } from 'express';
 import { IS_DEV } from './config.ts';
 import { setupSSE } from './events/sse.ts';
+import { t } from './i18n/index.ts';
 import { apiKeyAuth } from './middleware/auth.ts';
-import { answerError, answerLastError } from './middleware/errors.ts';
+import { answerErrors } from './middleware/errors.ts';
 import { allowLocalPages } from './middleware/origin.ts';
 import { setupAdapterConnectRoute, setupAdapterDisconnectRoute } from './routes/adapters.ts';
 import { setupAgentsRoutes } from './routes/agents.ts';
@@ -56,7 +57,7 @@ export function createApp(): Express {
   setupCrewaiChatRoutes(app);
   setupCrewaiJobRoutes(app);
   setupUploadRoute(app);
-  app.use(answerError);
+  app.use(answerErrors(() => t('api.uploadFailed')));
 
   setupStoredUploads(app);
   setupBrandingRoutes(app);
@@ -65,6 +66,6 @@ export function createApp(): Express {
   setupLocalFileRoutes(app);
   setupAdapterDisconnectRoute(app);
   if (!IS_DEV) setupPage(app);
-  app.use(answerLastError);
+  app.use(answerErrors(() => 'Internal Server Error'));
   return app;
 }

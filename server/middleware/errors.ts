@@ -1,67 +1,79 @@
-import type { ErrorRequestHandler, RequestHandler, Response } from 'express';
+import { STATUS_CODES } from 'node:http';
+import type { ErrorRequestHandler, RequestHandler } from 'express';
 import multer from 'multer';
 import { t } from '../i18n/index.ts';
-import { Refusal } from '../shared/refusal.ts';
+import { type FailureForm, Refusal } from '../shared/refusal.ts';
 
-/** In which member of the answer the clients of a route look for the text of a failure. */
-type FailureMember = 'error' | 'message' | 'detail';
+interface Failure {
+  status: number;
+  message: string;
+  code?: string;
+  details?: Record<string, unknown>;
+  form?: FailureForm;
+}
+
+/** How the HTTP server reports a request that it can't read. */
+interface HttpError {
+  type: string;
+  status: number;
+  message: string;
+  /** Whether the words are meant for who asked. */
+  expose: boolean;
+}
+
+/** What the user can mend: the page says how, whatever the words of the system are. */
+const STORAGE_CODES: [RegExp, string][] = [
+  [/^(ENOSPC|EDQUOT|SQLITE_FULL)$/, 'DISK_FULL'],
+  [/^(EROFS|EACCES|SQLITE_READONLY\w*)$/, 'NOT_WRITABLE'],
+];
 
 /**
  * Says how the routes below a path tell their failures: `app.use('/api/jobs', tellFailuresAs('error'))`. They throw a
  * `Refusal` for what they refuse; anything else is answered as a fault of the backend, with its own words.
  */
-export function tellFailuresAs(member: FailureMember): RequestHandler {
+export function tellFailuresAs(form: FailureForm): RequestHandler {
   return (_req, res, next) => {
-    res.locals.failureMember = member;
+    res.locals.failureForm = form;
     next();
   };
 }
 
-/** Answers the errors of every layer and route before it. */
-export const answerError: ErrorRequestHandler = (error, _req, res, next) => {
-  if (res.headersSent) return next(error);
-  const member: FailureMember | undefined = res.locals.failureMember;
-  if (error instanceof Refusal) return refuse(res, error, member);
-  const { status, message } = describe(error);
-  if (status >= 500) console.error('[Server] Unexpected error:', error);
-  if (!member) res.status(status).json({ success: false, message });
-  else res.status(status).json({ success: false, [member]: status < 500 ? message : error.message });
-};
-
-/** Answers what escapes the routes that speak for themselves; never a stack trace. */
-export const answerLastError: ErrorRequestHandler = (error, _req, res, next) => {
-  if (res.headersSent) return next(error);
-  if (error instanceof Refusal) return refuse(res, error, res.locals.failureMember);
-  const status = clientStatus(error) ?? 500;
-  if (status >= 500) console.error('[Server] Unexpected error:', error);
-  res
-    .status(status)
-    .json({ success: false, message: status < 500 ? error.message : 'Internal Server Error' });
-};
-
-function refuse(res: Response, refusal: Refusal, member: FailureMember = 'message'): void {
-  const { status, message, code, details } = refusal;
-  const answer = member === 'detail' ? { detail: message } : { success: false, [member]: message };
-  res.status(status).json({ ...answer, ...(code && { code }), ...details });
+/** Answers the errors of every layer and route before it; never with a stack trace. */
+export function answerErrors(describeFault: () => string): ErrorRequestHandler {
+  return (error, _req, res, next) => {
+    if (res.headersSent) return next(error);
+    const routeForm: FailureForm | undefined = res.locals.failureForm;
+    const failure = explain(error) ?? faultOf(error, routeForm ? error.message : describeFault());
+    const { status, message, code, details, form = routeForm ?? 'message' } = failure;
+    res.status(status).json({ ...inForm(form, message), ...(code && { code }), ...details });
+  };
 }
 
-function describe(error: unknown): { status: number; message: string } {
+function inForm(form: FailureForm, text: string): object {
+  if (form === 'detail') return { detail: text };
+  if (form === 'only-error') return { error: text };
+  return { success: false, [form]: text };
+}
+
+/** What the request itself caused; null for faults of the backend. */
+function explain(error: unknown): Failure | null {
+  if (error instanceof Refusal) return error;
   if (error instanceof multer.MulterError) {
     return error.code === 'LIMIT_FILE_SIZE'
       ? { status: 413, message: t('api.uploadTooLarge') }
       : { status: 400, message: error.message };
   }
-  const { type, message = '', code } = error as { type?: string; message?: string; code?: string };
+  const { type, status, message, expose } = (error ?? {}) as Partial<HttpError>;
   if (type === 'entity.parse.failed') return { status: 400, message: 'Invalid JSON body' };
   if (type === 'entity.too.large') return { status: 413, message: t('api.payloadTooLarge') };
-  const status = clientStatus(error);
-  if (status) return { status, message };
-  // The page tells the user to make room.
-  return { status: 500, message: code === 'ENOSPC' ? message : t('api.uploadFailed') };
+  // Other errors can have a status too, such as that of a model's answer, which says nothing about this request.
+  if (!status || status >= 500 || (expose === undefined && !(error instanceof URIError))) return null;
+  return { status, message: expose === false ? STATUS_CODES[status]! : message! };
 }
 
-/** The status of an error that the request itself caused. */
-function clientStatus(error: unknown): number | null {
-  const status = (error as { status?: unknown })?.status;
-  return typeof status === 'number' && status >= 400 && status < 500 ? status : null;
+function faultOf(error: unknown, message: string): Failure {
+  console.error('[Server] Unexpected error:', error);
+  const systemCode = String((error as { code?: unknown } | null)?.code);
+  const code = STORAGE_CODES.find(([codes]) => codes.test(systemCode))?.[1];
+  return { status: 500, message, code };
 }

@@ -1,4 +1,5 @@
 import type { RequestHandler } from 'express';
+import { Refusal } from '../shared/refusal.ts';
 
 const LOOPBACK_NAMES = new Set(['localhost', '127.0.0.1']);
 
@@ -28,6 +29,4 @@ function isLoopback(address: string): boolean {
   return URL.canParse(address) && LOOPBACK_NAMES.has(new URL(address).hostname);
 }
 
-function refusal(): Error {
-  return Object.assign(new Error('Origin not allowed'), { status: 403 });
-}
+const refusal = () => new Refusal(403, 'Origin not allowed');

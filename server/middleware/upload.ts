@@ -4,6 +4,7 @@ import { extname, join } from 'node:path';
 import type { RequestHandler } from 'express';
 import multer from 'multer';
 import { DATA_DIR } from '../config.ts';
+import { Refusal } from '../shared/refusal.ts';
 
 export const UPLOADS_DIR = join(DATA_DIR, 'uploads');
 mkdirSync(UPLOADS_DIR, { recursive: true });
@@ -25,7 +26,7 @@ export const upload = { single: (field: string) => blameSender(forms.single(fiel
 function blameSender(readForm: RequestHandler): RequestHandler {
   return (req, res, next) =>
     readForm(req, res, (error?: unknown) =>
-      next(error instanceof Error && !('code' in error) ? Object.assign(error, { status: 400 }) : error),
+      next(error instanceof Error && !('code' in error) ? new Refusal(400, error.message) : error),
     );
 }
 

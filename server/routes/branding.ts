@@ -1,15 +1,13 @@
 import type { Express } from 'express';
 import { DATA_DIR } from '../config.ts';
 import { getAsset, getPublicBranding } from '../services/company/branding.ts';
+import { Refusal } from '../shared/refusal.ts';
 
 export function setupBrandingRoutes(app: Express): void {
   app.get('/api/branding/asset/:kind', (req, res) => {
     const asset = getAsset(DATA_DIR, req.params.kind);
     const { v } = req.query;
-    if (!asset || (v !== undefined && v !== asset.sha256)) {
-      res.status(404).json({ success: false, message: 'Brand asset not found' });
-      return;
-    }
+    if (!asset || (v !== undefined && v !== asset.sha256)) throw new Refusal(404, 'Brand asset not found');
     res.sendFile(asset.path, {
       dotfiles: 'allow',
       cacheControl: false,

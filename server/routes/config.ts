@@ -2,6 +2,7 @@ import type { Express } from 'express';
 import { isAdapterEnabled } from '../adapter/index.ts';
 import { loadConfig, saveConfig } from '../config.ts';
 import { t } from '../i18n/index.ts';
+import { tellFailuresAs } from '../middleware/errors.ts';
 import {
   maskedAdapters,
   resetCredentials,
@@ -10,8 +11,11 @@ import {
 } from '../services/adapters/settings.ts';
 import { catalogModels } from '../services/llm/catalogModels.ts';
 import { getModelCatalog } from '../services/llm/modelCatalog.ts';
+import type { AdapterEntry } from '../shared/records/config.ts';
 import type { CatalogAnswer } from '../shared/records/models.ts';
+import { Refusal } from '../shared/refusal.ts';
 import { validateAdapterConfig } from '../validation.ts';
+import { expectShapes } from './input.ts';
 
 const LOCALES = ['system', 'zh-CN', 'en-US'];
 
@@ -21,18 +25,14 @@ export function setupConfigRoutes(app: Express): void {
     res.json({ ...config, adapters: maskedAdapters(config.adapters) });
   });
 
-  app.get('/api/llm-registry', async (_req, res) => {
-    try {
-      const { registry, presets, sources, updatedAt } = await getModelCatalog();
-      const answer: CatalogAnswer = {
-        models: catalogModels(registry),
-        presets,
-        catalog: { sources, updatedAt },
-      };
-      res.json(answer);
-    } catch (error) {
-      res.status(500).json({ error: (error as Error).message });
-    }
+  app.get('/api/llm-registry', tellFailuresAs('only-error'), async (_req, res) => {
+    const { registry, presets, sources, updatedAt } = await getModelCatalog();
+    const answer: CatalogAnswer = {
+      models: catalogModels(registry),
+      presets,
+      catalog: { sources, updatedAt },
+    };
+    res.json(answer);
   });
 
   app.get('/api/config/adapters', (_req, res) => {
@@ -40,46 +40,32 @@ export function setupConfigRoutes(app: Express): void {
   });
 
   app.post('/api/config/adapters', async (req, res) => {
-    const adapters = req.body.adapters ?? [];
-    const checks = Array.isArray(adapters)
-      ? adapters.map(validateAdapterConfig)
-      : [{ valid: false, errors: [] }];
-    const refused = checks.find(({ valid }) => !valid);
+    const adapters = expectShapes(req.body, { adapters: 'list' }).adapters ?? [];
+    const refused = adapters.map(validateAdapterConfig).find(({ valid }) => !valid);
     if (refused) {
-      res
-        .status(400)
-        .json({ success: false, error: 'Invalid adapter configuration', details: refused.errors });
-      return;
+      const details = { details: refused.errors };
+      throw new Refusal(400, 'Invalid adapter configuration', { form: 'error', details });
     }
-    await saveAdapters(adapters);
+    await saveAdapters(adapters as AdapterEntry[]);
     res.json({ success: true });
   });
 
   app.post('/api/adapter/test', async (req, res) => {
     const { type } = req.body;
-    if (!isAdapterEnabled(type)) {
-      res.status(400).json({ success: false, message: `Adapter type is disabled: ${type}` });
-      return;
-    }
+    if (!isAdapterEnabled(type)) throw new Refusal(400, `Adapter type is disabled: ${type}`);
     res.json(await testAdapter(type));
   });
 
   app.post('/api/adapter/reset-credentials', async (req, res) => {
-    try {
-      await resetCredentials(req.body.type);
-      res.json({ success: true, message: t('api.config.credentialsReset') });
-    } catch (error) {
-      const message = t('api.config.resetFailed', { msg: (error as Error).message });
-      res.status(500).json({ success: false, message });
-    }
+    await resetCredentials(req.body.type).catch(error => {
+      throw new Refusal(500, t('api.config.resetFailed', { msg: error.message }));
+    });
+    res.json({ success: true, message: t('api.config.credentialsReset') });
   });
 
   app.post('/api/config/locale', (req, res) => {
     const { locale } = req.body;
-    if (!LOCALES.includes(locale)) {
-      res.status(400).json({ success: false, message: 'invalid locale' });
-      return;
-    }
+    if (!LOCALES.includes(locale)) throw new Refusal(400, 'invalid locale');
     // The backend's own texts follow at its next start, or when the shell says so.
     saveConfig({ ...loadConfig(), locale });
     res.json({ success: true, locale });

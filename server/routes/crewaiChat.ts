@@ -1,25 +1,36 @@
-import type { Express, Response } from 'express';
+import type { Express } from 'express';
+import { tellFailuresAs } from '../middleware/errors.ts';
 import { compactChat } from '../services/chat/compact.ts';
 import { cancel, cancelAgent, send } from '../services/chat/index.ts';
 import { cancelByTaskId, runCrew } from '../services/crews/index.ts';
+import type { HistoryItem } from '../shared/records/chat.ts';
+import { Refusal } from '../shared/refusal.ts';
 import { bare, canNameAgent } from '../shared/rules/agentId.ts';
-import { asList, asText, contentText, isSessionOf } from './input.ts';
+import { contentText, expectShapes, isSessionOf } from './input.ts';
 
 /** Talks to the built-in agents and their crews directly: nothing is checked for length, stored or announced. */
 export function setupCrewaiChatRoutes(app: Express): void {
+  app.use('/api/crewai', tellFailuresAs('message'));
+
   app.post('/api/crewai/chat', async (req, res) => {
-    const { content, message, history, imagePaths, jobId } = req.body;
+    const { content, message } = req.body;
     const agentId = bare(req.body.agentId);
-    if (!canNameAgent(agentId)) return refuse(res, 'Invalid agentId');
-    if (!isSessionOf(req.body)) return refuse(res, 'chatSessionId does not match agentId');
+    if (!canNameAgent(agentId)) throw new Refusal(400, 'Invalid agentId');
+    if (!isSessionOf(req.body)) throw new Refusal(400, 'chatSessionId does not match agentId');
+    const { history, imagePaths, jobId, chatSessionId } = expectShapes(req.body, {
+      history: 'list',
+      imagePaths: 'texts',
+      jobId: 'text',
+      chatSessionId: 'text',
+    });
     const acceptance = await send(agentId, {
       content: contentText(content || message || ''),
-      history: asList(history),
-      imagePaths: asList(imagePaths),
-      jobId: asText(jobId),
+      history: (history ?? []) as HistoryItem[],
+      imagePaths: imagePaths ?? [],
+      jobId,
       turnKind: 'plain_chat',
       preempt: req.body.preempt !== false,
-      chatSessionId: req.body.chatSessionId ?? null,
+      chatSessionId: chatSessionId ?? null,
     });
     res.json(acceptance);
   });
@@ -36,24 +47,20 @@ export function setupCrewaiChatRoutes(app: Express): void {
 
   app.post('/api/crewai/crews/:id/run', async (req, res) => {
     const { id } = req.params;
-    const { userInput, chatSessionId } = req.body;
+    const { userInput, chatSessionId } = expectShapes(req.body, { userInput: 'text', chatSessionId: 'text' });
     if (chatSessionId && chatSessionId !== `crew-${id}`) {
-      return refuse(res, 'chatSessionId does not match crew id');
+      throw new Refusal(400, 'chatSessionId does not match crew id');
     }
-    res.json(await runCrew(id, String(userInput || ''), { chatSessionId: chatSessionId || null }));
+    res.json(await runCrew(id, userInput ?? '', { chatSessionId: chatSessionId || null }));
   });
 
   app.post('/api/crewai/compact', async (req, res) => {
-    try {
-      const request = { ...req.body, history: asList(req.body.history) };
-      res.json({ success: true, summary: await compactChat(bare(req.body.agentId), request) });
-    } catch (error) {
-      const { code, message } = error as Error & { code?: string };
-      res.status(code === 'AGENT_BUSY' ? 409 : 500).json({ success: false, message });
-    }
+    const { text, history, contextResetAt } = expectShapes(req.body, {
+      text: 'text',
+      history: 'list',
+      contextResetAt: 'text',
+    });
+    const request = { text, history: (history ?? []) as { role: string; content: string }[], contextResetAt };
+    res.json({ success: true, summary: await compactChat(bare(req.body.agentId), request) });
   });
-}
-
-function refuse(res: Response, message: string): void {
-  res.status(400).json({ success: false, message });
 }

@@ -8,7 +8,8 @@ let db: Database.Database;
 beforeAll(async () => {
   backend = await startBackend();
   db = new Database(join(backend.dataDir, 'db', 'morlith.db'));
-  db.exec(`INSERT INTO jobs (id, title, status) VALUES ('idle', 'Idle', 'idle'), ('busy', 'Busy', 'in-progress');
+  db.exec(`INSERT INTO jobs (id, title, status) VALUES ('idle', 'Idle', 'idle'), ('busy', 'Busy', 'in-progress'),
+      ('quiet', 'Quiet', 'idle');
     INSERT INTO job_steps (id, job_id, step_order, title) VALUES ('of-busy', 'busy', 0, 'Step')`);
 });
 afterAll(async () => {
@@ -46,16 +47,18 @@ test('changes a job and its steps', async () => {
   expect(db.prepare("SELECT count(*) AS n FROM job_steps WHERE job_id = 'idle'").get()).toEqual({ n: 0 });
 });
 
+const running = {
+  success: false,
+  error: 'The job is running. Stop it or wait for it to finish before editing.',
+};
+
 test.each([
-  ['PATCH', '/jobs/none', 404, 'Job not found'],
-  ['DELETE', '/jobs/busy', 409, 'The job is running. Stop it or wait for it to finish before editing.'],
-  ['PATCH', '/job-steps/none', 404, 'Step not found'],
-  [
-    'DELETE',
-    '/job-steps/of-busy',
-    409,
-    'The job is running. Stop it or wait for it to finish before editing.',
-  ],
-])('refuses %s %s', async (method, path, status, error) => {
-  expect(await call(method, path)).toEqual({ status, answer: { success: false, error } });
+  ['PATCH', '/jobs/none', {}, 404, { error: 'Job not found' }],
+  ['DELETE', '/jobs/busy', {}, 409, running],
+  ['PATCH', '/job-steps/none', {}, 404, { error: 'Step not found' }],
+  ['DELETE', '/job-steps/of-busy', {}, 409, running],
+  ['POST', '/jobs/quiet/steps', {}, 400, { error: 'title required' }],
+  ['PATCH', '/jobs/quiet', { title: {} }, 400, { error: '"title" must be a text' }],
+])('refuses %s %s with %j', async (method, path, body, status, answer) => {
+  expect(await call(method, path, body)).toEqual({ status, answer });
 });

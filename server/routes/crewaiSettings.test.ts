@@ -148,6 +148,7 @@ test.each([
     { detail: 'Departments are replaced by Crews. Use POST /crews instead.' },
   ],
   ['POST', '/mcp/servers', {}, 422, { message: 'Field required: name' }],
+  ['POST', '/mcp/servers', { name: 'M', args: 'x' }, 400, { message: '"args" must be a list of texts' }],
   ['PATCH', '/mcp/servers/none', {}, 404, { detail: 'MCP server not found' }],
 ])('refuses %s %s with %j', async (method, path, body, status, answer) => {
   const expected = 'detail' in answer ? answer : { success: false, ...answer };

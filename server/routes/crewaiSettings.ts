@@ -1,5 +1,6 @@
-import type { Express, Request, Response } from 'express';
+import type { Express, Request } from 'express';
 import { t } from '../i18n/index.ts';
+import { tellFailuresAs } from '../middleware/errors.ts';
 import { findJobsOfAgent } from '../models/agentJobs.ts';
 import { testLLM } from '../services/llm/modelsConfig/index.ts';
 import {
@@ -13,29 +14,52 @@ import {
   listAgents,
   listCrews,
   listMcpServers,
-  SettingsError,
   searchTemplates,
   updateAgent,
   updateConfig,
   updateCrew,
   updateMcpServer,
 } from '../services/settings/runtimeConfig/index.ts';
+import type { McpServerEntry } from '../shared/records/runtime.ts';
+import { Refusal } from '../shared/refusal.ts';
 import { bare } from '../shared/rules/agentId.ts';
 import { listPlandecks } from '../storage/plandecks/index.ts';
+import { expectShapes } from './input.ts';
 
-/** Answers with what it returns; what it throws becomes an error answer. */
+// What would break the agent, crew or server later on; other members say all they can in any shape.
+const AGENT = { tools: 'texts', backstory: 'text', experience: 'text' } as const;
+const CREW = { name: 'text', agentIds: 'texts', tasks: 'objects', memberSpeakModes: 'object' } as const;
+const MCP_SERVER = {
+  name: 'text',
+  url: 'text',
+  command: 'text',
+  args: 'texts',
+  cwd: 'text',
+  env: 'object',
+  headers: 'object',
+  allowedAgents: 'texts',
+} as const;
+
 type Handler = (request: { id: string; body: Record<string, unknown> }) => unknown;
 
 const routes: [method: 'get' | 'post' | 'patch' | 'delete', path: string, handler: Handler][] = [
   ['get', '/agents', () => ({ agents: listAgents() })],
   ['post', '/agents', ({ body }) => ({ success: true, agent: createAgent(body) })],
-  ['patch', '/agents/:id', ({ id, body }) => ({ success: true, agent: updateAgent(id, body) })],
+  [
+    'patch',
+    '/agents/:id',
+    ({ id, body }) => ({ success: true, agent: updateAgent(id, expectShapes(body, AGENT)) }),
+  ],
   ['delete', '/agents/:id', ({ id }) => removeAgent(bare(id))],
   ['get', '/agents/:id/plandecks', ({ id }) => ({ agentId: id, plandecks: plandecksOf(bare(id)) })],
 
   ['get', '/crews', () => ({ crews: listCrews() })],
   ['post', '/crews', ({ body }) => ({ success: true, crew: createCrew(body) })],
-  ['patch', '/crews/:id', ({ id, body }) => ({ success: true, crew: updateCrew(id, body) })],
+  [
+    'patch',
+    '/crews/:id',
+    ({ id, body }) => ({ success: true, crew: updateCrew(id, expectShapes(body, CREW)) }),
+  ],
   ['delete', '/crews/:id', ({ id }) => done(() => deleteCrew(id))],
   ['get', '/departments', () => ({ departments: listCrews().map(crew => crew.name) })],
   ['post', '/departments', refuseDepartments],
@@ -47,29 +71,31 @@ const routes: [method: 'get' | 'post' | 'patch' | 'delete', path: string, handle
   ['get', '/search/templates', () => ({ templates: searchTemplates() })],
 
   ['get', '/mcp/servers', () => ({ servers: listMcpServers() })],
-  ['post', '/mcp/servers', ({ body }) => ({ success: true, server: createMcpServer(body) })],
-  ['patch', '/mcp/servers/:id', ({ id, body }) => ({ success: true, server: updateMcpServer(id, body) })],
+  ['post', '/mcp/servers', ({ body }) => ({ success: true, server: createMcpServer(asServer(body)) })],
+  [
+    'patch',
+    '/mcp/servers/:id',
+    ({ id, body }) => ({ success: true, server: updateMcpServer(id, asServer(body)) }),
+  ],
   ['delete', '/mcp/servers/:id', ({ id }) => done(() => deleteMcpServer(id))],
 ];
 
 /** The user's agents, crews, models, MCP servers and search sources. */
 export function setupCrewaiSettingsRoutes(app: Express): void {
+  app.use('/api/crewai', tellFailuresAs('message'));
+  app.use('/api/crewai/agents/:id/plandecks', tellFailuresAs('only-error'));
   for (const [method, path, handler] of routes) {
-    app[method](`/api/crewai${path}`, async (req: Request<{ id: string }>, res: Response) => {
-      try {
-        res.json(await handler({ id: req.params.id, body: req.body }));
-      } catch (error) {
-        sendLocalError(res, error as Error);
-      }
+    app[method](`/api/crewai${path}`, async (req: Request<{ id: string }>, res) => {
+      res.json(await handler({ id: req.params.id, body: req.body }));
     });
   }
 }
 
+const asServer = (body: Record<string, unknown>) => expectShapes(body, MCP_SERVER) as Partial<McpServerEntry>;
+
 /** Older clients know crews by this name. */
 function refuseDepartments(): never {
-  throw new SettingsError(410, 'Departments are replaced by Crews. Use POST /crews instead.', {
-    isDetail: true,
-  });
+  throw new Refusal(410, 'Departments are replaced by Crews. Use POST /crews instead.', { form: 'detail' });
 }
 
 function done(action: () => void): object {
@@ -83,23 +109,12 @@ function removeAgent(id: string): object {
   const plandecks = plandecksOf(id).map(plandeck => plandeck.name || plandeck.id);
   if (plandecks.length > 0) {
     const message = t('api.crewai.agentBoundPlandeck', { names: plandecks.join('、') });
-    throw new SettingsError(400, message, { code: 'AGENT_BOUND_TO_PLANDECK' });
+    throw new Refusal(400, message, { code: 'AGENT_BOUND_TO_PLANDECK' });
   }
   const jobs = findJobsOfAgent(id);
   if (jobs.length > 0) {
     const message = t('api.crewai.agentBoundJob', { names: jobs.join('、') });
-    throw new SettingsError(400, message, { code: 'AGENT_BOUND_TO_JOB' });
+    throw new Refusal(400, message, { code: 'AGENT_BOUND_TO_JOB' });
   }
   return done(() => deleteAgent(id));
-}
-
-function sendLocalError(res: Response, error: Error): void {
-  if (!(error instanceof SettingsError)) {
-    console.error('[Config] Unexpected error:', error);
-    res.status(500).json({ success: false, message: error.message });
-  } else if (error.isDetail) {
-    res.status(error.status).json({ detail: error.message });
-  } else {
-    res.status(error.status).json({ success: false, code: error.code, message: error.message });
-  }
 }

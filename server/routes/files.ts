@@ -1,9 +1,11 @@
 import { existsSync, statSync } from 'node:fs';
 import { dirname, extname, resolve, sep } from 'node:path';
-import express, { type Express, type Response } from 'express';
+import express, { type Express } from 'express';
 import { DATA_DIR } from '../config.ts';
+import { tellFailuresAs } from '../middleware/errors.ts';
 import { UPLOADS_DIR, upload } from '../middleware/upload.ts';
 import { openWithSystem } from '../shared/openWithSystem.ts';
+import { Refusal } from '../shared/refusal.ts';
 
 const CONTENT_TYPES: Record<string, string> = {
   '.png': 'image/png',
@@ -29,10 +31,7 @@ const SANDBOX = { 'Content-Security-Policy': 'sandbox' };
 export function setupUploadRoute(app: Express): void {
   app.post('/api/upload', upload.single('file'), (req, res) => {
     const { file } = req;
-    if (!file) {
-      refuse(res, 400, 'No file uploaded');
-      return;
-    }
+    if (!file) throw new Refusal(400, 'No file uploaded');
     res.json({
       success: true,
       path: file.path,
@@ -52,18 +51,20 @@ export function setupStoredUploads(app: Express): void {
 }
 
 export function setupLocalFileRoutes(app: Express): void {
+  app.use(['/api/open-file', '/api/open-file-location'], tellFailuresAs('message'));
+
   app.post('/api/open-file', async (req, res) => {
-    const path = existingPath(req.body?.path, res);
-    if (path) await open(path, res);
+    await openWithSystem(existingPath(req.body.path));
+    res.json({ success: true });
   });
 
   app.get('/api/file-content', (req, res, next) => {
     const { path } = req.query;
-    if (typeof path !== 'string' || !path) return refuse(res, 400, 'Missing path');
+    if (typeof path !== 'string' || !path) throw new Refusal(400, 'Missing path');
     const absolute = resolve(path);
     if (absolute !== DATA_DIR && !absolute.startsWith(DATA_DIR + sep))
-      return refuse(res, 403, 'Access denied');
-    if (!isFile(absolute)) return refuse(res, 404, 'File not found');
+      throw new Refusal(403, 'Access denied');
+    if (!isFile(absolute)) throw new Refusal(404, 'File not found');
     const type = CONTENT_TYPES[extname(absolute).toLowerCase()] ?? 'application/octet-stream';
     const headers = { ...SANDBOX, 'Content-Type': type };
     res.sendFile(absolute, { dotfiles: 'allow', headers }, error => {
@@ -72,27 +73,18 @@ export function setupLocalFileRoutes(app: Express): void {
   });
 
   app.post('/api/open-file-location', async (req, res) => {
-    const path = existingPath(req.body?.path, res);
-    if (path) await open(dirname(path), res);
+    await openWithSystem(dirname(existingPath(req.body.path)));
+    res.json({ success: true });
   });
 }
 
-/** The absolute form of a path that exists; otherwise the request is answered and null returned. */
-function existingPath(path: unknown, res: Response): string | null {
-  if (typeof path !== 'string' || !path) refuse(res, 400, 'Missing path');
-  else if (resolve(path).includes('..')) refuse(res, 403, 'Access denied');
-  else if (!existsSync(resolve(path))) refuse(res, 404, 'File not found');
-  else return resolve(path);
-  return null;
-}
-
-async function open(path: string, res: Response): Promise<void> {
-  try {
-    await openWithSystem(path);
-    res.json({ success: true });
-  } catch (error) {
-    refuse(res, 500, (error as Error).message);
-  }
+/** The absolute form of a path that exists. */
+function existingPath(path: unknown): string {
+  if (typeof path !== 'string' || !path) throw new Refusal(400, 'Missing path');
+  const absolute = resolve(path);
+  if (absolute.includes('..')) throw new Refusal(403, 'Access denied');
+  if (!existsSync(absolute)) throw new Refusal(404, 'File not found');
+  return absolute;
 }
 
 function isFile(path: string): boolean {
@@ -101,8 +93,4 @@ function isFile(path: string): boolean {
   } catch {
     return false;
   }
-}
-
-function refuse(res: Response, status: number, message: string): void {
-  res.status(status).json({ success: false, message });
 }

@@ -27,7 +27,7 @@ function insert(rows: Record<string, string | null>[]): void {
 }
 
 test.each([
-  [{ content: 'Hi' }, { error: 'Invalid request', details: [{ field: 'agentId' }] }],
+  [{ content: 'Hi' }, { success: false, error: 'Invalid request', details: [{ field: 'agentId' }] }],
   [
     { agentId: 'a', content: '', message: '' },
     { error: 'Invalid request', details: [{ field: 'content' }] },
@@ -40,10 +40,12 @@ test.each([
     { agentId: 'CrewAI:a', chatSessionId: 'p2p-a', content: 'Hi' },
     { error: 'chatSessionId does not match agentId' },
   ],
+  [{ agentId: 'a', content: 'Hi', history: 'none' }, { error: '"history" must be a list of objects' }],
+  [{ agentId: 'a', content: 'Hi', jobId: {} }, { error: '"jobId" must be a text' }],
 ])('refuses %j', async (body, answer) => {
   const response = await send(body);
   expect(response.status).toBe(400);
-  expect(await response.json()).toMatchObject({ success: false, ...answer });
+  expect(await response.json()).toMatchObject(answer);
   expect(await contents('agentId=a')).toEqual([]);
 });
 
@@ -71,7 +73,7 @@ test('shows each chat its own messages, in the order in which they were sent', a
 test('says so when no model is set up', async () => {
   const events = await backend.events();
   const { taskId } = await backend.json('/api/message/send', {
-    body: { agentId: 'agent-101-gongzuo', content: 'Hi', history: 'none', imagePaths: null, jobId: {} },
+    body: { agentId: 'agent-101-gongzuo', content: 'Hi', imagePaths: null },
   });
   await events.next('agent_status', ({ status }) => status === 'idle');
   const own = events.of('agent_progress').filter(event => event.taskId === taskId);

@@ -1,4 +1,5 @@
-import type { Express, Response } from 'express';
+import type { Express } from 'express';
+import { tellFailuresAs } from '../middleware/errors.ts';
 import {
   addMessage,
   findLatestByTaskId,
@@ -8,57 +9,58 @@ import {
   listSystemMessages,
 } from '../models/messageLog.ts';
 import { activeAdapters } from '../services/adapters/wiring.ts';
-import { findRecipient, sendUserMessage } from '../services/chat/sendUserMessage.ts';
+import { findRecipient, type Recipient, sendUserMessage } from '../services/chat/sendUserMessage.ts';
+import type { HistoryItem } from '../shared/records/chat.ts';
+import { Refusal } from '../shared/refusal.ts';
 import { bare, canNameAgent } from '../shared/rules/agentId.ts';
 import { validateMessageSend } from '../validation.ts';
-import { asList, asText, contentText, countOf, isSessionOf } from './input.ts';
+import { contentText, countOf, expectShapes, isSessionOf } from './input.ts';
 
 const HISTORY_LENGTH = 50;
 
+const MESSAGE = {
+  agentId: 'text',
+  type: 'text',
+  history: 'objects',
+  imagePaths: 'texts',
+  chatSessionId: 'text',
+  contextResetAt: 'text',
+  jobId: 'text',
+  executionId: 'text',
+  nodeId: 'text',
+} as const;
+
 /** What the user says to an agent, and what was said before. */
 export function setupMessagesRoutes(app: Express): void {
+  app.use(['/api/message', '/api/messages'], tellFailuresAs('error'));
+
   app.post('/api/message/send', async (req, res) => {
-    const body = { ...req.body, content: req.body.content || req.body.message || undefined };
-    const { valid, errors } = validateMessageSend(body);
-    if (!valid) {
-      res.status(400).json({ success: false, error: 'Invalid request', details: errors });
-      return;
-    }
-    const recipient = findRecipient(String(body.agentId));
-    const { adapterName, agentId, isBuiltIn } = recipient;
-    if (!canNameAgent(agentId)) return refuse(res, 'Invalid agentId');
-    if (isBuiltIn && !isSessionOf(body)) return refuse(res, 'chatSessionId does not match agentId');
-    if (!isBuiltIn && !activeAdapters.has(adapterName)) {
-      return refuse(res, `Adapter not found: ${adapterName}`);
-    }
+    const content = req.body.content || req.body.message || undefined;
+    const { valid, errors } = validateMessageSend({ ...req.body, content });
+    if (!valid) throw new Refusal(400, 'Invalid request', { details: { details: errors } });
+    const { agentId = '', type, history, imagePaths, ...body } = expectShapes(req.body, MESSAGE);
+    const recipient = findRecipient(agentId!);
+    refuseStranger(recipient, req.body);
     const message = {
       ...body,
-      type: asText(body.type),
-      history: asList(body.history),
-      imagePaths: asList(body.imagePaths),
-      contextResetAt: asText(body.contextResetAt),
-      jobId: asText(body.jobId),
+      agentId: agentId!,
+      content: content as string,
+      type: type ?? undefined,
+      history: (history ?? []) as unknown as HistoryItem[],
+      imagePaths: imagePaths ?? [],
     };
-    try {
-      res.json(await sendUserMessage(recipient, message));
-    } catch (error) {
-      res.status(500).json({ success: false, error: (error as Error).message });
-    }
+    res.json(await sendUserMessage(recipient, message));
   });
 
   app.post('/api/messages', (req, res) => {
-    const { from, to, content, type } = req.body;
-    try {
-      addMessage({
-        type: type || 'chat',
-        from: from || 'dashboard',
-        to: to || 'dashboard',
-        content: contentText(content),
-      });
-      res.json({ success: true });
-    } catch (error) {
-      res.status(500).json({ success: false, error: (error as Error).message });
-    }
+    const { from, to, type, content } = expectShapes(req.body, { from: 'text', to: 'text', type: 'text' });
+    addMessage({
+      type: type || 'chat',
+      from: from || 'dashboard',
+      to: to || 'dashboard',
+      content: contentText(content),
+    });
+    res.json({ success: true });
   });
 
   app.get('/api/messages/history', (req, res) => {
@@ -80,6 +82,10 @@ export function setupMessagesRoutes(app: Express): void {
   });
 }
 
-function refuse(res: Response, error: string): void {
-  res.status(400).json({ success: false, error });
+/** A message needs an agent that is there, and speaks in the chat that belongs to it. */
+function refuseStranger({ adapterName, agentId, isBuiltIn }: Recipient, body: Record<string, unknown>): void {
+  const refuse = (text: string) => new Refusal(400, text, { form: 'only-error' });
+  if (!canNameAgent(agentId)) throw refuse('Invalid agentId');
+  if (isBuiltIn && !isSessionOf(body)) throw refuse('chatSessionId does not match agentId');
+  if (!isBuiltIn && !activeAdapters.has(adapterName)) throw refuse(`Adapter not found: ${adapterName}`);
 }

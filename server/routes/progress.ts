@@ -3,6 +3,8 @@ import { broadcast } from '../events/sse.ts';
 import { relayProgress, settleEnd } from '../services/chat/intake.ts';
 import { isRecord } from '../shared/isRecord.ts';
 import type { AgentProgressEvent } from '../shared/records/chat.ts';
+import { Refusal } from '../shared/refusal.ts';
+import { expectShapes } from './input.ts';
 
 export const PROGRESS_PATH = '/api/agent/progress';
 const LIBRARY_PROGRESS = 'library_index_progress';
@@ -10,11 +12,8 @@ const LIBRARY_PROGRESS = 'library_index_progress';
 /** Where turns, crews and the indexing of libraries report what they do. */
 export function setupProgressRoute(app: Express): void {
   app.post(PROGRESS_PATH, (req, res) => {
-    const message = faultOf(req.body);
-    if (message) {
-      res.status(400).json({ success: false, message });
-      return;
-    }
+    refuseAnonymous(req.body);
+    expectShapes(req.body, { taskId: 'text', jobId: 'text' });
     const data = isRecord(req.body.data) ? req.body.data : {};
     const event = { ...req.body, data } as AgentProgressEvent;
     relayProgress(event);
@@ -25,9 +24,9 @@ export function setupProgressRoute(app: Express): void {
   });
 }
 
-function faultOf({ type, agentId }: Record<string, unknown>): string | null {
-  if (!type || typeof type !== 'string') return 'Missing type';
-  return agentId || type === LIBRARY_PROGRESS ? null : 'Missing agentId or type';
+function refuseAnonymous({ type, agentId }: Record<string, unknown>): void {
+  if (!type || typeof type !== 'string') throw new Refusal(400, 'Missing type');
+  if (!agentId && type !== LIBRARY_PROGRESS) throw new Refusal(400, 'Missing agentId or type');
 }
 
 function relayLibraryProgress({ libraryId, percent, message }: Record<string, unknown>): void {

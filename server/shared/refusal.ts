@@ -1,8 +1,16 @@
+/**
+ * In which member of the answer the clients of a route look for the text of a failure: beside a `success` of false,
+ * or, for `detail` and `only-error`, with nothing else.
+ */
+export type FailureForm = 'error' | 'message' | 'detail' | 'only-error';
+
 interface RefusalOptions {
   /** Tells programs what happened, as the text does for people; the page knows failures by it. */
   code?: string;
   /** Further members of the answer. */
   details?: Record<string, unknown>;
+  /** Where clients look for this one, if not where the route tells its other failures. */
+  form?: FailureForm;
 }
 
 /** Something that was asked for and can't be done, in words for who asked. Routes answer it with its status. */
@@ -11,11 +19,11 @@ export class Refusal extends Error {
   readonly status: number;
   readonly code?: string;
   readonly details?: Record<string, unknown>;
+  readonly form?: FailureForm;
 
-  constructor(status: number, message: string, { code, details }: RefusalOptions = {}) {
+  constructor(status: number, message: string, options: RefusalOptions = {}) {
     super(message);
     this.status = status;
-    if (code) this.code = code;
-    if (details) this.details = details;
+    Object.assign(this, options);
   }
 }

@@ -4,6 +4,7 @@ import { MASK } from '../../constants.ts';
 import { broadcast } from '../../events/sse.ts';
 import { nextNumberedId } from '../../shared/nextNumber.ts';
 import type { AgentPersona, AgentRecord } from '../../shared/records/runtime.ts';
+import { Refusal } from '../../shared/refusal.ts';
 import { replaceFile } from '../../storage/jsonFile.ts';
 import {
   AGENTS_DIR,
@@ -14,7 +15,6 @@ import {
   personaFile,
 } from '../../storage/personas/personaFile.ts';
 import { listOf, loadRuntime } from '../../storage/settings/runtimeFile.ts';
-import { SettingsError } from '../settings/runtimeConfig/settingsError.ts';
 
 type StoredAgent = AgentPersona & { id: string };
 type AgentInput = Record<string, unknown>;
@@ -60,7 +60,7 @@ export function listAgents(): AgentRecord[] {
 export function createAgent(input: AgentInput): StoredAgent {
   for (const field of ['name', 'role', 'goal']) {
     const value = input[field];
-    if (typeof value !== 'string' || !value.trim()) throw new SettingsError(422, `Field required: ${field}`);
+    if (typeof value !== 'string' || !value.trim()) throw new Refusal(422, `Field required: ${field}`);
   }
   const id = nextNumberedId('agent-', [
     ...agentIds(),
@@ -95,7 +95,7 @@ export function createAgent(input: AgentInput): StoredAgent {
 
 export function updateAgent(id: string, patch: AgentInput): StoredAgent {
   const stored = parseAgentMd(id);
-  if (!stored) throw new SettingsError(404, 'Agent not found');
+  if (!stored) throw new Refusal(404, 'Agent not found');
   const agent = { ...stored, ...patch, id } as StoredAgent;
   if (patch.llmApiKey === MASK) agent.llmApiKey = stored.llmApiKey;
   agent.allowScriptExecution = scriptPermission(agent.allowScriptExecution);
@@ -108,10 +108,10 @@ export function updateAgent(id: string, patch: AgentInput): StoredAgent {
 export function deleteAgent(id: string): void {
   const crew = listOf(loadRuntime().crews).find(({ agentIds }) => agentIds?.includes(id));
   if (crew) {
-    throw new SettingsError(
+    throw new Refusal(
       400,
       `Agent belongs to crew '${crew.name}' and cannot be deleted. Remove from crew first.`,
-      { isDetail: true },
+      { form: 'detail' },
     );
   }
   deletePersonaFile(id);
@@ -122,7 +122,7 @@ export function deleteAgent(id: string): void {
 /** Writes the agent's persona file whole. */
 export function writeAgentMd(agent: StoredAgent): void {
   const file = personaFile(agent.id);
-  if (!file) throw new SettingsError(404, 'Agent not found');
+  if (!file) throw new Refusal(404, 'Agent not found');
   mkdirSync(AGENTS_DIR, { recursive: true });
   replaceFile(file, formatPersona(agent), { ownerOnly: true });
 }

@@ -4,6 +4,7 @@ import { getSnapshot, listActiveEvents, maybeCompact } from '../../runtime/conve
 import type { ConversationScope } from '../../runtime/conversation/types.ts';
 import type { LlmCall } from '../../runtime/llm/types.ts';
 import { releaseProxy } from '../../runtime/llmProxy/index.ts';
+import { Refusal } from '../../shared/refusal.ts';
 import { parseAgentMd } from '../../storage/personas/personaFile.ts';
 import { contextLimitOf, openModelRoute, resolveLlm } from '../llm/index.ts';
 import { isAgentBusy, lineUp } from './queue.ts';
@@ -11,7 +12,7 @@ import { prepareChat } from './turn/history.ts';
 
 interface CompactRequest {
   /** Summarised in place of the agent's chat with the user. */
-  text?: string;
+  text?: string | null;
   history?: { role: string; content: string }[];
   contextResetAt?: string | null;
 }
@@ -36,7 +37,7 @@ export async function compactChat(agentId: string, request: CompactRequest): Pro
 function compactPlainNow(scope: ConversationScope, llm: LlmCall, contextLimit: number): Promise<string> {
   const { agentId } = scope;
   if (isAgentBusy(agentId)) {
-    throw Object.assign(new Error(t('chat.compactAgentBusy')), { code: 'AGENT_BUSY' });
+    throw new Refusal(409, t('chat.compactAgentBusy'), { code: 'AGENT_BUSY' });
   }
   const compaction = summariseChat(scope, llm, contextLimit);
   // Its failure belongs to whoever asked for the summary.

@@ -280,7 +280,7 @@ export interface SendMessageBody {
   /** False lets the running turn end first; otherwise it is interrupted. */
   preempt?: boolean;
   /** `p2p-` and the agent id exactly as sent. */
-  chatSessionId?: string;
+  chatSessionId?: string | null;
   /** Only what came after this moment counts as the conversation. */
   contextResetAt?: string | null;
   jobId?: string | null;

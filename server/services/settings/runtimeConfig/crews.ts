@@ -2,9 +2,9 @@ import { randomBytes } from 'node:crypto';
 import { broadcast } from '../../../events/sse.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { CrewDefinition, CrewRecord } from '../../../shared/records/runtime.ts';
+import { Refusal } from '../../../shared/refusal.ts';
 import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/runtimeFile.ts';
 import { listAgents } from '../../agents/settings.ts';
-import { SettingsError } from './settingsError.ts';
 
 export function listCrews(): CrewRecord[] {
   const agents = new Map(listAgents().map(({ id, name, role }) => [id, { id, name, role }]));
@@ -59,7 +59,7 @@ export function updateCrew(id: string, patch: Record<string, unknown>): CrewDefi
   const config = loadRuntime();
   const crews = listOf(config.crews);
   const stored = crews.find(crew => crew.id === id);
-  if (!stored) throw new SettingsError(404, 'Crew not found', { isDetail: true });
+  if (!stored) throw new Refusal(404, 'Crew not found', { form: 'detail' });
 
   const crew: CrewDefinition = { ...stored, ...patch, id };
   if (lacksManager(crew)) throw managerMissing();
@@ -90,6 +90,6 @@ const isEmpty = (value: unknown) => !Array.isArray(value) || value.length === 0;
 const lacksManager = (crew: { process?: unknown; managerAgentId?: unknown }) =>
   crew.process === 'hierarchical' && !crew.managerAgentId;
 
-const nameMissing = () => new SettingsError(400, '项目组名称不能为空');
-const membersMissing = () => new SettingsError(400, '项目组必须至少选择一个成员');
-const managerMissing = () => new SettingsError(400, '自由执行模式必须选择一个 Manager Agent');
+const nameMissing = () => new Refusal(400, '项目组名称不能为空');
+const membersMissing = () => new Refusal(400, '项目组必须至少选择一个成员');
+const managerMissing = () => new Refusal(400, '自由执行模式必须选择一个 Manager Agent');

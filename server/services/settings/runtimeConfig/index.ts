@@ -16,4 +16,3 @@ export {
 export { createCrew, deleteCrew, listCrews, updateCrew } from './crews.ts';
 export { createMcpServer, deleteMcpServer, listMcpServers, updateMcpServer } from './mcpServers.ts';
 export { getConfig, updateConfig } from './mergedConfig.ts';
-export { SettingsError } from './settingsError.ts';

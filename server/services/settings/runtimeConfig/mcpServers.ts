@@ -2,8 +2,8 @@ import { broadcast } from '../../../events/sse.ts';
 import { invalidateCache } from '../../../runtime/mcp/index.ts';
 import { nextNumberedId } from '../../../shared/nextNumber.ts';
 import type { McpServerEntry } from '../../../shared/records/runtime.ts';
+import { Refusal } from '../../../shared/refusal.ts';
 import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/runtimeFile.ts';
-import { SettingsError } from './settingsError.ts';
 
 const TRANSPORTS = ['stdio', 'sse', 'http'];
 
@@ -12,7 +12,7 @@ export function listMcpServers(): McpServerEntry[] {
 }
 
 export function createMcpServer(input: Partial<McpServerEntry>): McpServerEntry {
-  if (!input.name) throw new SettingsError(422, 'Field required: name');
+  if (!input.name) throw new Refusal(422, 'Field required: name');
   const config = loadRuntime();
   const servers = listOf(config.mcpServers);
   const server: McpServerEntry = {
@@ -42,13 +42,13 @@ export function updateMcpServer(id: string, patch: Partial<McpServerEntry>): Mcp
   const config = loadRuntime();
   const servers = listOf(config.mcpServers);
   const stored = servers.find(server => server.id === id);
-  if (!stored) throw new SettingsError(404, 'MCP server not found', { isDetail: true });
+  if (!stored) throw new Refusal(404, 'MCP server not found', { form: 'detail' });
 
   const server: McpServerEntry = { ...stored, ...patch, id };
   if (server.transport) {
     server.transport = String(server.transport).toLowerCase();
     if (!TRANSPORTS.includes(server.transport)) {
-      throw new SettingsError(400, `unsupported transport '${server.transport}'`, { isDetail: true });
+      throw new Refusal(400, `unsupported transport '${server.transport}'`, { form: 'detail' });
     }
   }
   console.log(`[Config] 更新 MCP: ${id}`);
