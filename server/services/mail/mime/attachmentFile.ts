@@ -1,0 +1,41 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { Readable } from 'node:stream';
+
+export interface SavedFile {
+  /** The bytes that were let in. */
+  size: number;
+  /** Absent for no bytes. */
+  checksum: string | null;
+  isTooLarge: boolean;
+}
+
+/** Writes an attachment while it streams by; one that is too large is read to its end, and not kept. */
+export async function saveAttachmentFile(
+  content: Readable,
+  file: string,
+  maxBytes: number,
+): Promise<SavedFile> {
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+  const temporary = join(dirname(file), `.${randomUUID()}.tmp`);
+  const hash = createHash('sha256');
+  let size = 0;
+  let isTooLarge = false;
+  const handle = await open(temporary, 'wx', 0o600);
+  try {
+    for await (const chunk of content as AsyncIterable<Buffer>) {
+      isTooLarge ||= size + chunk.length > maxBytes;
+      if (isTooLarge) continue;
+      size += chunk.length;
+      hash.update(chunk);
+      await handle.writeFile(chunk);
+    }
+    await handle.close();
+    if (!isTooLarge) await rename(temporary, file);
+  } finally {
+    await handle.close();
+    await rm(temporary, { force: true });
+  }
+  return { size, checksum: size > 0 ? hash.digest('hex') : null, isTooLarge };
+}
