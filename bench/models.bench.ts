@@ -15,7 +15,7 @@ const { streamChat } = await import('../server/runtime/llm/index.ts');
 const { ensureProxy, releaseProxy, viaDirect, viaProxy } = await import(
   '../server/runtime/llmProxy/index.ts'
 );
-const { saveModels } = await import('../server/services/llm/modelsConfig/index.ts');
+const { saveModels } = await import('../server/storage/models/index.ts');
 const print = console.log;
 console.log = (line: string) => {
   if (!line.startsWith('[')) print(line);

@@ -20,7 +20,7 @@ import { setupPage } from './routes/page.ts';
 import { PROGRESS_PATH, setupProgressRoute } from './routes/progress.ts';
 import { getProxyStatus } from './runtime/llmProxy/index.ts';
 import { activeAdapters } from './services/adapters/wiring.ts';
-import { listAgents } from './services/settings/runtimeConfig/index.ts';
+import { listAgents } from './services/agents/index.ts';
 
 const MAX_JSON_BYTES = 25 * 1024 * 1024;
 

@@ -17,16 +17,15 @@ import { logComponent, logStartup, setPhase, systemState } from './lifecycle/sys
 import { initDb } from './models/db.ts';
 import { migrateLlmFormats } from './runtime/llmProxy/formatMigration.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
-import { seedDefaults } from './services/agents/seedDefaults.ts';
+import { listAgents, seedDefaults } from './services/agents/index.ts';
 import { endChats } from './services/chat/index.ts';
 import { endRuns } from './services/crews/index.ts';
 import { getModelCatalog } from './services/llm/modelCatalog.ts';
-import { listAgents } from './services/settings/runtimeConfig/index.ts';
 import { endChildren } from './shared/childProcess.ts';
 import { setBackendPort } from './shared/loopback.ts';
 import { augmentPath } from './shared/pathEnv.ts';
 import { removeUnfinishedFiles } from './storage/jsonFile.ts';
-import { AGENTS_DIR } from './storage/personas/personaFile.ts';
+import { AGENTS_DIR } from './storage/personas/index.ts';
 import { migrateAgentPrefixes, PLANDECKS_DIR, PLANDECKS_MD_DIR } from './storage/plandecks/index.ts';
 
 /** Agents may hold up the end for this long, */

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
+import { listAgents } from '../services/agents/index.ts';
 import { send } from '../services/chat/index.ts';
-import { listAgents } from '../services/settings/runtimeConfig/index.ts';
 import type { Acceptance } from '../shared/records/chat.ts';
 import type { AgentRecord } from '../shared/records/runtime.ts';
 import type { AdapterEvents, AdapterMessage, AdapterOptions, AgentAdapter } from './types.ts';

@@ -2,20 +2,16 @@ import type { Express, Request } from 'express';
 import { t } from '../i18n/index.ts';
 import { tellFailuresAs } from '../middleware/errors.ts';
 import { findJobsOfAgent } from '../models/agentJobs.ts';
+import { searchTemplates } from '../runtime/tools/webSearch/templates.ts';
+import { createAgent, deleteAgent, listAgents, updateAgent } from '../services/agents/index.ts';
 import { testLLM } from '../services/llm/modelsConfig/index.ts';
 import {
-  createAgent,
   createCrew,
   createMcpServer,
-  deleteAgent,
   deleteCrew,
   deleteMcpServer,
   getConfig,
-  listAgents,
   listCrews,
-  listMcpServers,
-  searchTemplates,
-  updateAgent,
   updateConfig,
   updateCrew,
   updateMcpServer,
@@ -24,6 +20,7 @@ import type { McpServerEntry } from '../shared/records/runtime.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { bare } from '../shared/rules/agentId.ts';
 import { listPlandecks } from '../storage/plandecks/index.ts';
+import { listMcpServers } from '../storage/settings/index.ts';
 import { expectShapes } from './input.ts';
 
 // What would break the agent, crew or server later on; other members say all they can in any shape.

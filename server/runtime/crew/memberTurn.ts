@@ -1,5 +1,3 @@
-import { buildAgentSystemPrompt } from '../../services/chat/prompt/personaPrompt.ts';
-import { parseAgentMd } from '../../storage/personas/personaFile.ts';
 import { translateLlmError } from '../llm/modelErrors.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import { AGENT_MAX_ITERATIONS, runTurn } from '../turn/index.ts';
@@ -31,8 +29,7 @@ export async function runMemberTurn(
   try {
     options.prepareAgent(agentId);
     const toolNames = [...ctx.tools.registry.keys()];
-    const persona = parseAgentMd(agentId) ?? { id: agentId, name };
-    const systemPrompt = buildAgentSystemPrompt(persona, { crewName, toolNames }) + briefing;
+    const systemPrompt = options.promptOf(member, { crewName, toolNames }) + briefing;
     ctx.sessions.append(sessionId, { type: 'system/message', content: systemPrompt });
     for (const content of messages) ctx.sessions.append(sessionId, { type: 'user/message', content });
 

@@ -1,11 +1,6 @@
-import { listCrews } from '../../services/settings/runtimeConfig/index.ts';
 import type { CrewDefinition, PersonaText } from '../../shared/records/runtime.ts';
-import { parseAgentMd } from '../../storage/personas/personaFile.ts';
+import { parseAgentMd } from '../../storage/personas/index.ts';
 import type { CrewRosterEntry } from './types.ts';
-
-export function loadCrew(crewId: string): CrewDefinition | null {
-  return listCrews().find(({ id }) => id === crewId) ?? null;
-}
 
 /** The members in the order in which they speak. */
 export function buildRoster({

@@ -25,6 +25,11 @@ export interface CrewOptions {
   signal: AbortSignal;
   /** Gives the crew's context the tools of the member who is next. */
   prepareAgent: (agentId: string) => void;
+  /** The system prompt of a member's turn; `crewName` is given when it takes part in the discussion. */
+  promptOf: (
+    member: Pick<CrewRosterEntry, 'agentId' | 'name'>,
+    turn: { crewName?: string; toolNames: string[] },
+  ) => string;
   resolveLlm: (agentId: string) => LlmCall;
   proxyLease: GatewayLease | null;
   toolMeta: TurnMeta;

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { loadModels, MODELS_FILE } from '../../services/llm/modelsConfig/index.ts';
+import { loadModels, MODELS_FILE } from '../../storage/models/index.ts';
 import { migrateEntry, migrateLlmFormats } from './formatMigration.ts';
 
 const GOOGLE = 'https://generativelanguage.googleapis.com';

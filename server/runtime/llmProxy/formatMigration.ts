@@ -1,11 +1,6 @@
-import {
-  FORMAT_VERSION,
-  loadModels,
-  MODELS_FILE,
-  saveModels,
-} from '../../services/llm/modelsConfig/index.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
 import { isDamagedJsonFile } from '../../storage/jsonFile.ts';
+import { FORMAT_VERSION, loadModels, MODELS_FILE, saveModels } from '../../storage/models/index.ts';
 import { _registryProvider } from './registry.ts';
 
 const GOOGLE_HOST = /^https?:\/\/generativelanguage\.googleapis\.com(\/|$)/i;

@@ -9,4 +9,4 @@ export {
   releaseProxy,
   retainProxy,
 } from './leases.ts';
-export { loadBundledRegistry, registryModelCaps } from './registry.ts';
+export { registryModelCaps } from './registry.ts';

@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { waitUntil } from '../../../testing/backend.ts';
 import { startModelServer } from '../../../testing/modelServer.ts';
-import { saveModels } from '../../services/llm/modelsConfig/index.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
+import { saveModels } from '../../storage/models/index.ts';
 import { streamChat } from '../llm/index.ts';
 import {
   ensureProxy,

@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { LITELLM_PROXY_KEY, LITELLM_PROXY_URL } from '../../config.ts';
-import { loadModels, MODELS_FILE } from '../../services/llm/modelsConfig/index.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
+import { loadModels, MODELS_FILE } from '../../storage/models/index.ts';
 import { removeConfigFile, startGatewayProcess } from './gatewayProcess.ts';
 import { CHANNEL_FILE, type OfficialContexts, officialContexts } from './officialModels.ts';
 

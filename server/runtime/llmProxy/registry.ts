@@ -1,10 +1,5 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { getCurrentRegistry } from '../../services/llm/modelCatalog.ts';
-import { resolveLitellmBin } from '../../shared/gatewayProgram.ts';
 import type { ModelCapabilities, ModelRegistry } from '../../shared/records/models.ts';
-
-const REGISTRY_FILE = join('litellm', 'model_prices_and_context_window_backup.json');
+import { getCurrentRegistry } from '../../storage/models/index.ts';
 
 /** What the model registry knows of a model's limits; null when it doesn't know the model. */
 export function registryModelCaps(
@@ -24,29 +19,8 @@ export function _registryProvider(model: string): string | null {
   return known ? providerOf(model, known) : null;
 }
 
-export function providerOf(model: string, capabilities: ModelCapabilities): string | null {
+function providerOf(model: string, capabilities: ModelCapabilities): string | null {
   return capabilities.litellm_provider || (model.includes('/') ? model.split('/', 1)[0]! : null);
-}
-
-/** The registry that came with the gateway program; null when there is none. */
-export function loadBundledRegistry(): ModelRegistry | null {
-  try {
-    return JSON.parse(readFileSync(findBundledRegistry(), 'utf8'));
-  } catch {
-    return null;
-  }
-}
-
-function findBundledRegistry(): string {
-  const programFolder = dirname(resolveLitellmBin());
-  const packaged = join(programFolder, '_internal', REGISTRY_FILE);
-  if (existsSync(packaged)) return packaged;
-  const libraries = join(programFolder, '..', 'lib');
-  return (
-    readdirSync(libraries)
-      .map(folder => join(libraries, folder, 'site-packages', REGISTRY_FILE))
-      .find(file => existsSync(file)) ?? packaged
-  );
 }
 
 function lookUp(registry: ModelRegistry, model: string): ModelCapabilities | undefined {

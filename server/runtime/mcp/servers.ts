@@ -1,6 +1,6 @@
-import { listMcpServers } from '../../services/settings/runtimeConfig/index.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { bare } from '../../shared/rules/agentId.ts';
+import { listMcpServers } from '../../storage/settings/index.ts';
 import { CANCELLED_RESULT } from '../toolWire/resultTexts.ts';
 import { within } from './within.ts';
 

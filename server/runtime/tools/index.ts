@@ -1,4 +1,4 @@
-import { loadRuntime } from '../../services/settings/runtimeConfig/index.ts';
+import { loadRuntime } from '../../storage/settings/index.ts';
 import { createToolSet } from '../session/toolSet.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import type { BuiltinTool, ToolOwner } from './definition.ts';

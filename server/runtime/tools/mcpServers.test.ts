@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { agentTools } from '../../../testing/agentTools.ts';
-import { loadRuntime, saveRuntime } from '../../storage/settings/runtimeFile.ts';
+import { loadRuntime, saveRuntime } from '../../storage/settings/index.ts';
 
 const { call } = agentTools();
 const local = { id: 'mcp-1', name: 'Local', transport: 'stdio', command: 'serve' };

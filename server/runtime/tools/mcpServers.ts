@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../events/sse.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { AgentPersona, McpServerEntry } from '../../shared/records/runtime.ts';
-import { listOf, loadRuntime, saveRuntime } from '../../storage/settings/runtimeFile.ts';
+import { listOf, loadRuntime, saveRuntime } from '../../storage/settings/index.ts';
 import { invalidateCache } from '../mcp/index.ts';
 import { answer, parameters, Refusal, TEXT, type ToolFamily, textOf } from './definition.ts';
 import { isListOf, isText, isTextRecord, jsonOf } from './jsonArguments.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { agentTools } from '../../../testing/agentTools.ts';
-import { saveRuntime } from '../../services/settings/runtimeConfig/index.ts';
+import { saveRuntime } from '../../storage/settings/index.ts';
 import { estimateToolsTokens } from '../window/tokens.ts';
 
 const SCRIPTS = ['run_script', 'shell_command'];

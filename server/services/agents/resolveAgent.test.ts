@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { AGENTS_DIR } from '../../storage/personas/personaFile.ts';
-import { resolveAgentId } from './resolveAgent.ts';
+import { AGENTS_DIR } from '../../storage/personas/index.ts';
+import { resolveAgentId } from './index.ts';
 
 mkdirSync(AGENTS_DIR, { recursive: true });
 writeFileSync(join(AGENTS_DIR, 'agent-001.md'), '---\nname: Ann Lee\n---\n');

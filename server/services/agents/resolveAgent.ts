@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { bare } from '../../shared/rules/agentId.ts';
-import { agentIds, parseAgentMd, personaFile } from '../../storage/personas/personaFile.ts';
+import { agentIds, parseAgentMd, personaFile } from '../../storage/personas/index.ts';
 
 /**
  * The agent id that a person or a model means by an id, an id with an adapter prefix, or a display name.

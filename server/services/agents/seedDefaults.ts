@@ -3,11 +3,7 @@ import { join } from 'node:path';
 import { DATA_DIR, SERVER_DIR } from '../../config.ts';
 import { logStartup } from '../../lifecycle/systemState.ts';
 import { replaceFile } from '../../storage/jsonFile.ts';
-import {
-  AGENTS_DIR,
-  BUILT_IN_AGENTS_DIR,
-  DELETED_BUILT_INS_FILE,
-} from '../../storage/personas/personaFile.ts';
+import { AGENTS_DIR, BUILT_IN_AGENTS_DIR, DELETED_BUILT_INS_FILE } from '../../storage/personas/index.ts';
 import { upgradeDefaultAgent } from './upgrade.ts';
 
 const BUILT_IN_SKILLS = join(SERVER_DIR, 'default-skills');

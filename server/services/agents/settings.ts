@@ -1,43 +1,18 @@
-import { appendFileSync, existsSync, mkdirSync, unlinkSync } from 'node:fs';
-import { join } from 'node:path';
 import { MASK } from '../../constants.ts';
 import { broadcast } from '../../events/sse.ts';
 import { nextNumberedId } from '../../shared/nextNumber.ts';
 import type { AgentPersona, AgentRecord } from '../../shared/records/runtime.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { replaceFile } from '../../storage/jsonFile.ts';
 import {
-  AGENTS_DIR,
   agentIds,
-  BUILT_IN_AGENTS_DIR,
-  DELETED_BUILT_INS_FILE,
+  deletePersonaFile,
   parseAgentMd,
-  personaFile,
-} from '../../storage/personas/personaFile.ts';
-import { listOf, loadRuntime } from '../../storage/settings/runtimeFile.ts';
+  type StoredAgent,
+  writeAgentMd,
+} from '../../storage/personas/index.ts';
+import { listOf, loadRuntime } from '../../storage/settings/index.ts';
 
-type StoredAgent = AgentPersona & { id: string };
 type AgentInput = Record<string, unknown>;
-
-/** The keys of a persona file's front matter, in their order. */
-const MD_FIELDS = [
-  'id',
-  'name',
-  'role',
-  'goal',
-  'tools',
-  'llm',
-  'llmId',
-  'llmUrl',
-  'llmApiKey',
-  'llmProvider',
-  'department',
-  'allowDelegation',
-  'maxIter',
-  'memory',
-  'allowScriptExecution',
-  'contextLength',
-] satisfies (keyof AgentPersona)[];
 
 let isBusy: (agentId: string) => unknown = () => false;
 
@@ -117,61 +92,6 @@ export function deleteAgent(id: string): void {
   deletePersonaFile(id);
   console.log(`[Config] 删除 Agent: ${id}`);
   broadcast('agent_deleted', { id, pureId: id });
-}
-
-/** Writes the agent's persona file whole. */
-export function writeAgentMd(agent: StoredAgent): void {
-  const file = personaFile(agent.id);
-  if (!file) throw new Refusal(404, 'Agent not found');
-  mkdirSync(AGENTS_DIR, { recursive: true });
-  replaceFile(file, formatPersona(agent), { ownerOnly: true });
-}
-
-function formatPersona(agent: StoredAgent): string {
-  return [
-    '---',
-    ...MD_FIELDS.map(name => `${name}: ${encode(agent[name])}`),
-    '---',
-    '',
-    '# Backstory',
-    '',
-    agent.backstory || '(暂无背景设定)',
-    '',
-    '# Experience',
-    '',
-    agent.experience || '(暂无经验积累)',
-    '',
-  ]
-    .join('\n')
-    .replace(/\r\n?/g, '\n');
-}
-
-function encode(value: unknown): string {
-  if (value === null || value === undefined) return 'null';
-  if (Array.isArray(value)) return JSON.stringify(value);
-  // Every value has one line, or it could pass for further keys.
-  return (
-    String(value)
-      .replace(/[\r\n]+/g, ' ')
-      .trim() || "''"
-  );
-}
-
-/** An id without a file is deleted already; a file that can't be removed is an error. */
-function deletePersonaFile(id: string): void {
-  const file = personaFile(id);
-  if (!file) return;
-  try {
-    unlinkSync(file);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
-  }
-  if (!existsSync(join(BUILT_IN_AGENTS_DIR, `${id}.md`))) return;
-  try {
-    appendFileSync(DELETED_BUILT_INS_FILE, `${id}.md\n`);
-  } catch (error) {
-    console.warn(`[Config] ${id} will be back after the next start:`, (error as Error).message);
-  }
 }
 
 function withoutKey<T extends AgentPersona>(agent: T): T {

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { BUILT_IN_AGENTS_DIR } from '../../storage/personas/personaFile.ts';
+import { BUILT_IN_AGENTS_DIR } from '../../storage/personas/index.ts';
 import { upgradeDefaultAgent } from './upgrade.ts';
 
 const SOURCE = join(BUILT_IN_AGENTS_DIR, 'agent-101-gongzuo.md');

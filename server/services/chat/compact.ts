@@ -5,7 +5,7 @@ import type { ConversationScope } from '../../runtime/conversation/types.ts';
 import type { LlmCall } from '../../runtime/llm/types.ts';
 import { releaseProxy } from '../../runtime/llmProxy/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { parseAgentMd } from '../../storage/personas/personaFile.ts';
+import { parseAgentMd } from '../../storage/personas/index.ts';
 import { contextLimitOf, openModelRoute, resolveLlm } from '../llm/index.ts';
 import { isAgentBusy, lineUp } from './queue.ts';
 import { prepareChat } from './turn/history.ts';

@@ -3,7 +3,7 @@ import { broadcast } from '../../events/sse.ts';
 import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
 import { addMessage } from '../../models/messageLog.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
-import { setBusyProbe } from '../settings/runtimeConfig/index.ts';
+import { setBusyProbe } from '../agents/index.ts';
 import { awaitOutcome } from './progress.ts';
 import { clearTurnSegments } from './streaming/turnSegments.ts';
 import { cancelParent } from './subagentManager/index.ts';

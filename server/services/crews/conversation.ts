@@ -5,7 +5,6 @@ import {
   type CrewOptions,
   decide,
   isConfirmation,
-  loadCrew,
   managerOf,
   runConvergence,
   runDiscussion,
@@ -14,10 +13,12 @@ import {
 import { translateLlmError } from '../../runtime/llm/modelErrors.ts';
 import type { RuntimeContext } from '../../runtime/session/types.ts';
 import { registerBuiltinTools } from '../../runtime/tools/index.ts';
-import { parseAgentMd } from '../../storage/personas/personaFile.ts';
+import { parseAgentMd } from '../../storage/personas/index.ts';
+import { buildAgentSystemPrompt } from '../chat/prompt/personaPrompt.ts';
 import * as subagents from '../chat/subagentManager/index.ts';
 import { toolServices } from '../chat/toolServices.ts';
 import { runtimeOf } from '../chat/turn/runtimes.ts';
+import { listCrews } from '../settings/runtimeConfig/index.ts';
 import { openDiscussion } from './history.ts';
 import { openModels } from './models.ts';
 import type { CrewReport } from './report.ts';
@@ -59,7 +60,7 @@ export async function answerUser(
   signal: AbortSignal,
 ): Promise<void> {
   const { crewId, taskId, userInput, chatSessionId } = message;
-  const crew = loadCrew(crewId);
+  const crew = listCrews().find(({ id }) => id === crewId);
   if (!crew) throw new Error(`项目组不存在: ${crewId}`);
   const roster = buildRoster(crew);
   if (roster.length === 0) throw new Error('项目组没有成员');
@@ -79,6 +80,8 @@ export async function answerUser(
     hooks,
     signal,
     prepareAgent: agentId => registerMemberTools(ctx, agentId),
+    promptOf: ({ agentId, name }, turn) =>
+      buildAgentSystemPrompt(parseAgentMd(agentId) ?? { id: agentId, name }, turn),
     resolveLlm: models.modelOf,
     proxyLease: models.lease,
     toolMeta: { taskId, agentId: crewId, jobId: null, crewId, chatSessionId },

@@ -1,6 +1,6 @@
 import { ensureProxy, releaseProxy, viaDirect, viaProxy } from '../../runtime/llmProxy/index.ts';
 import { unlessAborted } from '../../shared/unlessAborted.ts';
-import { parseAgentMd } from '../../storage/personas/personaFile.ts';
+import { parseAgentMd } from '../../storage/personas/index.ts';
 import { resolveLlm } from '../llm/index.ts';
 
 /** The models of a crew's members, through one hold on the gateway for the whole run, or else directly. */

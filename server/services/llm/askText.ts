@@ -1,7 +1,7 @@
 import { askModel, wholeAnswer } from '../../runtime/llm/index.ts';
 import type { WireMessage } from '../../runtime/llm/types.ts';
 import { releaseProxy } from '../../runtime/llmProxy/index.ts';
-import { parseAgentMd } from '../../storage/personas/personaFile.ts';
+import { parseAgentMd } from '../../storage/personas/index.ts';
 import { openModelRoute, resolveLlm } from './modelRoute.ts';
 
 interface Options {

@@ -35,7 +35,11 @@ process.env.VANTREL_MODEL_REGISTRY_URL = `http://127.0.0.1:${(server.address() a
 /** The catalogue as a new process finds it. */
 async function startCatalog() {
   vi.resetModules();
-  return { ...(await import('./modelCatalog.ts')), ...(await import('../../runtime/llmProxy/registry.ts')) };
+  return {
+    ...(await import('./modelCatalog.ts')),
+    ...(await import('../../storage/models/index.ts')),
+    ...(await import('../../runtime/llmProxy/registry.ts')),
+  };
 }
 
 beforeEach(() => {

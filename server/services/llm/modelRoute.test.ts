@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { LlmEntry } from '../../shared/records/models.ts';
-import { parsePersona } from '../../storage/personas/personaFile.ts';
+import { parsePersona } from '../../storage/personas/index.ts';
 import { contextLimitOf } from './modelRoute.ts';
 
 test.each([

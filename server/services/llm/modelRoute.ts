@@ -11,8 +11,8 @@ import {
 import { DEFAULT_CONTEXT_LIMIT } from '../../runtime/window/tokens.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
-import { parseAgentMd } from '../../storage/personas/personaFile.ts';
-import { loadModels } from './modelsConfig/index.ts';
+import { loadModels } from '../../storage/models/index.ts';
+import { parseAgentMd } from '../../storage/personas/index.ts';
 
 const DEGRADED_NOTICE_MS = 5 * 60_000;
 

@@ -8,6 +8,9 @@ import { readJsonFile, writeJsonFile } from '../jsonFile.ts';
 /** The model gateway restarts when this file changes: it is written only when the model list changes. */
 export const MODELS_FILE = join(CONFIG_DIR, 'models.json');
 
+/** The meaning that `provider` has had since this version of the file. */
+export const FORMAT_VERSION = 2;
+
 /** The model list as it is stored now; a missing or damaged file reads as empty. */
 export function loadModels(): ModelsConfig {
   const config = readJsonFile<ModelsConfig>(MODELS_FILE, () => ({}));

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseAgentMd, parsePersona } from './personaFile.ts';
+import { parseAgentMd, parsePersona } from './index.ts';
 
 const withLine = (line: string) => parsePersona(`---\n${line}\n---\n`);
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { CONFIG_DIR } from '../../config.ts';
 import { MASK } from '../../constants.ts';
 import { isRecord } from '../../shared/isRecord.ts';
-import type { RuntimeConfig } from '../../shared/records/runtime.ts';
+import type { McpServerEntry, RuntimeConfig } from '../../shared/records/runtime.ts';
 import { readJsonFile, writeJsonFile } from '../jsonFile.ts';
 
 export const RUNTIME_FILE = join(CONFIG_DIR, 'runtime.json');
@@ -14,6 +14,10 @@ export function loadRuntime(): RuntimeConfig {
 
 export function saveRuntime(config: RuntimeConfig): void {
   writeJsonFile(RUNTIME_FILE, config, { ownerOnly: true });
+}
+
+export function listMcpServers(): McpServerEntry[] {
+  return listOf(loadRuntime().mcpServers);
 }
 
 /** A copy without the keys of search sources and agents, for the API. */

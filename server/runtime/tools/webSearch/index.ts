@@ -1,6 +1,6 @@
-import { loadRuntime } from '../../../services/settings/runtimeConfig/index.ts';
 import { describeFault } from '../../../shared/modelConnection.ts';
 import type { SearchSource } from '../../../shared/records/runtime.ts';
+import { loadRuntime } from '../../../storage/settings/index.ts';
 import { parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
 import { buildSearchRequest } from './request.ts';
 import { describeResults } from './results.ts';

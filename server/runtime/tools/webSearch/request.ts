@@ -1,5 +1,5 @@
-import { searchTemplates } from '../../../services/settings/runtimeConfig/index.ts';
 import type { SearchProvider, SearchSource } from '../../../shared/records/runtime.ts';
+import { searchTemplates } from './templates.ts';
 
 interface Preset {
   method?: string;

@@ -2,8 +2,8 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
-import { saveRuntime } from '../../../services/settings/runtimeConfig/index.ts';
 import type { SearchSource, WebSearchSettings } from '../../../shared/records/runtime.ts';
+import { saveRuntime } from '../../../storage/settings/index.ts';
 import { buildSearchRequest } from './request.ts';
 
 const { call } = agentTools({ tools: ['web_search'] });

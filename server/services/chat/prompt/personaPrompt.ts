@@ -1,5 +1,5 @@
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
-import { workspaceSection } from '../../agents/workspace.ts';
+import { workspaceSection } from '../../agents/index.ts';
 import { buildCapabilityPlaybooks } from './playbooks.ts';
 
 export const GENERIC_PROMPT = '你是一个乐于助人的助手。';

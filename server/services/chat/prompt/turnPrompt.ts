@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { DATA_DIR } from '../../../config.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
-import { workspaceSection } from '../../agents/workspace.ts';
+import { workspaceSection } from '../../agents/index.ts';
 import { GENERIC_PROMPT, identity } from './personaPrompt.ts';
 import { buildCapabilityPlaybooks } from './playbooks.ts';
 import { turnContract } from './turnContract.ts';

@@ -6,7 +6,8 @@ test('ends the test of a model that never finishes its answer', async () => {
   model.answer([{ text: 'O' }, { wait: 10_000 }]);
   // In place of a gateway of its own.
   process.env.LITELLM_PROXY_URL = model.baseUrl.replace('/v1', '');
-  const { saveModels, testLLM } = await import('./index.ts');
+  const { saveModels } = await import('../../../storage/models/index.ts');
+  const { testLLM } = await import('./index.ts');
   saveModels({ llms: [{ id: 'a', name: 'A', model: 'openai/a' }] });
 
   expect(await testLLM({}, 200)).toEqual({

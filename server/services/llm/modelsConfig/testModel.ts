@@ -1,8 +1,7 @@
 import { askModel } from '../../../runtime/llm/index.ts';
 import { ensureProxy, releaseProxy, viaProxy } from '../../../runtime/llmProxy/index.ts';
 import type { LlmEntry, ModelTestResult } from '../../../shared/records/models.ts';
-import { loadModels } from '../../../storage/models/modelsFile.ts';
-import { recordTestResult } from '../../../storage/models/testState.ts';
+import { loadModels, recordTestResult } from '../../../storage/models/index.ts';
 
 const QUESTION = 'Say "OK" and nothing else.';
 const TIME_LIMIT_MS = 120_000;

@@ -2,8 +2,7 @@ import { MASK } from '../../../constants.ts';
 import { forgetWrittenKeys } from '../../../runtime/llmProxy/index.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { LlmEntry, ModelsConfig, OfficialFields } from '../../../shared/records/models.ts';
-import { loadModels, saveModels } from '../../../storage/models/modelsFile.ts';
-import { recordTestResult } from '../../../storage/models/testState.ts';
+import { FORMAT_VERSION, loadModels, recordTestResult, saveModels } from '../../../storage/models/index.ts';
 
 /** What a client posts: nothing of it is known to be well formed. */
 interface ModelsUpdate {
@@ -13,9 +12,6 @@ interface ModelsUpdate {
   /** How older clients change the active entry. */
   llm?: unknown;
 }
-
-/** The meaning that `provider` has had since this version of the file. */
-export const FORMAT_VERSION = 2;
 
 const SERVER_FIELDS = [
   'officialChannel',

@@ -3,13 +3,9 @@ import { invalidateCache } from '../../../runtime/mcp/index.ts';
 import { nextNumberedId } from '../../../shared/nextNumber.ts';
 import type { McpServerEntry } from '../../../shared/records/runtime.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/runtimeFile.ts';
+import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
 
 const TRANSPORTS = ['stdio', 'sse', 'http'];
-
-export function listMcpServers(): McpServerEntry[] {
-  return listOf(loadRuntime().mcpServers);
-}
 
 export function createMcpServer(input: Partial<McpServerEntry>): McpServerEntry {
   if (!input.name) throw new Refusal(422, 'Field required: name');

@@ -2,8 +2,9 @@ import { MASK } from '../../../constants.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { ModelsConfig } from '../../../shared/records/models.ts';
 import type { RuntimeConfig, SearchSource, WebSearchSettings } from '../../../shared/records/runtime.ts';
-import { listOf, loadRuntime, maskRuntime, saveRuntime } from '../../../storage/settings/runtimeFile.ts';
-import { applyModelsUpdate, applyTestState, loadModels, maskModels } from '../../llm/modelsConfig/index.ts';
+import { applyTestState, loadModels, maskModels } from '../../../storage/models/index.ts';
+import { listOf, loadRuntime, maskRuntime, saveRuntime } from '../../../storage/settings/index.ts';
+import { applyModelsUpdate } from '../../llm/modelsConfig/index.ts';
 
 const SECTIONS = ['resources', 'scriptExecution', 'webSearch'] as const;
 

@@ -1,37 +1,26 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { DATA_DIR, SERVER_DIR } from '../../config.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
-import { canNameAgent } from '../../shared/rules/agentId.ts';
 
-export const AGENTS_DIR = join(DATA_DIR, 'agents');
-export const BUILT_IN_AGENTS_DIR = join(SERVER_DIR, 'routes', 'default-agents');
-/** The file names, one a line, of the built-in agents that the user has deleted. */
-export const DELETED_BUILT_INS_FILE = join(AGENTS_DIR, '.deleted-defaults');
+export type StoredAgent = AgentPersona & { id: string };
 
-/** The persona file of an agent; null when the id can't name a file in the agents' folder. */
-export function personaFile(agentId: string): string | null {
-  return canNameAgent(agentId) ? join(AGENTS_DIR, `${agentId}.md`) : null;
-}
-
-/** Every agent that has a persona file, readable or not. */
-export function agentIds(): string[] {
-  if (!existsSync(AGENTS_DIR)) return [];
-  return readdirSync(AGENTS_DIR)
-    .filter(name => name.endsWith('.md'))
-    .map(name => name.slice(0, -'.md'.length));
-}
-
-/** The agent with this bare id as its file describes it now; null when there is no such agent. */
-export function parseAgentMd(agentId: string): AgentPersona | null {
-  const file = personaFile(agentId);
-  if (!file) return null;
-  try {
-    return parsePersona(readFileSync(file, 'utf8'));
-  } catch {
-    return null;
-  }
-}
+/** The keys of a persona file's front matter, in their order. */
+const MD_FIELDS = [
+  'id',
+  'name',
+  'role',
+  'goal',
+  'tools',
+  'llm',
+  'llmId',
+  'llmUrl',
+  'llmApiKey',
+  'llmProvider',
+  'department',
+  'allowDelegation',
+  'maxIter',
+  'memory',
+  'allowScriptExecution',
+  'contextLength',
+] satisfies (keyof AgentPersona)[];
 
 /** The front matter looks like YAML but isn't: each line is one key, and its value is told by its shape. */
 export function parsePersona(text: string): AgentPersona | null {
@@ -66,4 +55,34 @@ function parseBody(body: string): Pick<AgentPersona, 'backstory' | 'experience'>
     backstory: backstory.replace(/^# Backstory\s*/m, '').trim(),
     experience: heading ? body.slice(heading.index + heading[0].length).trim() : '',
   };
+}
+
+export function formatPersona(agent: StoredAgent): string {
+  return [
+    '---',
+    ...MD_FIELDS.map(name => `${name}: ${encode(agent[name])}`),
+    '---',
+    '',
+    '# Backstory',
+    '',
+    agent.backstory || '(暂无背景设定)',
+    '',
+    '# Experience',
+    '',
+    agent.experience || '(暂无经验积累)',
+    '',
+  ]
+    .join('\n')
+    .replace(/\r\n?/g, '\n');
+}
+
+function encode(value: unknown): string {
+  if (value === null || value === undefined) return 'null';
+  if (Array.isArray(value)) return JSON.stringify(value);
+  // Every value has one line, or it could pass for further keys.
+  return (
+    String(value)
+      .replace(/[\r\n]+/g, ' ')
+      .trim() || "''"
+  );
 }

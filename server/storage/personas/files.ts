@@ -1,0 +1,61 @@
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, unlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { DATA_DIR, SERVER_DIR } from '../../config.ts';
+import type { AgentPersona } from '../../shared/records/runtime.ts';
+import { canNameAgent } from '../../shared/rules/agentId.ts';
+import { replaceFile } from '../jsonFile.ts';
+import { formatPersona, parsePersona, type StoredAgent } from './format.ts';
+
+export const AGENTS_DIR = join(DATA_DIR, 'agents');
+export const BUILT_IN_AGENTS_DIR = join(SERVER_DIR, 'routes', 'default-agents');
+/** The file names, one a line, of the built-in agents that the user has deleted. */
+export const DELETED_BUILT_INS_FILE = join(AGENTS_DIR, '.deleted-defaults');
+
+/** The persona file of an agent; null when the id can't name a file in the agents' folder. */
+export function personaFile(agentId: string): string | null {
+  return canNameAgent(agentId) ? join(AGENTS_DIR, `${agentId}.md`) : null;
+}
+
+/** Every agent that has a persona file, readable or not. */
+export function agentIds(): string[] {
+  if (!existsSync(AGENTS_DIR)) return [];
+  return readdirSync(AGENTS_DIR)
+    .filter(name => name.endsWith('.md'))
+    .map(name => name.slice(0, -'.md'.length));
+}
+
+/** The agent with this bare id as its file describes it now; null when there is no such agent. */
+export function parseAgentMd(agentId: string): AgentPersona | null {
+  const file = personaFile(agentId);
+  if (!file) return null;
+  try {
+    return parsePersona(readFileSync(file, 'utf8'));
+  } catch {
+    return null;
+  }
+}
+
+/** Writes the agent's persona file whole. */
+export function writeAgentMd(agent: StoredAgent): void {
+  const file = personaFile(agent.id);
+  if (!file) throw new Error(`"${agent.id}" names no agent`);
+  mkdirSync(AGENTS_DIR, { recursive: true });
+  replaceFile(file, formatPersona(agent), { ownerOnly: true });
+}
+
+/** An id without a file is deleted already; a file that can't be removed is an error. */
+export function deletePersonaFile(id: string): void {
+  const file = personaFile(id);
+  if (!file) return;
+  try {
+    unlinkSync(file);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+  if (!existsSync(join(BUILT_IN_AGENTS_DIR, `${id}.md`))) return;
+  try {
+    appendFileSync(DELETED_BUILT_INS_FILE, `${id}.md\n`);
+  } catch (error) {
+    console.warn(`[Config] ${id} will be back after the next start:`, (error as Error).message);
+  }
+}

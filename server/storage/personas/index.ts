@@ -1,0 +1,11 @@
+export {
+  AGENTS_DIR,
+  agentIds,
+  BUILT_IN_AGENTS_DIR,
+  DELETED_BUILT_INS_FILE,
+  deletePersonaFile,
+  parseAgentMd,
+  personaFile,
+  writeAgentMd,
+} from './files.ts';
+export { parsePersona, type StoredAgent } from './format.ts';
