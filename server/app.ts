@@ -17,6 +17,7 @@ import { setupHealthRoutes } from './routes/health.ts';
 import { setupLogsRoutes } from './routes/logs.ts';
 import { setupMessagesRoutes } from './routes/messages.ts';
 import { setupPage } from './routes/page.ts';
+import { setupPlandecksRoutes } from './routes/plandecks.ts';
 import { PROGRESS_PATH, setupProgressRoute } from './routes/progress.ts';
 import { getProxyStatus } from './runtime/llmProxy/index.ts';
 import { activeAdapters } from './services/adapters/wiring.ts';
@@ -56,6 +57,7 @@ export function createApp(): Express {
   setupCrewaiSettingsRoutes(app);
   setupCrewaiChatRoutes(app);
   setupCrewaiJobRoutes(app);
+  setupPlandecksRoutes(app);
   setupUploadRoute(app);
   app.use(answerErrors(() => t('api.uploadFailed')));
 

@@ -9,7 +9,8 @@ import { splitList } from './appInputs.ts';
 
 /** The Markdown of a card; the same card always gives the same text. */
 export function toPlandeckMd(card: Partial<Plandeck>): string {
-  const { name = '', description, conventions } = card;
+  const { description, conventions } = card;
+  const name = card.name ?? '';
   const appInputs = listOf(card.appInputs);
   const resources = listOf(card.resources);
   const lines = [
