@@ -27,6 +27,10 @@ export const API_KEY = env.MORLITH_API_KEY ?? '';
 export const NODE_API_URL = env.VANTREL_NODE_API_URL ?? '';
 /** Writes the start of every turn's messages to a file. */
 export const DEBUG_MESSAGES = Boolean(env.DEBUG_MESSAGES);
+/** How long a step of a job may be worked on, */
+export const STEP_TIMEOUT_MS = Number(env.VANTREL_STEP_TIMEOUT_MS || 3_600_000);
+/** and how often its agent is reminded that it isn't finished. */
+export const NUDGE_MAX = Number(env.VANTREL_STEP_NUDGE_MAX || 3);
 export const IS_DESKTOP = Boolean(env.VANTREL_DESKTOP);
 /** What the operating system, or the desktop shell in its place, reports as the user's language. */
 export const SYSTEM_LOCALE = env.VANTREL_LOCALE || env.LC_ALL || env.LC_MESSAGES || env.LANG || '';

@@ -21,6 +21,12 @@ import { listAgents, seedDefaults } from './services/agents/index.ts';
 import { endChats } from './services/chat/index.ts';
 import { endRuns } from './services/crews/index.ts';
 import { getModelCatalog } from './services/llm/modelCatalog.ts';
+import {
+  reconcileInterrupted,
+  startPatrol,
+  startScheduler,
+  startWorkflow,
+} from './services/workflow/index.ts';
 import { endChildren } from './shared/childProcess.ts';
 import { setBackendPort } from './shared/loopback.ts';
 import { augmentPath } from './shared/pathEnv.ts';
@@ -66,6 +72,8 @@ async function runStart(): Promise<void> {
     await initAdapters();
     return disconnectBuiltInRuntime;
   });
+  await startPart('Step patrol', startPatrol);
+  await startPart('Scheduler', () => startScheduler(startWorkflow));
   checkAgentRuntime();
   if (!API_KEY) {
     console.warn('[WARNING] MORLITH_API_KEY not set. API requests are currently unauthenticated.');
@@ -81,6 +89,7 @@ async function runStart(): Promise<void> {
 function openDatabase(): void {
   try {
     initDb();
+    reconcileInterrupted();
     systemState.database.status = 'up';
     logComponent('database', 'info', 'Database initialized');
     logStartup('info', '数据库初始化完成');

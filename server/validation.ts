@@ -13,6 +13,8 @@ export interface RequestResult {
 
 const ADAPTER_TYPES = ['openclaw', 'hermes', 'deerflow', 'crewai'];
 const JOB_STATUSES = ['idle', 'in-progress', 'done', 'todo', 'error'];
+/** The files of a job lie in a folder of its name. */
+const UNSAFE_ID = /^\.$|\.\.|[/\\\0]/;
 const MAX_MESSAGE_LENGTH = 10_000;
 
 export function validateJobCreate(data: Data): RequestResult {
@@ -21,6 +23,7 @@ export function validateJobCreate(data: Data): RequestResult {
     description: !isTextOrEmpty(data.description) && '描述必须是字符串',
     plandeck_id: !isTextOrEmpty(data.plandeck_id) && 'Plandeck ID必须是非空字符串或undefined',
     agent: !isTextOrEmpty(data.agent) && 'Agent必须是字符串',
+    id: Boolean(data.id) && UNSAFE_ID.test(String(data.id)) && 'Job ID不能包含路径',
   });
 }
 

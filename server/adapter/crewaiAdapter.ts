@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { listAgents } from '../services/agents/index.ts';
-import { send } from '../services/chat/index.ts';
+import { send, summariseText } from '../services/chat/index.ts';
 import type { Acceptance } from '../shared/records/chat.ts';
 import type { AgentRecord } from '../shared/records/runtime.ts';
 import type { AdapterEvents, AdapterMessage, AdapterOptions, AgentAdapter } from './types.ts';
@@ -43,6 +43,10 @@ export class CrewAIAdapter extends EventEmitter<AdapterEvents> implements AgentA
       nodeId = null,
     } = typeof message === 'string' ? {} : message;
     return send(agentId, { content: textOf(message), history, imagePaths, jobId, executionId, nodeId });
+  }
+
+  async compact(agentId: string, text: string) {
+    return { success: true as const, summary: await summariseText(agentId, text) };
   }
 }
 

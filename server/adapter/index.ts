@@ -1,7 +1,7 @@
 import { CrewAIAdapter } from './crewaiAdapter.ts';
 import type { AdapterOptions, AgentAdapter } from './types.ts';
 
-export type { AdapterOptions, AgentAdapter, PairingReport, PushedMessage } from './types.ts';
+export type { AdapterMessage, AdapterOptions, AgentAdapter, PairingReport, PushedMessage } from './types.ts';
 
 /** The adapters that may be created, by type in lower case. Settings may name further, disabled types. */
 const ENABLED_ADAPTERS = new Map<string, new (options: AdapterOptions) => AgentAdapter>([

@@ -51,6 +51,14 @@ export interface AdapterMessage {
   jobId?: string | null;
   executionId?: string | null;
   nodeId?: string | null;
+  /** Which step of the job it is, counted from 1, and of how many. */
+  stepIndex?: number;
+  totalSteps?: number;
+  stepType?: string;
+  stepId?: string;
+  taskId?: string;
+  /** Where an outside framework reports that it has finished. */
+  callback?: string;
 }
 
 /** Joins the workbench to an agent runtime; it reconnects by itself and reports `connected` again. */
@@ -68,5 +76,7 @@ export interface AgentAdapter extends EventEmitter<AdapterEvents> {
   listAgents(): Promise<AgentRecord[]>;
   /** Answers once the message is accepted; the reply comes later. */
   send(agentId: string, message: AdapterMessage): Promise<Acceptance | { success: false; error?: string }>;
+  /** Sums a text up with the agent's model; the agent itself doesn't remember it. */
+  compact?(agentId: string, text: string): Promise<{ success: true; summary: string }>;
   getDeviceId?(): string;
 }

@@ -131,6 +131,17 @@ export function archiveStepHistory(id: string): void {
   ]);
 }
 
+/** Makes all steps of a job ready for its next run. */
+export function resetSteps(jobId: string): void {
+  runTransaction(() => {
+    for (const { id } of getStepsForJob(jobId)) archiveStepHistory(id);
+    queryRun(
+      `UPDATE job_steps SET status = 'pending' WHERE job_id = ? AND status NOT IN ('pending', 'todo')`,
+      [jobId],
+    );
+  });
+}
+
 export function clearStepHistory(id: string): void {
   queryRun(`UPDATE job_steps SET history = '[]' WHERE id = ?`, [id]);
 }

@@ -1,9 +1,13 @@
 import type { WorkflowState } from '../shared/records/jobs.ts';
-import { queryGet, queryRun } from './db.ts';
+import { queryAll, queryGet, queryRun } from './db.ts';
 
 /** Null for a job that was never started. */
 export function getWorkflowState(jobId: string): WorkflowState | null {
   return queryGet<WorkflowState>('SELECT * FROM workflow_state WHERE job_id = ?', [jobId]);
+}
+
+export function getRunningStates(): WorkflowState[] {
+  return queryAll<WorkflowState>(`SELECT * FROM workflow_state WHERE status = 'running'`);
 }
 
 /** Makes a run the current one of its job. */

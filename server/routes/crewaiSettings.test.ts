@@ -204,7 +204,7 @@ test('keeps an agent that a job needs', async () => {
 });
 
 test('keeps an agent that carries out a Plandeck', async () => {
-  mkdirSync(file('plandecks'));
+  mkdirSync(file('plandecks'), { recursive: true });
   const write = (name: string, text: string) => writeFileSync(file('plandecks', name), text);
   write('PD-001.json', JSON.stringify({ id: 'PD-001', name: 'Publish', agent: 'agent-300', createdAt: '' }));
   write('PD-002.json', JSON.stringify({ id: 'PD-002', name: 'Other', agent: 'agent-301' }));

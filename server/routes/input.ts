@@ -1,5 +1,6 @@
 import { isRecord } from '../shared/isRecord.ts';
 import { Refusal } from '../shared/refusal.ts';
+import type { RequestResult } from '../validation.ts';
 
 interface Shapes {
   text: string;
@@ -47,6 +48,11 @@ export function expectShapes<const Expected extends Record<string, Shape>>(
     if (value !== null && !isShape[shape](value)) throw new Refusal(400, `"${name}" must be ${names[shape]}`);
   }
   return body as Members<Expected> & Body;
+}
+
+/** Refuses a request in which fields are missing or wrong, and says which. */
+export function refuseInvalid({ valid, errors }: RequestResult): void {
+  if (!valid) throw new Refusal(400, 'Invalid request', { form: 'error', details: { details: errors } });
 }
 
 /** A whole number above zero from a query parameter, else the default. */

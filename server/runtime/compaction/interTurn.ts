@@ -81,7 +81,9 @@ export async function compactNow({
   contextLimit?: number;
 }): Promise<string> {
   const lines = history.map(({ role, content }) => `${role === 'user' ? '用户' : '助手'}: ${content}`);
-  const answer = await summarize(text ?? lines.join('\n'), getRecord(agentId)?.summary, contextLimit, call);
+  // What the agent doesn't go on from has nothing to do with what it knows either.
+  const prior = persist ? getRecord(agentId)?.summary : undefined;
+  const answer = await summarize(text ?? lines.join('\n'), prior, contextLimit, call);
   if (answer.failure === 'SUMMARY_LENGTH_LIMIT') throw new Error(answer.failure);
   if (answer.text && persist) {
     saveRecord(agentId, {

@@ -18,16 +18,31 @@ interface CompactRequest {
 }
 
 /** Makes a summary on the user's request, for the agent to work from; answers it. */
-export async function compactChat(agentId: string, request: CompactRequest): Promise<string> {
+export function compactChat(agentId: string, request: CompactRequest): Promise<string> {
+  const { text, history = [], contextResetAt = null } = request;
+  return askOwnModel(agentId, (llm, contextLimit) =>
+    text
+      ? compactNow({ agentId, history, text, llm, contextLimit })
+      : compactPlainNow({ agentId, resetAt: contextResetAt }, llm, contextLimit),
+  );
+}
+
+/** Sums up something that the agent has no part in, and won't remember. */
+export function summariseText(agentId: string, text: string): Promise<string> {
+  return askOwnModel(agentId, (llm, contextLimit) =>
+    compactNow({ agentId, text, llm, contextLimit, persist: false }),
+  );
+}
+
+async function askOwnModel(
+  agentId: string,
+  ask: (llm: LlmCall, contextLimit: number) => Promise<string>,
+): Promise<string> {
   const agent = parseAgentMd(agentId);
   const model = resolveLlm(agent);
   const { llm, lease } = await openModelRoute(model);
-  const contextLimit = contextLimitOf(agent, model);
   try {
-    const { text, history = [], contextResetAt = null } = request;
-    return text
-      ? await compactNow({ agentId, history, text, llm, contextLimit })
-      : await compactPlainNow({ agentId, resetAt: contextResetAt }, llm, contextLimit);
+    return await ask(llm, contextLimitOf(agent, model));
   } finally {
     releaseProxy(lease);
   }

@@ -18,8 +18,8 @@ interface Task {
   agentId: string;
   jobId: string | null;
   controller: AbortController;
-  /** False while it waits for its turn. */
-  started: boolean;
+  /** As `performance.now()` tells it; null while it waits for its turn. */
+  startedAt: number | null;
 }
 
 /** Accepted tasks whose turn has not ended. */
@@ -114,6 +114,11 @@ export function isAgentBusy(agentId: string): boolean {
   return lines.has(agentId);
 }
 
+/** Since when the agent works on a task, as `performance.now()` tells it; null while it has other things to do. */
+export function workingSince(taskId: string): number | null {
+  return tasks.get(taskId)?.startedAt ?? null;
+}
+
 /** Runs `work` as soon as the agent has done everything that came before. */
 export function lineUp(agentId: string, work: () => Promise<unknown>): void {
   const before = lines.get(agentId) ?? Promise.resolve();
@@ -133,7 +138,7 @@ function enqueue(agentId: string, message: TurnMessage): Acceptance {
     agentId,
     jobId: message.jobId ?? null,
     controller: new AbortController(),
-    started: false,
+    startedAt: null,
   };
   tasks.set(taskId, task);
   lineUp(agentId, () => runTask(taskId, task, message));
@@ -150,7 +155,7 @@ function enqueue(agentId: string, message: TurnMessage): Acceptance {
 /** Messages that wait are never dropped: the user meant each of them. */
 function interruptChat(agentId: string): void {
   for (const task of tasks.values()) {
-    if (task.agentId === agentId && !task.jobId && task.started) task.controller.abort();
+    if (task.agentId === agentId && !task.jobId && task.startedAt !== null) task.controller.abort();
   }
 }
 
@@ -164,7 +169,7 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
       await report.end('cancelled', { message: CANCELLED_MESSAGE });
       return;
     }
-    task.started = true;
+    task.startedAt = performance.now();
     loopWatchdog.enter(label);
     const requeue = (withdrawn: TurnMessage) => send(agentId, withdrawn);
     await runMessageTurn({ taskId, agentId, message, signal, report, requeue });

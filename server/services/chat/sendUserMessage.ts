@@ -3,6 +3,7 @@ import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
 import { addMessage } from '../../models/messageLog.ts';
 import type { Acceptance, SendMessageBody } from '../../shared/records/chat.ts';
+import { callbackUrl } from '../adapters/callback.ts';
 import { activeAdapters } from '../adapters/wiring.ts';
 import { recordPlainUser } from './plainChat.ts';
 import { isAgentBusy, send } from './queue.ts';
@@ -82,7 +83,8 @@ async function deliver(
     });
   }
   const adapter = activeAdapters.get(adapterName)!;
-  const answer = await adapter.send(agentId, { type, content, history, imagePaths, preempt });
+  const callback = callbackUrl();
+  const answer = await adapter.send(agentId, { type, content, history, imagePaths, preempt, callback });
   if (!answer.success) throw new Error(answer.error || t('api.messages.agentFailed'));
   return answer;
 }

@@ -153,8 +153,13 @@ export interface ExecutionContext extends LaunchContext {
   closeoutResponse?: string;
 }
 
-/** The business node and the table row that a run works for; a retry keeps them. */
+/** What a run was started with, beside the user's input; a retry keeps it. */
 export interface LaunchContext {
+  /** `{{key}}` stands for the value of that name. */
+  vars?: Record<string, unknown>;
+  /** The members of the object that the last step is to answer with. */
+  outputFields?: string[];
+  /** The business node, and below the table row, that the run works for. */
   nodeId?: string;
   returnToAgentId?: string;
   tableId?: string;

@@ -2,6 +2,7 @@ export default {
   error: {
     noAgent: 'Job must specify an execution agent',
     adapterNotFound: 'Adapter {name} not found',
+    noSuchAgent: 'There is no agent {name}',
     sendFailed: 'Send failed: {msg}',
     stepTimeout: 'Step timed out (no response for {minutes} minutes)',
     nudgeExhausted:
@@ -18,6 +19,7 @@ export default {
     invalidStatus: "Agent reply status '{status}' is not a valid completion status; workflow cannot advance",
     stepIdMismatch: 'Step ID mismatch: reply references step {reply}, current step is {current}',
     advanceFailed: 'Failed to advance workflow: {msg}',
+    abandoned: 'The run was interrupted, and no agent works on it',
     exception: 'Workflow processing exception: {msg}',
   },
   start: {

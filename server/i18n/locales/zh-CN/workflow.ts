@@ -2,6 +2,7 @@ export default {
   error: {
     noAgent: 'Job 必须指定执行 Agent',
     adapterNotFound: 'Adapter {name} 未找到',
+    noSuchAgent: 'Agent {name} 不存在',
     sendFailed: '发送失败: {msg}',
     stepTimeout: '步骤执行超时（{minutes} 分钟无响应）',
     nudgeExhausted: '步骤多次追问后 Agent 仍未完成（已追问 {count} 次），请人工介入检查',
@@ -17,6 +18,7 @@ export default {
     invalidStatus: "Agent 回复状态 '{status}' 不是有效的完成状态，无法推进工作流",
     stepIdMismatch: '步骤 ID 不匹配：回复的是步骤 {reply}，当前是步骤 {current}',
     advanceFailed: '工作流推进失败: {msg}',
+    abandoned: '执行已中断，没有 Agent 在处理',
     exception: '工作流处理异常: {msg}',
   },
   start: {

@@ -6,6 +6,7 @@ import type { TurnResult } from '../../../runtime/turn/types.ts';
 import { unlessAborted } from '../../../shared/unlessAborted.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 import { listAgents } from '../../agents/index.ts';
+import { appWorkspaceSection } from '../../apps/workspace.ts';
 import { contextLimitOf, openModelRoute, resolveLlm } from '../../llm/index.ts';
 import { buildSystemPrompt } from '../prompt/turnPrompt.ts';
 import * as subagents from '../subagentManager/index.ts';
@@ -68,7 +69,10 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     renewableBudget,
     roster: listAgents(),
   });
-  held.defer(fillSession(ctx, agentId, [{ type: 'system/message', content: systemPrompt }, ...history]));
+  const workspace = message.jobId ? appWorkspaceSection(message.jobId) : null;
+  const opening = [systemPrompt, ...(workspace ? [workspace] : [])];
+  const events = opening.map(content => ({ type: 'system/message' as const, content }));
+  held.defer(fillSession(ctx, agentId, [...events, ...history]));
   if (scope) held.defer(keepEvents(ctx, agentId));
   writeDebugMessages(ctx.sessions.deriveMessages(agentId));
 

@@ -1,0 +1,48 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { DATA_DIR } from '../../config.ts';
+import { resolveAppDataJobId } from '../../models/appWorkflows.ts';
+import { canNameFile } from '../../shared/rules/fileName.ts';
+
+const APP_DATA_DIR = join(DATA_DIR, 'app-data');
+
+/** The files that came with a mini app, for the agents who work on its jobs. */
+export interface AppWorkspace {
+  folder: string;
+  entries: string[];
+}
+
+/** Null for a job that has no such files. */
+export function findAppWorkspace(jobId: string): AppWorkspace | null {
+  if (!canNameFile(jobId)) return null;
+  const folder = join(APP_DATA_DIR, resolveAppDataJobId(jobId));
+  try {
+    const entries = readdirSync(folder);
+    return entries.length > 0 ? { folder, entries } : null;
+  } catch {
+    return null;
+  }
+}
+
+export function appWorkspaceNotice({ folder, entries }: AppWorkspace): string {
+  return `[App Workspace]
+This app bundles resource files at: ${folder}
+Contents: ${entries.join(', ')}
+References like ./<name> point into this directory (already expanded to absolute paths in the text). Read/write app files directly under this directory.
+
+`;
+}
+
+/** Turns `./<name>` into the path of that file. */
+export function applyAppWorkspace(text: string, workspace: AppWorkspace | null): string {
+  return (workspace?.entries ?? []).reduce(
+    (expanded, name) => expanded.replaceAll(`./${name}`, () => join(workspace!.folder, name)),
+    text,
+  );
+}
+
+/** What a turn is told that works for the job; null when there is nothing to tell. */
+export function appWorkspaceSection(jobId: string): string | null {
+  const workspace = findAppWorkspace(jobId);
+  return workspace && appWorkspaceNotice(workspace).trim();
+}

@@ -1,0 +1,50 @@
+import type { AgentAdapter } from '../../adapter/index.ts';
+import type { Job, StepRow } from '../../shared/records/jobs.ts';
+import { bare } from '../../shared/rules/agentId.ts';
+import { getPlandeck } from '../../storage/plandecks/index.ts';
+import { activeAdapters } from '../adapters/wiring.ts';
+import { resolveAgentId } from '../agents/resolveAgent.ts';
+
+/** Somebody who can be given work. */
+export interface Worker {
+  /** The bare id. */
+  agentId: string;
+  adapterName: string;
+  /** Absent when there is no adapter of that name. */
+  adapter?: AgentAdapter;
+}
+
+/** Reads `<adapter>:<agent>`, in which the agent may also be a name; without an adapter the first one counts. */
+export function findWorker(reference: string): Worker {
+  const colon = reference.indexOf(':');
+  const [first = ''] = activeAdapters.keys();
+  const adapterName = colon < 0 ? first : reference.slice(0, colon);
+  const isNamed = (name: string) => name.toLowerCase() === adapterName.toLowerCase();
+  const adapter = activeAdapters.get(adapterName) ?? [...activeAdapters].find(([name]) => isNamed(name))?.[1];
+  return { agentId: resolveAgentId(reference.slice(colon + 1)), adapterName, adapter };
+}
+
+/** The agent that a step is for: that of its card comes first, as a changed card counts at once. */
+export function resolveStepAgent(
+  step: Pick<StepRow, 'step_type' | 'plandeck_id' | 'agent'>,
+  job: Pick<Job, 'agent'>,
+): string | null {
+  const isByCard = step.step_type === 'plandeck' || step.step_type === 'review';
+  return (isByCard && step.plandeck_id && agentOfCard(step.plandeck_id)) || step.agent || job.agent || null;
+}
+
+/** What people call an agent; the reference itself when its adapter doesn't know it. */
+export async function resolveAgentDisplayName(reference: string): Promise<string> {
+  const { adapter } = findWorker(reference);
+  const agents = await adapter?.listAgents().catch(() => []);
+  const name = agents?.find(({ id }) => bare(id) === bare(reference))?.name;
+  return name ? String(name) : reference;
+}
+
+function agentOfCard(plandeckId: string): string | null {
+  try {
+    return getPlandeck(plandeckId)?.agent || null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,117 @@
+import { broadcast } from '../../events/sse.ts';
+import { t } from '../../i18n/index.ts';
+import { runTransaction } from '../../models/db.ts';
+import { getJob, setJobStatus } from '../../models/job.ts';
+import {
+  completeExecution,
+  failExecution,
+  finalOutput,
+  getExecution,
+  updateExecutionContext,
+} from '../../models/jobExecutions.ts';
+import { getStepsForJob, updateStep } from '../../models/jobSteps.ts';
+import { endWorkflowState, getWorkflowState } from '../../models/workflowState.ts';
+import { onExecutionTerminal } from '../map/index.ts';
+import { resolveAgentDisplayName } from './agents.ts';
+import { type Run, withdraw } from './assignments.ts';
+import { sendSystemMessageToChat } from './notices.ts';
+
+/** Ends a run that can't go on; false when it isn't the job's current one any more. */
+export async function failRun(run: Run, error: string): Promise<boolean> {
+  const { jobId, executionId, agent } = run;
+  try {
+    if (!runTransaction(() => storeFailure(run, error))) return false;
+  } catch (cause) {
+    console.error('[Workflow] Failed to update status:', (cause as Error).message);
+    // The disk may be full: the patrol ends runs that nobody works on.
+    withdraw(jobId);
+    return false;
+  }
+  withdraw(jobId);
+
+  const agentName = agent && (await resolveAgentDisplayName(agent));
+  const job = getJob(jobId);
+  const title = job?.title || jobId;
+  const { currentStep, totalSteps, hasStep } = placeOf(jobId);
+  const stepInfo = hasStep
+    ? t('workflow.error.stepInfo', { title, step: currentStep, total: totalSteps })
+    : t('workflow.error.jobInfo', { title, id: jobId });
+  const suffix = agentName ? t('workflow.error.agentSuffix', { name: agentName }) : '';
+  const message = t('workflow.error.message', { stepInfo, agent: suffix, error });
+  const notice = { title: t('workflow.error.title'), message, agentName, currentStep, totalSteps };
+  sendSystemMessageToChat(jobId, 'workflow_error', notice, agent);
+  broadcast('workflow_error', { jobId, error });
+  broadcast('job_updated', { jobId, status: 'idle' });
+  await handBack(executionId);
+  return true;
+}
+
+function storeFailure({ jobId, executionId }: Run, error: string): boolean {
+  if (!endWorkflowState(jobId, executionId, 'error')) return false;
+  setJobStatus(jobId, 'idle');
+  const position = getWorkflowState(jobId)!.current_step;
+  const step = getStepsForJob(jobId)[position - 1];
+  if (step) updateStep(step.id, { status: 'error' });
+  updateExecutionContext(executionId, { executionError: error });
+  failExecution(executionId, getStepsForJob(jobId));
+  return true;
+}
+
+/** Ends a run whose work is done; false when it isn't the job's current one any more. Throws if that can't be stored. */
+export async function completeRun(run: Run, output: string | null = null): Promise<boolean> {
+  const { jobId, executionId, agent } = run;
+  const isStored = runTransaction(() => {
+    if (!endWorkflowState(jobId, executionId, 'completed')) return false;
+    setJobStatus(jobId, 'done');
+    if (output) updateExecutionContext(executionId, { finalOutput: output });
+    completeExecution(executionId, getStepsForJob(jobId));
+    return true;
+  });
+  if (!isStored) return false;
+  withdraw(jobId);
+
+  broadcast('workflow_completed', { jobId });
+  const execution = getExecution(executionId);
+  const nodeId = execution?.context?.nodeId;
+  if (execution && nodeId) {
+    const hasOutput = Boolean(finalOutput(execution));
+    broadcast('map_execution_updated', { executionId, nodeId, status: 'completed', hasOutput });
+  }
+  broadcast('job_updated', { jobId, status: 'done' });
+  const jobTitle = getJob(jobId)?.title ?? '';
+  const notice = {
+    title: t('workflow.complete.title'),
+    message: t('workflow.complete.message', { title: jobTitle || jobId, id: jobId }),
+    agentName: agent && (await resolveAgentDisplayName(agent)),
+    action: 'view-job-history',
+    jobId,
+    jobTitle,
+  };
+  sendSystemMessageToChat(jobId, 'workflow_complete', notice, agent);
+  await handBack(executionId);
+  return true;
+}
+
+/** Ends the job's run, if one is going on, for an outside agent framework that says it is done. */
+export async function completeWorkflow(jobId: string): Promise<boolean> {
+  const state = getWorkflowState(jobId);
+  if (state?.status !== 'running' || !state.execution_id) return false;
+  return completeRun({ jobId, executionId: state.execution_id, agent: null });
+}
+
+/** Where a run stands, as notices tell it. */
+export function placeOf(jobId: string) {
+  const currentStep = getWorkflowState(jobId)?.current_step ?? 0;
+  const stepCount = getStepsForJob(jobId).length;
+  const hasStep = currentStep > 0 && currentStep <= stepCount;
+  return { currentStep, totalSteps: stepCount || 1, hasStep };
+}
+
+/** What becomes of the result doesn't change the run. */
+export async function handBack(executionId: string): Promise<void> {
+  try {
+    await onExecutionTerminal(executionId);
+  } catch (error) {
+    console.error('[Workflow] Worker closeout handoff failed:', (error as Error).message);
+  }
+}

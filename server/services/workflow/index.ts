@@ -1,0 +1,12 @@
+/** How jobs are made, run, helped along and stopped. */
+export { cancelJob } from './cancel.ts';
+export { createJobOfUser } from './create.ts';
+export { createJobByAgent, type StepPlan, startJobByAgent } from './createByAgent.ts';
+export { completeWorkflow } from './endings.ts';
+export { reconcileInterrupted } from './interrupted.ts';
+export { startPatrol } from './patrol.ts';
+export { completeStep, retryStep, skipStep } from './recovery.ts';
+export { startScheduler } from './scheduler.ts';
+export { type StartAnswer, startWorkflow } from './start.ts';
+export { getWorkflowStatus } from './status.ts';
+export { startTask } from './task.ts';

@@ -1,0 +1,31 @@
+import type { ExecutionContext, JobExecution, LaunchContext } from '../../shared/records/jobs.ts';
+
+const MEMBERS: (keyof LaunchContext)[] = [
+  'nodeId',
+  'returnToAgentId',
+  'tableId',
+  'rowId',
+  'batchId',
+  'deferCloseoutUntilWriteback',
+  'outputMapping',
+  'writebackActor',
+  'vars',
+  'outputFields',
+];
+
+/** What is kept of the start of a run; null when there is nothing. */
+export function launchContext(given: { [Name in keyof LaunchContext]: unknown }): LaunchContext | null {
+  const members = MEMBERS.flatMap(name => (isSet(given[name]) ? [[name, given[name]]] : []));
+  return members.length > 0 ? Object.fromEntries(members) : null;
+}
+
+/** What a run takes over from the one that it replaces, but for how that ended. */
+export function inheritedContext({ id, context }: JobExecution): ExecutionContext | null {
+  const launch = launchContext(context ?? {});
+  if (!context?.knowledge) return launch;
+  return { ...launch, knowledge: { ...context.knowledge, reusedFromExecutionId: id } };
+}
+
+function isSet(value: unknown): boolean {
+  return typeof value === 'object' && value !== null ? Object.keys(value).length > 0 : Boolean(value);
+}

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import type { Job } from '../../shared/records/jobs.ts';
+import { isDue } from './scheduler.ts';
+
+const job = (fields: Partial<Job>) =>
+  ({
+    type: 'recurring',
+    status: 'idle',
+    appMeta: null,
+    scheduleType: 'daily',
+    scheduleDays: [],
+    scheduleTimes: ['09:00', '18:30'],
+    lastExecution: null,
+    ...fields,
+  }) as Job;
+const ran = (started_at: string) => ({
+  lastExecution: { status: 'error', started_at, completed_at: null } as const,
+});
+const FRIDAY = new Date(2027, 2, 5, 9, 0, 20);
+const SUNDAY = new Date(2027, 2, 7, 9, 0);
+const utc = (time: Date) => time.toISOString();
+
+test.each<[string, Partial<Job>, Date, boolean]>([
+  ['daily at its time', {}, FRIDAY, true],
+  ['daily at another time', {}, new Date(2027, 2, 5, 9, 1), false],
+  ['daily on a Sunday, whatever days are stored', { scheduleDays: [1] }, SUNDAY, true],
+  ['weekly on a day of the week', { scheduleType: 'weekly', scheduleDays: [1, 5] }, FRIDAY, true],
+  ['weekly on another day', { scheduleType: 'weekly', scheduleDays: [1] }, FRIDAY, false],
+  ['weekly without days on a workday', { scheduleType: 'weekly' }, FRIDAY, true],
+  ['weekly without days on a Sunday', { scheduleType: 'weekly' }, SUNDAY, false],
+  ['weekly on day 7', { scheduleType: 'weekly', scheduleDays: [7] }, SUNDAY, true],
+  ['without any time', { scheduleTimes: [] }, FRIDAY, false],
+  ['started by hand only', { type: 'one-time' }, FRIDAY, false],
+  ['still running', { status: 'in-progress' }, FRIDAY, false],
+  ['a paused app', { appMeta: { paused: true } }, FRIDAY, false],
+  ['an app that goes on', { appMeta: { published: true } }, FRIDAY, true],
+  ['begun before a restart in this minute', ran(utc(FRIDAY).slice(0, 19).replace('T', ' ')), FRIDAY, false],
+  ['begun the day before', ran(utc(new Date(2027, 2, 4, 9, 0))), FRIDAY, true],
+])('a job that is %s', (_, fields, now, due) => {
+  expect(isDue(job(fields), now)).toBe(due);
+});

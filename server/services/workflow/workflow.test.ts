@@ -1,0 +1,147 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
+import { withModel } from '../../../testing/chat.ts';
+import { addJob, askedIn, finish, markerIn, stepIn } from '../../../testing/jobs.ts';
+import type { LiveEvents } from '../../../testing/liveEvents.ts';
+import { type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
+
+let model: ModelServer;
+let backend: TestBackend;
+let events: LiveEvents;
+beforeAll(async () => {
+  model = await startModelServer();
+  backend = await startBackend(withModel(model, { agents: ['agent-001', 'agent-002'] }));
+  events = await backend.events();
+});
+afterAll(async () => {
+  await backend?.[Symbol.asyncDispose]();
+  await model?.close();
+});
+beforeEach(() => {
+  model.requests.length = 0;
+  model.answerAlways(finish);
+});
+
+const start = (jobId: string, more: object = {}) =>
+  backend.json('/api/workflow/start', { body: { jobId, ...more } });
+const recover = (what: string, jobId: string, stepId: string, note?: string) =>
+  backend.json(`/api/workflow/${what}-step`, { body: { jobId, stepId, note } });
+const ended = (jobId: string, event: 'workflow_completed' | 'workflow_error' = 'workflow_completed') =>
+  events.next(event, data => data.jobId === jobId);
+const jobOf = async (id: string) => (await backend.json('/api/jobs')).jobs.find((job: any) => job.id === id);
+const stepsOf = async (id: string) => (await backend.json(`/api/jobs/${id}/steps`)).steps;
+const runsOf = async (id: string) => (await backend.json(`/api/jobs/${id}/executions`)).executions;
+
+test('runs the steps of a job one after another, and back when a review rejects one', async () => {
+  let reviews = 0;
+  model.answerAlways(request => {
+    if (stepIn(request) !== 2) return finish(request);
+    reviews++;
+    return finish(
+      request,
+      reviews === 1 ? 'status: complete\nreview: 驳回' : 'status: complete\nreview: pass',
+    );
+  });
+  const { id } = await addJob(backend, [
+    { title: 'Write', description: 'Write about {input} for {{reader}}', agent: 'CrewAI:agent-001' },
+    { title: 'Check', stepType: 'review', agent: 'agent-002', transitions: '{"pass":"3","fail":"step-1"}' },
+    { title: 'Send' },
+  ]);
+  const answer = await start(id, { userInput: 'cats & $& dogs' });
+  expect(answer).toMatchObject({ success: true, started: true, currentStep: 1, totalSteps: 3 });
+  expect(await start(id)).toEqual({ success: false, error: 'Job already in progress' });
+  await ended(id);
+
+  const asked = model.requests.filter(markerIn);
+  expect(asked.map(stepIn)).toEqual([1, 2, 1, 2, 3]);
+  expect(askedIn(asked[0]!)).toContain('步骤描述：Write about cats & $& dogs for {{reader}}\n');
+  expect(askedIn(asked[2]!)).toContain('**审核驳回意见（请根据以下意见修改后重新提交）：**\n\nDone');
+  expect(askedIn(asked[4]!)).toContain('**前序步骤产出摘要（供你参考）：**\n\nSummary of the work so far\n');
+
+  expect(await jobOf(id)).toMatchObject({ status: 'done', lastExecution: { status: 'completed' } });
+  const steps = await stepsOf(id);
+  expect(steps.map((step: any) => [step.status, step.history.length])).toEqual([
+    ['completed', 1],
+    ['completed', 0],
+    ['completed', 0],
+  ]);
+  const [run] = await runsOf(id);
+  expect(run).toMatchObject({ id: answer.executionId, status: 'completed', input_summary: 'cats & $& dogs' });
+  expect(run.stepsData[2].output).toMatch(/^Result 3\n\[WORKFLOW job-/);
+  expect(await backend.json(`/api/workflow/status?jobId=${id}`)).toMatchObject({
+    status: 'completed',
+    currentStep: 3,
+    totalSteps: 3,
+  });
+});
+
+test('goes on from a failed step with a note, in a run of its own', async () => {
+  model.answerAlways(request => finish(request, 'status: error'));
+  const { id, stepIds } = await addJob(backend, [{ title: 'One' }, { title: 'Two' }]);
+  const { executionId } = await start(id, { userInput: 'the input' });
+  expect(await ended(id, 'workflow_error')).toEqual({ jobId: id, error: 'Done' });
+  expect(await jobOf(id)).toMatchObject({ status: 'idle', lastExecution: { status: 'error' } });
+  expect(await recover('retry', id, stepIds[1]!)).toEqual({
+    success: false,
+    error: 'Only failed or in-progress steps can be retried',
+  });
+
+  model.answerAlways(finish);
+  const retried = await recover('retry', id, stepIds[0]!, 'Mind the gap');
+  expect(retried).toMatchObject({ success: true, stepIndex: 1, totalSteps: 2 });
+  await ended(id);
+  const prompt = askedIn(model.requests[1]!);
+  expect(prompt).toContain('\n[用户原始输入] the input\n');
+  expect(prompt).toContain('**用户补充说明（请注意以下调整）：**\n\nMind the gap\n');
+  expect(await runsOf(id)).toMatchObject([
+    { id: retried.executionId, status: 'completed', input_summary: 'the input' },
+    {
+      id: executionId,
+      status: 'error',
+      context: { executionError: 'Done', replacedByExecutionId: retried.executionId },
+    },
+  ]);
+});
+
+test('skips a step while its agent still works on it, however often the user clicks', async () => {
+  const hold = Promise.withResolvers<void>();
+  model.answerAlways(request =>
+    stepIn(request) === 1 ? [{ text: 'Half' }, { until: hold.promise }] : finish(request),
+  );
+  const { id, stepIds } = await addJob(backend, [{ title: 'One' }, { title: 'Two' }]);
+  await start(id);
+  await waitUntil(() => model.requests.length === 1);
+  const answers = await Promise.all([recover('skip', id, stepIds[0]!), recover('skip', id, stepIds[0]!)]);
+  expect(answers).toEqual(Array(2).fill({ success: true, action: 'advanced', nextStep: 2 }));
+  await ended(id);
+  hold.resolve();
+  expect(model.requests.filter(request => stepIn(request) === 2)).toHaveLength(1);
+  expect(await stepsOf(id)).toMatchObject([
+    { status: 'skipped', output: 'Skipped by user' },
+    { status: 'completed' },
+  ]);
+  expect(await runsOf(id)).toMatchObject([{ status: 'completed' }]);
+});
+
+test.each<[string, object, string]>([
+  ['does not exist', { agent: 'agent-404' }, 'Send failed: There is no agent agent-404'],
+  ['is reached by nobody', { agent: 'far:agent-001' }, 'Adapter far not found'],
+])('a run fails whose agent %s', async (_, step, error) => {
+  const { id } = await addJob(backend, [{ title: 'One', ...step }]);
+  expect(await start(id)).toMatchObject({ success: true });
+  expect(await ended(id, 'workflow_error')).toEqual({ jobId: id, error });
+  expect(await jobOf(id)).toMatchObject({ status: 'idle' });
+  expect(model.requests).toEqual([]);
+});
+
+test('cancels a run and frees its agent', async () => {
+  model.answerAlways([{ text: 'Half' }, { wait: 60_000 }]);
+  const { id } = await addJob(backend, [{ title: 'One' }]);
+  await start(id);
+  await waitUntil(() => model.requests.length === 1);
+  expect(await backend.json(`/api/jobs/${id}/cancel`, { method: 'POST' })).toEqual({ success: true });
+  await model.requests[0]!.closed;
+  expect(await ended(id, 'workflow_error')).toEqual({ jobId: id, error: 'Workflow cancelled by user' });
+  expect(await runsOf(id)).toMatchObject([{ status: 'cancelled' }]);
+  expect(await stepsOf(id)).toMatchObject([{ status: 'pending' }]);
+});

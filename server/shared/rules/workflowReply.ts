@@ -1,0 +1,61 @@
+/** What an agent says at the end of its reply about the step of a job that it was given. */
+export interface WorkflowReply {
+  /** Whether there is a marker at all; the other members come from the marker and the lines behind it. */
+  isWorkflow: boolean;
+  jobId?: string;
+  stepId?: string;
+  executionId?: string;
+  status?: string;
+  /** The step that the agent wants to come next. */
+  next?: string;
+  review?: string;
+  message?: string;
+}
+
+type LineKey = 'status' | 'next' | 'review' | 'message';
+
+const MARKER = /\[WORKFLOW(?:\]|\s[^\]]*\])/;
+const KEY_LINE = /^(status|next|review|message) *[:=] *(.*)$/i;
+
+/**
+ * Reads the first completion marker of a reply, `[WORKFLOW job-<id> step-<n> execution-<id>]`, and the lines behind
+ * it, as loosely as models write them.
+ */
+export function parseWorkflowReply(text: string): WorkflowReply {
+  const marker = MARKER.exec(text);
+  if (!marker) return { isWorkflow: false };
+  const reply: WorkflowReply = { isWorkflow: true };
+  for (const [member, word] of [
+    ['jobId', 'job'],
+    ['stepId', 'step'],
+    ['executionId', 'execution'],
+  ] as const) {
+    const value = valueAfter(word, marker[0]);
+    if (value) reply[member] = value;
+  }
+  return { ...reply, ...readLines(text.slice(marker.index + marker[0].length)) };
+}
+
+/** The words may also occur inside an id, where they mean nothing. */
+function valueAfter(word: string, marker: string): string | undefined {
+  return new RegExp(`(?<![\\w-])${word}[-\\s]?=?\\s*['"]?([\\w-]+)`, 'i').exec(marker)?.[1];
+}
+
+/** The last line of a key counts; a message goes on until the next key. */
+function readLines(text: string): Pick<WorkflowReply, LineKey> {
+  const found: Pick<WorkflowReply, LineKey> = {};
+  const message: string[] = [];
+  let isMessage = false;
+  for (const line of text.split(/\r?\n/).filter(line => line.trim())) {
+    const [, name, value = ''] = KEY_LINE.exec(line.trim()) ?? [];
+    const key = name?.toLowerCase() as LineKey | undefined;
+    if (key === undefined) {
+      if (isMessage) message.push(line);
+      continue;
+    }
+    isMessage = key === 'message';
+    if (isMessage) message.push(value);
+    else found[key] = value;
+  }
+  return message.length > 0 ? { ...found, message: message.join('\n').trim() } : found;
+}
