@@ -1,5 +1,6 @@
 import type { ToolFamily } from './definition.ts';
 import { fileTools } from './files/index.ts';
+import { jobTools } from './jobs.ts';
 import { mcpServerTools } from './mcpServers.ts';
 import { plandeckTools } from './plandecks.ts';
 import { scriptTools } from './scripts/index.ts';
@@ -13,6 +14,7 @@ export const TOOL_FAMILIES: ToolFamily[] = [
   skillTools,
   scriptTools,
   webSearchTools,
+  jobTools,
   subagentTools,
   plandeckTools,
   mcpServerTools,
