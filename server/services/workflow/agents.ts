@@ -3,7 +3,7 @@ import type { Job, StepRow } from '../../shared/records/jobs.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { getPlandeck } from '../../storage/plandecks/index.ts';
 import { activeAdapters } from '../adapters/wiring.ts';
-import { resolveAgentId } from '../agents/resolveAgent.ts';
+import { resolveAgentId } from '../agents/index.ts';
 
 /** Somebody who can be given work. */
 export interface Worker {

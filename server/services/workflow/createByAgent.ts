@@ -4,7 +4,7 @@ import { createStep, getStepsForJob } from '../../models/jobSteps.ts';
 import type { ProgressData } from '../../shared/records/chat.ts';
 import type { Transitions } from '../../shared/records/jobs.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { resolveAgentId } from '../agents/resolveAgent.ts';
+import { resolveAgentId } from '../agents/index.ts';
 import { postProgress } from '../chat/index.ts';
 import { type StartAnswer, startWorkflow } from './start.ts';
 
