@@ -45,7 +45,7 @@ export async function startImapServer({ folders = FOLDERS, without = [] }: ImapO
   };
   for (const [path, attributes] of Object.entries(folders)) addFolder(path, attributes);
 
-  const server = createServer(socket => {
+  const server = createServer({ noDelay: true }, socket => {
     socket.on('error', () => {});
     socket.on('close', () => sessions.delete(socket));
     sessions.set(socket, new Session(socket, state));

@@ -12,8 +12,11 @@ export class Lines {
     return own;
   }
 
-  /** Waits until every line has ended. */
-  async ended(): Promise<void> {
-    while (this.#ends.size > 0) await Promise.allSettled(this.#ends.values());
+  /** Waits until one line has ended, or all of them. */
+  async ended(key?: string): Promise<void> {
+    const open = () => [...this.#ends].filter(([name]) => key === undefined || name === key);
+    for (let lines = open(); lines.length > 0; lines = open()) {
+      await Promise.allSettled(lines.map(([, end]) => end));
+    }
   }
 }

@@ -1,0 +1,102 @@
+import type { ImapFlow } from 'imapflow';
+import { t } from '../../../i18n/index.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import { unlessAborted } from '../../../shared/unlessAborted.ts';
+import { accountRow } from '../accounts/accountRow.ts';
+import { failureCode } from '../connections/failures.ts';
+import { loadMailLibraries } from '../connections/libraries.ts';
+import { accountAuth } from '../connections/login.ts';
+import type { AccountRow } from '../database/rows.ts';
+import type { MailBase } from '../types.ts';
+
+const LOGOUT_TIMEOUT_MS = 5000;
+
+/** The open IMAP connections; each serves one piece of work. */
+export class Connections {
+  readonly #mail: MailBase;
+  readonly #open = new Map<ImapFlow, string>();
+  /** The accounts that get no connection now. */
+  readonly #closed = new Set<string>();
+  #isStopped = false;
+
+  constructor(mail: MailBase) {
+    this.#mail = mail;
+  }
+
+  /** Does something on a connection of its own, which is closed whatever comes of it. */
+  async use<Result>(
+    accountId: string,
+    work: (client: ImapFlow, account: AccountRow) => Promise<Result>,
+  ): Promise<Result> {
+    const account = accountRow(this.#mail.store, accountId);
+    const client = await this.#connect(account);
+    try {
+      return await work(client, account);
+    } finally {
+      await this.#close(client);
+    }
+  }
+
+  /** Closes what is open for an account, and opens nothing new for it until `whileClosed` has ended. */
+  async shut(accountId: string, whileClosed: () => Promise<unknown>): Promise<void> {
+    this.#closed.add(accountId);
+    for (const [client, owner] of this.#open) if (owner === accountId) client.close();
+    try {
+      await whileClosed();
+    } finally {
+      this.#closed.delete(accountId);
+    }
+  }
+
+  /** Closes everything for good. */
+  stop(): void {
+    this.#isStopped = true;
+    for (const client of this.#open.keys()) client.close();
+  }
+
+  async #connect(account: AccountRow): Promise<ImapFlow> {
+    const { imap_host: host, imap_port: port, imap_security: security } = account;
+    const [{ ImapFlow }, auth, proxy] = await Promise.all([
+      loadMailLibraries(),
+      accountAuth(account, this.#mail.secrets),
+      this.#mail.proxy.resolve(host, port),
+    ]);
+    if (this.#isStopped || this.#closed.has(account.id)) throw new Refusal(503, t('mail.unavailable'));
+    const client = new ImapFlow({
+      host,
+      port,
+      auth,
+      ...(proxy && { proxy }),
+      secure: security === 'tls',
+      doSTARTTLS: security === 'starttls',
+      disableAutoIdle: true,
+      logger: false,
+      connectionTimeout: 15_000,
+      greetingTimeout: 15_000,
+      socketTimeout: 60_000,
+    });
+    client.on('error', error => {
+      const code = failureCode(error) ?? 'UNKNOWN';
+      console.warn(`[IMAP] 连接错误 account=${account.id} code=${code}，交由现有重试流程处理`);
+    });
+    this.#open.set(client, account.id);
+    try {
+      await client.connect();
+    } catch (error) {
+      client.close();
+      this.#open.delete(client);
+      throw error;
+    }
+    return client;
+  }
+
+  async #close(client: ImapFlow): Promise<void> {
+    try {
+      // A server that says nothing more keeps nobody waiting.
+      await unlessAborted(client.logout(), AbortSignal.timeout(LOGOUT_TIMEOUT_MS));
+    } catch {
+      client.close();
+    }
+    this.#open.delete(client);
+  }
+}

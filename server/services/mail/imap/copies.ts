@@ -1,0 +1,39 @@
+import type { MailDatabase } from '../database/index.ts';
+import type { FolderRow } from '../database/rows.ts';
+
+/**
+ * A folder may hold the same message several times. The row in `mail_message_folders` stands for the newest copy;
+ * the UIDs of the others are kept here, or every run would fetch them again.
+ */
+export type Twins = Map<number, string>;
+
+export function readTwins(folder: Pick<FolderRow, 'sync_token'>): Twins {
+  const stored: Record<string, string> = JSON.parse(folder.sync_token ?? '{}');
+  return new Map(Object.entries(stored).map(([uid, messageId]) => [Number(uid), messageId]));
+}
+
+export function storeTwins(store: MailDatabase, folderId: string, twins: Twins): void {
+  const token = twins.size > 0 ? JSON.stringify(Object.fromEntries(twins)) : null;
+  store.run('UPDATE mail_folders SET sync_token = ? WHERE id = ?', token, folderId);
+}
+
+/** Every copy of some messages in one folder. */
+export interface FolderCopies {
+  folder: FolderRow;
+  uids: number[];
+}
+
+/** Where the given messages lie, folder by folder. */
+export function copiesOf(store: MailDatabase, messageIds: string[]): FolderCopies[] {
+  const rows = store.all<{ folder_id: string; uid: number }>(
+    `SELECT folder_id, uid FROM mail_message_folders
+     WHERE message_id IN (SELECT value FROM json_each(?)) ORDER BY rowid`,
+    JSON.stringify(messageIds),
+  );
+  const wanted = new Set(messageIds);
+  return [...Map.groupBy(rows, row => row.folder_id)].map(([folderId, copies]) => {
+    const folder = store.get<FolderRow>('SELECT * FROM mail_folders WHERE id = ?', folderId)!;
+    const twins = [...readTwins(folder)].filter(([, messageId]) => wanted.has(messageId));
+    return { folder, uids: [...copies.map(({ uid }) => uid), ...twins.map(([uid]) => uid)] };
+  });
+}

@@ -1,0 +1,74 @@
+import type { MailOperation, MailOperationPayload } from '../../../shared/records/mail.ts';
+import { unlessAborted } from '../../../shared/unlessAborted.ts';
+import { Lines } from '../lines.ts';
+import type { ImapService, MailBase } from '../types.ts';
+import { applyOnServer } from './actions.ts';
+import { Connections } from './connections.ts';
+import { MessagesInHand } from './inHand.ts';
+import { appendToSent, findInSent } from './sentFolder.ts';
+import { syncAccount } from './syncAccount.ts';
+import { Watchers } from './watchers.ts';
+
+/** How long an action that has succeeded waits to see its result. */
+const CLOSING_SYNC_TIMEOUT_MS = 20_000;
+
+export function createImapService(mail: MailBase, { pollIntervalMs = 60_000 } = {}): ImapService {
+  const { store } = mail;
+  const connections = new Connections(mail);
+  const inHand = new MessagesInHand();
+  const runs = new Lines();
+  /** Runs that have not begun yet; each serves everybody who has asked for one. */
+  const waiting = new Map<string, Promise<{ folders: string[] }>>();
+
+  function sync(accountId: string): Promise<{ folders: string[] }> {
+    const next = waiting.get(accountId);
+    if (next) return next;
+    const run = runs.run(accountId, () => {
+      waiting.delete(accountId);
+      inHand.runBegins(accountId);
+      return syncAccount({ store, isInHand: inHand.has }, connections, accountId);
+    });
+    waiting.set(accountId, run);
+    return run;
+  }
+
+  async function applyOperation(operation: MailOperation): Promise<void> {
+    const { messageIds = [] }: Partial<MailOperationPayload> = JSON.parse(operation.payload_json);
+    inHand.take(messageIds);
+    try {
+      await applyOnServer({ store, connections, sync }, operation);
+    } catch (error) {
+      inHand.letGo(messageIds);
+      throw error;
+    }
+    inHand.arrived(operation.account_id, messageIds);
+    const run = sync(operation.account_id);
+    // Whether it succeeds is the account's affair: the action is done.
+    await unlessAborted(run, AbortSignal.timeout(CLOSING_SYNC_TIMEOUT_MS)).catch(() => {});
+  }
+
+  const watchers = new Watchers({ store, connections, sync, pollIntervalMs });
+  return {
+    start() {
+      store.run("UPDATE mail_accounts SET sync_status = 'idle' WHERE sync_status = 'syncing'");
+      const enabled = store.all<{ id: string }>('SELECT id FROM mail_accounts WHERE enabled = 1');
+      for (const { id } of enabled) watchers.watch(id);
+    },
+    async stop() {
+      connections.stop();
+      await Promise.all([watchers.stop(), runs.ended()]);
+    },
+    watch: accountId => watchers.watch(accountId),
+    unwatch: accountId =>
+      connections.shut(accountId, () => Promise.all([watchers.unwatch(accountId), runs.ended(accountId)])),
+    testAccount: accountId => connections.use(accountId, async () => {}),
+    async syncAccount(accountId) {
+      const result = await sync(accountId);
+      watchers.wake(accountId);
+      return result;
+    },
+    applyOperation,
+    appendToSent: (accountId, raw) => appendToSent(store, connections, accountId, raw),
+    findInSent: (accountId, rfcMessageId) => findInSent(store, connections, accountId, rfcMessageId),
+  };
+}

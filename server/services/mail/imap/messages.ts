@@ -1,0 +1,164 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { FetchMessageObject } from 'imapflow';
+import type { MailDatabase } from '../database/index.ts';
+import type { Flag, FolderRow } from '../database/rows.ts';
+import { idOf } from '../ids.ts';
+import type { MessageRecord } from '../mime/parse.ts';
+
+/** What the server says of one copy of a message. */
+export interface ServerCopy {
+  uid: number;
+  flags: string[];
+  size: number;
+  modseq: string | null;
+}
+
+export function serverCopy({ uid, flags, size, modseq }: FetchMessageObject): ServerCopy {
+  return { uid, flags: [...(flags ?? [])], size: size ?? 0, modseq: modseq?.toString() ?? null };
+}
+
+export interface Marks {
+  is_read: Flag;
+  is_starred: Flag;
+  is_deleted: Flag;
+}
+
+export function marksOf(flags: string[]): Marks {
+  const has = (flag: string): Flag => (flags.includes(flag) ? 1 : 0);
+  return { is_read: has('\\Seen'), is_starred: has('\\Flagged'), is_deleted: has('\\Deleted') };
+}
+
+/** Stores a message that the account doesn't have yet, with its attachments. */
+export function insertMessage(
+  store: MailDatabase,
+  accountId: string,
+  record: MessageRecord,
+  copy: ServerCopy,
+): string {
+  const id = idOf('msg', accountId, record.messageKey);
+  const now = new Date().toISOString();
+  const marks = marksOf(copy.flags);
+  store.transaction(() => {
+    insert(store, 'mail_messages', {
+      id,
+      account_id: accountId,
+      message_key: record.messageKey,
+      rfc_message_id: record.rfcMessageId,
+      in_reply_to: record.inReplyTo,
+      references_json: JSON.stringify(record.references),
+      subject: record.subject,
+      normalized_subject: record.normalizedSubject,
+      from_json: JSON.stringify(record.from),
+      to_json: JSON.stringify(record.to),
+      cc_json: JSON.stringify(record.cc),
+      bcc_json: JSON.stringify(record.bcc),
+      reply_to_json: JSON.stringify(record.replyTo),
+      addresses: record.addresses,
+      message_date: record.date,
+      snippet: record.snippet,
+      text_body: record.textBody,
+      html_body: record.htmlBody,
+      body_truncated: Number(record.bodyTruncated),
+      size: copy.size,
+      has_attachments: Number(record.attachments.length > 0),
+      ...marks,
+      created_at: now,
+      updated_at: now,
+    });
+    for (const attachment of record.attachments) {
+      insert(store, 'mail_attachments', {
+        id: attachment.id,
+        message_id: id,
+        content_id: attachment.contentId,
+        filename: attachment.filename,
+        mime_type: attachment.mimeType,
+        size: attachment.size,
+        storage_path: attachment.storagePath,
+        checksum: attachment.checksum,
+        inline: Number(attachment.inline),
+        omitted_reason: attachment.omittedReason,
+        created_at: now,
+      });
+    }
+  });
+  return id;
+}
+
+function insert(
+  store: MailDatabase,
+  table: 'mail_messages' | 'mail_attachments',
+  row: Record<string, string | number | null>,
+): void {
+  const columns = Object.keys(row);
+  const places = columns.map(() => '?').join(', ');
+  store.run(`INSERT INTO ${table} (${columns.join(', ')}) VALUES (${places})`, ...Object.values(row));
+}
+
+/** Says that a folder holds a message under a UID; whatever stood there, or for the message, gives way. */
+export function placeMessage(
+  store: MailDatabase,
+  folder: FolderRow,
+  messageId: string,
+  { uid, flags, modseq }: ServerCopy,
+): void {
+  store.transaction(() => {
+    store.run(
+      'DELETE FROM mail_message_folders WHERE folder_id = ? AND (uid = ? OR message_id = ?)',
+      folder.id,
+      uid,
+      messageId,
+    );
+    store.run(
+      `INSERT INTO mail_message_folders (message_id, folder_id, uid, flags_json, modseq, last_seen_at)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      messageId,
+      folder.id,
+      uid,
+      JSON.stringify(flags),
+      modseq,
+      new Date().toISOString(),
+    );
+  });
+}
+
+export function markMessage(store: MailDatabase, messageId: string, marks: Marks): void {
+  store.run(
+    'UPDATE mail_messages SET is_read = ?, is_starred = ?, is_deleted = ?, updated_at = ? WHERE id = ?',
+    marks.is_read,
+    marks.is_starred,
+    marks.is_deleted,
+    new Date().toISOString(),
+    messageId,
+  );
+}
+
+/**
+ * Deletes the account's messages that no folder holds any longer, with their files. Until the end of a run they
+ * may turn up in another folder.
+ */
+export async function removeHomeless(
+  store: MailDatabase,
+  accountId: string,
+  isSpared: (messageId: string) => boolean,
+): Promise<boolean> {
+  const homeless = store
+    .all<{ id: string }>(
+      `SELECT id FROM mail_messages WHERE account_id = ?
+         AND NOT EXISTS (SELECT 1 FROM mail_message_folders WHERE message_id = mail_messages.id)`,
+      accountId,
+    )
+    .filter(({ id }) => !isSpared(id));
+  const files = store.transaction(() =>
+    homeless.flatMap(({ id }) => {
+      const paths = store.all<{ path: string }>(
+        'SELECT storage_path AS path FROM mail_attachments WHERE message_id = ? AND storage_path IS NOT NULL',
+        id,
+      );
+      store.run('DELETE FROM mail_messages WHERE id = ?', id);
+      return paths;
+    }),
+  );
+  for (const { path } of files) await rm(join(store.attachmentsDir, path), { force: true });
+  return homeless.length > 0;
+}

@@ -1,0 +1,91 @@
+import { broadcast } from '../../../events/sse.ts';
+import { t } from '../../../i18n/index.ts';
+import { accountRow } from '../accounts/accountRow.ts';
+import { failureCode, isRefusedLogin } from '../connections/failures.ts';
+import type { MailDatabase } from '../database/index.ts';
+import { rebuildThreads } from '../threads/rebuild.ts';
+import type { Connections } from './connections.ts';
+import { upsertFolder } from './folders.ts';
+import { removeHomeless } from './messages.ts';
+import { type SyncContext, syncFolder } from './syncFolder.ts';
+
+/** Brings all folders of an account in step with its server, on one connection. */
+export async function syncAccount(
+  context: SyncContext,
+  connections: Connections,
+  accountId: string,
+): Promise<{ folders: string[] }> {
+  const { store } = context;
+  accountRow(store, accountId);
+  showStatus(store, accountId, 'syncing', null);
+  try {
+    const folders = await connections.use(accountId, async (client, account) => {
+      const synchronised: string[] = [];
+      let hasChanged = false;
+      for (const listed of await client.list()) {
+        if (listed.flags.has('\\Noselect')) continue;
+        const folder = upsertFolder(store, accountId, listed);
+        const changed = await syncFolder(context, client, account, folder);
+        hasChanged ||= changed;
+        synchronised.push(folder.id);
+      }
+      const hasRemoved = await removeHomeless(store, accountId, context.isInHand);
+      if (hasChanged || hasRemoved) rebuildThreads(store, accountId);
+      return synchronised;
+    });
+    settleSentCopies(store, accountId);
+    showStatus(store, accountId, 'idle', null);
+    return { folders };
+  } catch (error) {
+    showStatus(store, accountId, 'error', failureText(error));
+    throw error;
+  }
+}
+
+/** An account that was deleted meanwhile is not spoken of again. */
+function showStatus(
+  store: MailDatabase,
+  accountId: string,
+  syncStatus: 'syncing' | 'idle' | 'error',
+  error: string | null,
+): void {
+  const now = new Date().toISOString();
+  const lastSyncAt = syncStatus === 'idle' ? now : null;
+  const { changes } = store.run(
+    `UPDATE mail_accounts SET sync_status = ?, last_error = ?, last_sync_at = coalesce(?, last_sync_at),
+       updated_at = ? WHERE id = ?`,
+    syncStatus,
+    error,
+    lastSyncAt,
+    now,
+    accountId,
+  );
+  if (changes === 0) return;
+  broadcast('mail_account_updated', { accountId, syncStatus, ...(lastSyncAt && { lastSyncAt }) });
+}
+
+/** Never the server's own words. */
+function failureText(error: unknown): string {
+  if (isRefusedLogin(error)) return t('mail.sync.refusedLogin');
+  const code = failureCode(error);
+  return code ? t('mail.sync.failedWithCode', { code }) : t('mail.sync.failed');
+}
+
+/** Sent messages whose copy has turned up in the Sent folder, however it got there. */
+function settleSentCopies(store: MailDatabase, accountId: string): void {
+  const found = store.all<{ id: string }>(
+    `UPDATE mail_outbox SET sent_append_status = 'stored', sent_append_error = NULL, updated_at = ?
+     WHERE account_id = ? AND status = 'sent' AND sent_append_status <> 'stored' AND EXISTS (
+       SELECT 1 FROM mail_messages m
+       JOIN mail_message_folders mf ON mf.message_id = m.id
+       JOIN mail_folders f ON f.id = mf.folder_id
+       WHERE m.account_id = mail_outbox.account_id AND m.rfc_message_id = mail_outbox.rfc_message_id
+         AND f.special_use = '\\Sent')
+     RETURNING id`,
+    new Date().toISOString(),
+    accountId,
+  );
+  for (const { id: outboxId } of found) {
+    broadcast('mail_outbox_updated', { accountId, outboxId, status: 'sent', sentAppendStatus: 'stored' });
+  }
+}

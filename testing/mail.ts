@@ -1,0 +1,57 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { addListener } from '../server/events/sse.ts';
+import { createProxyResolver } from '../server/services/mail/connections/proxy.ts';
+import { MailSecrets } from '../server/services/mail/connections/secrets.ts';
+import { MailDatabase } from '../server/services/mail/database/index.ts';
+import type { MailBase } from '../server/services/mail/types.ts';
+import type { LiveEventName } from '../server/shared/records/liveEvents.ts';
+
+/** The parts of mail that everything else is built on, over a fresh folder, with what they have told the page. */
+export function openMailBase() {
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-mail-'));
+  const events: { event: LiveEventName; data: any }[] = [];
+  const stopListening = addListener((event, data) => events.push({ event, data }));
+  const mail: MailBase = {
+    store: new MailDatabase(dataDir),
+    secrets: new MailSecrets(dataDir),
+    proxy: createProxyResolver(null),
+  };
+  return {
+    ...mail,
+    dataDir,
+    events: (name: LiveEventName) => events.filter(({ event }) => event === name).map(({ data }) => data),
+    close() {
+      stopListening();
+      mail.store.close();
+      rmSync(dataDir, { recursive: true });
+    },
+  };
+}
+
+/** Stores an account as the settings would; its id is `mail-1` unless another is given. */
+export async function addMailAccount({ store, secrets }: MailBase, columns: object = {}): Promise<string> {
+  const now = new Date().toISOString();
+  const row: Record<string, string | number> = {
+    id: 'mail-1',
+    email: 'ann@example.com',
+    username: 'ann@example.com',
+    display_name: 'Ann',
+    imap_host: '127.0.0.1',
+    imap_port: 1,
+    imap_security: 'none',
+    imap_tls: 0,
+    smtp_host: '127.0.0.1',
+    smtp_port: 1,
+    smtp_tls: 0,
+    created_at: now,
+    updated_at: now,
+    ...columns,
+  };
+  const names = Object.keys(row);
+  const places = names.map(() => '?').join(', ');
+  store.run(`INSERT INTO mail_accounts (${names.join(', ')}) VALUES (${places})`, ...Object.values(row));
+  await secrets.save(String(row.id), 'secret');
+  return String(row.id);
+}
