@@ -1,10 +1,9 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { isRecord } from './shared/isRecord.ts';
 import type { AdapterEntry, AppConfig } from './shared/records/config.ts';
 import { readJsonFile, writeJsonFile } from './storage/jsonFile.ts';
-import { migrateConfigLayout } from './storage/layoutMigration.ts';
 
 /** The folder of the backend's own modules and data folders: `server/` in the source, `build/` when built. */
 export const SERVER_DIR = import.meta.dirname;
@@ -60,13 +59,7 @@ export const DB_FILE = join(
 );
 export const DOCS_DIR = join(DATA_DIR, 'docs');
 export const LIBRARIES_DIR = join(DATA_DIR, 'libraries');
-
-// Keys and conversations lie in there: nobody else on this computer gets in.
-mkdirSync(DATA_DIR, { recursive: true, mode: 0o700 });
-for (const folder of [CONFIG_DIR, resolve(DB_FILE, '..'), DOCS_DIR, LIBRARIES_DIR]) {
-  mkdirSync(folder, { recursive: true });
-}
-migrateConfigLayout(DATA_DIR);
+export const UPLOADS_DIR = join(DATA_DIR, 'uploads');
 
 const BUILT_IN_ADAPTER: AdapterEntry = {
   id: 'crewai',

@@ -1,17 +1,16 @@
 import './lifecycle/searchPath.ts';
-import type { Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { createApp } from './app.ts';
-import { API_KEY, CONFIG_DIR, DATA_DIR, IS_DESKTOP, IS_DEV, PORT } from './config.ts';
-import { broadcast, closeAllConnections } from './events/sse.ts';
+import { API_KEY, CONFIG_DIR, DATA_DIR, IS_DESKTOP } from './config.ts';
+import { broadcast } from './events/sse.ts';
 import { setLocale } from './i18n/index.ts';
+import { makeDataFolders } from './lifecycle/dataDirectory.ts';
 import { autoRunEnterpriseSetup } from './lifecycle/enterpriseSetup.ts';
+import { listen } from './lifecycle/httpServer.ts';
 import { acquireLock, releaseLock } from './lifecycle/instanceLock.ts';
 import * as loopWatchdog from './lifecycle/loopWatchdog.ts';
 import { parentPort } from './lifecycle/parentPort.ts';
 import { startPart, stopParts } from './lifecycle/parts.ts';
-import { readPortFile, removePidFiles, writePidFile, writePortFile } from './lifecycle/processFiles.ts';
+import { removePidFiles } from './lifecycle/processFiles.ts';
 import { explainStartFailure } from './lifecycle/startFailure.ts';
 import { logComponent, logStartup, setPhase, systemState } from './lifecycle/systemState.ts';
 import { initDb } from './models/db.ts';
@@ -27,34 +26,35 @@ import {
   startScheduler,
   startWorkflow,
 } from './services/workflow/index.ts';
+import { atMost } from './shared/atMost.ts';
 import { endChildren } from './shared/childProcess.ts';
-import { setBackendPort } from './shared/loopback.ts';
 import { augmentPath } from './shared/pathEnv.ts';
 import { removeUnfinishedFiles } from './storage/jsonFile.ts';
+import { migrateConfigLayout } from './storage/layoutMigration.ts';
 import { AGENTS_DIR } from './storage/personas/index.ts';
 import { migrateAgentPrefixes, PLANDECKS_DIR, PLANDECKS_MD_DIR } from './storage/plandecks/index.ts';
 
-/** Agents may hold up the end for this long, */
+/** Agents may hold up the end for this long. */
 const CHATS_END_TIMEOUT_MS = 1000;
-/** and open streams and slow requests for this long. */
-const HTTP_CLOSE_TIMEOUT_MS = 2000;
 
 const app = createApp();
-let httpServer: Server | null = null;
 let starting: Promise<void> | null = null;
 let stopping: Promise<void> | null = null;
 
-/** Starts the backend; each step relies on the ones before it. */
+/** Starts the backend. Each step relies on the ones before it, and the parts end in reverse order. */
 export function start(): Promise<void> {
   starting ??= runStart();
   return starting;
 }
 
 async function runStart(): Promise<void> {
+  makeDataFolders();
   if (!acquireLock()) terminateProcess(1);
+  await startPart('Process files', () => leaveNoFiles);
   for (const folder of [DATA_DIR, CONFIG_DIR, AGENTS_DIR, PLANDECKS_DIR, PLANDECKS_MD_DIR]) {
     removeUnfinishedFiles(folder);
   }
+  migrateConfigLayout(DATA_DIR);
 
   setPhase(1, '环境检查开始');
   setPhase(1, '数据库初始化开始');
@@ -64,14 +64,16 @@ async function runStart(): Promise<void> {
   seedDefaults();
 
   setPhase(3, 'HTTP 服务启动');
-  await listen();
+  // It leaves after the last page, which would take its end for a failure.
+  await startPart('CrewAI service', () => disconnectBuiltInRuntime);
+  await startPart('HTTP server', () => listen(app), { essential: true });
+  await startPart('Chats', () => endConversations);
+  loopWatchdog.start();
+  getModelCatalog().catch(error => console.warn('[ModelCatalog] 初始化失败:', error.message));
 
   setPhase(4, 'AI 子系统启动');
   await augmentPath();
-  await startPart('CrewAI service', async () => {
-    await initAdapters();
-    return disconnectBuiltInRuntime;
-  });
+  await initAdapters();
   await startPart('Step patrol', startPatrol);
   await startPart('Scheduler', () => startScheduler(startWorkflow));
   checkAgentRuntime();
@@ -130,28 +132,14 @@ function checkAgentRuntime(): void {
   }
 }
 
-/** Binds the loopback interface and tells the desktop shell the port. */
-async function listen(): Promise<void> {
-  // At the address of the last time, pages that are still open find the backend again.
-  const server = await (PORT === 0 ? bind(readPortFile()).catch(() => bind(0)) : bind(PORT));
-  httpServer = server;
-  server.on('error', error => console.error('[Server] HTTP server error:', error));
-  const { port } = server.address() as AddressInfo;
-  setBackendPort(port);
-  writePortFile(port);
-  systemState.backend.status = 'up';
-  writePidFile();
-  loopWatchdog.start();
-  getModelCatalog().catch(error => console.warn('[ModelCatalog] 初始化失败:', error.message));
-  logStartup('info', `HTTP 服务启动于端口 ${port}`);
-  console.log(`Morlith server running on port ${port}`);
-  if (IS_DEV) console.log(`API: http://127.0.0.1:${port}/api\nHealth: http://127.0.0.1:${port}/health`);
+/** Turns report over HTTP, so their replies are kept as long as the server is open. */
+function endConversations(): Promise<void> {
+  return atMost(CHATS_END_TIMEOUT_MS, Promise.allSettled([endChats(), endRuns()]));
 }
 
-function bind(port: number): Promise<Server> {
-  return new Promise((resolve, reject) => {
-    const bound = app.listen(port, '127.0.0.1', error => (error ? reject(error) : resolve(bound)));
-  });
+function leaveNoFiles(): void {
+  removePidFiles();
+  releaseLock();
 }
 
 /** Stops everything in order; a second call joins the first. */
@@ -163,27 +151,10 @@ export function shutdown(signal = 'SIGTERM', exitCode = 0): Promise<void> {
 async function runShutdown(signal: string, exitCode: number): Promise<void> {
   console.log(`[Shutdown] Received ${signal}, cleaning up...`);
   systemState.backend.status = 'shutting_down';
-  // Turns report over HTTP, so their replies are kept as long as the server is open.
-  await atMost(CHATS_END_TIMEOUT_MS, Promise.allSettled([endChats(), endRuns()]));
-  const server = httpServer;
-  if (server) await atMost(HTTP_CLOSE_TIMEOUT_MS, new Promise(resolve => server.close(resolve)));
-  console.log('[Shutdown] HTTP server closed');
-  closeAllConnections();
-  console.log('[Shutdown] SSE connections closed');
   await stopParts();
-  console.log('[Shutdown] CrewAI service stopped');
-  removePidFiles();
-  releaseLock();
   console.log('[Shutdown] Cleanup complete');
   // Embedded in a host program, the process belongs to the host.
   if (parentPort || !IS_DESKTOP) terminateProcess(exitCode);
-}
-
-async function atMost(timeoutMs: number, work: Promise<unknown>): Promise<void> {
-  const waiting = new AbortController();
-  const timeLimit = sleep(timeoutMs, null, { signal: waiting.signal }).catch(() => {});
-  await Promise.race([work, timeLimit]);
-  waiting.abort();
 }
 
 /** Under the shell the process kills itself: exit hooks would run while its message port is torn down. */

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { DATA_DIR } from '../config.ts';
 import { replaceFile } from '../storage/jsonFile.ts';
@@ -22,7 +22,6 @@ export function readPortFile(): number {
 
 export function writePidFile(name = 'backend'): void {
   try {
-    mkdirSync(PIDS_DIR, { recursive: true });
     replaceFile(join(PIDS_DIR, `${name}.pid`), String(process.pid));
   } catch (error) {
     console.error(`[PID] Failed to write ${name}.pid:`, (error as Error).message);

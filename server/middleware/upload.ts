@@ -1,17 +1,14 @@
 import { randomInt } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
-import { extname, join } from 'node:path';
+import { extname } from 'node:path';
 import type { RequestHandler } from 'express';
 import multer from 'multer';
-import { DATA_DIR } from '../config.ts';
+import { UPLOADS_DIR } from '../config.ts';
 import { Refusal } from '../shared/refusal.ts';
-
-export const UPLOADS_DIR = join(DATA_DIR, 'uploads');
-mkdirSync(UPLOADS_DIR, { recursive: true });
 
 const forms = multer({
   storage: multer.diskStorage({
-    destination: UPLOADS_DIR,
+    // Named as a text, the folder would be made while this module loads.
+    destination: (_req, _file, done) => done(null, UPLOADS_DIR),
     filename: (_req, file, done) =>
       done(null, `${Date.now()}-${randomInt(1_000_000_001)}${safeExtension(file.originalname)}`),
   }),

@@ -1,9 +1,9 @@
 import { existsSync, statSync } from 'node:fs';
 import { dirname, extname, resolve, sep } from 'node:path';
 import express, { type Express } from 'express';
-import { DATA_DIR } from '../config.ts';
+import { DATA_DIR, UPLOADS_DIR } from '../config.ts';
 import { tellFailuresAs } from '../middleware/errors.ts';
-import { UPLOADS_DIR, upload } from '../middleware/upload.ts';
+import { upload } from '../middleware/upload.ts';
 import { openWithSystem } from '../shared/openWithSystem.ts';
 import { Refusal } from '../shared/refusal.ts';
 

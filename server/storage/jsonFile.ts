@@ -3,6 +3,7 @@ import {
   closeSync,
   fchmodSync,
   fsyncSync,
+  mkdirSync,
   openSync,
   readdirSync,
   readFileSync,
@@ -44,7 +45,7 @@ interface NewFile {
   mode?: number;
 }
 
-/** Writes a temporary file in the same folder and renames it over the old one. */
+/** Writes a temporary file in the same folder, which it makes if need be, and renames it over the old one. */
 export function replaceFile(
   file: string,
   content: string | Uint8Array,
@@ -60,6 +61,7 @@ export function replaceFiles(files: NewFile[]): void {
     for (const { file, content, ownerOnly = false, mode } of files) {
       const name = `.${basename(file).slice(0, 50)}.${randomBytes(6).toString('hex')}.tmp`;
       const temporary = join(dirname(file), name);
+      mkdirSync(dirname(file), { recursive: true });
       written.push({ temporary, file });
       const handle = openSync(temporary, 'wx', ownerOnly ? 0o600 : mode);
       try {

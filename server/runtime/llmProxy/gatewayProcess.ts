@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { DATA_DIR, MODEL_REGISTRY_URL } from '../../config.ts';
 import { endWithBackend } from '../../shared/childProcess.ts';
@@ -83,7 +83,6 @@ function newMasterKey(): string {
 }
 
 function writeConfigFile(content: string): void {
-  mkdirSync(dirname(CONFIG_FILE), { recursive: true });
   replaceFile(CONFIG_FILE, content, { ownerOnly: true });
 }
 

@@ -129,6 +129,7 @@ export async function disconnectAdapterManual(name: string) {
 export async function disconnectBuiltInRuntime(): Promise<void> {
   const adapter = [...activeAdapters.values()].find(({ name }) => isBuiltInRuntime(name));
   await adapter?.disconnect();
+  console.log('[Shutdown] CrewAI service stopped');
 }
 
 function announceConnection(name: string, connected: boolean): void {

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { CONFIG_DIR } from '../../config.ts';
@@ -27,7 +27,8 @@ import { deletePlandeck, importPlandeck, updatePlandeck, updatePlandeckMd } from
 beforeAll(() => initDb());
 beforeEach(() => {
   for (const folder of [PLANDECKS_DIR, PLANDECKS_MD_DIR]) {
-    for (const name of readdirSync(folder)) rmSync(join(folder, name));
+    rmSync(folder, { recursive: true, force: true });
+    mkdirSync(folder);
   }
 });
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { DATA_DIR } from '../../config.ts';
 import { isRecord } from '../../shared/isRecord.ts';
@@ -11,8 +11,6 @@ import { replaceFiles } from '../jsonFile.ts';
 export const PLANDECKS_DIR = join(DATA_DIR, 'plandecks');
 /** and beside them the texts that people and agents read and edit. */
 export const PLANDECKS_MD_DIR = join(DATA_DIR, 'plandecks-md');
-
-for (const folder of [PLANDECKS_DIR, PLANDECKS_MD_DIR]) mkdirSync(folder, { recursive: true });
 
 /** The id, if it may name a file. */
 export function _safeId(id: unknown): string {
@@ -27,7 +25,7 @@ const mdFile = (id: string): string => join(PLANDECKS_MD_DIR, `${_safeId(id)}.md
 export const plandeckExists = (id: string): boolean => existsSync(jsonFile(id));
 
 const idsIn = (folder: string, ending: string): string[] =>
-  readdirSync(folder)
+  (existsSync(folder) ? readdirSync(folder) : [])
     .filter(name => name.endsWith(ending))
     .map(name => basename(name, ending));
 
