@@ -113,6 +113,47 @@ describe.each(Object.entries(vendors))('a vendor that speaks %s', (name, vendor)
     await expect(ask(name)).rejects.toMatchObject(error);
   });
 
+  test('answers other clients in one piece or in pieces, as they ask', async () => {
+    const post = (members: object) =>
+      fetch(`${baseUrl}/chat/completions`, {
+        method: 'POST',
+        headers: { Authorization: 'Bearer master' },
+        body: JSON.stringify({ model: name, messages: [{ role: 'user', content: 'Hi' }], ...members }),
+      });
+    const head = { id: expect.stringMatching(/./), created: expect.any(Number) };
+    const answer: ModelAnswer = [
+      { text: 'I ' },
+      { text: 'read.' },
+      { toolCall: { name: 'read', arguments: { path: 'a' } } },
+    ];
+    vendor.answer(answer, answer, { status: 403, body: { error: { message: 'Go away' } } });
+    expect(await (await post({ tools })).json()).toMatchObject({
+      ...head,
+      object: 'chat.completion',
+      choices: [
+        {
+          index: 0,
+          message: {
+            role: 'assistant',
+            content: 'I read.',
+            tool_calls: [{ type: 'function', function: { name: 'read', arguments: '{"path":"a"}' } }],
+          },
+          finish_reason: 'tool_calls',
+        },
+      ],
+      usage: { total_tokens: expect.any(Number) },
+    });
+
+    const pieces = (await (await post({ tools, stream: true })).text())
+      .split('\n\n')
+      .filter(event => event.includes('{'))
+      .map(event => JSON.parse(event.slice('data: '.length)));
+    expect(pieces[0]).toMatchObject({ ...head, choices: [{ delta: { role: 'assistant' } }] });
+    // Many clients read the first choice of every piece.
+    for (const piece of pieces) expect(piece).toMatchObject({ ...head, choices: [{}] });
+    expect(await post({})).toMatchObject({ status: 403 });
+  });
+
   test('loses its connection as soon as the caller cancels', async () => {
     vendor.answer([{ text: 'A' }, { wait: 5000 }]);
     for await (const _chunk of streamChat(request(name))) break;
@@ -195,6 +236,8 @@ describe('a conversation', () => {
   test('goes on without reasoning where the earlier one is lost, and with ids that fit', async () => {
     const { thinking, messages } = await sent('anthropic', talk('functions.read:0'));
     expect(thinking).toEqual({ type: 'disabled' });
+    const interrupted = [...talk('functions.read:0'), { role: 'user' as const, content: 'Stop.' }];
+    expect((await sent('anthropic', interrupted)).thinking).toEqual({ type: 'disabled' });
     expect(messages[1].content[1].id).toBe('functions_read_0');
     expect(messages[2].content[0].tool_use_id).toBe('functions_read_0');
   });

@@ -1,12 +1,13 @@
 import { hideSecrets } from '../server/shared/hideSecrets.ts';
 import type { GatewayConfig, ModelParameters } from './configFile.ts';
+import { knownRefusals } from './refusedParameters.ts';
 import { findVendor, type Vendor } from './vendors.ts';
 
 /** A model that requests can ask for. */
 export interface Model {
   vendor: Vendor;
   parameters: ModelParameters;
-  /** The parameters that its vendor has refused so far; later requests come without them. */
+  /** What its vendor is known to refuse, or has refused so far; requests come without it. */
   refused: Set<string>;
 }
 
@@ -25,7 +26,7 @@ export function indexModels({ models }: GatewayConfig): (name: string) => Model 
   const index = new Map<string, Model>();
   for (const [name, parameters] of models) {
     const vendor = findVendor(parameters);
-    if (vendor) index.set(name, { vendor, parameters, refused: new Set() });
+    if (vendor) index.set(name, { vendor, parameters, refused: knownRefusals(parameters.model) });
   }
   return name => {
     const model = index.get(name);

@@ -29,7 +29,7 @@ export async function passOn(
 
   const whole = await text(answer);
   const parameter = [400, 422].includes(status) ? refusedParameter(body, whole) : null;
-  if (parameter) {
+  if (parameter && !refused.has(parameter)) {
     refused.add(parameter);
     await passOn(model, request, res, signal);
     return;

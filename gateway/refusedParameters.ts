@@ -1,3 +1,6 @@
+import type { WireMessage } from '../server/runtime/llm/types.ts';
+import { hasReasoning, inStrictOrder, withoutReasoning } from './earlierMessages.ts';
+
 export type RequestBody = Record<string, unknown>;
 
 /** What a vendor may not know, or not allow for a model; every request works without them. */
@@ -17,10 +20,29 @@ const OTHER_NAMES: Record<string, string[]> = { reasoning_effort: ['thinking', '
 const REASONS =
   /unsupported|not support|unrecognized|unknown|unexpected|extra input|not (permitted|allowed)|too large|range|at most|exceed/i;
 
-/** The optional parameter that a vendor's refusal is about; null when it is about something else. */
+/** How they say that the messages don't come in the order which they know. */
+const ORDER = /unexpected role|expected last role|message_order|tool call id/i;
+
+/** What vendors are known to refuse; the others' refusals are learnt. */
+const KNOWN = new Map([
+  ['cerebras', ['reasoning_content']],
+  ['groq', ['reasoning_content']],
+  ['mistral', ['reasoning_content', 'message_order', 'stream_options']],
+]);
+
+/** What requests for a model such as `groq/llama` come without from the start. */
+export function knownRefusals(model: string): Set<string> {
+  return new Set(KNOWN.get(model.slice(0, model.indexOf('/'))));
+}
+
+/** What a vendor's refusal is about, if requests can do without it; null when it is about something else. */
 export function refusedParameter(body: RequestBody, refusal: string): string | null {
-  // Missing reasoning is something that the caller can add.
-  if (!REASONS.test(refusal) || refusal.includes('reasoning_content')) return null;
+  if (ORDER.test(refusal)) return 'message_order';
+  // Others demand the reasoning that is missing: that is something which the caller can add.
+  if (!REASONS.test(refusal)) return null;
+  if (refusal.includes('reasoning_content')) {
+    return hasReasoning(messagesOf(body)) ? 'reasoning_content' : null;
+  }
   const isNamed = (name: string) => {
     const names = [name, ...(OTHER_NAMES[name] ?? [])];
     return new RegExp(`\\b(${names.join('|')})\\b`, 'i').test(refusal);
@@ -29,7 +51,13 @@ export function refusedParameter(body: RequestBody, refusal: string): string | n
 }
 
 export function withoutParameter(body: RequestBody, name: string): RequestBody {
+  if (name === 'reasoning_content') return { ...body, messages: withoutReasoning(messagesOf(body)) };
+  if (name === 'message_order') return { ...body, messages: inStrictOrder(messagesOf(body)) };
   const { [name]: value, ...rest } = body;
   // Newer models know the limit by another name, and refuse that in turn if they don't.
   return name === 'max_tokens' && value !== undefined ? { ...rest, max_completion_tokens: value } : rest;
+}
+
+function messagesOf({ messages }: RequestBody): WireMessage[] {
+  return Array.isArray(messages) ? messages : [];
 }

@@ -13,6 +13,7 @@ export function openAi(): ModelProtocol {
     {
       id: 'chatcmpl-test',
       object: 'chat.completion.chunk',
+      created: 1,
       choices: [{ index: 0, delta: content, finish_reason }],
     },
   ];

@@ -132,6 +132,7 @@ function completion(steps: ModelStep[], request: ModelRequest): object {
   return {
     id: 'chatcmpl-test',
     object: 'chat.completion',
+    created: 1,
     model: request.body?.model,
     choices: [
       {

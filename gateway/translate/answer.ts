@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { AnswerPart } from './libraries.ts';
 
 type Finish = Extract<AnswerPart, { type: 'finish' }>;
@@ -9,11 +10,11 @@ const FINISH_REASONS: Partial<Record<Finish['finishReason']['unified'], string>>
 };
 
 /** Answers a function that turns the parts of one answer into pieces of the chat-completions protocol. */
-export function answerTranslator(model: unknown): (part: AnswerPart) => object[] {
+export function answerTranslator(model: unknown, withUsage: boolean): (part: AnswerPart) => object[] {
   const calls = new Map<string, { index: number; hasArguments: boolean }>();
-  const piece = (members: object) => ({ object: 'chat.completion.chunk', model, ...members });
-  const delta = (content: object) => [
-    piece({ choices: [{ index: 0, delta: content, finish_reason: null }] }),
+  const head = answerHead('chat.completion.chunk', model);
+  const delta = (content: object, finish_reason: string | null = null) => [
+    { ...head, choices: [{ index: 0, delta: content, finish_reason }] },
   ];
   const callArguments = (id: string, text: string) => {
     const call = calls.get(id);
@@ -24,6 +25,8 @@ export function answerTranslator(model: unknown): (part: AnswerPart) => object[]
 
   return part => {
     switch (part.type) {
+      case 'stream-start':
+        return delta({ role: 'assistant', content: '' });
       case 'text-delta':
         return delta({ content: part.delta });
       case 'reasoning-delta':
@@ -41,18 +44,47 @@ export function answerTranslator(model: unknown): (part: AnswerPart) => object[]
         return calls.get(part.toolCallId)?.hasArguments ? [] : callArguments(part.toolCallId, part.input);
       case 'finish':
         return [
-          piece({
-            choices: [
-              { index: 0, delta: {}, finish_reason: FINISH_REASONS[part.finishReason.unified] ?? 'stop' },
-            ],
-          }),
-          piece({ choices: [], usage: usage(part) }),
+          ...delta({}, finishReason(part)),
+          // Callers who didn't ask for it may not know a piece without choices.
+          ...(withUsage ? [{ ...head, choices: [], usage: usage(part) }] : []),
         ];
       default:
         return [];
     }
   };
 }
+
+/** The parts of a whole answer as one answer of the chat-completions protocol. */
+export function toCompletion(model: unknown, parts: AnswerPart[]): object {
+  const textOf = (type: 'text-delta' | 'reasoning-delta') =>
+    parts.map(part => (part.type === type ? part.delta : '')).join('');
+  const reasoning_content = textOf('reasoning-delta');
+  const tool_calls = parts
+    .filter(part => part.type === 'tool-call')
+    .map(({ toolCallId: id, toolName: name, input }) => ({
+      id,
+      type: 'function',
+      function: { name, arguments: input },
+    }));
+  const message = {
+    role: 'assistant',
+    content: textOf('text-delta') || null,
+    ...(reasoning_content && { reasoning_content }),
+    ...(tool_calls.length > 0 && { tool_calls }),
+  };
+  const finish = parts.find(part => part.type === 'finish');
+  return {
+    ...answerHead('chat.completion', model),
+    choices: [{ index: 0, message, finish_reason: finish ? finishReason(finish) : 'stop' }],
+    usage: finish && usage(finish),
+  };
+}
+
+function answerHead(object: string, model: unknown) {
+  return { id: `chatcmpl-${randomUUID()}`, object, created: Math.floor(Date.now() / 1000), model };
+}
+
+const finishReason = ({ finishReason: { unified } }: Finish) => FINISH_REASONS[unified] ?? 'stop';
 
 function usage({ usage: { inputTokens, outputTokens } }: Finish): object {
   const input = inputTokens.total ?? 0;

@@ -2,24 +2,28 @@ import type { ServerResponse } from 'node:http';
 import type { ToolSchema, WireMessage } from '../../server/runtime/llm/types.ts';
 import { GatewayError, type Model, withoutSecrets } from '../models.ts';
 import { type RequestBody, refusedParameter, withoutParameter } from '../refusedParameters.ts';
-import { answerTranslator } from './answer.ts';
+import { answerTranslator, toCompletion } from './answer.ts';
 import { CallOrigins } from './callOrigins.ts';
 import { type AnswerPart, type VendorRequest, vendorModel } from './libraries.ts';
 import { toPrompt } from './prompt.ts';
 
-/** The members of a request that the workbench sends. */
+/** The members of a request that reach these vendors. */
 interface ChatRequest {
+  model: string;
+  stream?: boolean;
+  stream_options?: { include_usage?: boolean };
   messages: WireMessage[];
   tools?: ToolSchema[];
   temperature?: number;
   max_tokens?: number;
+  max_completion_tokens?: number;
   reasoning_effort?: VendorRequest['reasoning'];
 }
 
 /** By protocol: one vendor's signatures mean nothing to another. */
 const origins = { anthropic: new CallOrigins(), gemini: new CallOrigins() };
 
-/** Asks a vendor with a protocol of its own, and streams the answer back in the chat-completions protocol. */
+/** Asks a vendor with a protocol of its own, and answers in the chat-completions protocol. */
 export async function translate(
   model: Model,
   request: RequestBody,
@@ -28,33 +32,46 @@ export async function translate(
 ): Promise<void> {
   const protocol = model.vendor.protocol === 'anthropic' ? 'anthropic' : 'gemini';
   const stream = await openAnswer(model, request, protocol, signal);
+  const parts = readParts(stream, model, origins[protocol].follow());
+  const { model: name, stream: isStream, stream_options: options } = request as Partial<ChatRequest>;
+  if (!isStream) {
+    const completion = toCompletion(name, await Array.fromAsync(parts));
+    res.setHeader('Content-Type', 'application/json').end(JSON.stringify(completion));
+    return;
+  }
 
   const send = (data: object) => res.write(`data: ${JSON.stringify(data)}\n\n`);
-  const toPieces = answerTranslator(request['model']);
-  const remember = origins[protocol].follow();
+  const toPieces = answerTranslator(name, Boolean(options?.include_usage));
   res.writeHead(200, { 'Content-Type': 'text/event-stream' }).flushHeaders();
-  for await (const part of stream) {
-    const failure = failureIn(part);
-    if (failure) {
-      send({ error: { ...failure, message: withoutSecrets(failure.message, model.parameters) } });
-      break;
-    }
-    remember(part);
-    toPieces(part).forEach(send);
+  try {
+    for await (const part of parts) toPieces(part).forEach(send);
+  } catch (error) {
+    if (!(error instanceof GatewayError)) throw error;
+    send({ error: { message: error.message, code: error.status } });
   }
   res.end('data: [DONE]\n\n');
 }
 
-function failureIn(part: AnswerPart): { message: string; code?: number } | null {
-  if (part.type === 'error') {
-    const { message, statusCode } = part.error as { message: string; statusCode?: number };
-    return { message, code: statusCode };
+/** The parts of an answer; throws when one of them tells of a failure. */
+async function* readParts(
+  stream: ReadableStream<AnswerPart>,
+  { parameters }: Model,
+  remember: (part: AnswerPart) => void,
+): AsyncGenerator<AnswerPart, void, undefined> {
+  for await (const part of stream) {
+    if (part.type === 'error') {
+      const { message, statusCode = 500 } = part.error as { message: string; statusCode?: number };
+      throw new GatewayError(statusCode, withoutSecrets(message, parameters));
+    }
+    if (part.type === 'finish') {
+      const { unified, raw } = part.finishReason;
+      // The caller sees a stream that breaks off as well.
+      if (unified === 'interrupted') throw new Error('The answer was cut short');
+      if (unified === 'error') throw new GatewayError(500, `The model broke off its answer: ${raw}`);
+    }
+    remember(part);
+    yield part;
   }
-  if (part.type !== 'finish') return null;
-  const { unified, raw } = part.finishReason;
-  // The caller sees a stream that breaks off as well.
-  if (unified === 'interrupted') throw new Error('The answer was cut short');
-  return unified === 'error' ? { message: `The model broke off its answer: ${raw}`, code: 500 } : null;
 }
 
 async function openAnswer(
@@ -75,7 +92,7 @@ async function openAnswer(
     }
     // The length of the answer stays: these vendors ask for a limit, and say which one they allow.
     const refused = refusedParameter({ ...allowed, max_tokens: undefined }, message);
-    if (error.status !== 400 || !refused) throw error;
+    if (error.status !== 400 || !refused || model.refused.has(refused)) throw error;
     model.refused.add(refused);
     return openAnswer(model, request, protocol, signal);
   }
@@ -93,15 +110,22 @@ function vendorRequest(request: ChatRequest, protocol: keyof typeof origins): Ve
       inputSchema: parameters ?? { type: 'object', properties: {} },
     })),
     temperature: request.temperature,
-    maxOutputTokens: request.max_tokens,
+    maxOutputTokens: request.max_tokens ?? request.max_completion_tokens,
     reasoning,
     ...(reasoning &&
       reasoning !== 'none' && { providerOptions: { google: { thinkingConfig: { includeThoughts: true } } } }),
   };
 }
 
-/** This vendor refuses to think on in a turn whose earlier reasoning is lost, as after a restart. */
+/**
+ * This vendor refuses to think on in a turn whose earlier reasoning is lost, as after a restart. What the user says
+ * right after a tool's result, as when it was interrupted, begins no new turn for it.
+ */
 function knowsReasoning(messages: WireMessage[]): boolean {
-  const turn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  const turnBegins = messages.findLastIndex(({ role }, index) => {
+    const before = messages.slice(0, index).findLast(earlier => /assistant|tool/.test(earlier.role));
+    return role === 'user' && before?.role !== 'tool';
+  });
+  const turn = messages.slice(turnBegins + 1);
   return turn.flatMap(({ tool_calls: calls = [] }) => calls).every(call => origins.anthropic.find(call.id));
 }

@@ -23,11 +23,22 @@ export function toPrompt(messages: WireMessage[], origins: CallOrigins): Prompt 
     if (message.role === 'system' && index < talkBegins) return { role: 'system', content: textOf(message) };
     return { role: 'user', content: contentParts(message).map(userPart) };
   });
-  const filled = betweenUsers(prompt.filter(({ content }) => content.length > 0));
+  const filled = betweenUsers(joinSteps(prompt.filter(({ content }) => content.length > 0)));
   const last = { system: filled.findLastIndex(({ role }) => role === 'system'), talk: filled.length - 1 };
   return filled.map((message, index) =>
     index === last.system || index === last.talk ? { ...message, providerOptions: KEEP } : message,
   );
+}
+
+/** A vendor refuses a step for good whose results don't come back together. */
+function joinSteps(prompt: Prompt): Prompt {
+  const joined: Prompt = [];
+  for (const message of prompt) {
+    const last = joined.at(-1);
+    if (message.role === 'tool' && last?.role === 'tool') last.content.push(...message.content);
+    else joined.push(message);
+  }
+  return joined;
 }
 
 /**

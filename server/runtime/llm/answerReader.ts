@@ -40,7 +40,7 @@ export class AnswerReader {
   usage: LlmUsage | null = null;
   readonly #events: ReaderEvents;
   readonly #splitter = createThinkSplitter();
-  readonly #calls = new Map<number, ToolCall & { announced: boolean }>();
+  readonly #calls: StreamedCall[] = [];
   #sawText = false;
   #isEmpty = true;
 
@@ -65,10 +65,10 @@ export class AnswerReader {
   end(): LlmStreamChunk[] {
     if (this.#isEmpty) throw new APIConnectionError('Connection error: the endpoint ended without an answer');
     const chunks = this.#splitter.flush().map(toChunk);
-    if (this.#calls.size > 0) {
-      const toolCalls = [...this.#calls]
-        .sort(([a], [b]) => a - b)
-        .map(([, { id, name, arguments: args }]) => ({ id, name, arguments: args }));
+    if (this.#calls.length > 0) {
+      const toolCalls = this.#calls
+        .toSorted((a, b) => a.index - b.index)
+        .map(({ id, name, arguments: args }) => ({ id, name, arguments: args }));
       chunks.push({ type: 'tool_calls', toolCalls });
     }
     return chunks;
@@ -99,10 +99,8 @@ export class AnswerReader {
 
   /** Answers the tool's name when it has just become known. */
   #addToCall(fragment: CallFragment): string {
-    const index = fragment.index ?? 0;
     const part = fragment.function;
-    const call = this.#calls.get(index) ?? { id: '', name: '', arguments: '', announced: false };
-    this.#calls.set(index, call);
+    const call = this.#callOf(fragment);
     if (fragment.id) call.id = fragment.id;
     if (part?.name) {
       call.name = part.name;
@@ -117,6 +115,24 @@ export class AnswerReader {
     this.#events.onToolName?.(call.name);
     return call.name;
   }
+
+  #callOf({ index: given, id, function: part }: CallFragment): StreamedCall {
+    const index = given ?? 0;
+    const sameIndex = this.#calls.filter(call => call.index === index);
+    const known = sameIndex.find(call => id && call.id === id) ?? sameIndex.at(-1);
+    // Some give all calls the same index: then a new id that comes with a name is a call of its own.
+    const isNew = known?.id && known.name && id && id !== known.id && part?.name;
+    if (known && !isNew) return known;
+    const call = { index, id: '', name: '', arguments: '', announced: false };
+    this.#calls.push(call);
+    return call;
+  }
+}
+
+/** A tool call as far as it has arrived. */
+interface StreamedCall extends ToolCall {
+  index: number;
+  announced: boolean;
 }
 
 function parse(data: string): WireChunk {

@@ -76,6 +76,25 @@ describe('an answer', () => {
       ],
     ],
     [
+      'tells calls apart by their ids where all have the same index',
+      [
+        delta({ tool_calls: [{ index: 0, id: 'a', function: { name: 'read', arguments: '{"x":1}' } }] }),
+        delta({ tool_calls: [{ index: 0, id: 'b', function: { name: 'read', arguments: '{"x"' } }] }),
+        delta({ tool_calls: [{ index: 0, id: 'b', function: { name: 'read', arguments: ':2}' } }] }),
+      ],
+      [
+        { type: 'tool_call_pending', name: 'read' },
+        { type: 'tool_call_pending', name: 'read' },
+        {
+          type: 'tool_calls',
+          toolCalls: [
+            { id: 'a', name: 'read', arguments: '{"x":1}' },
+            { id: 'b', name: 'read', arguments: '{"x":2}' },
+          ],
+        },
+      ],
+    ],
+    [
       'is read also from an endpoint that does not stream',
       { status: 200, body: { choices: [{ message: { content: 'whole' }, finish_reason: 'stop' }] } },
       [{ type: 'content', text: 'whole' }],

@@ -1,7 +1,6 @@
 import { maybeCompact } from '../../../runtime/compaction/index.ts';
 import { append, listActiveEvents, prepareScope } from '../../../runtime/conversation/index.ts';
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
-import { streamChat } from '../../../runtime/llm/index.ts';
 import type { LlmCall } from '../../../runtime/llm/types.ts';
 import { trimEventsByTokenBudget } from '../../../runtime/requestGuard/index.ts';
 import type { CompactionStatus, NewSessionEvent, SessionEvent } from '../../../runtime/session/types.ts';
@@ -49,7 +48,6 @@ export async function loadGivenHistory(
   const compaction = await maybeCompact({
     agentId,
     historyEvents: history,
-    llmStream: streamChat,
     ...options,
   });
   const { summaryToInject, eventsToUse, compacted } = compaction;
