@@ -14,6 +14,7 @@ import { setupCrewaiJobRoutes } from './routes/crewaiJobs.ts';
 import { setupCrewaiSettingsRoutes } from './routes/crewaiSettings.ts';
 import { setupLocalFileRoutes, setupStoredUploads, setupUploadRoute } from './routes/files.ts';
 import { setupHealthRoutes } from './routes/health.ts';
+import { setupHooksRoutes } from './routes/hooks.ts';
 import { setupJobStepsRoutes } from './routes/jobSteps.ts';
 import { setupJobsRoutes } from './routes/jobs.ts';
 import { setupLogsRoutes } from './routes/logs.ts';
@@ -68,6 +69,7 @@ export function createApp(): Express {
   setupPlandecksRoutes(app);
   setupWorkflowRoutes(app);
   setupWebhookRoutes(app);
+  setupHooksRoutes(app);
   setupUploadRoute(app);
   app.use(answerErrors(() => t('api.uploadFailed')));
 

@@ -17,8 +17,9 @@ import { initDb } from './models/db.ts';
 import { migrateLlmFormats } from './runtime/llmProxy/formatMigration.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { listAgents, seedDefaults } from './services/agents/index.ts';
-import { endChats } from './services/chat/index.ts';
+import { endChats, send } from './services/chat/index.ts';
 import { endRuns } from './services/crews/index.ts';
+import { startHookEngine } from './services/hooks/index.ts';
 import { getModelCatalog } from './services/llm/modelCatalog.ts';
 import {
   reconcileInterrupted,
@@ -76,6 +77,7 @@ async function runStart(): Promise<void> {
   await initAdapters();
   await startPart('Step patrol', startPatrol);
   await startPart('Scheduler', () => startScheduler(startWorkflow));
+  await startPart('Trigger engine', () => startHookEngine(send));
   checkAgentRuntime();
   if (!API_KEY) {
     console.warn('[WARNING] MORLITH_API_KEY not set. API requests are currently unauthenticated.');

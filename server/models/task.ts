@@ -5,7 +5,7 @@ import { queryAll, queryGet, queryRun } from './db.ts';
 
 /** The oldest first; of every job when none is named. */
 export function getTasks(jobId?: string | null): Task[] {
-  return queryAll<Task>(`SELECT * FROM tasks WHERE ?1 IS NULL OR job_id = ?1 ORDER BY created_at, rowid`, [
+  return queryAll<Task>(`SELECT * FROM tasks WHERE job_id = COALESCE(?, job_id) ORDER BY created_at, rowid`, [
     jobId || null,
   ]);
 }

@@ -17,11 +17,18 @@ export function createHookTables(db: Database): void {
     created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
     updated_at DATETIME DEFAULT CURRENT_TIMESTAMP,
     origin TEXT DEFAULT 'manual',
-    delivery_mode TEXT NOT NULL DEFAULT 'intra'
+    delivery_mode TEXT NOT NULL DEFAULT 'intra',
+    waiting_event_json TEXT
   )`);
   db.exec('CREATE INDEX IF NOT EXISTS idx_hooks_agent ON hooks (agent_id)');
   db.exec('CREATE INDEX IF NOT EXISTS idx_hooks_enabled_type ON hooks (enabled, type)');
-  addColumns(db, 'hooks', `origin TEXT DEFAULT 'manual'`, `delivery_mode TEXT NOT NULL DEFAULT 'intra'`);
+  addColumns(
+    db,
+    'hooks',
+    `origin TEXT DEFAULT 'manual'`,
+    `delivery_mode TEXT NOT NULL DEFAULT 'intra'`,
+    'waiting_event_json TEXT',
+  );
 
   db.exec(`CREATE TABLE IF NOT EXISTS hook_fires (
     id TEXT PRIMARY KEY,

@@ -1,12 +1,16 @@
 import type { Plandeck } from '../../shared/records/plandecks.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
+import { Refusal as ServiceRefusal } from '../../shared/refusal.ts';
 import type { ToolDefinition } from '../session/types.ts';
 import type { SubagentService } from './subagentTypes.ts';
+import type { SendMessage, TriggerService } from './wakeTypes.ts';
 
 /** What tools reach in the services, which stand above them and are handed to them. */
 export interface ToolServices {
   subagents: SubagentService;
   updatePlandeck: (id: string, fields: Partial<Plandeck>) => Plandeck;
+  triggers: TriggerService;
+  send: SendMessage;
 }
 
 /** Whose tools are made. */
@@ -51,7 +55,8 @@ export async function answer(failure: string, work: () => string | Promise<strin
   try {
     return await work();
   } catch (error) {
-    return `${error instanceof Refusal ? 'Error' : failure}: ${(error as Error).message}`;
+    const isRefusal = error instanceof Refusal || error instanceof ServiceRefusal;
+    return `${isRefusal ? 'Error' : failure}: ${(error as Error).message}`;
   }
 }
 

@@ -2,10 +2,12 @@ import type { ToolFamily } from './definition.ts';
 import { fileTools } from './files/index.ts';
 import { jobTools } from './jobs.ts';
 import { mcpServerTools } from './mcpServers.ts';
+import { messagingTools } from './messaging.ts';
 import { plandeckTools } from './plandecks.ts';
 import { scriptTools } from './scripts/index.ts';
 import { skillTools } from './skills.ts';
 import { subagentTools } from './subagents.ts';
+import { triggerTools } from './triggers.ts';
 import { webSearchTools } from './webSearch/index.ts';
 
 /** Every family of built-in tools, in the order in which the model sees them. */
@@ -17,5 +19,7 @@ export const TOOL_FAMILIES: ToolFamily[] = [
   jobTools,
   subagentTools,
   plandeckTools,
+  triggerTools,
+  messagingTools,
   mcpServerTools,
 ];

@@ -29,10 +29,10 @@ export function validateReturnWorker(nodeId: string | null, returnToAgentId: str
 /** What all agents of a run must know for its node, frozen for the whole run; null when there is nothing. */
 export async function assembleKnowledge(_run: {
   nodeId: string | null;
-  jobId: string;
+  jobId?: string;
   userInput: string | null;
   vars: Record<string, unknown> | null;
-}): Promise<{ status: string; error?: string } | null> {
+}): Promise<{ status: string; error?: string; promptBlock?: string } | null> {
   return null;
 }
 
@@ -46,3 +46,8 @@ export async function onExecutionTerminal(_executionId: string): Promise<void> {
 
 /** Lets the table row that a run works for wait for the run that goes on in its place. */
 export function watchRetriedExecution(_executionId: string): void {}
+
+/** A table of the business, for those who wait for changes in its fields. */
+export function getTable(_tableId: string): { fields: { id: string }[] } | null {
+  return null;
+}

@@ -1,5 +1,6 @@
 import type { ChatEvents } from './chat.ts';
 import type { AdapterEntry } from './config.ts';
+import type { HookEvents } from './hooks.ts';
 import type { JobEvents } from './jobs.ts';
 import type { MailEvents } from './mail.ts';
 import type { PlandeckEvents } from './plandecks.ts';
@@ -12,6 +13,7 @@ export interface LiveEvents
     ChatEvents,
     JobEvents,
     PlandeckEvents,
+    HookEvents,
     LibraryEvents,
     AppEvents,
     MailEvents {}

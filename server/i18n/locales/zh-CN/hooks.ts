@@ -1,4 +1,5 @@
 export default {
   circuitBreakerPaused:
     '触发器「{description}」已连续失败 {count} 次，已自动暂停。请检查该 Agent 的模型通道或触发器配置，然后在钩子面板中手动恢复。最近一次错误：{error}',
+  interrupted: '后端重启，这次唤醒没有完成。',
 };

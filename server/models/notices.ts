@@ -1,0 +1,11 @@
+import { randomUUID } from 'node:crypto';
+import { broadcast } from '../events/sse.ts';
+import { addMessage } from './messageLog.ts';
+
+/** Leaves a notice among the user's system notifications. */
+export function notifyUser(type: 'hook_notice' | 'agent_notice', content: string): void {
+  const timestamp = new Date().toISOString();
+  const notice = { id: randomUUID(), type, from: 'system', to: 'dashboard', content, timestamp };
+  addMessage(notice);
+  broadcast('agent_message', notice);
+}

@@ -1,0 +1,89 @@
+import { endFire, getHook, type HookEvent, listWaitingEvents, setWaitingEvent } from '../../models/hooks.ts';
+import { isRecord } from '../../shared/isRecord.ts';
+import type { LiveProgress } from '../../shared/records/chat.ts';
+import type { Hook } from '../../shared/records/hooks.ts';
+import type { LiveEventName, LiveEvents } from '../../shared/records/liveEvents.ts';
+import { readStoredTime } from '../../shared/rules/localTime.ts';
+import { isOwnTurn, release } from './carriers.ts';
+import { matches } from './eventFilters.ts';
+import { hooksWaitingFor } from './eventHooks.ts';
+import { forgetFailures, recordFailure } from './failures.ts';
+import { isFiring, startFire } from './fire.ts';
+import { removeAgentHooks } from './triggers.ts';
+
+/** At least so much lies between two fires of one trigger. */
+const EVENT_MIN_INTERVAL_MS = 5 * 60_000;
+
+/** The newest of the changes to a table that came too soon after a fire, by trigger. */
+const waiting = new Map<string, HookEvent>();
+
+/** Hears every live event before the clients do, and before whoever raised it goes on. */
+export function onBroadcast(event: LiveEventName, data: LiveEvents[LiveEventName]): void {
+  try {
+    if (event === 'agent_deleted') {
+      removeAgentHooks((data as LiveEvents['agent_deleted']).pureId);
+      return;
+    }
+    if (event === 'agent_progress') endWakes(data as LiveProgress);
+    wakeWaiting(event, data);
+  } catch (error) {
+    console.error('[HookEngine] 事件分发异常:', (error as Error).message);
+  }
+}
+
+function endWakes(progress: LiveProgress): void {
+  const { taskId, type } = progress;
+  if (!taskId || (type !== 'complete' && type !== 'error' && type !== 'cancelled')) return;
+  const note =
+    type === 'complete'
+      ? null
+      : type === 'cancelled'
+        ? 'turn cancelled'
+        : progress.data.message || progress.data.response || 'turn error';
+  for (const { fireId, hook } of release(taskId)) {
+    endFire(fireId, note === null ? 'ok' : 'error', note);
+    if (note === null) forgetFailures(hook.id);
+    else recordFailure(hook.id, note);
+  }
+}
+
+function wakeWaiting(event: string, data: unknown): void {
+  const hooks = hooksWaitingFor(event);
+  if (hooks.length === 0 || isOfTrigger(data)) return;
+  const cause = { event, data };
+  for (const hook of hooks) {
+    if (!matches(hook, event, data)) continue;
+    if (!isFiring(hook.id) && isRested(hook, new Date())) startFire(hook, { cause });
+    else if (event === 'table_updated') keepWaiting(hook.id, cause);
+  }
+}
+
+/** What triggers set off wakes nobody, or they would wake each other without end. */
+const isOfTrigger = (data: unknown): boolean =>
+  isRecord(data) && (isOwnTurn(data.taskId) || (data.type === 'hook' && data.from === 'hook'));
+
+function isRested({ lastFiredAt }: Hook, now: Date): boolean {
+  const firedAt = readStoredTime(lastFiredAt);
+  return !firedAt || now.getTime() - firedAt.getTime() >= EVENT_MIN_INTERVAL_MS;
+}
+
+/** A row that is due would otherwise wait for the next change of its table, perhaps for hours. */
+function keepWaiting(hookId: string, cause: HookEvent): void {
+  // A restart needs one of them; a batch of rows is not to write as many times.
+  if (!waiting.has(hookId)) setWaitingEvent(hookId, cause);
+  waiting.set(hookId, cause);
+}
+
+export function loadWaitingEvents(): void {
+  for (const { hookId, event } of listWaitingEvents()) waiting.set(hookId, event);
+}
+
+export function fireWaitingEvents(now: Date): void {
+  for (const [hookId, cause] of waiting) {
+    const hook = getHook(hookId);
+    if (hook?.enabled && (isFiring(hookId) || !isRested(hook, now))) continue;
+    waiting.delete(hookId);
+    setWaitingEvent(hookId, null);
+    if (hook?.enabled) startFire(hook, { at: now, cause });
+  }
+}

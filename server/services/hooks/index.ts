@@ -1,0 +1,15 @@
+/** How agents, the page and the business map manage triggers. */
+export { listFires } from '../../models/hooks.ts';
+export { startHookEngine } from './engine.ts';
+export { loadHooks } from './eventHooks.ts';
+export { registerTrigger, type TriggerRequest } from './register.ts';
+export { retryFire } from './retry.ts';
+export {
+  deleteTrigger,
+  getTrigger,
+  listTriggers,
+  pauseTrigger,
+  removeNodeHooks,
+  resumeTrigger,
+  updateDeliveryMode,
+} from './triggers.ts';

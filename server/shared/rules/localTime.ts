@@ -1,0 +1,17 @@
+/** A stored time: ISO 8601, or what the database writes by itself, which is UTC without saying so. */
+export function readStoredTime(text: string | null | undefined): Date | null {
+  const time = new Date(text?.includes('T') ? text : `${text?.replace(' ', 'T')}Z`);
+  return Number.isNaN(time.getTime()) ? null : time;
+}
+
+const pad = (part: number): string => String(part).padStart(2, '0');
+
+/** "HH:MM" on the clock of this computer. */
+export const timeOfDay = (time: Date): string => `${pad(time.getHours())}:${pad(time.getMinutes())}`;
+
+/** "YYYY-MM-DDTHH:MM" on the clock of this computer: in autumn an hour of them comes twice. */
+export const localMinute = (time: Date): string =>
+  `${time.getFullYear()}-${pad(time.getMonth() + 1)}-${pad(time.getDate())}T${timeOfDay(time)}`;
+
+/** Whether a list of weekdays, in which both 0 and 7 are Sunday, holds the day of a time. */
+export const isOnDayOf = (days: number[], time: Date): boolean => days.some(day => day % 7 === time.getDay());
