@@ -1,6 +1,7 @@
 import { getAllJobs } from '../../models/job.ts';
 import { everyMinute } from '../../shared/everyMinute.ts';
 import type { Job } from '../../shared/records/jobs.ts';
+import { isOnDayOf, localMinute, readStoredTime, timeOfDay } from '../../shared/rules/localTime.ts';
 
 const WORKDAYS = [1, 2, 3, 4, 5];
 
@@ -28,23 +29,13 @@ export function isDue(job: Job, now: Date): boolean {
   const { appMeta, scheduleType, scheduleTimes, scheduleDays } = job;
   const isPaused = appMeta?.paused === true || Number(appMeta?.paused) === 1;
   if (job.type !== 'recurring' || job.status === 'in-progress' || isPaused) return false;
-  if (!scheduleTimes.includes(timeOf(now)) || hasBegunIn(now, job.lastExecution)) return false;
+  if (!scheduleTimes.includes(timeOfDay(now)) || hasBegunIn(now, job.lastExecution)) return false;
   if (!scheduleType || scheduleType === 'daily') return true;
-  const days = scheduleDays.length > 0 ? scheduleDays : WORKDAYS;
-  // Sunday is 0, and 7 for some who write schedules.
-  return days.includes(now.getDay()) || (now.getDay() === 0 && days.includes(7));
+  return isOnDayOf(scheduleDays.length > 0 ? scheduleDays : WORKDAYS, now);
 }
 
 /** The backend may have started again since, and in autumn an hour comes twice. */
 function hasBegunIn(now: Date, run: Job['lastExecution']): boolean {
-  if (!run) return false;
-  const { started_at: text } = run;
-  const startedAt = new Date(text.includes('T') ? text : `${text.replace(' ', 'T')}Z`);
-  return minuteOf(startedAt) === minuteOf(now);
-}
-
-const minuteOf = (time: Date): string => `${time.toDateString()} ${timeOf(time)}`;
-
-function timeOf(now: Date): string {
-  return [now.getHours(), now.getMinutes()].map(part => String(part).padStart(2, '0')).join(':');
+  const startedAt = readStoredTime(run?.started_at);
+  return startedAt !== null && localMinute(startedAt) === localMinute(now);
 }
