@@ -17,6 +17,7 @@ const programs = [
   'runtime/embeddings/program',
   'services/knowledge/reading/program/main',
   'services/knowledge/store/thread',
+  'services/mail/helper/thread',
 ];
 
 /** Folders that the backend reads at run time, at the same place below its own folder as in the source. */

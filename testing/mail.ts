@@ -5,6 +5,7 @@ import { addListener } from '../server/events/sse.ts';
 import { createProxyResolver } from '../server/services/mail/connections/proxy.ts';
 import { MailSecrets } from '../server/services/mail/connections/secrets.ts';
 import { MailDatabase } from '../server/services/mail/database/index.ts';
+import { createMailHelper } from '../server/services/mail/helper/index.ts';
 import type { MailBase } from '../server/services/mail/types.ts';
 import type { LiveEventName } from '../server/shared/records/liveEvents.ts';
 
@@ -13,8 +14,10 @@ export function openMailBase() {
   const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-mail-'));
   const events: { event: LiveEventName; data: any }[] = [];
   const stopListening = addListener((event, data) => events.push({ event, data }));
+  const store = new MailDatabase(dataDir);
   const mail: MailBase = {
-    store: new MailDatabase(dataDir),
+    store,
+    helper: createMailHelper(store.file),
     secrets: new MailSecrets(dataDir),
     proxy: createProxyResolver(null),
   };
@@ -22,8 +25,9 @@ export function openMailBase() {
     ...mail,
     dataDir,
     events: (name: LiveEventName) => events.filter(({ event }) => event === name).map(({ data }) => data),
-    close() {
+    async close() {
       stopListening();
+      await mail.helper.end();
       mail.store.close();
       rmSync(dataDir, { recursive: true });
     },

@@ -3,6 +3,7 @@ import type { ProxyResolver } from './connections/proxy.ts';
 import type { MailSecrets } from './connections/secrets.ts';
 import type { MailDatabase } from './database/index.ts';
 import type { AccountRow, OutboxRow } from './database/rows.ts';
+import type { MailHelper } from './helper/index.ts';
 import type { Lines } from './lines.ts';
 
 /** What every connection to a mail server needs. */
@@ -10,6 +11,7 @@ export interface MailBase {
   store: MailDatabase;
   secrets: MailSecrets;
   proxy: ProxyResolver;
+  helper: MailHelper;
 }
 
 /** The running mail workbench; what it can do are functions that take it first. */

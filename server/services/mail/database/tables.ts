@@ -72,8 +72,6 @@ export const TABLES = `
     addresses TEXT NOT NULL DEFAULT '',
     message_date TEXT NOT NULL,
     snippet TEXT NOT NULL DEFAULT '',
-    text_body TEXT NOT NULL DEFAULT '',
-    html_body TEXT NOT NULL DEFAULT '',
     body_truncated INTEGER NOT NULL DEFAULT 0,
     size INTEGER NOT NULL DEFAULT 0,
     has_attachments INTEGER NOT NULL DEFAULT 0,
@@ -83,11 +81,15 @@ export const TABLES = `
     remote_content_allowed INTEGER NOT NULL DEFAULT 0,
     created_at TEXT NOT NULL,
     updated_at TEXT NOT NULL,
+    -- Last, so that nobody who wants something else has to read past them.
+    text_body TEXT NOT NULL DEFAULT '',
+    html_body TEXT NOT NULL DEFAULT '',
     UNIQUE (account_id, message_key)
   );
   CREATE INDEX IF NOT EXISTS idx_mail_messages_rfc_id ON mail_messages (account_id, rfc_message_id);
   CREATE INDEX IF NOT EXISTS idx_mail_messages_thread ON mail_messages (thread_id, message_date);
   CREATE INDEX IF NOT EXISTS idx_mail_messages_date ON mail_messages (account_id, message_date DESC);
+  CREATE INDEX IF NOT EXISTS idx_mail_messages_unread ON mail_messages (account_id, is_deleted, id) WHERE is_read = 0;
 
   CREATE TABLE IF NOT EXISTS mail_message_folders (
     message_id TEXT NOT NULL REFERENCES mail_messages(id) ON DELETE CASCADE,

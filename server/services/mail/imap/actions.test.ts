@@ -25,7 +25,7 @@ afterEach(close);
 
 async function close(): Promise<void> {
   await imap.stop();
-  base.close();
+  await base.close();
   await server[Symbol.asyncDispose]();
 }
 

@@ -1,5 +1,7 @@
 import type { MailDatabase } from '../database/index.ts';
 import type { FolderRow } from '../database/rows.ts';
+import type { Statements } from '../database/statements.ts';
+import type { Marks } from './messages.ts';
 
 /**
  * A folder may hold the same message several times. The row in `mail_message_folders` stands for the newest copy;
@@ -15,6 +17,22 @@ export function readTwins(folder: Pick<FolderRow, 'sync_token'>): Twins {
 export function storeTwins(store: MailDatabase, folderId: string, twins: Twins): void {
   const token = twins.size > 0 ? JSON.stringify(Object.fromEntries(twins)) : null;
   store.run('UPDATE mail_folders SET sync_token = ? WHERE id = ?', token, folderId);
+}
+
+/** A message's place in a folder, with the marks that the message has. */
+export interface StoredCopy extends Marks {
+  uid: number;
+  message_id: string;
+  flags_json: string;
+  modseq: string | null;
+}
+
+export function readCopies(db: Statements, folderId: string): StoredCopy[] {
+  return db.all<StoredCopy>(
+    `SELECT f.uid, f.message_id, f.flags_json, f.modseq, m.is_read, m.is_starred, m.is_deleted
+     FROM mail_message_folders f JOIN mail_messages m ON m.id = f.message_id WHERE f.folder_id = ?`,
+    folderId,
+  );
 }
 
 /** Every copy of some messages in one folder. */

@@ -4,7 +4,8 @@ import { broadcast } from '../../../events/sse.ts';
 import { accountRow } from '../accounts/accountRow.ts';
 import type { MailDatabase } from '../database/index.ts';
 import type { AccountRow, FolderRow, MessageRow } from '../database/rows.ts';
-import { DEFAULT_LIMITS, type MessageRecord, parseMime, UnreadableMail } from '../mime/parse.ts';
+import type { MailHelper } from '../helper/index.ts';
+import { DEFAULT_LIMITS, type MessageRecord, UnreadableMail } from '../mime/parse.ts';
 import { storedList } from '../storedList.ts';
 import type { Twins } from './copies.ts';
 import { envelopeMessage } from './envelope.ts';
@@ -42,6 +43,7 @@ export async function fetchNew(
       const id = await storeMessage(context, target, message, copy);
       if (announces && copy.uid > folder.last_uid) announceArrival(store, folder, id);
     }
+    await context.onStored();
   }
 }
 
@@ -55,7 +57,7 @@ function batches<Query>(copies: ServerCopy[], query: Query): { uids: number[]; q
 
 /** The same content is stored once, however many folders hold it. */
 async function storeMessage(
-  { store, isInHand }: SyncContext,
+  { store, helper, isInHand }: SyncContext,
   { account, folder, listing, twins }: Target,
   message: FetchMessageObject,
   copy: ServerCopy,
@@ -63,7 +65,7 @@ async function storeMessage(
   const messageKey = message.source && `sha256:${createHash('sha256').update(message.source).digest('hex')}`;
   const known = messageKey && findMessage(store, account.id, messageKey);
   if (!known) {
-    const record = await readMessage(store, account.id, folder.id, message, messageKey);
+    const record = await readMessage(helper, store.attachmentsDir, folder, message, messageKey);
     // An envelope may have been stored by a run that failed later.
     const id =
       findMessage(store, account.id, record.messageKey) ?? insertMessage(store, account.id, record, copy);
@@ -91,15 +93,15 @@ function findMessage(store: MailDatabase, accountId: string, messageKey: string)
 }
 
 async function readMessage(
-  { attachmentsDir }: MailDatabase,
-  accountId: string,
-  folderId: string,
+  helper: MailHelper,
+  attachmentsDir: string,
+  { id: folderId, account_id: accountId }: FolderRow,
   message: FetchMessageObject,
   messageKey: string | undefined,
 ): Promise<MessageRecord> {
   if (!message.source || !messageKey) return envelopeMessage(message, folderId);
   try {
-    return await parseMime(message.source, { attachmentsDir, accountId, messageKey });
+    return await helper.parse(message.source, { attachmentsDir, accountId, messageKey });
   } catch (error) {
     if (!(error instanceof UnreadableMail)) throw error;
     console.warn(`[IMAP] A message of ${accountId} is kept without its body:`, error.message);

@@ -13,9 +13,10 @@ import { Watchers } from './watchers.ts';
 const CLOSING_SYNC_TIMEOUT_MS = 20_000;
 
 export function createImapService(mail: MailBase, { pollIntervalMs = 60_000 } = {}): ImapService {
-  const { store } = mail;
+  const { store, helper } = mail;
   const connections = new Connections(mail);
   const inHand = new MessagesInHand();
+  const threaded = new Set<string>();
   const runs = new Lines();
   /** Runs that have not begun yet; each serves everybody who has asked for one. */
   const waiting = new Map<string, Promise<{ folders: string[] }>>();
@@ -26,7 +27,7 @@ export function createImapService(mail: MailBase, { pollIntervalMs = 60_000 } = 
     const run = runs.run(accountId, () => {
       waiting.delete(accountId);
       inHand.runBegins(accountId);
-      return syncAccount({ store, isInHand: inHand.has }, connections, accountId);
+      return syncAccount({ store, helper, connections, threaded, isInHand: inHand.has }, accountId);
     });
     waiting.set(accountId, run);
     return run;

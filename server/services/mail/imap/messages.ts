@@ -47,6 +47,9 @@ export function insertMessage(
       rfc_message_id: record.rfcMessageId,
       in_reply_to: record.inReplyTo,
       references_json: JSON.stringify(record.references),
+      // The thread that it would begin. Finding another one later then replaces text of the same length, which
+      // spares the bodies.
+      thread_id: idOf('thread', accountId, record.messageKey),
       subject: record.subject,
       normalized_subject: record.normalizedSubject,
       from_json: JSON.stringify(record.from),

@@ -19,7 +19,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await imap.stop();
-  base.close();
+  await base.close();
   await server[Symbol.asyncDispose]();
 });
 

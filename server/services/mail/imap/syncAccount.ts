@@ -9,30 +9,25 @@ import { upsertFolder } from './folders.ts';
 import { removeHomeless } from './messages.ts';
 import { type SyncContext, syncFolder } from './syncFolder.ts';
 
+/** How often a long run shows the mail that it has fetched so far. */
+const SHOW_INTERVAL_MS = 5000;
+
+interface AccountContext extends Omit<SyncContext, 'onStored'> {
+  connections: Connections;
+  /** The accounts whose threads are as their messages are. */
+  threaded: Set<string>;
+}
+
 /** Brings all folders of an account in step with its server, on one connection. */
 export async function syncAccount(
-  context: SyncContext,
-  connections: Connections,
+  context: AccountContext,
   accountId: string,
 ): Promise<{ folders: string[] }> {
   const { store } = context;
   accountRow(store, accountId);
   showStatus(store, accountId, 'syncing', null);
   try {
-    const folders = await connections.use(accountId, async (client, account) => {
-      const synchronised: string[] = [];
-      let hasChanged = false;
-      for (const listed of await client.list()) {
-        if (listed.flags.has('\\Noselect')) continue;
-        const folder = upsertFolder(store, accountId, listed);
-        const changed = await syncFolder(context, client, account, folder);
-        hasChanged ||= changed;
-        synchronised.push(folder.id);
-      }
-      const hasRemoved = await removeHomeless(store, accountId, context.isInHand);
-      if (hasChanged || hasRemoved) rebuildThreads(store, accountId);
-      return synchronised;
-    });
+    const folders = await syncFolders(context, accountId);
     settleSentCopies(store, accountId);
     showStatus(store, accountId, 'idle', null);
     return { folders };
@@ -40,6 +35,33 @@ export async function syncAccount(
     showStatus(store, accountId, 'error', failureText(error));
     throw error;
   }
+}
+
+function syncFolders(context: AccountContext, accountId: string): Promise<string[]> {
+  const { store, helper, connections, threaded, isInHand } = context;
+  let shownAt = Date.now();
+  const onStored = async () => {
+    if (Date.now() - shownAt < SHOW_INTERVAL_MS) return;
+    await rebuildThreads(store, helper, accountId);
+    broadcast('mail_account_updated', { accountId, syncStatus: 'syncing' });
+    shownAt = Date.now();
+  };
+  return connections.use(accountId, async (client, account) => {
+    const synchronised: string[] = [];
+    // A run that fails leaves them to the next one.
+    let hasChanged = !threaded.delete(accountId);
+    for (const listed of await client.list()) {
+      if (listed.flags.has('\\Noselect')) continue;
+      const folder = upsertFolder(store, accountId, listed);
+      const changed = await syncFolder({ store, helper, isInHand, onStored }, client, account, folder);
+      hasChanged ||= changed;
+      synchronised.push(folder.id);
+    }
+    const hasRemoved = await removeHomeless(store, accountId, isInHand);
+    if (hasChanged || hasRemoved) await rebuildThreads(store, helper, accountId);
+    threaded.add(accountId);
+    return synchronised;
+  });
 }
 
 /** An account that was deleted meanwhile is not spoken of again. */

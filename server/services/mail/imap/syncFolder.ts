@@ -1,21 +1,23 @@
 import type { ImapFlow } from 'imapflow';
 import type { MailDatabase } from '../database/index.ts';
 import type { AccountRow, FolderRow } from '../database/rows.ts';
-import { readTwins, storeTwins, type Twins } from './copies.ts';
+import type { MailHelper } from '../helper/index.ts';
+import { readTwins, type StoredCopy, storeTwins, type Twins } from './copies.ts';
 import { fetchNew } from './fetchNew.ts';
 import { restartFolder } from './folders.ts';
-import { type Marks, markMessage, marksOf, placeMessage, type ServerCopy, serverCopy } from './messages.ts';
+import { markMessage, marksOf, placeMessage, type ServerCopy, serverCopy } from './messages.ts';
 
 export interface SyncContext {
   store: MailDatabase;
+  helper: MailHelper;
   /** Whether the user's own action on a message is still on its way to the server. */
   isInHand: (messageId: string) => boolean;
+  /** Called now and then while new messages are stored. */
+  onStored: () => Promise<void>;
 }
 
 /** What the server lists of a folder, by UID. */
 export type Listing = Map<number, ServerCopy>;
-
-type StoredCopy = Marks & { uid: number; message_id: string; flags_json: string; modseq: string | null };
 
 /** Brings one folder in step with the server; answers whether messages have come or gone. */
 export async function syncFolder(
@@ -39,20 +41,19 @@ async function syncSelected(
   row: FolderRow,
 ): Promise<boolean> {
   if (!client.mailbox) throw new Error('The mailbox was closed');
-  const { store } = context;
+  const { store, helper } = context;
   const { exists, highestModseq } = client.mailbox;
   const modseq = highestModseq?.toString() ?? null;
   const uidValidity = String(client.mailbox.uidValidity);
   const folder = row.uid_validity === uidValidity ? row : restartFolder(store, row, uidValidity);
   const twins = readTwins(folder);
-  const stored = readCopies(store, folder);
-
   // Messages may be gone although the number of the last change has stayed the same.
-  if (modseq && folder.highest_modseq === modseq && stored.length + twins.size === exists) {
+  if (modseq && folder.highest_modseq === modseq && countCopies(store, folder) + twins.size === exists) {
     store.run('UPDATE mail_folders SET last_sync_at = ? WHERE id = ?', new Date().toISOString(), folder.id);
     return false;
   }
 
+  const stored = await helper.readCopies(folder.id);
   const listing = exists > 0 ? await listCopies(client) : new Map();
   refreshMarks(context, folder, stored, listing);
   const known = new Set([...stored.map(({ uid }) => uid), ...twins.keys()]);
@@ -76,12 +77,9 @@ async function syncSelected(
   return fresh.length > 0 || gone.length > 0;
 }
 
-function readCopies(store: MailDatabase, folder: FolderRow): StoredCopy[] {
-  return store.all<StoredCopy>(
-    `SELECT f.uid, f.message_id, f.flags_json, f.modseq, m.is_read, m.is_starred, m.is_deleted
-     FROM mail_message_folders f JOIN mail_messages m ON m.id = f.message_id WHERE f.folder_id = ?`,
-    folder.id,
-  );
+function countCopies(store: MailDatabase, folder: FolderRow): number {
+  const sql = 'SELECT count(*) AS count FROM mail_message_folders WHERE folder_id = ?';
+  return store.get<{ count: number }>(sql, folder.id)!.count;
 }
 
 async function listCopies(client: ImapFlow): Promise<Listing> {

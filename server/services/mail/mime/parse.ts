@@ -62,10 +62,12 @@ export interface AttachmentRecord {
 
 /** The source makes no sense to the parser, and never will. */
 export class UnreadableMail extends Error {
+  static readonly CODE = 'MAIL_UNREADABLE';
   override name = 'UnreadableMail';
+  readonly code = UnreadableMail.CODE;
 }
 
-interface ParseOptions {
+export interface ParseOptions {
   attachmentsDir: string;
   accountId: string;
   messageKey: string;

@@ -1,0 +1,47 @@
+import { Worker } from 'node:worker_threads';
+import { programFile } from '../../../config.ts';
+import { HELPER_ENDED, type Remote, runElsewhere } from '../../../shared/remote.ts';
+import { type MessageRecord, type ParseOptions, UnreadableMail } from '../mime/parse.ts';
+import type { MailOperations } from './thread.ts';
+
+const IDLE_MS = 60_000;
+/** Real mails take milliseconds, and hostile ones seconds. */
+const PARSE_TIMEOUT_MS = 60_000;
+
+/** What takes long with much mail, or with a hostile one, and must not keep the backend from answering meanwhile. */
+export interface MailHelper
+  extends Pick<Remote<MailOperations>, 'findThreads' | 'planThreads' | 'readCopies'> {
+  /** Fails with `UnreadableMail` for what will never be read. */
+  parse: (source: Buffer, options: ParseOptions) => Promise<MessageRecord>;
+  end: () => Promise<void>;
+}
+
+/** Runs in a thread that reads the given database, as long as there is something to do. */
+export function createMailHelper(file: string): MailHelper {
+  const program = programFile('services/mail/helper/thread.ts');
+  const thread = runElsewhere<MailOperations>(() => new Worker(program, { workerData: { file } }), {
+    idleMs: IDLE_MS,
+  });
+  let isEnded = false;
+  return {
+    findThreads: search => thread.functions.findThreads(search),
+    readCopies: folderId => thread.functions.readCopies(folderId),
+    planThreads: accountId => thread.functions.planThreads(accountId),
+    async parse(source, options) {
+      const limit = setTimeout(thread.end, PARSE_TIMEOUT_MS);
+      try {
+        return await thread.functions.parseMime(source, options);
+      } catch (error) {
+        const { code, message } = error as NodeJS.ErrnoException;
+        const isUnreadable = code === UnreadableMail.CODE || (code === HELPER_ENDED && !isEnded);
+        throw isUnreadable ? new UnreadableMail(message) : error;
+      } finally {
+        clearTimeout(limit);
+      }
+    },
+    end() {
+      isEnded = true;
+      return thread.end();
+    },
+  };
+}

@@ -1,0 +1,115 @@
+import type { SpecialUse } from '../../../shared/records/mail.ts';
+import type { MailHelper } from '../helper/index.ts';
+import { cursorDecode, cursorEncode } from './cursor.ts';
+import type { Condition, ThreadListRow } from './findThreads.ts';
+import { FOLDER_NAMES, parseSearch, type Search, searchError } from './parseSearch.ts';
+
+export interface ThreadQuery {
+  accountId?: string;
+  accountIds?: string[];
+  folderId?: string;
+  specialUse?: SpecialUse;
+  query?: string;
+  cursor?: string | null;
+  limit?: unknown;
+}
+
+export interface ThreadListPage {
+  items: ThreadListRow[];
+  nextCursor: string | null;
+}
+
+/** One page of threads, the latest first. */
+export async function listThreads(helper: MailHelper, options: ThreadQuery): Promise<ThreadListPage> {
+  if (options.accountIds?.length === 0) return { items: [], nextCursor: null };
+  const limit = Math.min(Math.max(Math.trunc(Number(options.limit)) || 50, 1), 100);
+  const search = parseSearch(options.query);
+  const rows = await helper.findThreads({
+    thread: [...accountConditions(options), folderCondition(options, search), ...readCondition(search)],
+    message: [...search.text.map(containsText), ...search.filters.flatMap(messageCondition)],
+    cursor: cursorDecode(options.cursor),
+    limit: limit + 1,
+  });
+  const items = rows.slice(0, limit);
+  const last = rows.length > limit && items.at(-1);
+  return { items, nextCursor: last ? cursorEncode({ updatedAt: last.updated_at, id: last.id }) : null };
+}
+
+function accountConditions({ accountId, accountIds }: ThreadQuery): Condition[] {
+  const conditions: Condition[] = [];
+  if (accountId) conditions.push(['t.account_id = ?', accountId]);
+  if (accountIds) {
+    conditions.push(['t.account_id IN (SELECT value FROM json_each(?))', JSON.stringify(accountIds)]);
+  }
+  return conditions;
+}
+
+/** The user's folder; without one, every thread that isn't in the trash as a whole. */
+function folderCondition({ folderId, specialUse }: ThreadQuery, { filters }: Search): Condition {
+  const name = filters.find(({ operator }) => operator === 'in')?.value.toLowerCase();
+  if (name && (folderId || specialUse)) throw searchError('folderTwice');
+  if (folderId && specialUse) throw searchError('folderAndUse');
+  const use = specialUse ?? (name && FOLDER_NAMES[name]);
+  if (use && !Object.values(FOLDER_NAMES).includes(use)) throw searchError('badUse');
+  if (folderId) return [`EXISTS (${PLACES} AND f.id = ?)`, folderId];
+  if (use) return [`EXISTS (${PLACES} AND f.special_use = ?)`, use];
+  return [`EXISTS (${PLACES} AND f.special_use IS NOT '\\Trash')`];
+}
+
+/** Every folder of every message of the thread; a message on its way between folders has none for a moment. */
+const PLACES = `SELECT 1 FROM mail_messages p
+  LEFT JOIN mail_message_folders mf ON mf.message_id = p.id
+  LEFT JOIN mail_folders f ON f.id = mf.folder_id
+  WHERE p.thread_id = t.id`;
+
+function readCondition({ filters }: Search): Condition[] {
+  const asksForRead = filters.some(
+    ({ operator, value }) => operator === 'is' && value.toLowerCase() === 'read',
+  );
+  return asksForRead
+    ? [['NOT EXISTS (SELECT 1 FROM mail_messages u WHERE u.thread_id = t.id AND u.is_read = 0)']]
+    : [];
+}
+
+function messageCondition({ operator, value }: Search['filters'][number]): Condition[] {
+  switch (operator) {
+    case 'from':
+      return [contains('m.from_json', value)];
+    case 'to':
+      return [contains('m.to_json', value)];
+    case 'subject':
+      return [contains('m.subject', value)];
+    case 'has':
+      return [['m.has_attachments = 1']];
+    case 'is': {
+      const marks: Record<string, Condition[]> = {
+        unread: [['m.is_read = 0']],
+        starred: [['m.is_starred = 1']],
+      };
+      return marks[value.toLowerCase()] ?? [];
+    }
+    case 'before':
+      return [['m.message_date < ?', `${value}T00:00:00.000Z`]];
+    case 'after':
+      return [['m.message_date >= ?', `${value}T00:00:00.000Z`]];
+    case 'in':
+      return [];
+  }
+}
+
+/** The beginning of a word, which the index knows, or any part of the text, as Chinese words are. */
+function containsText(term: string): Condition {
+  const indexed: Condition = [
+    'm.rowid IN (SELECT rowid FROM mail_fts WHERE mail_fts MATCH ?)',
+    `"${term.replaceAll('"', '""')}"*`,
+  ];
+  const ways = [
+    indexed,
+    ...['m.subject', 'm.text_body', 'm.addresses'].map(column => contains(column, term)),
+  ];
+  return [ways.map(([sql]) => sql).join(' OR '), ...ways.flatMap(([, ...values]) => values)];
+}
+
+function contains(column: string, word: string): Condition {
+  return [`${column} LIKE ? ESCAPE '\\'`, `%${word.toLowerCase().replace(/[\\%_]/g, '\\$&')}%`];
+}
