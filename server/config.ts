@@ -44,6 +44,12 @@ export const LITELLM_PROXY_KEY = env.LITELLM_PROXY_KEY ?? '';
 /** Shows in the backend's log what the model gateway prints. */
 export const LITELLM_DEBUG = Boolean(env.LITELLM_DEBUG);
 
+/** What other programs get of the environment: its keys are the backend's own. */
+export function programEnvironment(): NodeJS.ProcessEnv {
+  const { MORLITH_API_KEY: _own, LITELLM_PROXY_KEY: _gateway, ...others } = env;
+  return others;
+}
+
 /** The weights of the embedding models. No build empties this folder. */
 export const MODELS_DIR = env.VANTREL_MODELS_DIR || resourceFolder('runtime-models', 'models');
 /** What text recognition has learnt of each language. */

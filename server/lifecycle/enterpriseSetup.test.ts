@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../../testing/backend.ts';
 
-test("takes over a company's configuration once it is sound, and only once", async () => {
+test("takes over a company's configuration once it is sound, and only once", {
+  timeout: 60_000,
+}, async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vantrel-company-'));
   const env = { VANTREL_ENTERPRISE_CONFIG: folder, MORLITH_API_KEY: 'key' };
   const model = (id: string) => ({ id, name: id, provider: 'openai', model: 'm', apiKey: 'secret' });
@@ -16,13 +18,16 @@ test("takes over a company's configuration once it is sound, and only once", asy
 
   await using first = await startBackend({ env });
   const { dataDir } = first;
-  await waitUntil(() => first.output().includes('企业配置导入失败: Enterprise setup exited with code 1'));
+  await waitUntil(
+    () => first.output().includes('企业配置导入失败: Enterprise setup exited with code 1'),
+    20_000,
+  );
   await first.json('/api/crewai/config', { body: { llms: [model('own')] } });
   await first.stop();
 
   writeFileSync(join(folder, 'models.json'), JSON.stringify({ llms: [model('company')] }));
   const second = await startBackend({ dataDir, env });
-  await waitUntil(() => second.output().includes('企业配置导入完成'));
+  await waitUntil(() => second.output().includes('企业配置导入完成'), 20_000);
   expect(await second.json('/api/config')).toMatchObject({
     companyServer: { serverUrl: 'https://company.example' },
     adapters: [{ name: 'CrewAI' }],

@@ -1,8 +1,7 @@
-import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { APP_DIR, DATA_DIR, ENTERPRISE_CONFIG_DIR, IS_DESKTOP, PORT } from '../config.ts';
-import { endWithBackend } from '../shared/childProcess.ts';
+import { startProgram } from '../shared/program.ts';
 import { readJsonFile } from '../storage/jsonFile.ts';
 import { logStartup } from './systemState.ts';
 
@@ -38,26 +37,22 @@ function configFolder(): string | undefined {
   ].find(folder => folder !== '' && existsSync(folder));
 }
 
-function runSetupScript(folder: string): Promise<void> {
+async function runSetupScript(folder: string): Promise<void> {
   // A packaged archive can be read but not run from; its scripts also lie beside it.
   const script = join(APP_DIR, 'scripts', 'setup-enterprise.mjs').replace(
     `.asar${sep}`,
     `.asar.unpacked${sep}`,
   );
-  return new Promise((resolve, reject) => {
-    const child = spawn(process.execPath, [script, folder], {
-      stdio: 'inherit',
-      cwd: IS_DESKTOP ? undefined : APP_DIR,
-      env: {
-        ...process.env,
-        MORLITH_PORT: String(PORT),
-        ...(IS_DESKTOP && { ELECTRON_RUN_AS_NODE: '1' }),
-      },
-    });
-    endWithBackend(child);
-    child.once('error', reject);
-    child.once('exit', code =>
-      code === 0 ? resolve() : reject(new Error(`Enterprise setup exited with code ${code}`)),
-    );
+  const setup = startProgram(process.execPath, [script, folder], {
+    stdio: 'inherit',
+    cwd: IS_DESKTOP ? undefined : APP_DIR,
+    // With the backend's key, as it calls the backend.
+    env: {
+      ...process.env,
+      MORLITH_PORT: String(PORT),
+      ...(IS_DESKTOP && { ELECTRON_RUN_AS_NODE: '1' }),
+    },
   });
+  const { code } = await setup.ended;
+  if (code !== 0) throw new Error(`Enterprise setup exited with code ${code}`);
 }

@@ -35,14 +35,14 @@ export function endWithBackend(child: ChildProcess, options: { group?: boolean }
 }
 
 /** Ends a child that was started as `detached`, and with it everything that it has started. */
-export function endGroup({ pid }: ChildProcess): void {
+export function endGroup({ pid }: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
   if (pid === undefined) return;
   if (process.platform === 'win32') {
     spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore' }).on('error', () => {});
     return;
   }
   try {
-    process.kill(-pid, 'SIGKILL');
+    process.kill(-pid, signal);
   } catch {
     // It has ended by itself.
   }

@@ -1,17 +1,16 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { DATA_DIR, MODEL_REGISTRY_URL } from '../../config.ts';
-import { endWithBackend } from '../../shared/childProcess.ts';
+import { createInterface } from 'node:readline';
+import { DATA_DIR, LITELLM_DEBUG, MODEL_REGISTRY_URL, programEnvironment } from '../../config.ts';
 import { resolveLitellmBin } from '../../shared/gatewayProgram.ts';
+import { type Program, startProgram, untilReady } from '../../shared/program.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
 import { replaceFile } from '../../storage/jsonFile.ts';
 import { gatewayConfig } from './gatewayConfig.ts';
-import { keepOutputTail } from './outputTail.ts';
 
 const CONFIG_FILE = join(DATA_DIR, 'litellm-proxy', 'config.yaml');
 const HOST = '127.0.0.1';
@@ -20,14 +19,13 @@ const PORT_COUNT = 1000;
 const PORT_TRIES = 5;
 const READY_TIMEOUT_MS = 60_000;
 const PROBE_TIMEOUT_MS = 2000;
-const LONGEST_PAUSE_MS = 800;
 
 /** A gateway that the backend has started. */
 export interface GatewayProcess {
   baseUrl: string;
   apiKey: string;
   /** Settles when the process has ended, in whatever way. */
-  ended: Promise<void>;
+  ended: Promise<unknown>;
   stop: () => void;
 }
 
@@ -50,33 +48,27 @@ export async function startGatewayProcess(
   const baseUrl = predecessor?.baseUrl ?? `http://${HOST}:${await findFreePort()}`;
 
   const { port } = new URL(baseUrl);
-  const child = spawnGateway(program, ['--config', CONFIG_FILE, '--host', HOST, '--port', port]);
-  const outputTail = keepOutputTail(child);
+  const gateway = spawnGateway(program, ['--config', CONFIG_FILE, '--host', HOST, '--port', port]);
   let isStopping = false;
-  const ended = new Promise<void>(resolve => {
-    child.once('error', error => {
-      console.error('[litellm-proxy] 进程无法启动:', error.message);
-      resolve();
-    });
-    child.once('exit', async (code, signal) => {
-      resolve();
-      console.log(`[litellm-proxy] 进程退出 code=${code} signal=${signal}`);
-      if (!isStopping) console.error(`[litellm-proxy] 退出前输出尾部:\n${await outputTail()}`);
-    });
-  });
   const stop = () => {
     isStopping = true;
-    child.kill();
+    void gateway.stop();
   };
+  gateway.ended.then(async ({ code, signal }) => {
+    console.log(`[litellm-proxy] 进程退出 code=${code} signal=${signal}`);
+    if (!isStopping) console.error(`[litellm-proxy] 退出前输出尾部:\n${await lastWordsOf(gateway)}`);
+  });
 
-  try {
-    await waitUntilReady(baseUrl, child, outputTail);
-  } catch (error) {
-    stop();
-    throw error;
-  }
-  return { baseUrl, apiKey, ended, stop };
+  const state = await untilReady(gateway, () => isReady(baseUrl), READY_TIMEOUT_MS);
+  if (state === 'ready') return { baseUrl, apiKey, ended: gateway.ended, stop };
+  stop();
+  const { code, signal } = await gateway.ended;
+  const what =
+    state === 'ended' ? `启动即退出（code=${code ?? signal}）` : `${READY_TIMEOUT_MS / 1000}s 内未就绪`;
+  throw new Error(`litellm proxy ${what}。输出尾部:\n${await lastWordsOf(gateway)}`);
 }
+
+const lastWordsOf = async (gateway: Program) => (await gateway.lastWords()) || '(无输出)';
 
 function newMasterKey(): string {
   return `sk-vantrel-${Array.from({ length: 8 }, () => randomInt(36).toString(36)).join('')}`;
@@ -112,21 +104,29 @@ async function isFree(port: number): Promise<boolean> {
   }
 }
 
-function spawnGateway(program: string, args: string[]): ChildProcess {
+function spawnGateway(executable: string, args: string[]): Program {
   // From source the gateway is a script, and the backend's own Node is the one that can run it.
-  const [command, ...script] = /\.c?[jt]s$/.test(program) ? [process.execPath, program] : [program];
-  const child = spawn(command, [...script, ...args], {
+  const [command, ...script] = /\.c?[jt]s$/.test(executable) ? [process.execPath, executable] : [executable];
+  const gateway = startProgram(command, [...script, ...args], {
     // The channel closes with the backend, however that ends: the gateway then ends too.
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     env: gatewayEnvironment(),
+    keep: ['stdout', 'stderr'],
   });
-  endWithBackend(child);
-  return child;
+  if (LITELLM_DEBUG) showOutput(gateway.process);
+  return gateway;
+}
+
+function showOutput({ stdout, stderr }: ChildProcess): void {
+  createInterface({ input: stdout! }).on('line', line => console.log(`[litellm] ${line}`));
+  createInterface({ input: stderr! }).on('line', line => console.error(`[litellm-err] ${line}`));
 }
 
 function gatewayEnvironment(): NodeJS.ProcessEnv {
   // A gateway with an interpreter of its own is led astray by the settings of others on the machine.
-  const own = Object.entries(process.env).filter(([name]) => !name.toUpperCase().startsWith('PYTHON'));
+  const own = Object.entries(programEnvironment()).filter(
+    ([name]) => !name.toUpperCase().startsWith('PYTHON'),
+  );
   return {
     ...Object.fromEntries(own),
     PYTHONUNBUFFERED: '1',
@@ -136,24 +136,6 @@ function gatewayEnvironment(): NodeJS.ProcessEnv {
     VANTREL_NODE: process.execPath,
     ...(process.versions.electron && { ELECTRON_RUN_AS_NODE: '1' }),
   };
-}
-
-/** A gateway that dies while starting is reported at once, not after the whole time limit. */
-async function waitUntilReady(
-  baseUrl: string,
-  child: ChildProcess,
-  outputTail: () => Promise<string>,
-): Promise<void> {
-  const deadline = Date.now() + READY_TIMEOUT_MS;
-  for (let pause = 10; Date.now() < deadline; pause = Math.min(pause * 1.5, LONGEST_PAUSE_MS)) {
-    const end = child.exitCode ?? child.signalCode;
-    if (end !== null) {
-      throw new Error(`litellm proxy 启动即退出（code=${end}）。输出尾部:\n${await outputTail()}`);
-    }
-    if (await isReady(baseUrl)) return;
-    await sleep(pause);
-  }
-  throw new Error(`litellm proxy ${READY_TIMEOUT_MS / 1000}s 内未就绪。输出尾部:\n${await outputTail()}`);
 }
 
 async function isReady(baseUrl: string): Promise<boolean> {

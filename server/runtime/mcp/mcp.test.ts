@@ -55,7 +55,7 @@ test('a server behind each transport offers its tools and answers calls', async 
   expect(remote.requests.every(request => request.headers['x-key'] === 'k1')).toBe(true);
   await waitUntil(() => remote.sessions() === 0);
   expect(logged.filter(line => /发现 8 个工具$/.test(line))).toHaveLength(3);
-  await waitUntil(() => logged.some(line => line.endsWith('stderr: starting\n')));
+  await waitUntil(() => logged.some(line => line.endsWith('stderr: starting')));
 });
 
 test('only servers that are there for the agent are asked', async () => {

@@ -1,42 +1,34 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import type { Readable } from 'node:stream';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
-import { endGroup, endWithBackend } from '../../shared/childProcess.ts';
+import { programEnvironment } from '../../config.ts';
+import { type Program, startProgram } from '../../shared/program.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
-
-const IS_WINDOWS = process.platform === 'win32';
-/** How long a server may take to end by itself once nobody speaks to it. */
-const FAREWELL_MS = 2000;
 
 /**
  * Speaks to a server over the standard streams of its own process. Servers are often started by a launcher such
- * as `npx`, which leaves them behind when it alone is ended: so the whole process group goes.
+ * as `npx`, which leaves them behind when it alone is ended: so all that it has started goes with it.
  */
 export function openStdio(server: McpServerEntry): Transport {
   const received = new ReadBuffer();
-  let child: ChildProcess | null = null;
-  let closing: Promise<void> | null = null;
+  let program: Program | null = null;
 
   const transport: Transport = {
     async start() {
-      child = startServer(server);
-      endWithBackend(child, { group: true });
+      program = startServer(server);
+      const { process: child, closed } = program;
       child.on('error', error => transport.onerror?.(error));
-      child.stdin!.on('error', error => transport.onerror?.(error));
       child.stdout!.on('data', read);
-      child.once('close', () => transport.onclose?.());
-      logLastWords(child.stderr!, server.name);
+      void closed.then(() => transport.onclose?.());
+      void closed.then(() => logLastWords(program!, server.name));
       await once(child, 'spawn');
     },
     async send(message) {
-      if (!child!.stdin!.write(serializeMessage(message))) await once(child!.stdin!, 'drain');
+      const { stdin } = program!.process;
+      if (!stdin!.write(serializeMessage(message))) await once(stdin!, 'drain');
     },
-    close() {
-      closing ??= child ? endServer(child) : Promise.resolve();
-      return closing;
+    async close() {
+      await program?.stop();
     },
   };
 
@@ -67,25 +59,18 @@ export function openStdio(server: McpServerEntry): Transport {
   return transport;
 }
 
-function startServer({ command = '', args, env, cwd }: McpServerEntry): ChildProcess {
+function startServer({ command = '', args, env, cwd }: McpServerEntry): Program {
   const words = [command, ...readArguments(args)];
   const options = {
     cwd: cwd || undefined,
-    env: { ...process.env, ...env },
-    windowsHide: true,
+    env: { ...programEnvironment(), ...env },
+    keep: ['stderr' as const],
   };
   // Windows starts command files, as most launchers are, only through its shell.
-  if (IS_WINDOWS) return spawn(words.map(word => `"${word}"`).join(' '), { ...options, shell: true });
-  return spawn(command, words.slice(1), { ...options, detached: true });
-}
-
-async function endServer(child: ChildProcess): Promise<void> {
-  if (child.exitCode === null && child.signalCode === null) {
-    const ended = once(child, 'exit');
-    child.stdin!.end();
-    await Promise.race([ended, sleep(FAREWELL_MS, null, { ref: false })]);
+  if (process.platform === 'win32') {
+    return startProgram(words.map(word => `"${word}"`).join(' '), [], { ...options, shell: true });
   }
-  endGroup(child);
+  return startProgram(command, words.slice(1), options);
 }
 
 /** The settings hold a list, or the JSON text of one. */
@@ -96,13 +81,7 @@ function readArguments(args: unknown): string[] {
 }
 
 /** Logs the end of what a server has said beside the protocol, as a rule why it failed. */
-function logLastWords(stream: Readable, name: string): void {
-  const decoder = new TextDecoder(IS_WINDOWS ? 'gbk' : 'utf-8');
-  let tail = '';
-  stream.on('data', (chunk: Buffer) => {
-    tail = (tail + decoder.decode(chunk, { stream: true })).split('\n').slice(-5).join('\n').slice(-5000);
-  });
-  stream.once('end', () => {
-    if (tail.trim()) console.log(`[MCP] '${name}' stderr: ${tail.slice(-500)}`);
-  });
+async function logLastWords(program: Program, name: string): Promise<void> {
+  const words = await program.lastWords();
+  if (words) console.log(`[MCP] '${name}' stderr: ${words.slice(-500)}`);
 }

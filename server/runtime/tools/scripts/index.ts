@@ -3,7 +3,7 @@ import { CANCELLED_RESULT } from '../../toolWire/resultTexts.ts';
 import { answer, parameters, Refusal, TEXT, type ToolFamily } from '../definition.ts';
 import { checkFile } from '../files/regularFile.ts';
 import { resolveAllowed } from '../paths.ts';
-import { type ProgramEnd, runProgram } from './runProgram.ts';
+import { type FinishedProgram, runProgram } from './runProgram.ts';
 
 const TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_CHARS = 8192;
@@ -73,17 +73,17 @@ function splitWords(text: string): string[] {
   return (text.match(/(?:[^\s"]|"[^"]*")+/g) ?? []).map(word => word.replace(/^"|"$/g, ''));
 }
 
-function describeEnd(end: ProgramEnd | 'cancelled' | 'timed out', what: string): string {
+function describeEnd(end: FinishedProgram | 'cancelled' | 'timed out', what: string): string {
   if (end === 'cancelled') return CANCELLED_RESULT;
   if (end === 'timed out') throw new Refusal(`${what} timed out after ${TIMEOUT_MS / 1000} seconds.`);
-  const { stdout, stderr, code, killedBy } = end;
+  const { stdout, stderr, code, signal } = end;
   const outputs = [
     ...(stdout ? [`[stdout]\n${stdout.slice(0, MAX_OUTPUT_CHARS)}`] : []),
     ...(stderr ? [`[stderr]\n${stderr.slice(0, MAX_OUTPUT_CHARS)}`] : []),
   ];
   if (code !== 0) {
-    if (code === null && outputs.length === 0) throw new Refusal(`The process was ended by ${killedBy}`);
-    outputs.push(`[exit code: ${code ?? killedBy}]`);
+    if (code === null && outputs.length === 0) throw new Refusal(`The process was ended by ${signal}`);
+    outputs.push(`[exit code: ${code ?? signal}]`);
   }
   return outputs.join('\n\n') || '(no output)';
 }

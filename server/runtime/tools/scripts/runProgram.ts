@@ -1,19 +1,15 @@
-import { type SpawnOptions, spawn } from 'node:child_process';
+import type { SpawnOptions } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import { endGroup, endWithBackend } from '../../../shared/childProcess.ts';
 import { augmentPath } from '../../../shared/pathEnv.ts';
+import { type ProgramEnd, startProgram } from '../../../shared/program.ts';
 
 const IS_WINDOWS = process.platform === 'win32';
 /** More of an output is read, so that the program can go on, but not kept. */
 const KEPT_BYTES = 64 * 1024;
 
-export interface ProgramEnd {
+export interface FinishedProgram extends ProgramEnd {
   stdout: string;
   stderr: string;
-  /** The exit code, or why the program never ran, such as `ENOENT`. */
-  code: number | string | null;
-  /** What ended a program that has no exit code. */
-  killedBy: NodeJS.Signals | null;
 }
 
 /**
@@ -24,39 +20,24 @@ export async function runProgram(
   command: string,
   args: string[],
   { timeoutMs, signal, shell }: { timeoutMs: number; signal?: AbortSignal } & Pick<SpawnOptions, 'shell'>,
-): Promise<ProgramEnd | 'cancelled' | 'timed out'> {
+): Promise<FinishedProgram | 'cancelled' | 'timed out'> {
   await augmentPath();
   if (signal?.aborted) return 'cancelled';
-  const child = spawn(command, args, {
-    shell,
-    detached: !IS_WINDOWS,
-    windowsHide: true,
-    stdio: ['ignore', 'pipe', 'pipe'],
-  });
-  endWithBackend(child, { group: true });
-  const stdout = keep(child.stdout!);
-  const stderr = keep(child.stderr!);
+  const program = startProgram(command, args, { shell, stdio: ['ignore', 'pipe', 'pipe'] });
+  const outputs = [program.process.stdout!, program.process.stderr!] as const;
+  const [stdout, stderr] = [keep(outputs[0]), keep(outputs[1])];
 
-  const end = Promise.withResolvers<ProgramEnd | 'cancelled' | 'timed out'>();
-  const settle = (code: ProgramEnd['code'], killedBy: NodeJS.Signals | null = null) =>
-    end.resolve({ stdout: stdout(), stderr: stderr(), code, killedBy });
-  child.once('error', (error: NodeJS.ErrnoException) => settle(error.code ?? null));
-  child.once('close', settle);
-  const stop = (reason: 'cancelled' | 'timed out') => {
-    endGroup(child);
-    child.stdout!.destroy();
-    child.stderr!.destroy();
-    end.resolve(reason);
-  };
-  const cancel = () => stop('cancelled');
-  const timer = setTimeout(stop, timeoutMs, 'timed out');
+  const stopped = Promise.withResolvers<'cancelled' | 'timed out'>();
+  const cancel = () => stopped.resolve('cancelled');
+  const timer = setTimeout(stopped.resolve, timeoutMs, 'timed out');
   signal?.addEventListener('abort', cancel, { once: true });
-  try {
-    return await end.promise;
-  } finally {
-    clearTimeout(timer);
-    signal?.removeEventListener('abort', cancel);
-  }
+  const end = await Promise.race([program.closed, stopped.promise]);
+  clearTimeout(timer);
+  signal?.removeEventListener('abort', cancel);
+  if (typeof end === 'object') return { ...end, stdout: stdout(), stderr: stderr() };
+  program.kill();
+  for (const output of outputs) output.destroy();
+  return end;
 }
 
 /** Gathers the beginning of an output; the answer gives its text so far. */
