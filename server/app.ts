@@ -26,7 +26,7 @@ import { setupTasksRoutes } from './routes/tasks.ts';
 import { setupWebhookRoutes } from './routes/webhook.ts';
 import { setupWorkflowRoutes } from './routes/workflow.ts';
 import { getProxyStatus } from './runtime/llmProxy/index.ts';
-import { activeAdapters } from './services/adapters/wiring.ts';
+import { activeAdapters } from './services/adapters/activeAdapters.ts';
 import { listAgents } from './services/agents/index.ts';
 
 const MAX_JSON_BYTES = 25 * 1024 * 1024;

@@ -14,13 +14,15 @@ import { removePidFiles } from './lifecycle/processFiles.ts';
 import { explainStartFailure } from './lifecycle/startFailure.ts';
 import { logComponent, logStartup, setPhase, systemState } from './lifecycle/systemState.ts';
 import { initDb } from './models/db.ts';
-import { migrateLlmFormats } from './runtime/llmProxy/formatMigration.ts';
+import { migrateLlmFormats } from './runtime/llmProxy/index.ts';
+import { offerServices } from './runtime/tools/index.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { listAgents, seedDefaults } from './services/agents/index.ts';
 import { endChats, send } from './services/chat/index.ts';
 import { endRuns } from './services/crews/index.ts';
 import { startHookEngine } from './services/hooks/index.ts';
-import { getModelCatalog } from './services/llm/modelCatalog.ts';
+import { getModelCatalog } from './services/llm/index.ts';
+import { toolServices } from './services/toolServices.ts';
 import {
   reconcileInterrupted,
   startPatrol,
@@ -63,6 +65,7 @@ async function runStart(): Promise<void> {
   updateModelList();
   updatePlandecks();
   seedDefaults();
+  offerServices(toolServices);
 
   setPhase(3, 'HTTP 服务启动');
   // It leaves after the last page, which would take its end for a failure.

@@ -1,13 +1,15 @@
 import { createRuntime } from '../server/runtime/session/runtimeContext.ts';
 import type { CallContext, RuntimeContext } from '../server/runtime/session/types.ts';
-import { registerBuiltinTools } from '../server/runtime/tools/index.ts';
-import { toolServices } from '../server/services/chat/toolServices.ts';
+import { offerServices, registerBuiltinTools } from '../server/runtime/tools/index.ts';
+import { toolServices } from '../server/services/toolServices.ts';
 import type { AgentPersona } from '../server/shared/records/runtime.ts';
+
+offerServices(toolServices);
 
 /** The built-in tools of an agent, as its turn would have them. */
 export function agentTools(persona: Partial<AgentPersona> | null = null, ctx = createRuntime()) {
   const agent = persona && { backstory: '', experience: '', ...persona };
-  registerBuiltinTools(ctx, { agentId: 'a1', agent, ...toolServices });
+  registerBuiltinTools(ctx, { agentId: 'a1', agent });
   return {
     ctx,
     names: () => [...ctx.tools.registry.keys()],

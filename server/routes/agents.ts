@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import type { AgentAdapter } from '../adapter/index.ts';
-import { activeAdapters } from '../services/adapters/wiring.ts';
+import { activeAdapters } from '../services/adapters/activeAdapters.ts';
 import type { ChatAgent } from '../shared/records/chat.ts';
 
 /** Whom the user can talk to. */

@@ -9,8 +9,7 @@ import {
   saveAdapters,
   testAdapter,
 } from '../services/adapters/settings.ts';
-import { catalogModels } from '../services/llm/catalogModels.ts';
-import { getModelCatalog } from '../services/llm/modelCatalog.ts';
+import { catalogModels, getModelCatalog } from '../services/llm/index.ts';
 import type { AdapterEntry } from '../shared/records/config.ts';
 import type { CatalogAnswer } from '../shared/records/models.ts';
 import { Refusal } from '../shared/refusal.ts';

@@ -1,7 +1,6 @@
 import type { Express } from 'express';
 import { tellFailuresAs } from '../middleware/errors.ts';
-import { compactChat } from '../services/chat/compact.ts';
-import { cancel, cancelAgent, send } from '../services/chat/index.ts';
+import { cancel, cancelAgent, compactChat, send } from '../services/chat/index.ts';
 import { cancelByTaskId, runCrew } from '../services/crews/index.ts';
 import type { HistoryItem } from '../shared/records/chat.ts';
 import { Refusal } from '../shared/refusal.ts';

@@ -2,9 +2,8 @@ import type { Express, Request } from 'express';
 import { t } from '../i18n/index.ts';
 import { tellFailuresAs } from '../middleware/errors.ts';
 import { findJobsOfAgent } from '../models/agentJobs.ts';
-import { searchTemplates } from '../runtime/tools/webSearch/templates.ts';
 import { createAgent, deleteAgent, listAgents, updateAgent } from '../services/agents/index.ts';
-import { testLLM } from '../services/llm/modelsConfig/index.ts';
+import { testLLM } from '../services/llm/index.ts';
 import {
   createCrew,
   createMcpServer,
@@ -20,7 +19,7 @@ import type { McpServerEntry } from '../shared/records/runtime.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { bare } from '../shared/rules/agentId.ts';
 import { listPlandecks } from '../storage/plandecks/index.ts';
-import { listMcpServers } from '../storage/settings/index.ts';
+import { listMcpServers, searchTemplates } from '../storage/settings/index.ts';
 import { expectShapes } from './input.ts';
 
 // What would break the agent, crew or server later on; other members say all they can in any shape.

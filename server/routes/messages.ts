@@ -8,8 +8,8 @@ import {
   listCrewMessages,
   listSystemMessages,
 } from '../models/messageLog.ts';
-import { activeAdapters } from '../services/adapters/wiring.ts';
-import { findRecipient, type Recipient, sendUserMessage } from '../services/chat/sendUserMessage.ts';
+import { activeAdapters } from '../services/adapters/activeAdapters.ts';
+import { findRecipient, type Recipient, sendUserMessage } from '../services/chat/index.ts';
 import type { HistoryItem } from '../shared/records/chat.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { bare, canNameAgent } from '../shared/rules/agentId.ts';

@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import { broadcast } from '../events/sse.ts';
-import { relayProgress, settleEnd } from '../services/chat/intake.ts';
+import { relayProgress, settleEnd } from '../services/chat/index.ts';
 import { isRecord } from '../shared/isRecord.ts';
 import type { AgentProgressEvent } from '../shared/records/chat.ts';
 import { Refusal } from '../shared/refusal.ts';

@@ -1,4 +1,4 @@
-import { translateLlmError } from '../llm/modelErrors.ts';
+import { translateLlmError } from '../llm/index.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import { AGENT_MAX_ITERATIONS, runTurn } from '../turn/index.ts';
 import type { TurnResult } from '../turn/types.ts';

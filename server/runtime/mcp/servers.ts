@@ -1,7 +1,7 @@
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { listMcpServers } from '../../storage/settings/index.ts';
-import { CANCELLED_RESULT } from '../toolWire/resultTexts.ts';
+import { CANCELLED_RESULT } from '../toolWire/index.ts';
 import { within } from './within.ts';
 
 const LIST_TIMEOUT_MS = 10_000;

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { WireMessage } from '../llm/types.ts';
 import type { SessionEvent } from '../session/types.ts';
-import { spillPointer } from '../toolWire/resultTexts.ts';
+import { spillPointer } from '../toolWire/index.ts';
 import { estimateTokens, eventTokens, messageTokens, totalMessageTokens } from '../window/tokens.ts';
 import { guardLlmRequest, trimEventsByTokenBudget } from './index.ts';
 

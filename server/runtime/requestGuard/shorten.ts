@@ -1,5 +1,5 @@
 import type { ContentPart, WireMessage } from '../llm/types.ts';
-import { readSpillPointer } from '../toolWire/resultTexts.ts';
+import { readSpillPointer } from '../toolWire/index.ts';
 import { estimateTokens } from '../window/tokens.ts';
 
 const CUT_MARKER = '\n\n[...内容过长，已截断...]';

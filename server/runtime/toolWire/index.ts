@@ -7,3 +7,5 @@ export {
   MISSING_TOOL_RESULT,
   sanitizeToolCallMessages,
 } from './repair.ts';
+export { CANCELLED_RESULT, readSpillPointer, spillPointer } from './resultTexts.ts';
+export { findTextToolCalls } from './textToolCalls.ts';

@@ -5,7 +5,7 @@ import type { ToolDefinition } from '../session/types.ts';
 import type { SubagentService } from './subagentTypes.ts';
 import type { SendMessage, TriggerService } from './wakeTypes.ts';
 
-/** What tools reach in the services, which stand above them and are handed to them. */
+/** What tools reach in the services, which stand above them and are handed to them at the start. */
 export interface ToolServices {
   subagents: SubagentService;
   updatePlandeck: (id: string, fields: Partial<Plandeck>) => Plandeck;
@@ -14,7 +14,7 @@ export interface ToolServices {
 }
 
 /** Whose tools are made. */
-export interface ToolOwner extends ToolServices {
+export interface ToolOwner {
   /** The bare id. */
   agentId: string;
   agent: AgentPersona | null;
@@ -30,7 +30,7 @@ export interface BuiltinTool extends ToolDefinition {
 }
 
 /** The tools of one family by name, made anew for every turn. */
-export type ToolFamily = (owner: ToolOwner) => Record<string, BuiltinTool>;
+export type ToolFamily = (owner: ToolOwner & ToolServices) => Record<string, BuiltinTool>;
 
 type Properties = Record<string, object>;
 

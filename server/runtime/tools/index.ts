@@ -1,14 +1,21 @@
 import { loadRuntime } from '../../storage/settings/index.ts';
 import { createToolSet } from '../session/toolSet.ts';
 import type { RuntimeContext } from '../session/types.ts';
-import type { BuiltinTool, ToolOwner } from './definition.ts';
+import type { BuiltinTool, ToolOwner, ToolServices } from './definition.ts';
 import { TOOL_FAMILIES } from './families.ts';
 
 const builtins = createToolSet();
+let services: ToolServices | null = null;
+
+export function offerServices(offered: ToolServices): void {
+  services = offered;
+}
 
 /** Brings the built-in tools of a context up to date with the agent's and the user's settings. */
 export function registerBuiltinTools(ctx: RuntimeContext, owner: ToolOwner): void {
-  const tools = TOOL_FAMILIES.flatMap(family => Object.entries(family(owner)));
+  if (!services) throw new Error('The tools were offered no services');
+  const equipped = { ...owner, ...services };
+  const tools = TOOL_FAMILIES.flatMap(family => Object.entries(family(equipped)));
   const mayUse = gatekeeper(owner);
   builtins.update(ctx, new Map(tools.filter(([name, { gate }]) => mayUse(name, gate))));
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/messageOf.ts';
 import {
   applyIntraOverlay,
   fallbackExchangeSummary,
@@ -7,7 +8,7 @@ import {
 } from '../compaction/index.ts';
 import type { WireMessage } from '../llm/types.ts';
 import { estimateTokens, totalMessageTokens } from '../window/tokens.ts';
-import { messageOf, raise, type Turn } from './state.ts';
+import { raise, type Turn } from './state.ts';
 
 /**
  * How the older tool exchanges of a long turn are kept out of its requests. Only the requests change, never

@@ -3,7 +3,7 @@ import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { type Answer, playTurn } from '../../../testing/scriptedTurn.ts';
 import type { ConversationProtocol } from '../conversation/types.ts';
 import type { WireMessage } from '../llm/types.ts';
-import { readSpillPointer } from '../toolWire/resultTexts.ts';
+import { readSpillPointer } from '../toolWire/index.ts';
 import { planCompaction, startCompaction } from './intraCompaction.ts';
 
 beforeAll(() => {

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/messageOf.ts';
 import type { WireMessage } from '../llm/types.ts';
 import { comfortableLimit } from '../requestGuard/index.ts';
 import { estimateToolsTokens, totalMessageTokens } from '../window/tokens.ts';
@@ -6,7 +7,7 @@ import { drainInbox } from './deliveries.ts';
 import { compactExchanges } from './intraCompaction.ts';
 import { callForSummary, endUnready, ensureReady, isPlainChat } from './readiness.ts';
 import { guardRequest, readHistory } from './request.ts';
-import { cancelTurn, failTurn, instruct, isCancelled, messageOf, raise, type Turn } from './state.ts';
+import { cancelTurn, failTurn, instruct, isCancelled, raise, type Turn } from './state.ts';
 import type { TurnResult } from './types.ts';
 
 const KNOWLEDGE_LOST = '必带知识在上下文裁剪后无法完整保留，已停止执行';

@@ -1,8 +1,8 @@
+import { fitReasoning, needsReasoning } from '../llm/index.ts';
 import type { ToolSchema, WireMessage } from '../llm/types.ts';
 import { guardLlmRequest } from '../requestGuard/index.ts';
 import { projectSessionEvents } from '../session/log.ts';
 import type { SessionEvent } from '../session/types.ts';
-import { fitReasoning, needsReasoning } from './reasoningContract.ts';
 import type { Turn } from './state.ts';
 
 /** The session as the model sees it, rebuilt from the log for every request. */

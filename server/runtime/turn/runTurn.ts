@@ -1,7 +1,7 @@
-import { hasOutput, type ModelAnswer, streamChat } from '../llm/index.ts';
+import { hasOutput, type ModelAnswer, streamChat, withReasoningContract } from '../llm/index.ts';
 import type { ToolCall } from '../llm/types.ts';
 import type { RuntimeContext } from '../session/types.ts';
-import { INVALID_ARGS_PLACEHOLDER, normalizeToolCalls } from '../toolWire/index.ts';
+import { findTextToolCalls, INVALID_ARGS_PLACEHOLDER, normalizeToolCalls } from '../toolWire/index.ts';
 import { DEFAULT_CONTEXT_LIMIT } from '../window/tokens.ts';
 import { openWindow } from './budget.ts';
 import { drainInbox, joinSubagents, parentOf } from './deliveries.ts';
@@ -10,12 +10,10 @@ import { startCompaction } from './intraCompaction.ts';
 import { callModel } from './modelCall.ts';
 import { prepareRequest, readTools } from './prepareRequest.ts';
 import { endUnready, ensureReady, isContextStale } from './readiness.ts';
-import { withReasoningContract } from './reasoningContract.ts';
 import { withoutRefusedPictures } from './refusedPictures.ts';
 import { requestRenewal } from './renewal.ts';
 import { openRepeatGuard } from './repeatGuard.ts';
 import { append, cancelTurn, endTurn, failTurn, isCancelled, raise, type Turn, timed } from './state.ts';
-import { findTextToolCalls } from './textToolCalls.ts';
 import { loggedArguments, refuseCalls, runToolCalls } from './toolCalls.ts';
 import type { TurnOptions, TurnResult } from './types.ts';
 

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { DATA_DIR } from '../../config.ts';
-import { spillPointer } from '../toolWire/resultTexts.ts';
+import { spillPointer } from '../toolWire/index.ts';
 import { estimateTokens } from '../window/tokens.ts';
 
 const SPILL_TOKEN_THRESHOLD = 32_000;

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/messageOf.ts';
 import type { ToolStep } from '../../shared/records/chat.ts';
 import type { ModelStream, ToolSchema } from '../llm/types.ts';
 import type {
@@ -99,5 +100,3 @@ export function cancelTurn(turn: Turn, steps: number, partial = turn.text): Turn
 export function failTurn(turn: Turn, steps: number, cause: unknown): TurnResult {
   return endTurn(turn, { reason: 'error', steps, error: messageOf(cause), cause });
 }
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

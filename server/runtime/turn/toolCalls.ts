@@ -1,11 +1,11 @@
+import { messageOf } from '../../shared/messageOf.ts';
 import type { ToolCall } from '../llm/types.ts';
 import { ToolBlockedError } from '../session/toolRegistry.ts';
-import { projectArgs, projectCallArguments, projectResult } from '../tools/browserSafety.ts';
-import { INVALID_ARGS_PLACEHOLDER } from '../toolWire/index.ts';
-import { CANCELLED_RESULT } from '../toolWire/resultTexts.ts';
+import { CANCELLED_RESULT, INVALID_ARGS_PLACEHOLDER } from '../toolWire/index.ts';
+import { projectArgs, projectCallArguments, projectResult } from './browserSafety.ts';
 import { countCall, STOP_AT_REPEATS, WARN_AT_REPEATS } from './repeatGuard.ts';
 import { spillLargeToolResult } from './spill.ts';
-import { append, callContext, instruct, isCancelled, messageOf, raise, type Turn } from './state.ts';
+import { append, callContext, instruct, isCancelled, raise, type Turn } from './state.ts';
 
 const TRAIL_RESULT_CHARS = 2000;
 const INVALID_ARGUMENTS =

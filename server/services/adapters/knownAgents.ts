@@ -1,5 +1,5 @@
 import { bare, isSameAgent } from '../../shared/rules/agentId.ts';
-import { activeAdapters } from './wiring.ts';
+import { activeAdapters } from './activeAdapters.ts';
 
 /** The bare id of an agent that one of the connected runtimes lists; null for any other. */
 export async function _resolveValidAgent(agent: unknown): Promise<string | null> {

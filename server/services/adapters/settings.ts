@@ -6,7 +6,8 @@ import { loadConfig, saveConfig } from '../../config.ts';
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
 import type { AdapterEntry } from '../../shared/records/config.ts';
-import { activeAdapters, setAdapterConfigs } from './wiring.ts';
+import { activeAdapters } from './activeAdapters.ts';
+import { setAdapterConfigs } from './wiring.ts';
 
 /** Stands for every stored token in what leaves the backend; sent back, it means "as it was". */
 const TOKEN_MASK = '********';

@@ -5,7 +5,8 @@ import type { AdapterOptions } from '../../adapter/index.ts';
 import { loadConfig, saveConfig } from '../../config.ts';
 import { addListener } from '../../events/sse.ts';
 import { initDb, queryAll } from '../../models/db.ts';
-import { activeAdapters, connectAdapterManual } from './wiring.ts';
+import { activeAdapters } from './activeAdapters.ts';
+import { connectAdapterManual } from './wiring.ts';
 
 /** Stands for an outside agent framework. */
 class Outside extends EventEmitter {

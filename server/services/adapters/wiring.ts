@@ -3,10 +3,9 @@ import { loadConfig } from '../../config.ts';
 import { broadcast } from '../../events/sse.ts';
 import { logComponent, systemState } from '../../lifecycle/systemState.ts';
 import type { AdapterEntry } from '../../shared/records/config.ts';
+import { activeAdapters } from './activeAdapters.ts';
 import { relayPushedMessage } from './pushedMessages.ts';
 
-/** The adapters that have connected at least once, by name; a disconnected one stays for its next connect. */
-export const activeAdapters = new Map<string, AgentAdapter>();
 /** The adapter entries of the settings file, by name. */
 export const adapterConfigs = new Map<string, AdapterEntry>();
 

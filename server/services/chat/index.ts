@@ -1,8 +1,8 @@
 /** How other areas have an agent work, wait for the outcome or deal with the end, and cancel. */
 
 export { resolveContextLimit } from '../llm/index.ts';
-export { summariseText } from './compact.ts';
-export { postProgress } from './progress.ts';
+export { compactChat, summariseText } from './compact.ts';
+export { relayProgress, settleEnd } from './intake.ts';
 export {
   type AwaitedReply,
   type CancelAnswer,
@@ -14,5 +14,14 @@ export {
   sendAndWait,
   workingSince,
 } from './queue.ts';
+export { findRecipient, type Recipient, sendUserMessage } from './sendUserMessage.ts';
 export { type EndHandler, onTaskEnd, type TaskEnd } from './taskEnds.ts';
 export type { TurnMessage } from './turnMessage.ts';
+
+// What crews give their members to work with, and how they tell of it.
+
+export { postProgress } from './progress.ts';
+export { buildAgentSystemPrompt } from './prompt/personaPrompt.ts';
+export { clearTurnSegments, takeTurnSegments } from './streaming/turnSegments.ts';
+export * as subagents from './subagentManager/index.ts';
+export { runtimeOf } from './turn/runtimes.ts';

@@ -3,12 +3,12 @@ import { broadcast } from '../../events/sse.ts';
 import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
 import { addMessage } from '../../models/messageLog.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
+import { newTaskId } from '../../shared/taskId.ts';
 import { setBusyProbe } from '../agents/index.ts';
 import { awaitOutcome } from './progress.ts';
 import { clearTurnSegments } from './streaming/turnSegments.ts';
-import { cancelParent } from './subagentManager/index.ts';
+import { cancelParent, deliverThrough } from './subagentManager/index.ts';
 import type { TaskEnd } from './taskEnds.ts';
-import { newTaskId } from './taskId.ts';
 import { runMessageTurn } from './turn/runner.ts';
 import { offer } from './turnDelivery.ts';
 import type { TurnMessage } from './turnMessage.ts';
@@ -28,6 +28,7 @@ const tasks = new Map<string, Task>();
 const lines = new Map<string, Promise<void>>();
 
 setBusyProbe(isAgentBusy);
+deliverThrough(send);
 
 /** Hands a message to an agent and answers at once; what the agent does about it comes as live events. */
 export async function send(agentId: string, message: TurnMessage): Promise<Acceptance> {

@@ -10,14 +10,11 @@ import {
   runDiscussion,
   runSequential,
 } from '../../runtime/crew/index.ts';
-import { translateLlmError } from '../../runtime/llm/modelErrors.ts';
+import { translateLlmError } from '../../runtime/llm/index.ts';
 import type { RuntimeContext } from '../../runtime/session/types.ts';
 import { registerBuiltinTools } from '../../runtime/tools/index.ts';
 import { parseAgentMd } from '../../storage/personas/index.ts';
-import { buildAgentSystemPrompt } from '../chat/prompt/personaPrompt.ts';
-import * as subagents from '../chat/subagentManager/index.ts';
-import { toolServices } from '../chat/toolServices.ts';
-import { runtimeOf } from '../chat/turn/runtimes.ts';
+import { buildAgentSystemPrompt, runtimeOf, subagents } from '../chat/index.ts';
 import { listCrews } from '../settings/runtimeConfig/index.ts';
 import { openDiscussion } from './history.ts';
 import { openModels } from './models.ts';
@@ -136,5 +133,5 @@ async function discuss(
 }
 
 function registerMemberTools(ctx: RuntimeContext, agentId: string): void {
-  registerBuiltinTools(ctx, { agentId, agent: parseAgentMd(agentId), ...toolServices });
+  registerBuiltinTools(ctx, { agentId, agent: parseAgentMd(agentId) });
 }

@@ -1,8 +1,7 @@
 import { t } from '../../i18n/index.ts';
 import type { CrewHooks } from '../../runtime/crew/index.ts';
 import type { ProgressData, ProgressType } from '../../shared/records/chat.ts';
-import { postProgress } from '../chat/progress.ts';
-import { clearTurnSegments, takeTurnSegments } from '../chat/streaming/turnSegments.ts';
+import { clearTurnSegments, postProgress, takeTurnSegments } from '../chat/index.ts';
 
 const OUTPUT_CHARS = 2000;
 

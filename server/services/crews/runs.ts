@@ -1,8 +1,8 @@
 import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
 import { isCancellation, isRestIntent } from '../../runtime/crew/index.ts';
 import type { CrewAcceptance } from '../../shared/records/chat.ts';
+import { newTaskId } from '../../shared/taskId.ts';
 import type { CancelAnswer } from '../chat/index.ts';
-import { newTaskId } from '../chat/taskId.ts';
 import { answerUser, type CrewMessage, pauseDiscussion } from './conversation.ts';
 import { openCrewReport } from './report.ts';
 

@@ -1,3 +1,7 @@
 /** How other areas reach a model: an agent's own, or the active one. */
 export { askText } from './askText.ts';
+export { catalogModels } from './catalogModels.ts';
+export { getModelCatalog } from './modelCatalog.ts';
 export { contextLimitOf, openModelRoute, resolveContextLimit, resolveLlm } from './modelRoute.ts';
+export { applyModelsUpdate } from './modelsUpdate.ts';
+export { testLLM } from './testModel.ts';

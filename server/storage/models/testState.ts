@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { DATA_DIR } from '../../config.ts';
 import type { ModelsConfig } from '../../shared/records/models.ts';
 import { readJsonFile, writeJsonFile } from '../jsonFile.ts';
-import { mapEntries } from './index.ts';
+import { mapEntries } from './modelsFile.ts';
 
 /** Apart from the model list, so that a test doesn't restart the gateway under running answers. */
 export const TEST_STATE_FILE = join(DATA_DIR, '.model-test-state.json');

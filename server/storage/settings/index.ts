@@ -6,3 +6,4 @@ export {
   RUNTIME_FILE,
   saveRuntime,
 } from './runtimeFile.ts';
+export { searchTemplates } from './searchTemplates.ts';

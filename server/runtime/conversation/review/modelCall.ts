@@ -1,9 +1,7 @@
-import { askModel, type ModelAnswer, wholeAnswer } from '../../llm/index.ts';
+import { askModel, fitReasoning, type ModelAnswer, needsReasoning, wholeAnswer } from '../../llm/index.ts';
 import type { ModelStream, ToolSchema, WireMessage } from '../../llm/types.ts';
 import { toolResultPlaceholder } from '../../requestGuard/index.ts';
-import { normalizeToolCalls } from '../../toolWire/index.ts';
-import { fitReasoning, needsReasoning } from '../../turn/reasoningContract.ts';
-import { findTextToolCalls } from '../../turn/textToolCalls.ts';
+import { findTextToolCalls, normalizeToolCalls } from '../../toolWire/index.ts';
 import type { TurnOptions } from '../../turn/types.ts';
 import { estimateToolsTokens, messageTokens, totalMessageTokens } from '../../window/tokens.ts';
 

@@ -1,6 +1,5 @@
-import { clipToBudget } from '../../compaction/clip.ts';
-import { forgetPromptTokens } from '../../compaction/promptTokens.ts';
-import { requestSummary, type SummaryCall, summaryInputCap } from '../../compaction/summaryCall.ts';
+import type { SummaryCall } from '../../compaction/index.ts';
+import { clipToBudget, forgetPromptTokens, requestSummary, summaryInputCap } from '../../compaction/index.ts';
 import type { SessionEvent } from '../../session/types.ts';
 import { DEFAULT_CONTEXT_LIMIT, estimateTokens, eventTokens } from '../../window/tokens.ts';
 import {

@@ -1,5 +1,5 @@
 import { extname } from 'node:path';
-import { CANCELLED_RESULT } from '../../toolWire/resultTexts.ts';
+import { CANCELLED_RESULT } from '../../toolWire/index.ts';
 import { answer, parameters, Refusal, TEXT, type ToolFamily } from '../definition.ts';
 import { checkFile } from '../files/regularFile.ts';
 import { resolveAllowed } from '../paths.ts';

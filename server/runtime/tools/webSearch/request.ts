@@ -1,5 +1,5 @@
 import type { SearchProvider, SearchSource } from '../../../shared/records/runtime.ts';
-import { searchTemplates } from './templates.ts';
+import { searchTemplates } from '../../../storage/settings/index.ts';
 
 interface Preset {
   method?: string;

@@ -1,12 +1,21 @@
 import { randomUUID } from 'node:crypto';
 import { releaseProxy, retainProxy } from '../../../runtime/llmProxy/index.ts';
 import type { SubagentRun, SubagentService } from '../../../runtime/tools/subagentTypes.ts';
-import { send } from '../queue.ts';
+import type { TurnMessage } from '../turnMessage.ts';
 import { type Child, openChild } from './child.ts';
 import { addRecord, recordsOf, removeLater, type SubagentRecord } from './records.ts';
 import { buildResultMessage } from './resultMessage.ts';
 
 const MAX_BACKGROUND_PER_PARENT = 10;
+
+type Send = (agentId: string, message: TurnMessage) => Promise<unknown>;
+
+let send: Send = () => Promise.reject(new Error('Nobody takes the results of sub-agents'));
+
+/** The queue says here how results reach the parents, whose turns it runs. */
+export function deliverThrough(queue: Send): void {
+  send = queue;
+}
 
 /** Starts a sub-agent that works beside its parent's turn. */
 export const start: SubagentService['start'] = (run, { autoDeliver }) => {

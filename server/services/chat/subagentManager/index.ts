@@ -1,4 +1,4 @@
-export { start } from './background.ts';
+export { deliverThrough, start } from './background.ts';
 export { join, wait } from './join.ts';
 export { cancelParent } from './records.ts';
 export { runSync } from './runSync.ts';

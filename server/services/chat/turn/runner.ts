@@ -1,4 +1,4 @@
-import { translateLlmError } from '../../../runtime/llm/modelErrors.ts';
+import { translateLlmError } from '../../../runtime/llm/index.ts';
 import type { TurnResult } from '../../../runtime/turn/types.ts';
 import type { Acceptance } from '../../../shared/records/chat.ts';
 import { takeTurnSegments } from '../streaming/turnSegments.ts';

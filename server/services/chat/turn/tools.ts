@@ -7,7 +7,6 @@ import { discoverMcpTools, registerMcpTools } from '../../../runtime/mcp/index.t
 import type { RuntimeContext } from '../../../runtime/session/types.ts';
 import { registerBuiltinTools } from '../../../runtime/tools/index.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
-import { toolServices } from '../toolServices.ts';
 
 interface TurnToolOptions {
   agentId: string;
@@ -26,7 +25,7 @@ export async function registerTurnTools(
   ctx: RuntimeContext,
   { agentId, agent, scope, tokenBudget }: TurnToolOptions,
 ): Promise<void> {
-  registerBuiltinTools(ctx, { agentId, agent, ...toolServices });
+  registerBuiltinTools(ctx, { agentId, agent });
   await offerMcpTools(ctx, agentId);
   if (scope) registerConversationTools(ctx, scope, { tokenBudget });
   else unregisterConversationTools(ctx);

@@ -4,7 +4,7 @@ import type { ModelsConfig } from '../../../shared/records/models.ts';
 import type { RuntimeConfig, SearchSource, WebSearchSettings } from '../../../shared/records/runtime.ts';
 import { applyTestState, loadModels, maskModels } from '../../../storage/models/index.ts';
 import { listOf, loadRuntime, maskRuntime, saveRuntime } from '../../../storage/settings/index.ts';
-import { applyModelsUpdate } from '../../llm/modelsConfig/index.ts';
+import { applyModelsUpdate } from '../../llm/index.ts';
 
 const SECTIONS = ['resources', 'scriptExecution', 'webSearch'] as const;
 

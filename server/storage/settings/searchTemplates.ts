@@ -1,5 +1,5 @@
-import { t } from '../../../i18n/index.ts';
-import type { SearchTemplate } from '../../../shared/records/runtime.ts';
+import { t } from '../../i18n/index.ts';
+import type { SearchTemplate } from '../../shared/records/runtime.ts';
 
 /** The kinds of search source that the user can choose from. */
 export const searchTemplates = (): SearchTemplate[] => [

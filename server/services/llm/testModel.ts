@@ -1,7 +1,7 @@
-import { askModel } from '../../../runtime/llm/index.ts';
-import { ensureProxy, releaseProxy, viaProxy } from '../../../runtime/llmProxy/index.ts';
-import type { LlmEntry, ModelTestResult } from '../../../shared/records/models.ts';
-import { loadModels, recordTestResult } from '../../../storage/models/index.ts';
+import { askModel } from '../../runtime/llm/index.ts';
+import { ensureProxy, releaseProxy, viaProxy } from '../../runtime/llmProxy/index.ts';
+import type { LlmEntry, ModelTestResult } from '../../shared/records/models.ts';
+import { loadModels, recordTestResult } from '../../storage/models/index.ts';
 
 const QUESTION = 'Say "OK" and nothing else.';
 const TIME_LIMIT_MS = 120_000;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { LlmEntry, ModelsConfig } from '../../../shared/records/models.ts';
-import { mergeModelsUpdate } from './update.ts';
+import type { LlmEntry, ModelsConfig } from '../../shared/records/models.ts';
+import { mergeModelsUpdate } from './modelsUpdate.ts';
 
 const entry = (id: string, more: Partial<LlmEntry> = {}): LlmEntry => ({
   id,

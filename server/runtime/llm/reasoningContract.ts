@@ -1,5 +1,5 @@
-import type { LlmCall, ModelStream, WireMessage } from '../llm/types.ts';
-import { messageOf } from './state.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import type { LlmCall, ModelStream, WireMessage } from './types.ts';
 
 // Some endpoints refuse a request in which an earlier answer lacks its reasoning, others one that carries any.
 

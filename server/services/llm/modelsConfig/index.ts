@@ -1,2 +1,0 @@
-export { testLLM } from './testModel.ts';
-export { applyModelsUpdate } from './update.ts';
