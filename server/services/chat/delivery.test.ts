@@ -33,6 +33,8 @@ beforeAll(async () => {
   Object.assign(process.env, env);
   prepare!(process.env.VANTREL_DATA_DIR!);
   (await import('../../models/db.ts')).initDb();
+  const { offerServices } = await import('../../runtime/tools/index.ts');
+  offerServices((await import('../toolServices.ts')).toolServices);
   chat = await import('./queue.ts');
   messageLog = await import('../../models/messageLog.ts');
 });
