@@ -46,7 +46,8 @@ export async function failRun(run: Run, error: string): Promise<boolean> {
   return true;
 }
 
-function storeFailure({ jobId, executionId }: Run, error: string): boolean {
+/** What stays of a failure; false when the run isn't the job's current one. */
+export function storeFailure({ jobId, executionId }: Omit<Run, 'agent'>, error: string): boolean {
   if (!endWorkflowState(jobId, executionId, 'error')) return false;
   setJobStatus(jobId, 'idle');
   const position = getWorkflowState(jobId)!.current_step;

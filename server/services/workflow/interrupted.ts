@@ -1,6 +1,8 @@
 import { queryAll, queryRun, runTransaction } from '../../models/db.ts';
 import { failExecution } from '../../models/jobExecutions.ts';
-import { getStepsForJob } from '../../models/jobSteps.ts';
+import { storeFailure } from './endings.ts';
+
+const INTERRUPTED = 'Execution interrupted by server restart';
 
 /**
  * Ends the runs that an earlier backend was working on when it ended, so that their jobs can be started again or go on
@@ -18,26 +20,16 @@ export function reconcileInterrupted(): void {
 }
 
 function endRuns(): number {
-  const running = `SELECT job_id FROM job_executions WHERE status = 'running'`;
-  queryRun(`UPDATE job_steps SET status = 'error' WHERE status = 'in-progress' AND job_id IN (${running})`);
-  queryRun(
-    `UPDATE workflow_state SET status = 'error', completed_at = CURRENT_TIMESTAMP
-      WHERE execution_id IN (SELECT id FROM job_executions WHERE status = 'running')`,
+  const runs = queryAll<{ executionId: string; jobId: string }>(
+    `SELECT id AS executionId, job_id AS jobId FROM job_executions WHERE status = 'running'`,
   );
-  queryRun(`UPDATE jobs SET status = 'idle' WHERE status = 'in-progress' AND id IN (${running})`);
-
-  const runs = queryAll<{ id: string; job_id: string }>(
-    `SELECT id, job_id FROM job_executions WHERE status = 'running'`,
-  );
-  for (const { id, job_id } of runs) {
-    failExecution(id, getStepsForJob(job_id));
+  for (const run of runs) {
+    if (!storeFailure(run, INTERRUPTED)) failExecution(run.executionId);
+    queryRun(`UPDATE jobs SET status = 'idle' WHERE status = 'in-progress' AND id = ?`, [run.jobId]);
     queryRun(
-      `UPDATE job_executions SET handoff_task_id = NULL,
-        closeout_message = CASE closeout_status WHEN 'pending'
-          THEN COALESCE(closeout_message, 'Execution interrupted by server restart') ELSE closeout_message END,
-        closeout_status = CASE closeout_status WHEN 'pending' THEN 'attention' ELSE closeout_status END
-        WHERE id = ?`,
-      [id],
+      `UPDATE job_executions SET closeout_status = 'attention',
+        closeout_message = COALESCE(closeout_message, ?) WHERE id = ? AND closeout_status = 'pending'`,
+      [INTERRUPTED, run.executionId],
     );
   }
   return runs.length;
@@ -45,9 +37,11 @@ function endRuns(): number {
 
 /** Results on their way back to an agent whose turn is gone. */
 function endCloseouts(): number {
-  return queryRun(
-    `UPDATE job_executions SET closeout_status = 'attention', handoff_task_id = NULL,
+  const { changes } = queryRun(
+    `UPDATE job_executions SET closeout_status = 'attention',
       closeout_message = COALESCE(closeout_message, 'Worker handoff interrupted by server restart')
       WHERE closeout_status IN ('pending', 'awaiting')`,
-  ).changes;
+  );
+  queryRun(`UPDATE job_executions SET handoff_task_id = NULL WHERE closeout_status = 'attention'`);
+  return changes;
 }

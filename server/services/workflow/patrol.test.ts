@@ -1,0 +1,130 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { waitUntil } from '../../../testing/backend.ts';
+import { withModel } from '../../../testing/chat.ts';
+import { askedIn, finish, markerIn } from '../../../testing/jobs.ts';
+import { type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
+
+// The patrol comes once a minute: this test calls it, in a process where turns report without HTTP.
+vi.mock('../../shared/loopback.ts', async importOriginal => ({
+  ...(await importOriginal<object>()),
+  async postToBackend(_path: string, event: any) {
+    const { relayProgress, settleEnd } = await import('../chat/intake.ts');
+    relayProgress(event);
+    void settleEnd(event);
+    return Response.json({ success: true });
+  },
+}));
+
+let model: ModelServer;
+let workflow: typeof import('./index.ts');
+let patrol: typeof import('./patrol.ts')['patrol'];
+let jobs: typeof import('../../models/job.ts');
+let steps: typeof import('../../models/jobSteps.ts');
+let db: typeof import('../../models/db.ts');
+
+beforeAll(async () => {
+  model = await startModelServer();
+  const { env, prepare } = withModel(model, { env: { VANTREL_STEP_TIMEOUT_MS: '60000' } });
+  Object.assign(process.env, env);
+  prepare!(process.env.VANTREL_DATA_DIR!);
+  db = await import('../../models/db.ts');
+  db.initDb();
+  await (await import('../adapters/wiring.ts')).initAdapters();
+  workflow = await import('./index.ts');
+  ({ patrol } = await import('./patrol.ts'));
+  jobs = await import('../../models/job.ts');
+  steps = await import('../../models/jobSteps.ts');
+});
+afterAll(() => model?.close());
+beforeEach(() => {
+  model.requests.length = 0;
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+async function startJob(title = 'Report') {
+  const { id } = jobs.createJob({ title, agent: 'agent-001' });
+  const { id: stepId } = steps.createStep({ jobId: id, title: 'Write' });
+  const answer = await workflow.startWorkflow(id, 'input');
+  expect(answer).toMatchObject({ success: true });
+  return { id, stepId };
+}
+const statusOf = (id: string) => jobs.getJob(id)!.status;
+const errorOf = (id: string) =>
+  (db.queryGet<any>('SELECT context_json FROM job_executions WHERE job_id = ?', [id])!
+    .context_json as string) ?? '';
+const isIdle = async () => {
+  const { isAgentBusy } = await import('../chat/index.ts');
+  await waitUntil(() => !isAgentBusy('agent-001'));
+};
+
+test('an agent that stops without a marker is asked to go on, three times', async () => {
+  model.answerAlways('I will go on later.');
+  const { id } = await startJob();
+  for (const nudge of [1, 2, 3]) {
+    await waitUntil(() => model.requests.length === nudge);
+    await isIdle();
+    // Two passes at once send one message.
+    await Promise.all([patrol(), patrol()]);
+    await waitUntil(() => model.requests.length === nudge + 1);
+    const asked = askedIn(model.requests.at(-1)!);
+    expect(asked).toContain(`的第 1/1 步「Write」时，尚未完成就停止了。这是第 ${nudge}/3 次续跑提醒`);
+    expect(asked).toContain(markerIn(model.requests[0]!)!);
+  }
+  await isIdle();
+  await patrol();
+  expect(statusOf(id)).toBe('idle');
+  expect(errorOf(id)).toContain('after 3 follow-up nudges');
+  expect(model.requests).toHaveLength(4);
+});
+
+test('a nudge brings the run to its end, also when the agent had named another run', async () => {
+  model.answer(request =>
+    finish(request)
+      .toString()
+      .replace(/execution-[\w-]+/, 'execution-another'),
+  );
+  model.answerAlways(finish);
+  const { id } = await startJob();
+  await waitUntil(() => model.requests.length === 1);
+  await isIdle();
+  expect(statusOf(id)).toBe('in-progress');
+  await patrol();
+  await waitUntil(() => statusOf(id) === 'done');
+});
+
+test('a step that takes too long fails and frees its agent; waiting for the agent and sleep do not count', async () => {
+  model.answerAlways([{ text: 'Hm' }, { wait: 60_000 }]);
+  const first = await startJob('First');
+  await waitUntil(() => model.requests.length === 1);
+  const second = await startJob('Second');
+
+  let clock = performance.now();
+  const patrolAfter = async (ms: number) => {
+    clock += ms;
+    const now = vi.spyOn(performance, 'now').mockReturnValue(clock);
+    await patrol();
+    now.mockRestore();
+  };
+  try {
+    await patrolAfter(50_000);
+    expect(statusOf(first.id)).toBe('in-progress');
+    await patrolAfter(50_000);
+    expect(errorOf(first.id)).toContain('Step timed out (no response for 1 minutes)');
+    await model.requests[0]!.closed;
+    await waitUntil(() => model.requests.length === 2);
+    expect(statusOf(second.id)).toBe('in-progress');
+  } finally {
+    await workflow.cancelJob(second.id);
+  }
+});
+
+test('a run whose end could not be stored is ended later', async () => {
+  const { id } = jobs.createJob({ title: 'Left' });
+  const { createExecution } = await import('../../models/jobExecutions.ts');
+  const { beginWorkflowState } = await import('../../models/workflowState.ts');
+  jobs.setJobStatus(id, 'in-progress');
+  beginWorkflowState(id, createExecution(id).id, 1);
+  await patrol();
+  expect(statusOf(id)).toBe('idle');
+  expect(errorOf(id)).toContain('no agent works on it');
+});

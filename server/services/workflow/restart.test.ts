@@ -1,0 +1,62 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startBackend, waitUntil } from '../../../testing/backend.ts';
+import { say, withModel } from '../../../testing/chat.ts';
+import { addJob, askedIn, finish, markerIn, stepIn } from '../../../testing/jobs.ts';
+import { type ModelAnswer, type ModelRequest, startModelServer } from '../../../testing/modelServer.ts';
+
+const HANG: ModelAnswer = [{ text: 'Hm' }, { wait: 60_000 }];
+
+/** What keeps each job when the backend is killed, and at which step. */
+const STATES: Record<string, { step: number; answer: (request: ModelRequest) => ModelAnswer }> = {
+  working: { step: 2, answer: request => (stepIn(request) === 2 ? HANG : finish(request)) },
+  summing: { step: 2, answer: request => (markerIn(request) ? finish(request) : HANG) },
+  silent: { step: 1, answer: () => 'Later.' },
+  // Its agent is busy with its chat.
+  waiting: { step: 1, answer: () => HANG },
+};
+
+test('a killed run has failed, whatever it was doing, and goes on from where it was', async () => {
+  await using model = await startModelServer();
+  using folder = new DisposableStack();
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-jobs-'));
+  folder.defer(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
+  const agents = Object.keys(STATES);
+  const options = { ...withModel(model, { agents }), dataDir };
+  const jobs = new Map<string, string>();
+
+  model.answerAlways(request => {
+    const agent = agents.find(name => askedIn(request).includes(`「${name}`));
+    return agent ? STATES[agent]!.answer(request) : HANG;
+  });
+  {
+    await using backend = await startBackend(options);
+    await say(backend, 'waiting', 'Hello');
+    for (const agent of agents) {
+      const steps = [{ title: `${agent} 1` }, { title: `${agent} 2` }];
+      const { id } = await addJob(backend, steps, { title: agent, agent });
+      await backend.json('/api/workflow/start', { body: { jobId: id } });
+      jobs.set(agent, id);
+    }
+    // One for the chat, three, two and one for the jobs.
+    await waitUntil(() => model.requests.length === 7);
+    await backend.stop('SIGKILL');
+  }
+
+  model.answerAlways(finish);
+  await using backend = await startBackend(options);
+  const events = await backend.events();
+  for (const [agent, jobId] of jobs) {
+    const { step } = STATES[agent]!;
+    const [run] = (await backend.json(`/api/jobs/${jobId}/executions`)).executions;
+    expect(run).toMatchObject({ status: 'error', stepsData: [{}, {}] });
+    const { steps } = await backend.json(`/api/jobs/${jobId}/steps`);
+    expect(steps.findIndex(({ status }: any) => status === 'error') + 1).toBe(step);
+
+    const body = { jobId, stepId: steps[step - 1].id };
+    expect(await backend.json('/api/workflow/retry-step', { body })).toMatchObject({ success: true });
+    await events.next('workflow_completed', data => data.jobId === jobId);
+  }
+});
