@@ -1,10 +1,13 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { startBackend } from '../../../testing/backend.ts';
+import { startBackend, waitUntil } from '../../../testing/backend.ts';
 import type { AdapterOptions } from '../../adapter/index.ts';
 import { loadConfig, saveConfig } from '../../config.ts';
 import { addListener } from '../../events/sse.ts';
 import { initDb, queryAll } from '../../models/db.ts';
+import { createJob, getJob } from '../../models/job.ts';
+import { createStep } from '../../models/jobSteps.ts';
+import { startWorkflow } from '../workflow/index.ts';
 import { activeAdapters } from './activeAdapters.ts';
 import { connectAdapterManual } from './wiring.ts';
 
@@ -26,6 +29,9 @@ class Outside extends EventEmitter {
     await new Promise(setImmediate);
     this.emit('connected');
   }
+
+  listAgents = async () => [{ id: 'scout' }];
+  send = vi.fn(async (_agentId: string, _message: any) => ({ success: true }));
 }
 
 vi.mock('../../adapter/index.ts', () => ({
@@ -84,4 +90,24 @@ test('an outside framework is connected once, and what it pushes is shown and ke
   expect(queryAll('SELECT from_agent, to_agent, content FROM message_log')).toEqual([
     { from_agent: 'scout', to_agent: 'dashboard', content: '{"found":3}' },
   ]);
+});
+
+test('an outside framework works on the step of a job, and says in its messages which', async () => {
+  const adapter = activeAdapters.get('far') as unknown as Outside;
+  const { id: jobId } = createJob({ title: 'Far' });
+  const { id: stepId } = createStep({ jobId, title: 'Look', agent: 'far:scout' });
+  const { executionId } = (await startWorkflow(jobId)) as { executionId: string };
+  const [agentId, message] = adapter.send.mock.lastCall!;
+  expect([agentId, message]).toMatchObject(['scout', { type: 'workflow_step', jobId, stepId, executionId }]);
+
+  const say = (content: string) => adapter.emit('message', { from: 'scout', content });
+  const marker = `[WORKFLOW job-${jobId} step-1`;
+  say('On my way');
+  say(`${marker} execution-old]\nstatus: complete`);
+  expect(getJob(jobId)!.status).toBe('in-progress');
+  say(`Seen\n${marker} execution-${executionId}]\nstatus: complete`);
+  await waitUntil(() => getJob(jobId)!.status === 'done');
+  expect(
+    queryAll('SELECT 1 FROM message_log WHERE job_id = ? AND from_agent = ?', [jobId, 'scout']),
+  ).toHaveLength(2);
 });

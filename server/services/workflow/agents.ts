@@ -21,7 +21,10 @@ export function findWorker(reference: string): Worker {
   const adapterName = colon < 0 ? first : reference.slice(0, colon);
   const isNamed = (name: string) => name.toLowerCase() === adapterName.toLowerCase();
   const adapter = activeAdapters.get(adapterName) ?? [...activeAdapters].find(([name]) => isNamed(name))?.[1];
-  return { agentId: resolveAgentId(reference.slice(colon + 1)), adapterName, adapter };
+  const agent = reference.slice(colon + 1);
+  // Outside frameworks have names of their own.
+  const isOurs = !adapter || adapter.type === 'crewai';
+  return { agentId: isOurs ? resolveAgentId(agent) : agent, adapterName, adapter };
 }
 
 /** The agent that a step is for: that of its card comes first, as a changed card counts at once. */

@@ -5,6 +5,7 @@ export { createJobByAgent, type StepPlan, startJobByAgent } from './createByAgen
 export { completeWorkflow } from './endings.ts';
 export { reconcileInterrupted } from './interrupted.ts';
 export { startPatrol } from './patrol.ts';
+export { findPushedWork } from './pushedReply.ts';
 export { completeStep, retryStep, skipStep } from './recovery.ts';
 export { startScheduler } from './scheduler.ts';
 export { type StartAnswer, startWorkflow } from './start.ts';

@@ -50,7 +50,8 @@ export async function sendWork(
     if (step) updateStep(step.id, { status: 'in-progress' });
     const answer = await adapter.send(agentId, message);
     if (!answer.success) throw new Error(answer.error);
-    followTurn(assignment, answer.taskId, dealWithEnd(assignment));
+    // Outside frameworks push their replies.
+    if (adapter.type === 'crewai') followTurn(assignment, answer.taskId, dealWithEnd(assignment));
   } catch (error) {
     return fail(t('workflow.error.sendFailed', { msg: (error as Error).message }));
   }
