@@ -11,7 +11,7 @@ const call = (command: string) => ({
 });
 const endless = { wait: 30_000 };
 
-/** What the model answers to the questions Q0 to Q9, first and after its tools. Some it never finishes. */
+/** What the model answers to the questions 0 to 9, first and after its tools. Some it never finishes. */
 const ANSWERS: ModelAnswer[][] = [
   [[{ reasoning: 'Hm.' }, { text: 'A0' }]],
   [[{ reasoning: 'Two.' }, { text: 'I look.' }, call('echo one'), call('echo two')], 'A1'],
@@ -40,7 +40,7 @@ async function startVendor({ protocol, refuse }: StrictVendor) {
       refusals.push(refusal);
       return refusal;
     }
-    const question = Number(/.*Q(\d)/s.exec(JSON.stringify(body.messages ?? body.contents))![1]);
+    const question = Number(/.*Question (\d)/s.exec(JSON.stringify(body.messages ?? body.contents))![1]);
     const step = asked.get(question) ?? 0;
     asked.set(question, step + 1);
     return ANSWERS[question]![step]!;
@@ -82,7 +82,7 @@ test.each<[keyof typeof strictVendors, number]>([
     });
     const events = await backend.events();
     for (const [question, answers] of ANSWERS.entries()) {
-      const { taskId } = await say(backend, 'agent-001', `Q${question}`);
+      const { taskId } = await say(backend, 'agent-001', `Question ${question}`);
       const own = (type: string) => (data: any) => data.taskId === taskId && data.type === type;
       if (typeof answers.at(-1) === 'string' || question === 0) {
         const isEnd = (data: any) => own('complete')(data) || own('error')(data);
