@@ -1,8 +1,10 @@
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { afterAll, describe, expect, test, vi } from 'vitest';
-import { streamChat } from '../server/runtime/llm/index.ts';
+import { isRetryableStreamError, streamChat } from '../server/runtime/llm/index.ts';
+import { retryReasonOf } from '../server/runtime/llm/modelErrors.ts';
 import type { LlmRequest, LlmStreamChunk } from '../server/runtime/llm/types.ts';
+import type { RetryReason } from '../server/shared/records/chat.ts';
 import { anthropic, gemini, openAi } from '../testing/modelProtocols.ts';
 import { type ModelAnswer, type ModelServer, startModelServer } from '../testing/modelServer.ts';
 import type { ModelParameters } from './configFile.ts';
@@ -111,6 +113,17 @@ describe.each(Object.entries(vendors))('a vendor that speaks %s', (name, vendor)
   ])('is told to have answered with %s', async (_case, answer, error) => {
     vendor.answer(answer);
     await expect(ask(name)).rejects.toMatchObject(error);
+  });
+
+  test.each<[ModelAnswer, RetryReason]>([
+    [{ status: 429, body: { error: { message: 'Slow down' } } }, 'rateLimit'],
+    [{ status: 503, body: { error: { message: 'Busy' } } }, 'serverError'],
+    [{ status: 502, body: '<html>Bad gateway</html>' }, 'webPage'],
+    [[{ text: 'A' }, { wait: 30 }, { cut: true }], 'connection'],
+  ])('fails in a way that tells why it is asked again: %j', async (answer, reason) => {
+    vendor.answer(answer);
+    const error = await ask(name).catch(failure => failure);
+    expect([isRetryableStreamError(error), retryReasonOf(error)]).toEqual([true, reason]);
   });
 
   test('answers other clients in one piece or in pieces, as they ask', async () => {

@@ -14,10 +14,12 @@ export interface Model {
 /** A failure that is answered with an HTTP status; the user sees its text. */
 export class GatewayError extends Error {
   readonly status: number;
+  readonly code: string;
 
-  constructor(status: number, message: string) {
+  constructor(status: number, message: string, code = 'gateway_error') {
     super(message);
     this.status = status;
+    this.code = code;
   }
 }
 

@@ -62,13 +62,13 @@ async function readRequest(req: IncomingMessage): Promise<RequestBody> {
 }
 
 function sendError(res: ServerResponse, error: Error): void {
-  const { status, message } =
+  const { status, message, code } =
     error instanceof GatewayError
       ? error
-      : { status: 500, message: `The model gateway failed: ${error.message}` };
+      : new GatewayError(500, `The model gateway failed: ${error.message}`);
   // Only the kind of a failure is logged: its text may quote keys or what was said.
   console.error(`[gateway] request failed: ${status} ${error.name}`);
   res
     .writeHead(status, { 'Content-Type': 'application/json' })
-    .end(JSON.stringify({ error: { message, type: 'gateway_error', code: status } }));
+    .end(JSON.stringify({ error: { message, type: code, code: status } }));
 }

@@ -41,8 +41,8 @@ function vendorFetch(parameters: ModelParameters): typeof fetch {
     const { statusCode = 502, headers } = answer;
     const type = headers['content-type'] ?? '';
     if (statusCode >= 300 || type.includes('text/html')) {
-      const { status = statusCode, message } = refusal(statusCode, await text(answer));
-      throw new GatewayError(status, withoutSecrets(message, parameters));
+      const { status = statusCode, message, code } = refusal(statusCode, await text(answer));
+      throw new GatewayError(status, withoutSecrets(message, parameters), code);
     }
     const stream = Readable.toWeb(answer) as ReadableStream;
     return new Response(stream, { status: statusCode, headers: { 'Content-Type': type } });

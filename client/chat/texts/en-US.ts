@@ -420,9 +420,15 @@ export default {
       replying: 'Replying',
       callingTool: 'Calling {tool}',
       elapsed: '{time}s',
-      netRetryPending: 'Network lost, retrying automatically (attempt {attempt}/{max})',
-      netRetryDone: 'Network lost, recovered after automatic retry ({attempt})',
-      netRetryFailed: 'Network lost, retries exhausted ({max})',
+      netRetryPending: '{reason}, retrying automatically (attempt {attempt}/{max})',
+      netRetryDone: '{reason}, recovered after automatic retry ({attempt})',
+      netRetryFailed: '{reason}, retries exhausted ({max})',
+      retryReason: {
+        connection: 'Network lost',
+        rateLimit: 'The model’s rate limit is reached',
+        serverError: 'The model service has a fault',
+        webPage: 'The model service answered with a web page',
+      },
       budgetRenewed:
         'A new {window}-step tool budget window has started. The task continues from its current progress.',
       budgetExhausted:

@@ -411,9 +411,15 @@ export default {
       replying: '正在回复',
       callingTool: '正在调用 {tool}',
       elapsed: '耗时 {time}s',
-      netRetryPending: '网络中断，自动重试中（第 {attempt}/{max} 次）',
-      netRetryDone: '网络中断，自动重试后恢复（{attempt} 次）',
-      netRetryFailed: '网络中断，重试 {max} 次后仍失败',
+      netRetryPending: '{reason}，自动重试中（第 {attempt}/{max} 次）',
+      netRetryDone: '{reason}，自动重试后恢复（{attempt} 次）',
+      netRetryFailed: '{reason}，重试 {max} 次后仍失败',
+      retryReason: {
+        connection: '网络中断',
+        rateLimit: '触发模型速率限制',
+        serverError: '模型服务端出错',
+        webPage: '模型服务返回了网页',
+      },
       budgetRenewed: '已获得新的 {window} 步工具预算窗口，任务从当前进度继续。',
       budgetExhausted:
         '工具步数预算已耗尽，已执行 {count} 步。任务进度、产物与聊天历史均已保留；直接回复「继续」即可获得新的 {window} 步窗口。',

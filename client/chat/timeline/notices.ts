@@ -25,8 +25,12 @@ export function noticeIcon({ kind }: NotificationSegment): Component {
   return kind === 'subagent' ? Split : ArrowLeftRight;
 }
 
-/** How it goes with a model stream that broke off. */
-export function retryText({ pending, ok, attempt, maxAttempt: max }: StatusSegment): string {
-  if (pending) return t('chat.segments.netRetryPending', { attempt, max });
-  return ok ? t('chat.segments.netRetryDone', { attempt }) : t('chat.segments.netRetryFailed', { max });
+/** Why a model is asked again, and how that goes. */
+export function retryText(segment: StatusSegment): string {
+  const { pending, ok, attempt, maxAttempt: max } = segment;
+  const reason = t(`chat.segments.retryReason.${segment.reason ?? 'connection'}`);
+  if (pending) return t('chat.segments.netRetryPending', { reason, attempt, max });
+  return ok
+    ? t('chat.segments.netRetryDone', { reason, attempt })
+    : t('chat.segments.netRetryFailed', { reason, max });
 }

@@ -34,6 +34,7 @@ export function abortError(): Error {
   return Object.assign(new Error('The operation was aborted'), { name: 'AbortError' });
 }
 
+export const WEB_PAGE_CODE = 'web_page';
 const WEB_PAGE = 'the endpoint answered with a web page instead of a model’s answer';
 
 /** The error of an answer that is no stream: an HTTP error, or a page where the answer should be. */
@@ -44,7 +45,9 @@ export function refusal(status: number, body: string): ModelError {
     const found = isPage ? WEB_PAGE : 'the endpoint answered with nothing';
     return new ModelError({ message: `${found}; check the base URL`, status: 404 });
   }
-  if (isPage) return new ModelError({ message: `${STATUS_CODES[status]}: ${WEB_PAGE}`, status });
+  if (isPage) {
+    return new ModelError({ message: `${STATUS_CODES[status]}: ${WEB_PAGE}`, status, code: WEB_PAGE_CODE });
+  }
   // One vendor puts its error into a list.
   const [answer] = [parseJson(body)].flat();
   const fault = faultIn(answer);

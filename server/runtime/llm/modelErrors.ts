@@ -1,4 +1,6 @@
 import { t } from '../../i18n/index.ts';
+import type { RetryReason } from '../../shared/records/chat.ts';
+import { ModelError, WEB_PAGE_CODE } from './errors.ts';
 
 /** What went wrong at the model service, as the user is told. */
 export type ModelFault =
@@ -40,6 +42,13 @@ export function faultOf(error: unknown): ModelFault | null {
   const text = chainOf(error).join('\n');
   const status = Math.min(statusOf(error), 500);
   return FAULTS.find(fault => fault.status === status || fault.words.test(text))?.name ?? null;
+}
+
+/** Why a request is sent again after this error. */
+export function retryReasonOf(error: unknown): RetryReason {
+  if (error instanceof ModelError && error.code === WEB_PAGE_CODE) return 'webPage';
+  const fault = faultOf(error);
+  return fault === 'rateLimit' || fault === 'serverError' ? fault : 'connection';
 }
 
 /** What the user reads when the model service refused a request, with the provider's own words at the end. */

@@ -1,4 +1,4 @@
-import type { SubagentProgress } from '../../shared/records/chat.ts';
+import type { RetryReason, SubagentProgress } from '../../shared/records/chat.ts';
 import type { LlmCall, ToolSchema } from '../llm/types.ts';
 import type { GatewayLease } from '../llmProxy/index.ts';
 import type { SessionEvent, SessionService, TurnNotification } from './logTypes.ts';
@@ -43,6 +43,7 @@ export interface ContextEvents {
     delayMs: number;
     /** Text of the failed attempt was shown and will be written anew. */
     hasPartial: boolean;
+    reason: RetryReason;
     error: string;
   };
   'agent/error': OfTurn & { error: string };

@@ -1,4 +1,5 @@
 import { type Asked, askModel, emptyAnswer, type Retry } from '../llm/index.ts';
+import { retryReasonOf } from '../llm/modelErrors.ts';
 import type { LlmStreamChunk, ToolSchema, WireMessage } from '../llm/types.ts';
 import { guardRequest } from './request.ts';
 import { raise, type Turn } from './state.ts';
@@ -49,5 +50,6 @@ function announceRetry(turn: Turn, retry: Retry): void {
     `[agentLoop] 模型流中断，${delayMs}ms 后重试 ${attempt}/${maxAttempt}` +
       `${hasPartial ? '（已输出部分作废）' : ''}: ${error}`,
   );
-  raise(turn, 'agent/llm-retry', { attempt, maxAttempt, delayMs, hasPartial, error });
+  const reason = retryReasonOf(retry.error);
+  raise(turn, 'agent/llm-retry', { attempt, maxAttempt, delayMs, hasPartial, reason, error });
 }

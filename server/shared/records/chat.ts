@@ -59,8 +59,13 @@ export interface ToolSegment {
 }
 
 /** The model's stream broke off and is tried again. */
+/** Why a model's answer is asked for again. */
+export type RetryReason = 'connection' | 'rateLimit' | 'serverError' | 'webPage';
+
 export interface StatusSegment {
   type: 'status';
+  /** Missing in chats from before it was kept. */
+  reason?: RetryReason;
   attempt: number;
   maxAttempt: number;
   delayMs: number;

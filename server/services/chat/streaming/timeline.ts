@@ -101,11 +101,12 @@ export function createTimeline(now: () => number = Date.now) {
       });
     },
 
-    retry({ attempt, maxAttempt, delayMs, hasPartial }: Retry) {
+    retry({ attempt, maxAttempt, delayMs, reason, hasPartial }: Retry) {
       markInterrupted(segments, staleTools, hasPartial);
       const last = segments.at(-1);
-      if (last?.type === 'status' && last.pending) Object.assign(last, { attempt, maxAttempt, delayMs });
-      else add({ type: 'status', attempt, maxAttempt, delayMs, pending: true, ok: true, ms: null });
+      if (last?.type === 'status' && last.pending)
+        Object.assign(last, { attempt, maxAttempt, delayMs, reason });
+      else add({ type: 'status', attempt, maxAttempt, delayMs, reason, pending: true, ok: true, ms: null });
     },
 
     notify(notification: TurnNotification) {
@@ -145,7 +146,7 @@ export function createTimeline(now: () => number = Date.now) {
   };
 }
 
-type Retry = Pick<StatusSegment, 'attempt' | 'maxAttempt' | 'delayMs'> & { hasPartial: boolean };
+type Retry = Pick<StatusSegment, 'attempt' | 'maxAttempt' | 'delayMs' | 'reason'> & { hasPartial: boolean };
 
 const isTool = (segment: TurnSegment) => segment.type === 'tool';
 const isPendingStatus = (segment: TurnSegment) => segment.type === 'status' && segment.pending;
