@@ -211,7 +211,7 @@ describe('a review', () => {
     summariseNext('more');
     const { outcome, requests } = await review(['I am done.']);
     expect(outcome).toMatchObject({ reason: 'error' });
-    expect(requests.length).toBeLessThan(100);
+    expect(requests).toHaveLength(4);
     expect(getSnapshot(scope)).toMatchObject({ phase: 'READY', tasks: [task('t')] });
   });
 

@@ -30,6 +30,8 @@ import { REVIEW_TOOL_SCHEMAS } from './tools.ts';
 
 /** A model that has not come to an end after so many requests to do so never will, and each one costs money. */
 const MAX_FINAL_ATTEMPTS = 64;
+/** The same goes for one that only talks, although it is told each time to call a tool. */
+const MAX_ANSWERS_WITHOUT_CALLS = 4;
 const NEVER_SUBMITTED = '模型一直没有提交可接受的结果。请重新发送消息，将沿用上一次回顾的结果继续。';
 
 export type Readiness = Awaited<ReturnType<ConversationProtocol['ensureContextReady']>>;
@@ -67,16 +69,18 @@ export async function runContextReview(
       system(REVIEW_SYSTEM_PROMPT),
       { role: 'user', content: buildReviewPayload(scope, events, contextLimit) },
     ];
+    let answersWithoutCalls = 0;
     while (!review.isAccepted) {
       signal?.throwIfAborted();
       if (converges(review)) messages.push(system(CONVERGE_NOW));
-      if (review.isConverging && review.finalAttempts++ === MAX_FINAL_ATTEMPTS)
-        throw new Error(NEVER_SUBMITTED);
+      if (review.isConverging && review.finalAttempts++ === MAX_FINAL_ATTEMPTS) giveUp(review);
 
       const tools = review.isConverging ? correctionTools(review.correction) : REVIEW_TOOL_SCHEMAS;
       messages = fitReview(messages, tools, contextLimit);
       const answer = await callReviewModel(messages, tools, llmStream, options);
       review.budget.noteModel(answer.usage, () => totalMessageTokens(messages) + estimateTokens(answer.text));
+      answersWithoutCalls = answer.toolCalls.length > 0 ? 0 : answersWithoutCalls + 1;
+      if (answersWithoutCalls === MAX_ANSWERS_WITHOUT_CALLS) giveUp(review);
       messages = [...messages, ...answerModel(review, answer, tools)];
     }
     signal?.throwIfAborted();
@@ -96,6 +100,12 @@ export async function runContextReview(
   } finally {
     setStatus('compacting_done');
   }
+}
+
+function giveUp(review: Review): never {
+  // The next review would fare no better: the chat goes on from the last result.
+  review.isConverging = true;
+  throw new Error(NEVER_SUBMITTED);
 }
 
 /** A provider that takes no such request, as for a model without tools, would refuse the next review too. */
