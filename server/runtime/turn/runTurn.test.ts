@@ -111,7 +111,7 @@ test('what an agent does in a browser is told, logged and answered without secre
 
 test('a call that the model wrote into its text is run and cut out of the text', async () => {
   const read = vi.fn(() => 'ok');
-  const written = 'One moment.\n```json\n{"tool": "read", "arguments": {"path": "a"}}\n```';
+  const written = 'One moment.\n{"tool": "read", "arguments": {"path": "a"}}\n';
   const { log, heard, result } = await playTurn([written, 'Done.'], { tools: { read } });
 
   expect(read).toHaveBeenCalledWith({ path: 'a' }, expect.anything());

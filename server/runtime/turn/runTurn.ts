@@ -1,5 +1,5 @@
 import { hasOutput, type ModelAnswer, streamChat, withReasoningContract } from '../llm/index.ts';
-import type { ToolCall } from '../llm/types.ts';
+import type { ToolCall, WireMessage } from '../llm/types.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import { findTextToolCalls, INVALID_ARGS_PLACEHOLDER, normalizeToolCalls } from '../toolWire/index.ts';
 import { DEFAULT_CONTEXT_LIMIT } from '../window/tokens.ts';
@@ -82,7 +82,7 @@ async function runSteps(turn: Turn): Promise<TurnResult> {
     }
 
     const { answer } = call;
-    const calls = readToolCalls(turn, answer);
+    const calls = readToolCalls(turn, answer, request);
     if (answer.text.trim()) turn.text += (turn.text && '\n\n') + answer.text;
     logAnswer(turn, answer, calls);
 
@@ -116,8 +116,8 @@ async function runSteps(turn: Turn): Promise<TurnResult> {
 }
 
 /** The calls of an answer, also those that the model wrote into its text; they are cut out of it. */
-function readToolCalls(turn: Turn, answer: ModelAnswer): ToolCall[] {
-  const found = answer.toolCalls.length === 0 ? findTextToolCalls(answer.text) : null;
+function readToolCalls(turn: Turn, answer: ModelAnswer, request: WireMessage[]): ToolCall[] {
+  const found = answer.toolCalls.length === 0 ? findTextToolCalls(answer.text, request) : null;
   if (found && found.cleaned !== answer.text) {
     raise(turn, 'agent/content-replaced', { previous: answer.text, content: found.cleaned });
     answer.text = found.cleaned;

@@ -18,7 +18,7 @@ export async function callReviewModel(
     { llmStream, retries: { delays, onRetry: ({ attempt }) => (retries = attempt) } },
   );
   const answer = wholeAnswer(asked);
-  const found = answer.toolCalls.length === 0 ? findTextToolCalls(answer.text) : null;
+  const found = answer.toolCalls.length === 0 ? findTextToolCalls(answer.text, messages) : null;
   const toolCalls = normalizeToolCalls(found?.calls ?? answer.toolCalls, { prefix: `review-${retries}` });
   return { ...answer, text: found?.cleaned ?? answer.text, toolCalls };
 }
