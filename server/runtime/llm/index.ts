@@ -9,7 +9,7 @@ export {
   type Retry,
   wholeAnswer,
 } from './ask/index.ts';
-export { translateLlmError } from './modelErrors.ts';
+export { retryReasonOf, translateLlmError } from './modelErrors.ts';
 export { fitReasoning, needsReasoning, withReasoningContract } from './reasoningContract.ts';
 export { streamChat } from './streamChat.ts';
 export { createThinkSplitter } from './thinkSplitter.ts';

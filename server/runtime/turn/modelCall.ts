@@ -1,5 +1,4 @@
-import { type Asked, askModel, emptyAnswer, type Retry } from '../llm/index.ts';
-import { retryReasonOf } from '../llm/modelErrors.ts';
+import { type Asked, askModel, emptyAnswer, type Retry, retryReasonOf } from '../llm/index.ts';
 import type { LlmStreamChunk, ToolSchema, WireMessage } from '../llm/types.ts';
 import { guardRequest } from './request.ts';
 import { raise, type Turn } from './state.ts';
