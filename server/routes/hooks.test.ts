@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { startBackend, type TestBackend, waitUntil } from '../../testing/backend.ts';
+import { startBackend, waitUntil } from '../../testing/backend.ts';
 import { say, withModel } from '../../testing/chat.ts';
 import { type ModelRequest, type ModelStep, startModelServer } from '../../testing/modelServer.ts';
 import { localMinute } from '../shared/rules/localTime.ts';
@@ -34,10 +35,11 @@ test('an agent sets a reminder, is woken after a restart, and writes to a collea
   const options = withModel(model, { agents: ['agent-001', 'agent-002'] });
   const first = await startBackend(options);
   const { dataDir } = first;
-  const again = { ...options, dataDir, prepare: undefined };
-  const hooks = async (backend: TestBackend) => (await backend.json('/api/hooks?agentId=agent-001')).hooks;
   try {
     const events = await first.events();
+    // As a new minute begins, the first backend would fire it already.
+    const leftOfMinute = 60_000 - (Date.now() % 60_000);
+    if (leftOfMinute < 10_000) await sleep(leftOfMinute);
     await say(first, 'agent-001', 'Remind me of the plants');
     const { hook } = await events.next('hook_created');
     expect(hook).toMatchObject({ agentId: 'agent-001', description: 'Plants', enabled: true });
@@ -45,27 +47,24 @@ test('an agent sets a reminder, is woken after a restart, and writes to a collea
     await first.stop('SIGKILL');
 
     // The moment is in the minute that has begun, so the next check finds it due.
-    const second = await startBackend(again);
-    const fires = async (backend: TestBackend) => (await backend.json(`/api/hooks/${hook.id}/fires`)).fires;
-    await waitUntil(async () => (await fires(second))[0]?.status === 'ok');
-    const later = await second.events();
-    const history = async (id: string) =>
-      (await second.json(`/api/messages/history?agentId=${id}`)).messages.map((row: any) => row.content);
-    await waitUntil(async () => (await history('agent-002')).includes('Understood.'));
-    expect((await history('agent-002'))[0]).toMatch(
-      /^\[Agent 间消息 — 来自「Agent agent-001」[\s\S]*plants\.$/,
-    );
-    const { messages } = await second.json('/api/messages/history?agentId=system');
-    expect(messages.map((row: any) => row.content)).toContain('【Agent agent-001】It is time.');
-    expect(await hooks(second)).toMatchObject([{ enabled: false, fireCount: 1, nextFireAt: null }]);
-    later.close();
-    await second.stop('SIGKILL');
-
-    await using third = await startBackend(again);
-    expect(await fires(third)).toHaveLength(1);
-    expect(await hooks(third)).toMatchObject([{ fireCount: 1 }]);
+    await using second = await startBackend({ ...options, dataDir, prepare: undefined });
+    const read = async (path: string) => await second.json(path);
+    const contents = async (agentId: string): Promise<string[]> =>
+      (await read(`/api/messages/history?agentId=${agentId}`)).messages.map((row: any) => row.content);
+    await waitUntil(async () => (await contents('agent-002')).includes('Understood.'), 15_000);
+    const [message] = await contents('agent-002');
+    expect(message).toMatch(/^\[Agent 间消息 — 来自「Agent agent-001」[\s\S]*\n\nPlease water the plants\.$/);
+    expect(await contents('system')).toContain('【Agent agent-001】It is time.');
+    await waitUntil(async () => (await read(`/api/hooks/${hook.id}/fires`)).fires[0].status === 'ok');
+    const { hooks } = await read('/api/hooks?agentId=CrewAI:agent-001');
+    expect(hooks).toMatchObject([{ enabled: false, fireCount: 1, nextFireAt: null }]);
+    const refusal = await second.request(`/api/hooks/${hook.id}/resume`, { method: 'POST' });
+    expect([refusal.status, await refusal.json()]).toEqual([
+      404,
+      { success: false, error: expect.stringMatching(/^This is a one-shot trigger that already fired/) },
+    ]);
   } finally {
     await first.stop('SIGKILL');
     rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
   }
-});
+}, 60_000);

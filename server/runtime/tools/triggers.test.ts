@@ -58,7 +58,7 @@ test.each<[object, object | string]>([
 test('an agent sees and manages its own triggers, and no others', async () => {
   expect(await call('list_triggers')).toBe('You have no triggers registered.');
   await register({ times: ['09:00', '18:30'] });
-  const [{ id }] = listTriggers('a1') as [{ id: string }];
+  const { id } = listTriggers('a1')[0]!;
   expect(await call('pause_trigger', { id })).toBe('Trigger "D" paused.');
   expect(await call('list_triggers')).toBe(
     `Your triggers (1):\n- [${id}] "D" — daily at 09:00,18:30 | PAUSED | delivery=intra | fired 0x`,
