@@ -1,9 +1,6 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { isRecord } from './shared/isRecord.ts';
-import type { AdapterEntry, AppConfig } from './shared/records/config.ts';
-import { readJsonFile, writeJsonFile } from './storage/jsonFile.ts';
 
 /** The folder of the backend's own modules and data folders: `server/` in the source, `build/` when built. */
 export const SERVER_DIR = import.meta.dirname;
@@ -57,7 +54,6 @@ export const TESSDATA_DIR = resourceFolder('runtime-tessdata', 'tessdata');
 
 export const DATA_DIR = resolveDataDir(env.VANTREL_DATA_DIR || join(homedir(), '.vantrel'));
 export const CONFIG_DIR = join(DATA_DIR, 'config');
-export const CONFIG_FILE = join(CONFIG_DIR, 'app.json');
 export const DB_FILE = join(
   env.VANTREL_DESKTOP || env.VANTREL_DATA_DIR ? DATA_DIR : SERVER_DIR,
   'db',
@@ -66,45 +62,6 @@ export const DB_FILE = join(
 export const DOCS_DIR = join(DATA_DIR, 'docs');
 export const LIBRARIES_DIR = join(DATA_DIR, 'libraries');
 export const UPLOADS_DIR = join(DATA_DIR, 'uploads');
-
-const BUILT_IN_ADAPTER: AdapterEntry = {
-  id: 'crewai',
-  type: 'crewai',
-  name: 'CrewAI',
-  enabled: true,
-  port: 8123,
-};
-
-/** The settings as they are stored now, with the defaults filled in. */
-export function loadConfig(): AppConfig {
-  const stored = readJsonFile<Partial<AppConfig>>(CONFIG_FILE, () => ({ adapters: [], theme: 'light' }));
-  const config: AppConfig = {
-    ...stored,
-    adapters: Array.isArray(stored.adapters) ? stored.adapters.filter(isRecord) : [],
-    features: { lightApp: false, businessMap: false, ...(isRecord(stored.features) && stored.features) },
-    accentColor: stored.accentColor || 'indigo',
-    locale: stored.locale || 'system',
-  };
-  if (!config.adapters.some(adapter => adapter.type === 'crewai')) {
-    config.adapters.push({ ...BUILT_IN_ADAPTER });
-    try {
-      saveConfig(config);
-    } catch (error) {
-      // A full disk keeps nobody from reading the settings.
-      console.warn('[Config] The settings could not be completed on disk:', (error as Error).message);
-    }
-  }
-  return config;
-}
-
-/** Replaces the whole settings file; callers read, change and write in one go. */
-export function saveConfig(config: AppConfig): void {
-  writeJsonFile(CONFIG_FILE, config, { ownerOnly: true });
-}
-
-export function loadCompanyServerConfig(): AppConfig['companyServer'] | null {
-  return loadConfig().companyServer ?? null;
-}
 
 /** A folder that the packaged application has among its resources, and the project below `server/runtime`. */
 function resourceFolder(packaged: string, own: string): string {

@@ -36,6 +36,7 @@ import { removeUnfinishedFiles } from './storage/jsonFile.ts';
 import { migrateConfigLayout } from './storage/layoutMigration.ts';
 import { AGENTS_DIR } from './storage/personas/index.ts';
 import { migrateAgentPrefixes, PLANDECKS_DIR, PLANDECKS_MD_DIR } from './storage/plandecks/index.ts';
+import { loadConfig } from './storage/settings/index.ts';
 
 /** Agents may hold up the end for this long. */
 const CHATS_END_TIMEOUT_MS = 1000;
@@ -58,6 +59,7 @@ async function runStart(): Promise<void> {
     removeUnfinishedFiles(folder);
   }
   migrateConfigLayout(DATA_DIR);
+  speakStoredLanguage();
 
   setPhase(1, '环境检查开始');
   setPhase(1, '数据库初始化开始');
@@ -91,6 +93,14 @@ async function runStart(): Promise<void> {
   logComponent('backend', 'info', 'System startup complete');
 
   await autoRunEnterpriseSetup();
+}
+
+function speakStoredLanguage(): void {
+  try {
+    setLocale(loadConfig().locale);
+  } catch (error) {
+    console.warn('[Startup] The settings name no language:', (error as Error).message);
+  }
 }
 
 function openDatabase(): void {

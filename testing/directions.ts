@@ -7,12 +7,9 @@ const FLOORS = [
   ['routes', 'middleware'],
   ['services', 'adapter'],
   ['runtime'],
-  ['models', 'storage', 'lifecycle', 'i18n'],
-  ['events', 'shared', 'data', 'config.ts', 'constants.ts', 'validation.ts'],
+  ['models', 'storage', 'lifecycle'],
+  ['events', 'i18n', 'shared', 'data', 'config.ts', 'constants.ts', 'validation.ts'],
 ];
-
-/** What is still on its way to its floor: `config.ts` reads the settings file, which moves to `storage/settings`. */
-const ON_THE_WAY = ['server/config.ts'];
 
 /** An area with an `index.ts` offers there what others may use. */
 const AREA = /^(?:server\/(?:services|runtime|storage)|client)\/[^/]+\//;
@@ -74,7 +71,6 @@ function judge({ from, to, isType }: Import, all: Set<string>): string | null {
     }
   }
   if (from.startsWith('server/') && to.startsWith('server/') && floorOf(to) < floorOf(from)) {
-    if (ON_THE_WAY.includes(from)) return null;
     return 'it lies on a floor above; move what both need down, or let the caller hand it in.';
   }
   // What runs in a process of its own loads no more than it needs.

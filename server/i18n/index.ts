@@ -1,4 +1,4 @@
-import { loadConfig, SYSTEM_LOCALE } from '../config.ts';
+import { SYSTEM_LOCALE } from '../config.ts';
 import enUS from './locales/en-US/index.ts';
 import zhCN from './locales/zh-CN/index.ts';
 
@@ -9,21 +9,16 @@ export interface Catalogue {
 
 const catalogues: Record<Locale, Catalogue> = { 'zh-CN': zhCN, 'en-US': enUS };
 
-let current: Locale | null = null;
+let current = resolveLocale('system');
 
 /** The text for a dotted key in the current language, with `{name}` placeholders filled in. */
 export function t(key: string, params: Record<string, unknown> = {}): string {
-  const text = lookUp(catalogues[getLocale()], key) ?? lookUp(zhCN, key);
+  const text = lookUp(catalogues[current], key) ?? lookUp(zhCN, key);
   if (typeof text !== 'string') return key;
   return Object.entries(params).reduce(
     (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => String(value)),
     text,
   );
-}
-
-export function getLocale(): Locale {
-  current ??= resolveLocale(storedLocale());
-  return current;
 }
 
 export function setLocale(locale: unknown): void {
@@ -33,14 +28,6 @@ export function setLocale(locale: unknown): void {
 export function resolveLocale(locale: unknown): Locale {
   if (locale === 'zh-CN' || locale === 'en-US') return locale;
   return /^zh/i.test(SYSTEM_LOCALE) ? 'zh-CN' : 'en-US';
-}
-
-function storedLocale(): string {
-  try {
-    return loadConfig().locale;
-  } catch {
-    return 'system';
-  }
 }
 
 function lookUp(catalogue: Catalogue, key: string): string | Catalogue | undefined {

@@ -1,5 +1,4 @@
 import type { Express } from 'express';
-import { loadConfig, saveConfig } from '../config.ts';
 import { tellFailuresAs } from '../middleware/errors.ts';
 import {
   adapterConfigs,
@@ -7,6 +6,7 @@ import {
   disconnectAdapterManual,
 } from '../services/adapters/wiring.ts';
 import { Refusal } from '../shared/refusal.ts';
+import { loadConfig, saveConfig } from '../storage/settings/index.ts';
 
 export function setupAdapterConnectRoute(app: Express): void {
   app.use('/api/adapter/:name/connect', tellFailuresAs('message'));

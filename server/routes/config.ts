@@ -1,6 +1,5 @@
 import type { Express } from 'express';
 import { isAdapterEnabled } from '../adapter/index.ts';
-import { loadConfig, saveConfig } from '../config.ts';
 import { t } from '../i18n/index.ts';
 import { tellFailuresAs } from '../middleware/errors.ts';
 import {
@@ -13,6 +12,7 @@ import { catalogModels, getModelCatalog } from '../services/llm/index.ts';
 import type { AdapterEntry } from '../shared/records/config.ts';
 import type { CatalogAnswer } from '../shared/records/models.ts';
 import { Refusal } from '../shared/refusal.ts';
+import { loadConfig, saveConfig } from '../storage/settings/index.ts';
 import { validateAdapterConfig } from '../validation.ts';
 import { expectShapes } from './input.ts';
 

@@ -1,8 +1,8 @@
 import { type AgentAdapter, createAdapter, isAdapterEnabled } from '../../adapter/index.ts';
-import { loadConfig } from '../../config.ts';
 import { broadcast } from '../../events/sse.ts';
 import { logComponent, systemState } from '../../lifecycle/systemState.ts';
 import type { AdapterEntry } from '../../shared/records/config.ts';
+import { loadConfig } from '../../storage/settings/index.ts';
 import { activeAdapters } from './activeAdapters.ts';
 import { relayPushedMessage } from './pushedMessages.ts';
 

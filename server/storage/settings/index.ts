@@ -1,3 +1,4 @@
+export { loadCompanyServerConfig, loadConfig, saveConfig } from './appFile.ts';
 export {
   listMcpServers,
   listOf,

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { startModelServer } from '../../../../testing/modelServer.ts';
-import { loadConfig, saveConfig } from '../../../config.ts';
+import { loadConfig, saveConfig } from '../../../storage/settings/index.ts';
 import { probeNetwork } from './networkProbe.ts';
 
 const useCompanyServer = (serverUrl?: string) =>

@@ -1,4 +1,4 @@
-import { loadCompanyServerConfig } from '../../../config.ts';
+import { loadCompanyServerConfig } from '../../../storage/settings/index.ts';
 
 const PROBE_TIMEOUT_MS = 5000;
 
