@@ -97,7 +97,7 @@ test('a new message interrupts the reply or waits for its end, as the user likes
   await page.getByRole('button', { name: 'Cancel', exact: true }).click();
   await find(page, 'Cancelled').waitFor();
   await model.requests.at(-1)?.closed;
-  expect((await messages(page)).slice(-2)).toEqual(['I never stop', 'Cancelled']);
+  expect((await messages(page)).at(-1)).toBe('I never stop');
   expect(await page.getByRole('button', { name: 'Cancel', exact: true }).count()).toBe(0);
 
   // Also when the page knows nothing of the turn but that the agent is busy.
@@ -224,7 +224,8 @@ test('a crash of the backend in the middle of a reply ends it, and the chat goes
   await backend.stop('SIGKILL');
 
   await say(page, 'Are you there?');
-  await find(page, 'Failed to send').waitFor();
+  await page.getByText('Failed to send').waitFor();
+  expect(await page.getByRole('textbox').inputValue()).toBe('Are you there?');
   const port = new URL(backend.url).port;
   await using _again = await startBackend({
     ...options,

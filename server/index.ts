@@ -14,6 +14,7 @@ import { removePidFiles } from './lifecycle/processFiles.ts';
 import { explainStartFailure } from './lifecycle/startFailure.ts';
 import { logComponent, logStartup, setPhase, systemState } from './lifecycle/systemState.ts';
 import { initDb } from './models/db.ts';
+import { dropWaitingMessages } from './models/messageLog.ts';
 import { migrateLlmFormats } from './runtime/llmProxy/index.ts';
 import { offerServices } from './runtime/tools/index.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
@@ -107,6 +108,7 @@ function openDatabase(): void {
   try {
     initDb();
     reconcileInterrupted();
+    dropWaitingMessages();
     systemState.database.status = 'up';
     logComponent('database', 'info', 'Database initialized');
     logStartup('info', '数据库初始化完成');

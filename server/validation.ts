@@ -1,3 +1,5 @@
+import { MAX_MESSAGE_LENGTH } from './shared/rules/chatMessage.ts';
+
 type Data = Record<string, unknown>;
 
 export interface FieldError {
@@ -15,7 +17,6 @@ const ADAPTER_TYPES = ['openclaw', 'hermes', 'deerflow', 'crewai'];
 const JOB_STATUSES = ['idle', 'in-progress', 'done', 'todo', 'error'];
 /** The files of a job lie in a folder of its name. */
 const UNSAFE_ID = /^\.$|\.\.|[/\\\0]/;
-const MAX_MESSAGE_LENGTH = 10_000;
 
 export function validateJobCreate(data: Data): RequestResult {
   return report({

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, describe, expect, test, vi } from 'vitest';
-import { resolveClientLocale } from './i18n.ts';
+import { loadLaterTexts, resolveClientLocale, translate } from './i18n.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -17,9 +17,16 @@ test.each([
   expect(resolveClientLocale(setting)).toBe(locale);
 });
 
+test('later texts join the first ones of their group', async () => {
+  await loadLaterTexts();
+  const params = { msg: 'x' };
+  const texts = ['chat.hooks.title', 'chat.hooks.loadFailed'].map(key => translate(key, params));
+  expect(texts).toEqual(['Triggers', 'Failed to load: x']);
+});
+
 describe('the texts of both languages', () => {
   type Texts = { [key: string]: string | Texts };
-  const files = import.meta.glob<Texts>('../*/texts/*.ts', { eager: true, import: 'default' });
+  const files = import.meta.glob<Texts>('../*/texts/**/*.ts', { eager: true, import: 'default' });
   const flatten = (texts: Texts, path = ''): [string, string][] =>
     Object.entries(texts).flatMap(([key, text]) =>
       typeof text === 'string' ? [[`${path}${key}`, text]] : flatten(text, `${path}${key}.`),

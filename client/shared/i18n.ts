@@ -12,7 +12,7 @@ type Messages = { [key: string]: MessageFunction | Messages };
 /**
  * The texts of the page in both languages. Each screen keeps its own in `texts/zh-CN.ts` and `texts/en-US.ts`
  * under a group of its name, such as `settings`; what several screens say is in `shared/texts`. The first bundle has
- * only those and the first screen's; `loadLaterTexts` brings the others.
+ * only those and the first screen's, without its `texts/later`; `loadLaterTexts` brings the others.
  */
 const firstTexts = import.meta.glob<Texts>('../{shared,chat}/texts/*.ts', { eager: true, import: 'default' });
 
@@ -45,11 +45,11 @@ export const clientI18n = createI18n({
   fallbackWarn: false,
 });
 
-/** Every screen outside the first bundle waits for this. */
+/** Every screen outside the first bundle waits for this, and so does what the first one opens later. */
 export async function loadLaterTexts(): Promise<void> {
   const { laterTexts } = await import('./laterTexts.ts');
   for (const locale of ['zh-CN', 'en-US'] as const) {
-    Object.assign(clientI18n.global.getLocaleMessage(locale), gather(laterTexts, locale));
+    clientI18n.global.mergeLocaleMessage(locale, gather(laterTexts, locale));
   }
 }
 

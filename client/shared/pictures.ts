@@ -26,6 +26,9 @@ async function readPicture(source: string): Promise<string> {
   return URL.createObjectURL(await response.blob());
 }
 
+/** The address of a file on this computer; the backend shows those in its data directory. */
+export const localFile = (path: string) => `/api/file-content?path=${encodeURIComponent(path)}`;
+
 /** `<img v-picture="address">` */
 export const vPicture: Directive<HTMLImageElement, string> = (image, { value, oldValue }) => {
   if (value !== oldValue) void showPicture(image, value);

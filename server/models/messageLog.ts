@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { MessageRow, ToolStep, TurnSegment } from '../shared/records/chat.ts';
+import type { MessageDetails, MessageRow, ToolStep, TurnSegment } from '../shared/records/chat.ts';
 import { queryAll, queryGet, queryRun } from './db.ts';
 
 /** What happened last comes first; the column holds two time formats, which don't sort as text. */
@@ -19,13 +19,15 @@ export interface NewMessage {
   thinking?: string | null;
   segments?: TurnSegment[] | null;
   durationMs?: number | null;
+  details?: MessageDetails;
 }
 
-/** Adds a message to the history of its chat; rows are never changed afterwards. */
+/** Adds a message to the history of its chat; of its row, only the state changes afterwards. */
 export function addMessage(message: NewMessage): void {
   queryRun(
     `INSERT INTO message_log (id, type, job_id, task_id, from_agent, to_agent, content, crew_id, timestamp,
-      steps_json, thinking, segments_json, duration_ms) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      steps_json, thinking, segments_json, duration_ms, details_json)
+      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     [
       message.id ?? randomUUID(),
       message.type,
@@ -40,8 +42,23 @@ export function addMessage(message: NewMessage): void {
       message.thinking || null,
       jsonOfList(message.segments),
       message.durationMs,
+      detailsJson(message.details),
     ],
   );
+}
+
+/** Says whether a message of the user waits for its turn, or was given up; null once it has its turn. */
+export function setMessageState(id: string, state: MessageDetails['state'] | null): void {
+  queryRun(`UPDATE message_log SET details_json = json_patch(COALESCE(details_json, '{}'), ?) WHERE id = ?`, [
+    JSON.stringify({ state }),
+    id,
+  ]);
+}
+
+/** What waited when the backend ended waits no more. */
+export function dropWaitingMessages(): void {
+  queryRun(`UPDATE message_log SET details_json = json_set(details_json, '$.state', 'dropped')
+    WHERE details_json ->> '$.state' = 'waiting'`);
 }
 
 /** Notices of the system and of workflows. */
@@ -122,6 +139,11 @@ function newest(where: string, params: unknown[], limit: number): MessageRow[] {
       ${NEWEST_FIRST}`,
     [...params, limit],
   );
+}
+
+function detailsJson(details: MessageDetails = {}): string | null {
+  const json = JSON.stringify(details);
+  return json === '{}' ? null : json;
 }
 
 function jsonOfList(list: unknown[] | null | undefined): string | null {

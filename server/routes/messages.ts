@@ -1,7 +1,6 @@
 import type { Express } from 'express';
 import { tellFailuresAs } from '../middleware/errors.ts';
 import {
-  addMessage,
   findLatestByTaskId,
   listAgentMessages,
   listAllMessages,
@@ -9,8 +8,8 @@ import {
   listSystemMessages,
 } from '../models/messageLog.ts';
 import { activeAdapters } from '../services/adapters/activeAdapters.ts';
-import { findRecipient, type Recipient, sendUserMessage } from '../services/chat/index.ts';
-import type { HistoryItem } from '../shared/records/chat.ts';
+import { findRecipient, keepMessage, type Recipient, sendUserMessage } from '../services/chat/index.ts';
+import type { HistoryItem, SendMessageBody } from '../shared/records/chat.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { bare, canNameAgent } from '../shared/rules/agentId.ts';
 import { validateMessageSend } from '../validation.ts';
@@ -48,17 +47,19 @@ export function setupMessagesRoutes(app: Express): void {
       type: type ?? undefined,
       history: (history ?? []) as unknown as HistoryItem[],
       imagePaths: imagePaths ?? [],
+      shown: readShown(req.body),
     };
     res.json(await sendUserMessage(recipient, message));
   });
 
   app.post('/api/messages', (req, res) => {
     const { from, to, type, content } = expectShapes(req.body, { from: 'text', to: 'text', type: 'text' });
-    addMessage({
+    keepMessage({
       type: type || 'chat',
       from: from || 'dashboard',
       to: to || 'dashboard',
       content: contentText(content),
+      details: readShown(req.body),
     });
     res.json({ success: true });
   });
@@ -80,6 +81,28 @@ export function setupMessagesRoutes(app: Express): void {
   app.get('/api/messages/by-task/:taskId', (req, res) => {
     res.json({ message: findLatestByTaskId(req.params.taskId) });
   });
+}
+
+/** What the page shows of a message, and shows again after a reload. */
+function readShown(body: Record<string, unknown>): SendMessageBody['shown'] {
+  const { shown } = expectShapes(body, { shown: 'object' });
+  if (!shown) return {};
+  const { text, quote, attachments } = expectShapes(shown, {
+    text: 'text',
+    quote: 'object',
+    attachments: 'objects',
+  });
+  return {
+    ...(text && { text }),
+    ...(quote && { quote: { senderName: String(quote.senderName), text: String(quote.text) } }),
+    ...(attachments?.length && {
+      attachments: attachments.map(({ path, name, isImage }) => ({
+        path: String(path),
+        name: String(name),
+        isImage: isImage === true,
+      })),
+    }),
+  };
 }
 
 /** A message needs an agent that is there, and speaks in the chat that belongs to it. */

@@ -1,3 +1,5 @@
+import type { NamedFailure } from './records/chat.ts';
+
 /**
  * In which member of the answer the clients of a route look for the text of a failure: beside a `success` of false,
  * or, for `detail` and `only-error`, with nothing else.
@@ -11,6 +13,7 @@ interface RefusalOptions {
   details?: Record<string, unknown>;
   /** Where clients look for this one, if not where the route tells its other failures. */
   form?: FailureForm;
+  cause?: unknown;
 }
 
 /** Something that was asked for and can't be done, in words for who asked. Routes answer it with its status. */
@@ -21,9 +24,17 @@ export class Refusal extends Error {
   readonly details?: Record<string, unknown>;
   readonly form?: FailureForm;
 
-  constructor(status: number, message: string, options: RefusalOptions = {}) {
-    super(message);
+  constructor(status: number, message: string, { cause, ...options }: RefusalOptions = {}) {
+    super(message, { cause });
     this.status = status;
     Object.assign(this, options);
   }
+}
+
+/** What names a failure for the page, which then has words of its own for it; nothing for one that only speaks. */
+export function nameOfFailure(error: unknown): NamedFailure {
+  if (!(error instanceof Error)) return {};
+  if (!(error instanceof Refusal && error.code)) return nameOfFailure(error.cause);
+  const { code, details } = error;
+  return { code, ...(details && { details }) };
 }

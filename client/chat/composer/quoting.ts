@@ -1,19 +1,18 @@
-import type { Quote } from '../store/records.ts';
+import type { Quote } from '../../../server/shared/records/chat.ts';
+import { MAX_MESSAGE_LENGTH, quoteMessage } from '../../../server/shared/rules/chatMessage.ts';
 
 const SHOWN_LENGTH = 500;
-/** The backend takes no longer message. */
-const MAX_LENGTH = 10_000;
 
 /**
  * What a message becomes when it answers a quoted one: the agent reads as much of the quote as a message can
  * hold, the chat shows its beginning.
  */
 export function withQuote(text: string, { senderName, text: quoted }: Quote) {
-  const compose = (lines: string) => `【引用 ${senderName} 的消息】\n${lines}\n\n${text}`;
   const lines = `> ${quoted.replaceAll('\n', '\n> ')}`;
-  const excess = compose(lines).length - MAX_LENGTH;
+  const whole = quoteMessage(senderName, lines, text);
+  const excess = whole.length - MAX_MESSAGE_LENGTH;
   return {
     quote: { senderName, text: quoted.slice(0, SHOWN_LENGTH) },
-    actualMessage: compose(excess > 0 ? `${lines.slice(0, -excess - 1)}…` : lines),
+    actualMessage: excess > 0 ? quoteMessage(senderName, `${lines.slice(0, -excess - 1)}…`, text) : whole,
   };
 }

@@ -1,10 +1,11 @@
 import { ref } from 'vue';
 import { useI18n } from 'vue-i18n';
+import { mentionFile } from '../../../server/shared/rules/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
 import { useToast } from '../../shared/toast.ts';
+import { setFiles } from '../store/drafts.ts';
 import { useChatStore } from '../store/index.ts';
 import type { ChatSession } from '../store/records.ts';
-import { mentionFile } from '../store/sending.ts';
 
 /** Brings the user's files to the backend: pictures go along with the next message, other files are named in it. */
 export function useUploads() {
@@ -28,10 +29,10 @@ export function useUploads() {
 
   async function uploadFile(session: ChatSession, file: File): Promise<void> {
     try {
-      const { success, path, url, isImage } = await api.uploadImage(file);
+      const { success, path, isImage = false } = await api.uploadImage(file);
       if (!success || !path) return;
-      if (isImage && url) session.pendingImages = [...session.pendingImages, { path, url }];
-      else mention(session, mentionFile({ path }));
+      setFiles(session, [...session.files, { path, name: file.name, isImage }]);
+      if (!isImage) mention(session, mentionFile(path));
     } catch (error) {
       toast.error(t('chat.errors.uploadFailed', { msg: (error as Error).message }));
     }

@@ -1,5 +1,5 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core';
-import type { Ref } from 'vue';
+import { type Ref, ref } from 'vue';
 
 const NEAR_PX = 120;
 
@@ -8,18 +8,19 @@ const NEAR_PX = 120;
  * that: upwards they read on by themselves, and back at the end they follow again.
  */
 export function useFollowEnd(box: Ref<HTMLElement | null>, content: Ref<HTMLElement | null>) {
-  let isFollowing = true;
+  const isFollowing = ref(true);
   let lastTop = 0;
+  let lastHeight = 0;
 
   function toEnd(): void {
-    isFollowing = true;
+    isFollowing.value = true;
     if (!box.value) return;
     box.value.scrollTop = box.value.scrollHeight;
     lastTop = box.value.scrollTop;
   }
 
   useResizeObserver([box, content], () => {
-    if (isFollowing) toEnd();
+    if (isFollowing.value) toEnd();
   });
 
   useEventListener(
@@ -29,16 +30,19 @@ export function useFollowEnd(box: Ref<HTMLElement | null>, content: Ref<HTMLElem
       if (!box.value) return;
       const { scrollTop, scrollHeight, clientHeight } = box.value;
       const left = scrollHeight - scrollTop - clientHeight;
-      if (scrollTop > lastTop && left < NEAR_PX) isFollowing = true;
-      else if (scrollTop < lastTop && left > 1) isFollowing = false;
+      // Where the text has become shorter, the browser scrolls up by itself.
+      const isOwn = scrollHeight >= lastHeight;
+      if (scrollTop > lastTop && left < NEAR_PX) isFollowing.value = true;
+      else if (scrollTop < lastTop && left > 1 && isOwn) isFollowing.value = false;
       lastTop = scrollTop;
+      lastHeight = scrollHeight;
     },
     { passive: true },
   );
 
   // These come before the scrolling that they cause, and new text must not pull the reader back in between.
   const leave = () => {
-    if (box.value && box.value.scrollTop > 0) isFollowing = false;
+    if (box.value && box.value.scrollTop > 0) isFollowing.value = false;
   };
   useEventListener(box, 'wheel', ({ deltaY }) => deltaY < 0 && leave(), { passive: true });
   let touchedAt = 0;
@@ -56,5 +60,5 @@ export function useFollowEnd(box: Ref<HTMLElement | null>, content: Ref<HTMLElem
     { passive: true },
   );
 
-  return { toEnd };
+  return { isFollowing, toEnd };
 }

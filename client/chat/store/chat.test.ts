@@ -19,6 +19,7 @@ let answers: Record<string, Answer>;
 
 beforeEach(() => {
   localStorage.clear();
+  sessionStorage.clear();
   answers = {
     '/api/messages/history': {},
     '/api/messages/by-task': { message: null },
@@ -103,14 +104,24 @@ describe('a reply', () => {
   });
 
   test.each([
-    ['未配置大模型，请先在设置中添加模型', 'No model is set up yet.'],
-    ['当前对话上下文超出模型限制（约 8000 tokens）。请开启新对话或缩短输入内容。', '(about 8000 tokens)'],
-    ['上下文恢复未完成，未执行任何后续业务工具：401 no key', 'done nothing: 401 no key'],
-  ])('that fails with %j says so in the language of the page', async (message, said) => {
-    const { session } = await openChat();
-    report('error', { message });
-    expect(session.messages[0]?.text).toContain(said);
-    expect(session.messages[0]?.text).not.toMatch(/[一-鿿]/);
+    [{ code: 'NO_MODEL' }, 'No model is set up yet.', 'add-model'],
+    [{ code: 'WINDOW_FULL', details: { limit: 8000 } }, '(about 8000 tokens)', undefined],
+    [{ code: 'REVIEW_FAILED', details: { reason: '401 no key' } }, 'done nothing: 401 no key', undefined],
+    [{ code: 'UNHEARD_OF' }, 'Agent execution error: 出错', undefined],
+  ])('that fails with %j says so in the language of the page, live and later', async (name, said, action) => {
+    const row = { type: 'chat', from_agent: 'iris', task_id: 'task-1', timestamp: '2026-01-01 10:00:00' };
+    const details_json = JSON.stringify({ end: 'error', failure: name });
+    answers['/api/messages/history?agentId=CrewAI%3Amax'] = {
+      messages: [{ ...row, id: 'r1', from_agent: 'max', content: '出错', details_json }],
+    };
+    const { chat, session } = await openChat();
+    report('error', { message: '出错', ...name });
+    const stored = chat.sessions.find(({ id }) => id === 'p2p-CrewAI:max')!;
+    await vi.waitFor(() => expect(stored.messages).toHaveLength(1));
+    for (const [message] of [session.messages, stored.messages]) {
+      expect(message).toMatchObject({ sender: 'system', text: expect.stringContaining(said) });
+      expect(message?.action).toBe(action);
+    }
   });
 
   test('becomes what was stored of it, which never is the card that woke the agent', async () => {
@@ -178,7 +189,7 @@ describe('a message', () => {
     expect(session.isTyping).toBe(false);
   });
 
-  test('is cancelled with one notice while it is sent, and with one afterwards', async () => {
+  test('is cancelled while it is sent, and so is a reply to it', async () => {
     const { chat, session } = await openChat();
     const sending = Promise.withResolvers<void>();
     vi.stubGlobal('fetch', async (path: string, { signal }: RequestInit) => {
@@ -195,29 +206,71 @@ describe('a message', () => {
     report('delta', { text: 'Two' });
     await chat.cancelSend(session);
     report('delta', { text: 'Two, still on its way' });
-    expect(texts(session)).toEqual([
-      'user: One',
-      'system: Cancelled',
-      'IRIS: Two, still on its way',
-      'system: Cancelled',
+    expect(session.messages).toMatchObject([
+      { text: 'One', state: 'dropped' },
+      { text: 'Two, still on its way', end: 'cancelled', isStreaming: false },
     ]);
-    expect(session.messages.some(message => message.isStreaming)).toBe(false);
   });
 
-  test('that is too long says so', async () => {
+  test.each([
+    ['x'.repeat(10_001), true, 'Failed to send: A message can have 10,000 characters'],
+    ['Hello', false, 'Failed to send: Agent is offline'],
+    ['Hello', true, 'Failed to send: The disk is full'],
+  ])('that can not be sent leaves the chat again, and says why (%#)', async (text, connected, reason) => {
     const { chat, session } = await openChat();
-    const refusal = { error: 'Invalid request', details: [{ field: 'content' }] };
-    answers['/api/message/send'] = () => Response.json(refusal, { status: 400 });
-    await chat.sendMessage(session, 'Long');
-    expect(texts(session).at(-1)).toMatch(/^system: Failed to send: A message can have 10,000 characters/);
-    expect(session.isTyping).toBe(false);
+    answers['/api/message/send'] = () => Response.json({ code: 'DISK_FULL' }, { status: 500 });
+    useBoardStore().agents[0]!.connected = connected;
+    session.files = [{ path: '/a.png', name: 'a.png', isImage: true }];
+    expect(await chat.sendMessage(session, text)).toBe(false);
+    expect(session).toMatchObject({ messages: [], isTyping: false, files: [{ name: 'a.png' }] });
+    expect(session.refusal).toContain(reason);
   });
 
-  test('to an agent that is gone is not sent', async () => {
+  test('waits for its turn, or is given up before it', async () => {
     const { chat, session } = await openChat();
-    useBoardStore().agents[0]!.connected = false;
-    await chat.sendMessage(session, 'Hello');
-    expect(texts(session)).toEqual(['user: Hello', 'system: Agent is offline, cannot send messages']);
+    let sent = 0;
+    answers['/api/message/send'] = () => ({ taskId: `task-${++sent}`, messageId: `m${sent}` });
+    for (const text of ['One', 'Two', 'Three']) await chat.sendMessage(session, text, { preempt: false });
+    const states = () => session.messages.map(({ state }) => state);
+    report('agent_status', { status: 'busy' });
+    expect(states().slice(0, 3)).toEqual([undefined, 'waiting', 'waiting']);
+    report('complete', { response: 'Done' });
+    report('cancelled', { message: 'Task cancelled by user' }, { taskId: 'task-2' });
+    expect(states().slice(0, 3)).toEqual([undefined, 'dropped', 'waiting']);
+  });
+
+  test('from another window shows up here, and one from here only once', async () => {
+    const { chat, session } = await openChat();
+    const row = { id: 'm1', type: 'chat', from_agent: 'dashboard', content: 'From there' };
+    const timestamp = new Date().toISOString();
+    answers['/api/messages/history?agentId=CrewAI%3Airis'] = { messages: [{ ...row, timestamp }] };
+    live.log?.({ id: 'm1', from: 'dashboard', to: 'CrewAI:iris' });
+    await vi.waitFor(() => expect(texts(session)).toEqual(['user: From there']));
+
+    answers['/api/message/send'] = () => {
+      live.log?.({ id: 'm2', from: 'dashboard', to: 'CrewAI:iris' });
+      return { taskId: 'task-1', messageId: 'm2' };
+    };
+    await chat.sendMessage(session, 'From here');
+    expect(texts(session)).toEqual(['user: From there', 'user: From here']);
+  });
+
+  test('shows its quote and its files as the user knows them, also when nothing but the text was kept', async () => {
+    const content = '【引用 Ada 的消息】\n> One\n> \n> Two\n\nWhy? [已上传文件: /up/17-1.pdf]';
+    const details = { text: 'See', attachments: [{ path: '/up/2.png', name: 'shot.png', isImage: true }] };
+    const row = { type: 'chat', from_agent: 'dashboard', timestamp: '2026-01-01 10:00:00' };
+    answers['/api/messages/history?agentId=CrewAI%3Airis'] = {
+      messages: [
+        { ...row, id: 'm1', content },
+        { ...row, id: 'm2', content: 'See [已上传文件: /up/2.png]', details_json: JSON.stringify(details) },
+      ],
+    };
+    const { session } = await openChat();
+    await vi.waitFor(() => expect(session.messages).toHaveLength(2));
+    expect(session.messages).toMatchObject([
+      { text: 'Why?', quote: { senderName: 'Ada', text: 'One\n\nTwo' }, attachments: [{ name: '17-1.pdf' }] },
+      details,
+    ]);
   });
 });
 
@@ -267,7 +320,7 @@ describe('a crew', () => {
     report('delta', { text: 'Two, a' }, as('max'));
     report('agent_status', { status: 'busy', agentId: 'iris' }, run);
     report('crew_step_completed', { agentId: 'max', ...speech }, run);
-    expect(texts(session)).toEqual(['MAX: Two, and', 'system: Cancelled']);
+    expect(texts(session)).toEqual(['MAX: Two, and']);
     expect(session.isTyping).toBe(false);
   });
 

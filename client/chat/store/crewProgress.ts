@@ -1,7 +1,7 @@
 import type { CrewStep, RelayedProgress } from '../../../server/shared/records/chat.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { explainFailure } from './failures.ts';
-import type { RecentTasks } from './recentTasks.ts';
+import type { Tasks } from './recentTasks.ts';
 import type { ChatMessage, ChatSession } from './records.ts';
 import { closeReplies, dropUnspoken, type Replies, type Speaker } from './replies.ts';
 import type { Sessions } from './sessions.ts';
@@ -14,10 +14,10 @@ type CrewEvent = Extract<RelayedProgress, { type: `crew_${string}` }>;
 export function useCrewProgress(
   { append, noteActivity }: Sessions,
   { findReply, openReply, appendReply, speakerName }: Replies,
-  finishedTasks: RecentTasks,
+  { finished }: Tasks,
 ) {
   const note = (session: ChatSession, text: string, more: Partial<ChatMessage> = {}) =>
-    append(session, { sender: 'system', ...explainFailure(text), ...more });
+    append(session, { sender: 'system', text, ...more });
 
   function namesOf(step: Partial<CrewStep>): { agent: string; task: string } {
     const firstLine = step.taskDescription?.split('\n')[0]?.slice(0, TASK_LENGTH);
@@ -58,7 +58,7 @@ export function useCrewProgress(
       case 'crew_step_completed': {
         const speaker = { taskId, ...data };
         const reply = findReply(session, speaker);
-        if (reply) reply.isStreaming = false;
+        if (reply) Object.assign(reply, { isStreaming: false, end: data.end });
         if (data.silent) return;
         // Whatever a member says in a discussion comes as a response of the manager.
         if (data.isManagerResponse && data.output) {
@@ -69,17 +69,19 @@ export function useCrewProgress(
       }
       case 'crew_step_failed': {
         const text = t('chat.systemMsg.taskFailed', namesOf(data));
-        note(session, data.error ? `${text}\n\n${data.error}` : text);
+        const { text: reason, action } = explainFailure(data.error, data);
+        note(session, reason ? `${text}\n\n${reason}` : text, { action });
         noteActivity(session);
         return;
       }
       case 'crew_completed':
       case 'crew_error':
-        finishedTasks.add(taskId);
-        closeReplies(session, taskId);
+        finished.add(taskId);
+        closeReplies(session, { taskId });
         Object.assign(session, { isTyping: session.request !== null, taskId: null });
         if (type === 'crew_error') {
-          note(session, t('chat.systemMsg.crewError', { error: data.error || t('chat.errors.unknown') }));
+          const { text: error, action } = explainFailure(data.error || t('chat.errors.unknown'), data);
+          note(session, t('chat.systemMsg.crewError', { error }), { action });
         } else if (data.silent) return;
         else note(session, t('chat.systemMsg.crewCompleted'));
         noteActivity(session);

@@ -1,7 +1,10 @@
 import { ref } from 'vue';
+import type { Attachment } from '../../../server/shared/records/chat.ts';
+import type { ChatSession } from './records.ts';
 import { readStored, writeStored } from './storage.ts';
 
-const KEY = 'vantrel.drafts';
+const TEXTS_KEY = 'vantrel.drafts';
+const FILES_KEY = 'vantrel.draftFiles';
 
 interface Draft {
   /** The text. */
@@ -19,7 +22,7 @@ export function useDrafts() {
   function setSessionInputText(sessionId: string, text: string): void {
     drafts.value[sessionId] = { t: text, ts: text.trim() ? Date.now() : 0 };
     const written = Object.entries(drafts.value).filter(([, { t }]) => t.trim());
-    writeStored(KEY, Object.fromEntries(written));
+    writeStored(TEXTS_KEY, Object.fromEntries(written));
   }
 
   const draftTime = (sessionId: string) => drafts.value[sessionId]?.ts ?? 0;
@@ -29,8 +32,17 @@ export function useDrafts() {
 
 /** An older form kept the bare text. */
 function readDrafts(): Record<string, Draft> {
-  const stored = Object.entries(readStored<Draft | string>(KEY));
+  const stored = Object.entries(readStored<Draft | string>(TEXTS_KEY));
   return Object.fromEntries(
     stored.map(([id, draft]) => [id, typeof draft === 'string' ? { t: draft, ts: 0 } : draft]),
   );
+}
+
+/** The files that go with what isn't sent yet. */
+export const readDraftFiles = (sessionId: string) => readStored<Attachment[]>(FILES_KEY)[sessionId] ?? [];
+
+export function setFiles(session: Pick<ChatSession, 'id' | 'files'>, files: Attachment[]): void {
+  session.files = files;
+  const { [session.id]: _before, ...others } = readStored<Attachment[]>(FILES_KEY);
+  writeStored(FILES_KEY, files.length > 0 ? { ...others, [session.id]: files } : others);
 }

@@ -14,7 +14,7 @@ export type History = ReturnType<typeof useHistory>;
 
 /** What the backend has kept of the conversations. */
 export function useHistory(
-  { list, findSession, append, noteActivity }: Sessions,
+  { list, findSession, noteActivity }: Sessions,
   nameOf: (id: string | null) => string,
 ) {
   const board = useBoardStore();
@@ -26,13 +26,17 @@ export function useHistory(
     session.isHistoryLoaded = true;
     try {
       await readHistory(session);
+      session.historyFailure = '';
     } catch (error) {
       session.isHistoryLoaded = false;
       console.error(`[Chat] Failed to load history of ${sessionId}:`, error);
-      if (session.type !== 'p2p') return;
-      const text = t('chat.systemMsg.loadHistoryFailed', { msg: (error as Error).message });
-      if (session.messages.at(-1)?.text !== text) append(session, { sender: 'system', text });
+      session.historyFailure = t('chat.systemMsg.loadHistoryFailed', { msg: (error as Error).message });
     }
+  }
+
+  function readAgain(session: ChatSession): Promise<void> {
+    session.isHistoryLoaded = false;
+    return loadSessionHistory(session.id);
   }
 
   async function readHistory(session: ChatSession): Promise<void> {
@@ -86,15 +90,15 @@ export function useHistory(
     for (const message of running) {
       const hasEnded = await readBack(message);
       // No turn works on it any more, and none has left an end: the backend was stopped in the middle.
-      if (hasEnded || (session.type === 'p2p' && !isBusy)) message.isStreaming = false;
+      if (hasEnded || session.type !== 'p2p' || isBusy) continue;
+      Object.assign(message, { isStreaming: false, end: 'cut-off' });
     }
     if (session.type === 'p2p' && !isBusy) endTyping(session);
     const { length } = session.messages;
     const wasLoaded = session.isHistoryLoaded;
-    session.isHistoryLoaded = false;
-    await loadSessionHistory(session.id);
+    await readAgain(session);
     if (wasLoaded && session.messages.length > length) noteActivity(session);
   }
 
-  return { loadSessionHistory, readBack, catchUp };
+  return { loadSessionHistory, readAgain, readBack, catchUp };
 }

@@ -14,7 +14,10 @@ export function mergeStored(shown: ChatMessage[], stored: ChatMessage[]): ChatMe
     const at = missing.findIndex(row => isSame(row, message));
     const [row] = at < 0 ? [] : missing.splice(at, 1);
     if (row && message.isStreaming) takeOver(message, row);
-    else if (row) message.id ??= row.id;
+    else if (row) {
+      message.id ??= row.id;
+      if (row.sender === 'user') message.state = row.state;
+    }
   }
   return [...shown, ...missing].sort((a, b) =>
     a.timestamp < b.timestamp ? -1 : Number(a.timestamp > b.timestamp),
@@ -24,6 +27,7 @@ export function mergeStored(shown: ChatMessage[], stored: ChatMessage[]): ChatMe
 /** Puts the stored form of a reply in place of what was streamed; what the row doesn't have stays. */
 export function takeOver(message: ChatMessage, { id, text, ...stored }: Partial<ChatMessage>): void {
   message.id = id;
+  message.end = stored.end;
   if (text) message.text = text;
   if (stored.segments) message.segments = stored.segments;
   if (stored.steps) message.steps = stored.steps;
@@ -35,8 +39,9 @@ export function takeOver(message: ChatMessage, { id, text, ...stored }: Partial<
 function isSame(row: ChatMessage, message: ChatMessage): boolean {
   if (message.id) return message.id === row.id;
   if (row.kind !== message.kind) return false;
-  // Why a turn failed is stored as its reply, and noted by the page.
-  if (isReply(row) && row.taskId && message.sender === 'system') return row.taskId === message.taskId;
+  // Why a turn failed is noted by the page; older rows have it as the reply.
+  const isOutcome = row.sender === 'system' || isReply(row);
+  if (isOutcome && row.taskId && message.sender === 'system') return row.taskId === message.taskId;
   if (isReply(row) && isReply(message)) {
     const isSameText = row.text === message.text;
     return (

@@ -8,7 +8,7 @@ import { translate as t } from '../../shared/i18n.ts';
 import { useCrewProgress } from './crewProgress.ts';
 import { explainFailure } from './failures.ts';
 import type { History } from './history.ts';
-import type { RecentTasks } from './recentTasks.ts';
+import type { Tasks } from './recentTasks.ts';
 import { type ChatMessage, type ChatSession, endTyping, textOf } from './records.ts';
 import { hasWords, type Replies, type Speaker } from './replies.ts';
 import type { Sessions } from './sessions.ts';
@@ -19,20 +19,16 @@ const LAST_WORDS = new Set<LiveProgress['type']>([
   ...(['crew_step_completed', 'crew_step_failed'] as const),
 ]);
 
+type Broken = Extract<LiveProgress, { type: 'error' | 'cancelled' }>;
+
 /**
  * Turns what agents report into replies. Each event of a stream carries all of it so far and replaces what is
  * there, so that a lost one is made good by the next.
  */
-export function useProgress(
-  sessions: Sessions,
-  replies: Replies,
-  history: History,
-  finishedTasks: RecentTasks,
-  stoppedTasks: RecentTasks,
-) {
+export function useProgress(sessions: Sessions, replies: Replies, history: History, tasks: Tasks) {
   const { append, noteActivity } = sessions;
   const { findReply, openReply } = replies;
-  const followCrew = useCrewProgress(sessions, replies, finishedTasks);
+  const followCrew = useCrewProgress(sessions, replies, tasks);
 
   function onProgress(event: LiveProgress): void {
     const session = sessionOf(event);
@@ -40,8 +36,9 @@ export function useProgress(
     const { taskId, agentId, type } = event;
     if (type === 'complete' || type === 'error' || type === 'cancelled') endTyping(session, taskId);
     const speaker = { taskId, agentId };
-    if (finishedTasks.has(taskId)) return;
-    if (stoppedTasks.has(taskId) && !LAST_WORDS.has(type)) return;
+    if (tasks.finished.has(taskId)) return;
+    if (tasks.stopped.has(taskId) && !LAST_WORDS.has(type)) return;
+    followQuestion(session, event);
 
     switch (event.type) {
       case 'delta':
@@ -78,17 +75,32 @@ export function useProgress(
         break;
       case 'error':
       case 'cancelled':
-        finishedTasks.add(taskId);
-        breakOff(session, speaker, event.data.segments);
+        tasks.finished.add(taskId);
+        breakOff(session, speaker, event);
         if (event.type === 'error') {
-          const msg = event.data.message || t('chat.errors.unknown');
-          const failure = explainFailure(t('chat.systemMsg.agentError', { msg }));
-          append(session, { sender: 'system', taskId: taskId ?? undefined, ...failure });
+          const { text: msg, action } = explainFailure(
+            event.data.message || t('chat.errors.unknown'),
+            event.data,
+          );
+          const text = t('chat.systemMsg.agentError', { msg });
+          append(session, { sender: 'system', taskId: taskId ?? undefined, text, action });
         }
         break;
       default:
         followCrew(session, event);
     }
+  }
+
+  /** A message that waits has its turn as soon as anything is heard of it, unless it is that it was given up. */
+  function followQuestion(session: ChatSession, event: LiveProgress): void {
+    const { taskId } = event;
+    tasks.begun.add(taskId);
+    const question = session.messages.findLast(
+      message => taskId && message.sender === 'user' && message.taskId === taskId,
+    );
+    if (!question) return;
+    const isSilent = event.type === 'cancelled' && !event.data.interrupted && !event.data.segments?.length;
+    question.state = isSilent && !event.data.response?.trim() ? 'dropped' : undefined;
   }
 
   /** A crew's job has its members speak in the crew; otherwise they speak in their own chats. */
@@ -121,7 +133,7 @@ export function useProgress(
   function complete(session: ChatSession, speaker: Speaker, data: CompleteData): void {
     const { response, steps, thinking, segments, durationMs, stepIndex } = data;
     // A crew that works through a list of tasks reports the end of each.
-    if (stepIndex === undefined) finishedTasks.add(speaker.taskId);
+    if (stepIndex === undefined) tasks.finished.add(speaker.taskId);
     const reply = openReply(session, speaker);
     if (segments?.length) reply.segments = segments;
     reply.text = response || reply.text || textOf(reply.segments);
@@ -134,11 +146,13 @@ export function useProgress(
   }
 
   /** What had been written stays, also when it was written before the page was opened. */
-  function breakOff(session: ChatSession, speaker: Speaker, segments?: ChatMessage['segments'] | null): void {
+  function breakOff(session: ChatSession, speaker: Speaker, { type, data }: Broken): void {
+    const { segments } = data;
     const reply = segments?.length ? openReply(session, speaker) : findReply(session, speaker);
     if (!reply) return;
     if (segments?.length) reply.segments = segments;
     reply.isStreaming = false;
+    reply.end = type === 'cancelled' && data.interrupted ? 'interrupted' : type;
     if (hasWords(reply)) return;
     session.messages = session.messages.filter(message => message !== reply);
   }

@@ -15,3 +15,15 @@ export function rememberTasks() {
     },
   };
 }
+
+export type Tasks = ReturnType<typeof followTasks>;
+
+/** What is known of the tasks that messages became. */
+export const followTasks = () => ({
+  /** Their agent has begun. */
+  begun: rememberTasks(),
+  /** What still arrives about them is late. */
+  finished: rememberTasks(),
+  /** The user has stopped them, and their end is still to come. */
+  stopped: rememberTasks(),
+});

@@ -1,5 +1,13 @@
 import { shallowReactive } from 'vue';
-import type { SubagentProgress, ToolStep, TurnSegment } from '../../../server/shared/records/chat.ts';
+import type {
+  Attachment,
+  MessageDetails,
+  Quote,
+  ReplyEnd,
+  SubagentProgress,
+  ToolStep,
+  TurnSegment,
+} from '../../../server/shared/records/chat.ts';
 
 /** One conversation. Its fields change in place, and its messages are replaced by a longer list. */
 export interface ChatSession {
@@ -17,19 +25,18 @@ export interface ChatSession {
   /** When something last happened here, in milliseconds. */
   lastMessageTime: number;
   isHistoryLoaded: boolean;
+  /** Why the history could not be read. */
+  historyFailure: string;
   /** A message is on its way, or a turn under way. */
   isTyping: boolean;
   /** The task that the last message became, until it ends. */
   taskId: string | null;
   /** The request that hands over a message. */
   request: AbortController | null;
-  /** Uploaded pictures that go with the next message. */
-  pendingImages: PendingImage[];
-}
-
-export interface PendingImage {
-  path: string;
-  url: string;
+  /** Uploaded files that go with the next message; it names those that are no pictures. */
+  files: Attachment[];
+  /** Why the last message could not be sent; it is in the composer again. */
+  refusal: string;
 }
 
 export interface ChatMessage {
@@ -41,7 +48,7 @@ export interface ChatMessage {
   sender: string;
   /** The agent that speaks. */
   agentId?: string;
-  /** The task that this message answers. */
+  /** The task that a reply answers, or that the user's message became. */
   taskId?: string;
   text: string;
   /** ISO 8601. */
@@ -54,9 +61,13 @@ export interface ChatMessage {
   steps?: ToolStep[];
   thinking?: string;
   durationMs?: number;
-  /** Pictures that the user sent along. */
-  images?: string[];
+  /** Files that the user sent along. */
+  attachments?: Attachment[];
   quote?: Quote;
+  /** The user's message waits for its turn, or was given up. */
+  state?: MessageDetails['state'];
+  /** Why a reply ends where it does, unless it is finished. */
+  end?: ReplyEnd;
   /** From whom and to whom, between agents. */
   agentFrom?: string;
   agentTo?: string;
@@ -71,11 +82,6 @@ export interface ChatMessage {
   awaitedSubagents?: number;
 }
 
-export interface Quote {
-  senderName: string;
-  text: string;
-}
-
 export const SYSTEM_SESSION_ID = 'system-notifications';
 
 export function createSession(fields: Partial<ChatSession> & Pick<ChatSession, 'id' | 'type'>): ChatSession {
@@ -88,10 +94,12 @@ export function createSession(fields: Partial<ChatSession> & Pick<ChatSession, '
     unreadCount: 0,
     lastMessageTime: 0,
     isHistoryLoaded: false,
+    historyFailure: '',
     isTyping: false,
     taskId: null,
     request: null,
-    pendingImages: [],
+    files: [],
+    refusal: '',
     ...fields,
   });
 }

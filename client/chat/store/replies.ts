@@ -1,5 +1,6 @@
+import type { ReplyEnd } from '../../../server/shared/records/chat.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
-import type { RecentTasks } from './recentTasks.ts';
+import type { Tasks } from './recentTasks.ts';
 import { type ChatMessage, type ChatSession, isReply } from './records.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -14,11 +15,7 @@ export interface Speaker {
 export type Replies = ReturnType<typeof useReplies>;
 
 /** The one reply of each speaker in each task, open while it is being written. */
-export function useReplies(
-  { append }: Sessions,
-  nameOf: (id: string | null) => string,
-  stoppedTasks: RecentTasks,
-) {
+export function useReplies({ append }: Sessions, nameOf: (id: string | null) => string, { stopped }: Tasks) {
   /**
    * An agent's own turn has one reply. In a crew, a speaker can have the word again in the same task, but not
    * when the user has stopped it: then only the last words of the reply are still to come.
@@ -29,13 +26,13 @@ export function useReplies(
         isReply(message) &&
         message.taskId === taskId &&
         isSameAgent(message.agentId, agentId) &&
-        (message.isStreaming || session.type === 'p2p' || stoppedTasks.has(taskId)),
+        (message.isStreaming || session.type === 'p2p' || stopped.has(taskId)),
     );
 
   function openReply(session: ChatSession, speaker: Speaker): ChatMessage {
     return (
       findReply(session, speaker) ??
-      appendReply(session, speaker, { isStreaming: !stoppedTasks.has(speaker.taskId) })
+      appendReply(session, speaker, { isStreaming: !stopped.has(speaker.taskId) })
     );
   }
 
@@ -64,9 +61,16 @@ export function dropUnspoken(session: ChatSession, expected?: ChatMessage): void
 
 export const hasWords = ({ text, segments }: ChatMessage) => Boolean(text || segments?.length);
 
-/** Ends what is still being written, or only what belongs to one task. */
-export function closeReplies({ messages }: ChatSession, taskId?: string | null): void {
-  for (const message of messages) {
-    if (message.isStreaming && (!taskId || message.taskId === taskId)) message.isStreaming = false;
-  }
+interface Closing {
+  /** Without one, all replies end. */
+  taskId?: string | null;
+  /** Why they end before they are finished. */
+  end?: ReplyEnd;
+}
+
+/** Ends what is still being written; answers whether there were any words. */
+export function closeReplies({ messages }: ChatSession, { taskId, end }: Closing = {}): boolean {
+  const open = messages.filter(message => message.isStreaming && (!taskId || message.taskId === taskId));
+  for (const message of open) Object.assign(message, { isStreaming: false, end });
+  return open.some(hasWords);
 }

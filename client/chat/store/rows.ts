@@ -1,4 +1,11 @@
-import type { MessageRow, ToolStep, TurnSegment } from '../../../server/shared/records/chat.ts';
+import type {
+  Attachment,
+  MessageDetails,
+  MessageRow,
+  ToolStep,
+  TurnSegment,
+} from '../../../server/shared/records/chat.ts';
+import { splitMentions, splitQuote } from '../../../server/shared/rules/chatMessage.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { explainFailure } from './failures.ts';
 import { buildLegacySegments } from './legacySegments.ts';
@@ -18,8 +25,53 @@ export function readAgentRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
     (from_agent === 'system' && type !== 'node_closeout') || /^(?:workflow|message)_/.test(type);
   return rows
     .filter(row => !isNotice(row))
-    .map(row => ({ ...readReply(row), ...agentChatFields(row, nameOf) }));
+    .flatMap(row => {
+      if (row.from_agent === 'dashboard') return readQuestion(row);
+      const reply = { ...readReply(row), ...agentChatFields(row, nameOf) };
+      if (reply.end !== 'error') return reply;
+      return reply.segments ? [reply, readFailure(row)] : readFailure(row);
+    });
 }
+
+/** What the user wrote, without what only the agent needs of it. */
+function readQuestion(row: MessageRow): Fields {
+  const { text: written, quote, attachments = [], taskId, state } = detailsOf(row);
+  // Older messages have nothing but what the agent was given.
+  const answer = written === undefined ? splitQuote(contentOf(row)) : null;
+  const { text, paths } = splitMentions(written ?? answer?.text ?? contentOf(row));
+  const files = [
+    ...attachments,
+    ...paths.filter(path => !attachments.some(file => file.path === path)).map(fileAt),
+  ];
+  return {
+    id: row.id,
+    sender: 'user',
+    text,
+    timestamp: timeOf(row),
+    quote: quote ?? (answer ? { senderName: answer.senderName, text: answer.quoted } : undefined),
+    ...(files.length > 0 && { attachments: files }),
+    taskId,
+    state,
+  };
+}
+
+/** Why a turn failed, as the page tells it when it happens. */
+function readFailure(row: MessageRow): Fields {
+  const { text: msg, action } = explainFailure(contentOf(row), detailsOf(row).failure);
+  return {
+    sender: 'system',
+    taskId: row.task_id ?? undefined,
+    text: t('chat.systemMsg.agentError', { msg }),
+    action,
+    timestamp: timeOf(row),
+  };
+}
+
+const fileAt = (path: string): Attachment => ({
+  path,
+  name: path.split(/[\\/]/).at(-1)!,
+  isImage: /\.(png|jpe?g|gif|webp|bmp|svg|ico)$/i.test(path),
+});
 
 function agentChatFields(
   row: MessageRow,
@@ -30,7 +82,6 @@ function agentChatFields(
     const connectorType = from.startsWith('connector:') ? from.slice('connector:'.length) : 'connector';
     return { sender: 'user', kind: 'connector_message', connectorType };
   }
-  if (from === 'dashboard') return { sender: 'user' };
   if (from === 'hook') return { sender: t('chat.hooks.title'), kind: 'hook' };
   if (row.type === 'agent_msg') {
     return { sender: nameOf(from), kind: 'agent_msg', agentFrom: from, agentTo: row.to_agent ?? '' };
@@ -41,9 +92,14 @@ function agentChatFields(
 
 export function readCrewRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
   return questionsFirst(rows).map(row => {
-    const reply = readReply(row);
     const from = row.from_agent ?? '';
-    if (from === 'dashboard') return { ...reply, sender: 'user' };
+    if (from === 'dashboard') return readQuestion(row);
+    const reply = readReply(row);
+    const { failure } = detailsOf(row);
+    if (row.type === 'crew_error' && failure) {
+      const { text: error, action } = explainFailure(reply.text, failure);
+      return { ...reply, sender: 'system', text: t('chat.systemMsg.crewError', { error }), action };
+    }
     if (from === 'hook') return { ...reply, sender: t('chat.hooks.title'), kind: 'hook' };
     if (from === 'system') return { ...reply, sender: 'system' };
     return { ...reply, sender: nameOf(from), agentId: from };
@@ -103,19 +159,21 @@ interface Notice {
 
 /** What is stored of a turn; it wins over what was streamed. */
 export function readReply(row: MessageRow): Omit<ChatMessage, 'key' | 'sender'> {
-  const content = contentOf(row);
-  const { text, action } = row.from_agent === 'dashboard' ? { text: content } : explainFailure(content);
+  const { startedAt, end } = detailsOf(row);
   const steps = parse<ToolStep[]>(row.steps_json) ?? undefined;
   const thinking = row.thinking || undefined;
   const stored = parse<TurnSegment[]>(row.segments_json);
-  // Only a turn that came to its end has a duration.
-  const timeline = stored && row.duration_ms === null ? withLastWords(stored, text) : stored;
+  // A failed turn has the reason for its text.
+  const text = end === 'error' ? textOf(stored) : contentOf(row);
+  // Of older rows, only those of turns that came to their end have a duration.
+  const isWhole = end !== undefined || row.duration_ms !== null;
+  const timeline = stored && !isWhole ? withLastWords(stored, text) : stored;
   return {
     id: row.id,
     taskId: row.task_id ?? undefined,
     text,
-    action,
-    timestamp: timeOf(row),
+    timestamp: startedAt ?? timeOf(row, row.duration_ms ?? 0),
+    end,
     steps,
     thinking,
     segments: timeline ?? buildLegacySegments({ text, thinking, steps }),
@@ -139,11 +197,14 @@ function contentOf({ content }: MessageRow): string {
   return typeof decoded === 'string' ? decoded : text;
 }
 
-/** The database writes UTC without saying so. */
-function timeOf({ timestamp }: MessageRow): string {
-  const time = new Date(timestamp.includes('T') ? timestamp : `${timestamp.replace(' ', 'T')}Z`);
-  return Number.isNaN(time.getTime()) ? new Date(0).toISOString() : time.toISOString();
+/** When the row was written, or this much earlier. */
+function timeOf({ timestamp }: MessageRow, earlierMs = 0): string {
+  // The database writes UTC without saying so.
+  const time = Date.parse(timestamp.includes('T') ? timestamp : `${timestamp.replace(' ', 'T')}Z`);
+  return new Date(Number.isNaN(time) ? 0 : time - earlierMs).toISOString();
 }
+
+const detailsOf = ({ details_json }: MessageRow): MessageDetails => parse(details_json) ?? {};
 
 function parse<T>(json: string | null): T | null {
   try {

@@ -1,28 +1,22 @@
 import { bare, isSameAgent } from '../../../server/shared/rules/agentId.ts';
+import { MAX_MESSAGE_LENGTH } from '../../../server/shared/rules/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { getContextResetAt } from './contextResets.ts';
-import { explainRefusal } from './failures.ts';
+import { setFiles } from './drafts.ts';
 import { historyForAgent } from './historyForAgent.ts';
-import type { RecentTasks } from './recentTasks.ts';
-import { type ChatMessage, type ChatSession, endTyping, type Quote } from './records.ts';
+import { composeMessage, type Outgoing, type SendOptions } from './outgoing.ts';
+import type { Tasks } from './recentTasks.ts';
+import { type ChatMessage, type ChatSession, endTyping } from './records.ts';
 import { closeReplies } from './replies.ts';
 import type { Sessions } from './sessions.ts';
 
-export interface SendOptions {
-  /** Whether the agent's running turn is interrupted; a crew's always is. */
-  preempt?: boolean;
-  quote?: Quote;
-  /** What the agent reads instead of the text. */
-  actualMessage?: string;
-  /** What the conversation shows instead of the text. */
-  userVisibleText?: string;
-}
-
 /** Hands the user's messages to agents and crews, and stops what came of them. */
-export function useSending({ append }: Sessions, finishedTasks: RecentTasks, stoppedTasks: RecentTasks) {
+export function useSending({ append }: Sessions, tasks: Tasks) {
   const board = useBoardStore();
+  /** The newest message of each conversation that is on its way. */
+  const underWay = new Map<ChatSession, Promise<unknown>>();
 
   /** Whether somebody is there who could answer. */
   function canSend({ type, agentId, agentIds }: ChatSession): boolean {
@@ -31,58 +25,81 @@ export function useSending({ append }: Sessions, finishedTasks: RecentTasks, sto
     return type === 'p2p' ? isConnected(agentId) : agentIds.some(isConnected);
   }
 
-  async function sendMessage(session: ChatSession, input: string, options: SendOptions = {}): Promise<void> {
+  /**
+   * Answers whether the message was taken. One that wasn't leaves the conversation again, with the files that go
+   * with it; the text is the caller's to keep.
+   */
+  async function sendMessage(
+    session: ChatSession,
+    input: string,
+    options: SendOptions = {},
+  ): Promise<boolean> {
     const text = input.trim();
-    if (!text || session.type === 'system') return;
-    const images = session.pendingImages;
-    session.pendingImages = [];
-    session.lastMessageTime = Date.now();
-    const message = append(session, {
-      sender: 'user',
-      text: options.userVisibleText ?? text,
-      images: images.map(({ url }) => url),
-      quote: options.quote,
-    });
-    if (!canSend(session)) {
-      append(session, { sender: 'system', text: t('chat.systemMsg.offline') });
-      return;
-    }
+    const { files } = session;
+    if ((!text && files.length === 0) || session.type === 'system') return false;
+    const outgoing = composeMessage(session, text, options);
+    const refuse = (msg: string) => {
+      session.refusal = t('chat.errors.sendFailed', { msg });
+      return false;
+    };
+    if (outgoing.content.length > MAX_MESSAGE_LENGTH) return refuse(t('failure.tooLong'));
+    if (!canSend(session)) return refuse(t('chat.systemMsg.offline'));
 
+    setFiles(session, []);
+    Object.assign(session, { refusal: '', lastMessageTime: Date.now(), isTyping: true });
+    const message = append(session, { sender: 'user', ...outgoing.shown });
     const request = new AbortController();
     session.request = request;
-    session.isTyping = true;
-    const content = options.actualMessage ?? text;
+    const sent = handOver(session, message, outgoing, options.preempt, request.signal);
+    underWay.set(session, sent);
+    const failure = await sent;
+    if (underWay.get(session) === sent) underWay.delete(session);
+    if (session.request === request) session.request = null;
+    if (!failure) return true;
+
+    session.isTyping = session.request !== null;
+    session.messages = session.messages.filter(other => other !== message);
+    setFiles(session, [...files, ...session.files]);
+    return refuse(failure.message);
+  }
+
+  /** Answers why the message wasn't taken. */
+  async function handOver(
+    session: ChatSession,
+    message: ChatMessage,
+    outgoing: Outgoing,
+    preempt: boolean | undefined,
+    signal: AbortSignal,
+  ): Promise<Error | null> {
     try {
       const taskId =
         session.type === 'crew'
-          ? await sendToCrew(session, [content, ...images.map(mentionFile)].join(' '), message)
-          : await sendToAgent(session, content, message, {
-              preempt: options.preempt,
-              imagePaths: images.map(({ path }) => path),
-              signal: request.signal,
-            });
+          ? await sendToCrew(session, outgoing)
+          : await sendToAgent(session, message, outgoing, { preempt, signal });
+      message.taskId = taskId;
       // A crew can only be stopped once it has said which task it is.
-      if (request.signal.aborted) await stopTask(session, taskId);
+      if (signal.aborted) await stopTask(session, taskId);
       // A short turn can be over before its beginning is answered.
-      else if (finishedTasks.has(taskId)) session.isTyping = false;
-      else session.taskId = taskId ?? null;
+      else if (tasks.finished.has(taskId)) session.isTyping = false;
+      else {
+        session.taskId = taskId ?? null;
+        if (session.type === 'p2p' && !tasks.begun.has(taskId)) message.state = 'waiting';
+      }
+      return null;
     } catch (error) {
-      if (request.signal.aborted) return;
-      session.isTyping = false;
-      const text = t('chat.errors.sendFailed', { msg: explainRefusal(error as Error) });
-      append(session, { sender: 'system', text });
-    } finally {
-      if (session.request === request) session.request = null;
+      return signal.aborted ? null : (error as Error);
     }
   }
 
-  /** Stops the message that is on its way, and all that the agent or crew does. */
+  /** Stops the message that is on its way, and all that the agent or crew does or was asked to do. */
   async function cancelSend(session: ChatSession): Promise<void> {
     const taskId = session.taskId ?? session.messages.findLast(message => message.isStreaming)?.taskId;
     session.request?.abort();
     Object.assign(session, { request: null, taskId: null, isTyping: false });
-    closeReplies(session);
-    append(session, { sender: 'system', text: t('chat.systemMsg.cancelled') });
+    const hasReply = closeReplies(session, { end: 'cancelled' });
+    const question = session.messages.findLast(({ sender }) => sender === 'user');
+    if (question && !hasReply) question.state = 'dropped';
+    for (const message of session.messages) if (message.state === 'waiting') message.state = 'dropped';
 
     await stopTask(session, taskId);
     if (session.type === 'p2p') await api.cancelAgentChat(bare(session.agentId)).catch(logFailedCancel);
@@ -90,40 +107,38 @@ export function useSending({ append }: Sessions, finishedTasks: RecentTasks, sto
 
   async function stopTask(session: ChatSession, taskId: string | undefined): Promise<void> {
     if (!taskId) return;
-    stoppedTasks.add(taskId);
-    closeReplies(session, taskId);
+    tasks.stopped.add(taskId);
+    closeReplies(session, { taskId, end: 'cancelled' });
     endTyping(session, taskId);
     await api.cancelChat(taskId).catch(logFailedCancel);
   }
 
-  return { canSend, sendMessage, cancelSend };
+  return { canSend, sendMessage, cancelSend, whenSent: (session: ChatSession) => underWay.get(session) };
 }
-
-/** How a message names an uploaded file. Crews take no pictures, but their members can open files. */
-export const mentionFile = ({ path }: { path: string }) => `[已上传文件: ${path}]`;
 
 async function sendToAgent(
   session: ChatSession,
-  content: string,
   message: ChatMessage,
-  { preempt = true, imagePaths, signal }: { preempt?: boolean; imagePaths: string[]; signal: AbortSignal },
+  { content, images, shown }: Outgoing,
+  { preempt = true, signal }: { preempt?: boolean; signal: AbortSignal },
 ): Promise<string> {
   const { agentId, id: chatSessionId, messages } = session;
   const contextResetAt = getContextResetAt(chatSessionId);
   // The built-in runtime remembers its conversations.
   const history = /^crewai:/i.test(agentId) ? [] : historyForAgent(messages, contextResetAt);
+  const imagePaths = images.map(({ path }) => path);
   const answer = await api.sendMessage(
-    { agentId, content, type: 'chat', history, imagePaths, preempt, chatSessionId, contextResetAt },
+    { agentId, content, type: 'chat', history, imagePaths, shown, preempt, chatSessionId, contextResetAt },
     signal,
   );
   message.id = answer.messageId;
   return answer.taskId;
 }
 
-async function sendToCrew({ id, crewId }: ChatSession, content: string, message: ChatMessage) {
+async function sendToCrew({ id, crewId }: ChatSession, { content, shown }: Outgoing) {
   const { taskId } = await api.runCrew(crewId, content, id);
   const to = crewId.startsWith('crew-') ? crewId : `crew-${crewId}`;
-  const record = { from: 'dashboard', to, content: message.text, type: 'crew_chat' };
+  const record = { from: 'dashboard', to, content: shown.text || content, shown, type: 'crew_chat' };
   api.saveMessage(record).catch(error => console.error('[Chat] Failed to store a message:', error));
   return taskId;
 }

@@ -3,6 +3,8 @@ import type { ChatAgent } from '../../../server/shared/records/chat.ts';
 import type { CrewRecord } from '../../../server/shared/records/runtime.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { useNavigation } from '../../shared/stores/navigation.ts';
+import { readDraftFiles } from './drafts.ts';
+import { recallOpenChat } from './openChat.ts';
 import {
   type ChatMessage,
   type ChatSession,
@@ -18,7 +20,7 @@ export function useSessions() {
   const navigation = useNavigation();
   const systemSession = createSession({ id: SYSTEM_SESSION_ID, type: 'system' });
   const list = shallowRef<ChatSession[]>([systemSession]);
-  const activeSessionId = ref<string | null>(null);
+  const activeSessionId = ref(recallOpenChat());
 
   const findSession = (id: string | null) => list.value.find(session => session.id === id);
   const activeSession = computed(() => findSession(activeSessionId.value));
@@ -37,8 +39,12 @@ export function useSessions() {
         isTyping: status === 'busy',
       })),
     );
-    if (!activeSession.value) openFirst();
+    // The conversation of the last time may be a crew's, and crews are read later.
+    if (!activeSession.value && !isCrewExpected()) openFirst();
   }
+
+  let areCrewsRead = false;
+  const isCrewExpected = () => !areCrewsRead && activeSessionId.value?.startsWith('crew-');
 
   function initCrewSessions(crews: CrewRecord[]): void {
     replaceSessions(
@@ -50,6 +56,7 @@ export function useSessions() {
         agentIds: agentIds ?? [],
       })),
     );
+    areCrewsRead = true;
     // The crew that was open is gone.
     if (activeSessionId.value && !activeSession.value) openFirst();
   }
@@ -63,11 +70,17 @@ export function useSessions() {
   function replaceSessions(type: ChatSession['type'], wanted: (Partial<ChatSession> & { id: string })[]) {
     const own = wanted.map(({ isTyping = false, ...fields }) => {
       // Later the page hears itself when a turn begins and ends.
-      const session = findSession(fields.id) ?? createSession({ id: fields.id, type, isTyping });
+      const { id } = fields;
+      const session = findSession(id) ?? createSession({ id, type, isTyping, files: readDraftFiles(id) });
       return Object.assign(session, fields);
     });
     list.value = [...list.value.filter(session => session.type !== type), ...own];
   }
+
+  /** Where a message to an agent or a crew belongs. */
+  const sessionAt = (address: string) =>
+    list.value.find(({ id, type, crewId }) => type === 'crew' && [id, crewId].includes(address)) ??
+    sessionOfAgent(address);
 
   const sessionOfAgent = (agentId: string | null | undefined) =>
     list.value.find(session => session.type === 'p2p' && isSameAgent(session.agentId, agentId));
@@ -94,6 +107,7 @@ export function useSessions() {
     activeSession,
     totalUnread,
     findSession,
+    sessionAt,
     sessionOfAgent,
     initSessions,
     initCrewSessions,

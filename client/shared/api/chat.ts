@@ -1,5 +1,6 @@
 import type { Acceptance, MessageRow, SendMessageBody } from '../../../server/shared/records/chat.ts';
-import { type Answer, authorization, friendlyError, request, url } from './request.ts';
+import { translate as t } from '../i18n.ts';
+import { type Answer, authorization, RequestError, request, textOfCode, url } from './request.ts';
 
 export interface UploadedFile {
   success: boolean;
@@ -40,11 +41,13 @@ async function uploadImage(file: File): Promise<UploadedFile> {
   const body = new FormData();
   body.append('file', file);
   const response = await fetch('/api/upload', { method: 'POST', headers: authorization(), body }).catch(
-    error => {
-      throw new Error(friendlyError(error));
+    () => {
+      throw new RequestError(t('failure.unreachable'));
     },
   );
-  const answer: Answer = await response.json().catch(() => ({}));
-  if (response.ok) return answer;
-  throw new Error(answer.message || answer.error || `Upload failed: HTTP ${response.status}`);
+  const data: Answer = await response.json().catch(() => ({}));
+  if (response.ok) return data;
+  const { status } = response;
+  const text = data.message || data.error || `Upload failed: HTTP ${status}`;
+  throw new RequestError(textOfCode(data.code) ?? text, { status, data });
 }

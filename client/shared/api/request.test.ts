@@ -31,8 +31,9 @@ test.each([
   [418, {}, 'HTTP 418'],
   [400, 'plain words', 'plain words'],
   [500, { message: 'Some fault' }, '服务器内部错误，请稍后重试'],
-  [500, { message: 'ENOSPC: no space left on device, write' }, '磁盘已满，请清理空间后重试'],
-  [500, { error: 'attempt to write a readonly database' }, '数据目录无法写入，请检查其权限'],
+  [500, { message: 'ENOSPC: no space left', code: 'DISK_FULL' }, '磁盘已满，请清理空间后重试'],
+  [500, { error: 'readonly database', code: 'NOT_WRITABLE' }, '数据目录无法写入，请检查其权限'],
+  [400, { error: 'It holds 500 rows; ENOSPC', code: 'SOMETHING' }, 'It holds 500 rows; ENOSPC'],
 ])('an answer of %i with %j shows "%s"', async (status, body, text) => {
   answer(status, body);
   const error = await request('GET', '/api/x').catch(error => error);

@@ -1,4 +1,4 @@
-import { translate as t } from '../i18n.ts';
+import { clientI18n, translate as t } from '../i18n.ts';
 
 const API_KEY_ENTRY = 'morlith_api_key';
 const TIMEOUT_MS = 60_000;
@@ -6,14 +6,6 @@ const SLOW_MS = 3000;
 
 /** Statuses that have a general text; with any other one the backend's own words are shown. */
 const GENERAL_STATUSES = [401, 403, 404, 500, 502, 503];
-/** What a failure without an answer says, and the text that it is shown with. */
-const GENERAL_FAILURES = { 'Failed to fetch': 'unreachable', ECONNREFUSED: 'refused' };
-/** What the backend says when it can't write: unlike other faults of its own, the user can mend that. */
-const DISK_FAILURES: [RegExp, string][] = [
-  [/ENOSPC|disk is full/, 'diskFull'],
-  [/EROFS|EACCES|readonly database/, 'readOnly'],
-];
-
 /** A failed request: its message is the text to show to the user. */
 export class RequestError extends Error {
   /** The HTTP status; missing when no answer arrived. */
@@ -91,14 +83,18 @@ function explain(error: unknown, what: string, timedOut: boolean): RequestError 
   return new RequestError(t('failure.unreachable'));
 }
 
-/** The text that a failure shows: a general one for the common statuses, else the backend's own. */
-export function friendlyError(error: { message?: string; status?: number }): string {
-  const { message, status } = error;
-  const disk = (!status || status === 500) && DISK_FAILURES.find(([words]) => words.test(message ?? ''));
-  if (disk) return t(`failure.${disk[1]}`);
-  if (status) return GENERAL_STATUSES.includes(status) ? t(`failure.${status}`) : message || `HTTP ${status}`;
-  const known = Object.entries(GENERAL_FAILURES).find(([words]) => message?.includes(words));
-  return known ? t(`failure.${known[1]}`) : message || t('failure.unknown');
+/** The text that a failure shows: that of its code or its status where there is one, else the backend's own. */
+export function friendlyError({ message, status, data }: Partial<RequestError>): string {
+  const known = textOfCode(data?.code, data);
+  if (known) return known;
+  if (status && GENERAL_STATUSES.includes(status)) return t(`failure.${status}`);
+  return message || (status ? `HTTP ${status}` : t('failure.unknown'));
+}
+
+/** What the page says about a failure that the backend has named; nothing when only the backend has words for it. */
+export function textOfCode(code: unknown, details?: Record<string, unknown>): string | undefined {
+  const key = `failure.code.${code}`;
+  return code && clientI18n.global.te(key) ? t(key, details ?? {}) : undefined;
 }
 
 /** The header that carries the user's API key; none when no key is stored. */

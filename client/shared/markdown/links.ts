@@ -1,4 +1,4 @@
-import { showPicture } from '../pictures.ts';
+import { localFile, showPicture } from '../pictures.ts';
 
 /** Files that a path in a reply can open. */
 export const FILE_EXTENSIONS = [
@@ -82,7 +82,7 @@ function connectImage(image: HTMLImageElement): void {
   const path = decode(source);
   if (/^\/api\//i.test(source)) void showPicture(image, source);
   else if (path && LOCAL.test(path)) {
-    void showPicture(image, `/api/file-content?path=${encodeURIComponent(path)}`);
+    void showPicture(image, localFile(path));
   }
 }
 

@@ -51,6 +51,7 @@ export default {
     done: 'Done',
     add: 'Add',
     search: 'Search',
+    retry: 'Retry',
     loading: 'Loading…',
     saving: 'Saving…',
     unsaved: {
@@ -61,23 +62,25 @@ export default {
     },
   },
   failure: {
+    code: {
+      DISK_FULL: 'The disk is full. Please free some space and try again.',
+      NOT_WRITABLE: 'The data folder cannot be written to. Please check its permissions.',
+      NO_MODEL: 'No model is set up yet. Please add one in the settings.',
+      WINDOW_FULL:
+        'The conversation does not fit into the window of the model (about {limit} tokens). Write less, or choose a model with a larger window.',
+      REVIEW_FAILED:
+        'The agent could not look through its earlier conversation and has done nothing: {reason}',
+    },
     401: 'Authentication failed. Please check the API key.',
     403: 'You do not have permission to do this.',
     404: 'The requested resource does not exist.',
     500: 'Internal server error. Please try again later.',
     502: 'Server gateway error. Please try again later.',
     503: 'The service is unavailable. Please try again later.',
-    diskFull: 'The disk is full. Please free some space and try again.',
-    readOnly: 'The data folder cannot be written to. Please check its permissions.',
     unreachable: 'Network connection failed. Please check that the server is running.',
-    refused: 'The server did not respond. Please check that the backend service has been started.',
     timeout: 'The request timed out. Please try again later.',
     unreadable: 'Internal server error. Please check the backend log.',
     tooLong: 'A message can have 10,000 characters. Send it in parts, or as a file.',
-    noModel: 'No model is set up yet. Please add one in the settings.',
-    windowFull:
-      'The conversation does not fit into the window of the model (about {limit} tokens). Write less, or choose a model with a larger window.',
-    noReview: 'The agent could not look through its earlier conversation and has done nothing: ',
     unknown: 'Request failed',
   },
 };

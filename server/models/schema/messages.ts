@@ -16,7 +16,8 @@ export function createMessageTable(db: Database): void {
     steps_json TEXT,
     thinking TEXT,
     segments_json TEXT,
-    duration_ms INTEGER
+    duration_ms INTEGER,
+    details_json TEXT
   )`);
   addColumns(
     db,
@@ -26,5 +27,6 @@ export function createMessageTable(db: Database): void {
     'thinking TEXT',
     'segments_json TEXT',
     'duration_ms INTEGER',
+    'details_json TEXT',
   );
 }

@@ -1,3 +1,4 @@
+import { nameOfFailure } from '../../shared/refusal.ts';
 import { translateLlmError } from '../llm/index.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import { AGENT_MAX_ITERATIONS, runTurn } from '../turn/index.ts';
@@ -39,7 +40,8 @@ export async function runMemberTurn(
   } catch (failure) {
     const nothing = { text: '', steps: [], thinking: '', llmMs: 0, llmCalls: 0 };
     if (signal.aborted) return { ...nothing, interrupted: true };
-    return { ...nothing, interrupted: false, error: (failure as Error).message };
+    const { message: error } = failure as Error;
+    return { ...nothing, interrupted: false, failure: { error, ...nameOfFailure(failure) } };
   } finally {
     ctx.sessions.reset(sessionId);
     // After an error or a cancel too, what is still on its way to the clients has to go out before the report.
@@ -54,7 +56,7 @@ function readResult(result: TurnResult): MemberAnswer {
   return {
     text,
     interrupted,
-    ...(reason === 'error' && { error: translateLlmError(cause) }),
+    ...(reason === 'error' && { failure: { error: translateLlmError(cause), ...nameOfFailure(cause) } }),
     steps,
     thinking,
     llmMs,

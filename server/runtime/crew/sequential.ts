@@ -1,3 +1,4 @@
+import type { CrewFailure } from '../../shared/records/chat.ts';
 import type { CrewTask } from '../../shared/records/runtime.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import { runMemberTurn } from './memberTurn.ts';
@@ -8,7 +9,7 @@ const TITLE_CHARS = 80;
 
 export type TasksEnd =
   /** `output` is the answer to the last task. */
-  { type: 'completed'; output: string } | { type: 'failed'; error: string } | { type: 'interrupted' };
+  { type: 'completed'; output: string } | { type: 'failed'; failure: CrewFailure } | { type: 'interrupted' };
 
 /** Runs the crew's tasks in the order of its list; each gets to know what came of the one before. */
 export async function runSequential(
@@ -40,11 +41,11 @@ export async function runSequential(
       purpose,
       messages: [text],
     });
-    if (answer.error === undefined) await hooks.onStepCompleted(step, answer);
-    else hooks.onStepFailed(step, answer.error);
+    if (answer.failure) hooks.onStepFailed(step, answer.failure);
+    else await hooks.onStepCompleted(step, answer);
     hooks.onStatus(agentId, 'idle');
 
-    if (answer.error !== undefined) return { type: 'failed', error: answer.error };
+    if (answer.failure) return { type: 'failed', failure: answer.failure };
     if (answer.interrupted) return { type: 'interrupted' };
     output = answer.text;
   }

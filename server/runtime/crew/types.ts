@@ -1,4 +1,4 @@
-import type { CrewStep, ToolStep } from '../../shared/records/chat.ts';
+import type { CrewFailure, CrewStep, ToolStep } from '../../shared/records/chat.ts';
 import type { CrewDefinition, SpeakMode } from '../../shared/records/runtime.ts';
 import type { LlmCall } from '../llm/types.ts';
 import type { GatewayLease } from '../llmProxy/index.ts';
@@ -43,7 +43,7 @@ export interface CrewHooks {
   onAgentReply: (member: CrewRosterEntry, answer: MemberAnswer) => Promise<unknown>;
   onStepStart: (step: TaskStep) => void;
   onStepCompleted: (step: TaskStep, answer: MemberAnswer) => Promise<unknown>;
-  onStepFailed: (step: TaskStep, error: string) => void;
+  onStepFailed: (step: TaskStep, failure: CrewFailure) => void;
 }
 
 /** One of the crew's tasks on its way. */
@@ -57,7 +57,7 @@ export interface MemberAnswer {
   text: string;
   interrupted: boolean;
   /** Why there is no answer. */
-  error?: string;
+  failure?: CrewFailure;
   steps: ToolStep[];
   thinking: string;
   llmMs: number;

@@ -1,5 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import type { RetryReason } from '../../shared/records/chat.ts';
+import { Refusal } from '../../shared/refusal.ts';
 import { ModelError, WEB_PAGE_CODE } from './errors.ts';
 
 /** What went wrong at the model service, as the user is told. */
@@ -61,7 +62,8 @@ export function translateLlmError(error: unknown): string {
 
 /** The HTTP status, which only the error or one that it wraps can tell; 0 without one. */
 function statusOf(error: unknown): number {
-  const statuses = chainOf(error).map(link => (link as { status?: unknown }).status);
+  const links = chainOf(error).filter(link => !(link instanceof Refusal));
+  const statuses = links.map(link => (link as { status?: unknown }).status);
   return statuses.find(status => typeof status === 'number') ?? 0;
 }
 

@@ -1,3 +1,4 @@
+import { Refusal } from '../../shared/refusal.ts';
 import type { WireMessage } from '../llm/types.ts';
 import { messageTokens, totalMessageTokens } from '../window/tokens.ts';
 import { toolResultPlaceholder, truncateContent } from './shorten.ts';
@@ -31,7 +32,8 @@ export function isSystemTurn(turn: WireMessage[]): boolean {
 }
 
 export function contextLimitError(limit: number): Error {
-  return new Error(`当前对话上下文超出模型限制（约 ${limit} tokens）。请开启新对话或缩短输入内容。`);
+  const text = `当前对话上下文超出模型限制（约 ${limit} tokens）。请开启新对话或缩短输入内容。`;
+  return new Refusal(500, text, { code: 'WINDOW_FULL', details: { limit } });
 }
 
 /**

@@ -9,7 +9,7 @@ import {
   startModelServer,
 } from '../../../testing/modelServer.ts';
 
-const AGENTS = ['ann', 'ben', 'cid', 'dan', 'eve', 'fay', 'gus', 'hal', 'ida', 'jan', 'kim'];
+const AGENTS = ['ann', 'ben', 'cid', 'dan', 'eve', 'fay', 'gus', 'hal', 'ida', 'jan', 'kim', 'lea'];
 
 let model: ModelServer;
 let backend: TestBackend;
@@ -90,6 +90,34 @@ test('streams a reply, keeps it, and remembers the conversation', async () => {
     'user: Hello Ann',
     'assistant: Hello!',
     'user: And now?',
+  ]);
+});
+
+test('keeps what the page shows of messages: where replies belong, why they end, what still waits', async () => {
+  const details = async () =>
+    (await history('lea')).map(({ content, details_json }: any) => [content, JSON.parse(details_json)]);
+  script.set('Tell a tale', endless('Half'));
+  script.set('Tell another', endless('Another half'));
+  script.set('And a third', [{ wait: 15_000 }]);
+  const first = await say(backend, 'lea', 'Tell a tale');
+  await events.next('agent_progress', data => data.taskId === first.taskId && data.type === 'delta');
+  const second = await say(backend, 'lea', 'Tell another');
+  await events.next('agent_progress', data => data.taskId === second.taskId && data.type === 'delta');
+  const shown = { text: 'III', attachments: [{ path: '/a.txt', name: 'My file', isImage: false }] };
+  const third = await say(backend, 'lea', 'And a third', { preempt: false, shown });
+  const waiting = { ...shown, taskId: third.taskId, state: 'waiting' };
+  expect((await details()).at(-1)).toEqual(['And a third', waiting]);
+
+  await backend.request('/api/crewai/chat/cancel-agent/lea', { method: 'POST' });
+  await ended(third.taskId);
+  await stored(second.taskId);
+  const startedAt = expect.stringMatching(/^\d{4}-.*Z$/);
+  expect(await details()).toEqual([
+    ['Tell a tale', { taskId: first.taskId }],
+    ['Tell another', { taskId: second.taskId }],
+    ['Half', { startedAt, end: 'interrupted' }],
+    ['And a third', { ...waiting, state: 'dropped' }],
+    ['Another half', { startedAt, end: 'cancelled' }],
   ]);
 });
 

@@ -14,7 +14,7 @@ export {
   sendAndWait,
   workingSince,
 } from './queue.ts';
-export { findRecipient, type Recipient, sendUserMessage } from './sendUserMessage.ts';
+export { findRecipient, keepMessage, type Recipient, sendUserMessage } from './sendUserMessage.ts';
 export { type EndHandler, onTaskEnd, type TaskEnd } from './taskEnds.ts';
 export type { TurnMessage } from './turnMessage.ts';
 

@@ -1,14 +1,25 @@
 import { broadcast } from '../../events/sse.ts';
 import { getJob } from '../../models/job.ts';
 import { addMessage, crewAddress, type NewMessage } from '../../models/messageLog.ts';
-import type { AgentProgressEvent, CompleteData, RelayedProgress } from '../../shared/records/chat.ts';
+import type {
+  AgentProgressEvent,
+  CompleteData,
+  CrewFailure,
+  CrewStep,
+  MessageDetails,
+  RelayedProgress,
+} from '../../shared/records/chat.ts';
 import { describeCrewEvent } from './crewNotices.ts';
 import { isTaskEnd, keepsReply, type TaskEnd } from './taskEnds.ts';
+
+/** When the turns that are under way began. */
+const turnStarts = new Map<string, string>();
 
 /** Shows the clients what a turn reports, and keeps what belongs into the history of a crew. */
 export function relayProgress(event: AgentProgressEvent): void {
   const { taskId = null, agentId = null, type, data, jobId = null } = event;
   const timestamp = new Date().toISOString();
+  if (taskId && type === 'agent_status' && data.status === 'busy') turnStarts.set(taskId, timestamp);
   const crewId = crewOf(event);
   const progress = { taskId, agentId, type, data, timestamp, workflowJobId: jobId, crewId };
   broadcast('agent_progress', progress as RelayedProgress);
@@ -23,7 +34,9 @@ export function relayProgress(event: AgentProgressEvent): void {
  * task id a moment after the live event.
  */
 export async function settleEnd(event: AgentProgressEvent): Promise<void> {
-  if (isTaskEnd(event) && (await keepsReply(event))) storeReply(event);
+  if (!isTaskEnd(event)) return;
+  if (await keepsReply(event)) storeReply(event);
+  turnStarts.delete(event.taskId ?? '');
 }
 
 function storeReply(event: TaskEnd): void {
@@ -43,7 +56,16 @@ function storeReply(event: TaskEnd): void {
     thinking,
     segments,
     durationMs,
+    details: { startedAt: turnStarts.get(taskId ?? ''), ...endOf(event) },
   });
+}
+
+/** Whether the reply is finished, and why it is not. */
+function endOf({ type, data }: TaskEnd): Pick<MessageDetails, 'end' | 'failure'> {
+  if (type === 'complete') return {};
+  if (type === 'cancelled') return { end: data.interrupted ? 'interrupted' : 'cancelled' };
+  const { code, details } = data;
+  return { end: type, ...(code && { failure: { code, details } }) };
 }
 
 /** What a finished turn leaves in the chat; null when it leaves nothing. */
@@ -69,7 +91,7 @@ function crewOf({ agentId, jobId, data }: AgentProgressEvent): string | null {
 }
 
 function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: string | null): void {
-  const data = event.data as { silent?: boolean; isManagerResponse?: boolean; output?: string } & Speech;
+  const data = event.data as Partial<CrewStep & CrewFailure>;
   const content = data.silent ? null : describeCrewEvent(event);
   if (!content) return;
   const isSpeech = event.type === 'crew_step_completed' && data.isManagerResponse && data.output;
@@ -81,10 +103,9 @@ function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: stri
     crewId,
     steps: data.steps,
     thinking: data.thinking,
+    ...(data.code && { details: { failure: { code: data.code, details: data.details } } }),
   });
 }
-
-type Speech = { agentId?: string; agentName?: string } & Pick<NewMessage, 'steps' | 'thinking'>;
 
 function store(message: NewMessage): void {
   try {

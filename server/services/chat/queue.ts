@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../events/sse.ts';
 import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
-import { addMessage } from '../../models/messageLog.ts';
+import { addMessage, setMessageState } from '../../models/messageLog.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import { newTaskId } from '../../shared/taskId.ts';
 import { setBusyProbe } from '../agents/index.ts';
@@ -12,7 +12,7 @@ import type { TaskEnd } from './taskEnds.ts';
 import { runMessageTurn } from './turn/runner.ts';
 import { offer } from './turnDelivery.ts';
 import type { TurnMessage } from './turnMessage.ts';
-import { CANCELLED_MESSAGE, openTurnReport } from './turnReport.ts';
+import { CANCELLED_MESSAGE, INTERRUPTION, openTurnReport } from './turnReport.ts';
 
 interface Task {
   agentId: string;
@@ -110,6 +110,11 @@ export async function endChats(): Promise<void> {
   await Promise.all(chats.map(([, { agentId }]) => lines.get(agentId)));
 }
 
+/** Whether an accepted message is still to have its turn. */
+export function isWaiting(taskId: string): boolean {
+  return tasks.get(taskId)?.startedAt === null;
+}
+
 /** From the moment a message is accepted until the last turn has ended. */
 export function isAgentBusy(agentId: string): boolean {
   return lines.has(agentId);
@@ -156,7 +161,8 @@ function enqueue(agentId: string, message: TurnMessage): Acceptance {
 /** Messages that wait are never dropped: the user meant each of them. */
 function interruptChat(agentId: string): void {
   for (const task of tasks.values()) {
-    if (task.agentId === agentId && !task.jobId && task.startedAt !== null) task.controller.abort();
+    if (task.agentId === agentId && !task.jobId && task.startedAt !== null)
+      task.controller.abort(INTERRUPTION);
   }
 }
 
@@ -166,6 +172,7 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
   const report = openTurnReport(taskId, agentId, jobId);
   const label = `chat:${agentId}`;
   try {
+    if (message.messageId) setMessageState(message.messageId, signal.aborted ? 'dropped' : null);
     if (signal.aborted) {
       await report.end('cancelled', { message: CANCELLED_MESSAGE });
       return;

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
-import { addMessage } from '../../models/messageLog.ts';
-import type { Acceptance, SendMessageBody } from '../../shared/records/chat.ts';
+import { addMessage, type NewMessage } from '../../models/messageLog.ts';
+import type { Acceptance, Attachment, MessageDetails, SendMessageBody } from '../../shared/records/chat.ts';
 import { activeAdapters } from '../adapters/activeAdapters.ts';
 import { callbackUrl } from '../adapters/callback.ts';
 import { recordPlainUser } from './plainChat.ts';
-import { isAgentBusy, send } from './queue.ts';
+import { isAgentBusy, isWaiting, send } from './queue.ts';
 import { isWork } from './turnMessage.ts';
 
 /** Whom a message is for, and how it gets there. */
@@ -47,13 +48,22 @@ export async function sendUserMessage(
 
   const type = body.type || 'chat';
   const timestamp = new Date().toISOString();
+  const { taskId } = acceptance;
+  const { shown = {}, imagePaths = [] } = body;
+  const attachments = shown.attachments ?? imagePaths.map(nameImage);
+  const details: MessageDetails = {
+    ...shown,
+    ...(attachments.length > 0 && { attachments }),
+    taskId,
+    ...(isWaiting(taskId) && { state: 'waiting' }),
+  };
   try {
-    addMessage({ id: messageId, type, from: 'dashboard', to: agentId, content: text, timestamp });
+    addMessage({ id: messageId, type, from: 'dashboard', to: agentId, content: text, timestamp, details });
   } catch (error) {
     console.error('[Messages API] Failed to persist sent message:', (error as Error).message);
   }
   if (recipient.isBuiltIn && !isWork(body)) {
-    const { imagePaths, contextResetAt } = body;
+    const { contextResetAt } = body;
     recordPlainUser(agentId, { content: text, imagePaths, messageId, contextResetAt }, { startsAtOnce });
   }
   const { agentId: to, content } = body;
@@ -61,6 +71,17 @@ export async function sendUserMessage(
   broadcast('log', { id: messageId, type, from: 'dashboard', to, content, timestamp });
   return { ...acceptance, messageId };
 }
+
+/** Keeps a message that the page has handed over by itself, such as the user's to a crew, and tells other pages. */
+export function keepMessage(message: NewMessage): void {
+  const { type, from, to, content } = message;
+  const id = randomUUID();
+  const timestamp = new Date().toISOString();
+  addMessage({ ...message, id, timestamp });
+  broadcast('log', { id, type, from, to, content, timestamp });
+}
+
+const nameImage = (path: string): Attachment => ({ path, name: basename(path), isImage: true });
 
 async function deliver(
   { adapterName, agentId, isBuiltIn }: Recipient,

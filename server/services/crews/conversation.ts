@@ -92,7 +92,7 @@ export async function answerUser(
   const end = await runSequential(ctx, options, userInput);
   if (end.type === 'completed') {
     await post('crew_completed', { crewName, result: end.output.slice(0, RESULT_CHARS) });
-  } else if (end.type === 'failed') await post('crew_error', { error: end.error });
+  } else if (end.type === 'failed') await post('crew_error', end.failure);
 }
 
 /** One message brings one decision of the manager, and what follows from it. */

@@ -22,9 +22,9 @@ export function openCrewReport(taskId: string, crewId: string) {
     onAgentStart({ agentId, name: agentName }) {
       void post('crew_step_started', { agentId, agentName, taskDescription: '正在发言...', silent: true });
     },
-    onAgentReply({ agentId, name: agentName }, { text: output, interrupted, error, steps, thinking }) {
+    onAgentReply({ agentId, name: agentName }, { text: output, interrupted, failure, steps, thinking }) {
       const speaker = { agentId, agentName };
-      if (error !== undefined) void post('crew_step_failed', { ...speaker, error });
+      if (failure) void post('crew_step_failed', { ...speaker, ...failure });
       return post('crew_step_completed', {
         ...speaker,
         taskDescription: interrupted ? '发言被用户打断' : '发言',
@@ -33,7 +33,7 @@ export function openCrewReport(taskId: string, crewId: string) {
         steps,
         thinking,
         // The history must not call a failed speech completed.
-        ...(error !== undefined && { silent: true }),
+        ...(failure && { silent: true }),
       });
     },
 
@@ -54,8 +54,8 @@ export function openCrewReport(taskId: string, crewId: string) {
       const title = interrupted ? t('crew.taskInterrupted', { task: stepTitle }) : stepTitle;
       return post('crew_step_completed', { ...task, stepTitle: title, output });
     },
-    onStepFailed({ agentId, agentName }, error) {
-      void post('crew_step_failed', { agentId, agentName, error });
+    onStepFailed({ agentId, agentName }, failure) {
+      void post('crew_step_failed', { agentId, agentName, ...failure });
     },
   };
 

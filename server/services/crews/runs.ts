@@ -1,6 +1,7 @@
 import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
 import { isCancellation, isRestIntent } from '../../runtime/crew/index.ts';
 import type { CrewAcceptance } from '../../shared/records/chat.ts';
+import { nameOfFailure } from '../../shared/refusal.ts';
 import { newTaskId } from '../../shared/taskId.ts';
 import type { CancelAnswer } from '../chat/index.ts';
 import { answerUser, type CrewMessage, pauseDiscussion } from './conversation.ts';
@@ -65,7 +66,7 @@ async function run(work: typeof answerUser, message: CrewMessage, signal: AbortS
     // An interrupted run ends wherever it was; the user knows why.
     if (!signal.aborted) {
       console.error('[NodeCrewRunner] 执行失败:', error);
-      void report.post('crew_error', { error: (error as Error).message });
+      void report.post('crew_error', { error: (error as Error).message, ...nameOfFailure(error) });
     }
   } finally {
     await report.close();

@@ -11,6 +11,7 @@ import {
 import { DEFAULT_CONTEXT_LIMIT } from '../../runtime/window/tokens.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
+import { Refusal } from '../../shared/refusal.ts';
 import { loadModels } from '../../storage/models/index.ts';
 import { parseAgentMd } from '../../storage/personas/index.ts';
 
@@ -21,7 +22,7 @@ export function resolveLlm(agent: AgentPersona | null): LlmEntry {
   const { llms = [], activeLlmId } = loadModels();
   const named = (id: unknown) => llms.find(entry => id && entry.id === id);
   const entry = named(agent?.llmId) ?? named(activeLlmId) ?? llms[0];
-  if (!entry) throw new Error('未配置大模型，请先在设置中添加模型');
+  if (!entry) throw new Refusal(500, '未配置大模型，请先在设置中添加模型', { code: 'NO_MODEL' });
   return entry;
 }
 

@@ -20,6 +20,56 @@ export interface MessageRow {
   /** JSON of `TurnSegment[]`. */
   segments_json: string | null;
   duration_ms: number | null;
+  /** JSON of `MessageDetails`. */
+  details_json: string | null;
+}
+
+/** What the page shows of a message besides its text. */
+export interface MessageDetails {
+  /** What the user wrote, where the agent was given more than that. */
+  text?: string;
+  quote?: Quote;
+  attachments?: Attachment[];
+  /** The task that the user's message became. */
+  taskId?: string;
+  /** The user's message waits for its turn, or was given up before that came. */
+  state?: 'waiting' | 'dropped';
+  /** When the turn began whose reply this is: there it stands in the chat. */
+  startedAt?: string;
+  /** Why the reply ends where it does, unless it is finished. */
+  end?: ReplyEnd;
+  failure?: NamedFailure;
+}
+
+export type ReplyEnd =
+  | 'error'
+  /** The user stopped it, */
+  | 'cancelled'
+  /** went on to another question, */
+  | 'interrupted'
+  /** or the backend ended in the middle. */
+  | 'cut-off';
+
+/** A message that the user's own message answers. */
+export interface Quote {
+  senderName: string;
+  text: string;
+}
+
+/** A file that the user sent along. */
+export interface Attachment {
+  /** On this computer. */
+  path: string;
+  /** As the user knows it. */
+  name: string;
+  isImage: boolean;
+}
+
+/** A failure that the page has words of its own for. */
+export interface NamedFailure {
+  code?: string;
+  /** What the words mention. */
+  details?: Record<string, unknown>;
 }
 
 /** One tool call in the record of a finished turn. */
@@ -124,16 +174,22 @@ export interface ProgressData {
   tool_error: { tool: string; result: string } & Speaker;
   subagent_progress: SubagentProgress & { agentId: string; crewId: string | null };
   complete: CompleteData;
-  error: { response: string; message: string; segments: TurnSegment[] | null };
+  error: { response: string; message: string; segments: TurnSegment[] | null } & NamedFailure;
   /** A task that was cancelled before its turn began has only the message. */
-  cancelled: { message: string; response?: string; segments?: TurnSegment[] | null };
+  cancelled: {
+    message: string;
+    response?: string;
+    segments?: TurnSegment[] | null;
+    /** A newer message took its place; otherwise the user stopped it. */
+    interrupted?: boolean;
+  };
   crew_started: { crewName: string; taskCount?: number; userInput?: string; silent?: boolean };
   crew_orchestrating: { agentId: string; agentName: string; crewId: string };
   crew_step_started: CrewStep;
   crew_step_completed: CrewStep;
-  crew_step_failed: { agentId: string; agentName: string; error: string };
+  crew_step_failed: { agentId: string; agentName: string } & CrewFailure;
   crew_completed: { crewName: string; result?: string; silent?: boolean };
-  crew_error: { error: string };
+  crew_error: CrewFailure;
   crew_job_created: {
     jobId: string;
     stepsCount: number;
@@ -142,6 +198,8 @@ export interface ProgressData {
     crewId: string;
   };
 }
+
+export type CrewFailure = { error: string } & NamedFailure;
 
 export type AgentActivity =
   | 'busy'
@@ -197,6 +255,8 @@ export interface CrewStep {
   isManagerResponse?: boolean;
   steps?: ToolStep[];
   thinking?: string;
+  /** Why the member stopped speaking before it had finished. */
+  end?: ReplyEnd;
 }
 
 /** The live event `agent_progress`. */
@@ -280,8 +340,10 @@ export interface SendMessageBody {
   content: string;
   type?: string;
   history?: HistoryItem[];
-  /** Paths of uploaded files on this computer. */
+  /** Pictures on this computer that the agent looks at. */
   imagePaths?: string[];
+  /** What the chat shows of the message, where that isn't its content. */
+  shown?: Pick<MessageDetails, 'text' | 'quote' | 'attachments'>;
   /** False lets the running turn end first; otherwise it is interrupted. */
   preempt?: boolean;
   /** `p2p-` and the agent id exactly as sent. */

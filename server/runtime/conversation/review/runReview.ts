@@ -1,4 +1,5 @@
-import type { ModelAnswer } from '../../llm/index.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import { type ModelAnswer, translateLlmError } from '../../llm/index.ts';
 import type { ModelStream, ToolSchema, WireMessage } from '../../llm/types.ts';
 import type { CompactionStatus, RuntimeContext } from '../../session/types.ts';
 import { toWireCall } from '../../toolWire/index.ts';
@@ -96,7 +97,8 @@ export async function runContextReview(
     const { message } = error as Error;
     console.warn('[agentLoop] 上下文回顾失败:', message);
     const text = `上下文恢复未完成，未执行任何后续业务工具：${message}`;
-    return { reason: 'error', error: new Error(text, { cause: error }) };
+    const name = { code: 'REVIEW_FAILED', details: { reason: translateLlmError(error) } };
+    return { reason: 'error', error: new Refusal(500, text, { ...name, cause: error }) };
   } finally {
     setStatus('compacting_done');
   }

@@ -1,9 +1,11 @@
+import { setMessageState } from '../../../models/messageLog.ts';
 import { translateLlmError } from '../../../runtime/llm/index.ts';
 import type { TurnResult } from '../../../runtime/turn/types.ts';
 import type { Acceptance } from '../../../shared/records/chat.ts';
+import { nameOfFailure } from '../../../shared/refusal.ts';
 import { takeTurnSegments } from '../streaming/turnSegments.ts';
 import type { TurnMessage } from '../turnMessage.ts';
-import { CANCELLED_MESSAGE, type TurnReport } from '../turnReport.ts';
+import { CANCELLED_MESSAGE, INTERRUPTION, type TurnReport } from '../turnReport.ts';
 import { runtimeOf } from './runtimes.ts';
 import { workOn } from './work.ts';
 
@@ -23,7 +25,7 @@ const CANCELLED = { type: 'cancelled', data: { message: CANCELLED_MESSAGE, respo
 
 /** Runs the turn of one message and reports how it ended. */
 export async function runMessageTurn(turn: MessageTurn): Promise<void> {
-  const { taskId, agentId, signal, report } = turn;
+  const { taskId, agentId, message, signal, report } = turn;
   const startedAt = performance.now();
   const end = await workOn(turn)
     .then(result => describeEnd(result, performance.now() - startedAt))
@@ -35,7 +37,11 @@ export async function runMessageTurn(turn: MessageTurn): Promise<void> {
     meta: { taskId, agentId },
   });
   const segments = takeTurnSegments(taskId, agentId);
-  await report.end(end.type, { ...end.data, segments } as never);
+  const interrupted = end.type === 'cancelled' && signal.reason === INTERRUPTION;
+  if (end.type === 'cancelled' && !interrupted && !end.data.response.trim() && !segments?.length) {
+    if (message.messageId) setMessageState(message.messageId, 'dropped');
+  }
+  await report.end(end.type, { ...end.data, segments, ...(interrupted && { interrupted }) } as never);
   await report.status('idle');
 }
 
@@ -47,7 +53,7 @@ function describeEnd(result: TurnResult, durationMs: number) {
   if (reason === 'error') {
     console.error('[NodeRuntimeChat] LLM 错误:', cause);
     const text = translateLlmError(cause);
-    return { type: 'error', data: { response: text, message: text } } as const;
+    return { type: 'error', data: { response: text, message: text, ...nameOfFailure(cause) } } as const;
   }
   const data = {
     response: content ?? '',
@@ -64,5 +70,6 @@ function describeEnd(result: TurnResult, durationMs: number) {
 
 function describeFailure(error: Error) {
   console.error('[NodeRuntimeChat] 执行失败:', error);
-  return { type: 'error', data: { response: error.message, message: error.message } } as const;
+  const { message } = error;
+  return { type: 'error', data: { response: message, message, ...nameOfFailure(error) } } as const;
 }

@@ -1,0 +1,43 @@
+import type { Attachment, Quote, SendMessageBody } from '../../../server/shared/records/chat.ts';
+import { mentionFile, splitMentions } from '../../../server/shared/rules/chatMessage.ts';
+import type { ChatSession } from './records.ts';
+
+export interface SendOptions {
+  /** Whether the agent's running turn is interrupted; a crew's always is. */
+  preempt?: boolean;
+  quote?: Quote;
+  /** What the agent reads instead of the text. */
+  actualMessage?: string;
+  /** What the conversation shows instead of the text. */
+  userVisibleText?: string;
+}
+
+/** A message as it leaves the composer. */
+export interface Outgoing {
+  /** What the agent or crew reads. */
+  content: string;
+  images: Attachment[];
+  /** What the conversation shows. */
+  shown: NonNullable<SendMessageBody['shown']> & { text: string };
+}
+
+/** What becomes of a text and the files that go with it. */
+export function composeMessage(
+  { type, files }: Pick<ChatSession, 'type' | 'files'>,
+  text: string,
+  { quote, actualMessage = text, userVisibleText = text }: SendOptions,
+): Outgoing {
+  const images = files.filter(({ isImage }) => isImage);
+  const attachments = files.filter(({ isImage, path }) => isImage || text.includes(path));
+  // Crews take no pictures, but their members can open files; and nobody is given a message without words.
+  const mentions = type === 'crew' || !actualMessage ? images.map(({ path }) => mentionFile(path)) : [];
+  return {
+    content: [actualMessage, ...mentions].filter(Boolean).join(' '),
+    images,
+    shown: {
+      text: splitMentions(userVisibleText).text,
+      ...(quote && { quote }),
+      ...(attachments.length > 0 && { attachments }),
+    },
+  };
+}
