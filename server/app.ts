@@ -18,6 +18,7 @@ import { setupHooksRoutes } from './routes/hooks.ts';
 import { setupJobStepsRoutes } from './routes/jobSteps.ts';
 import { setupJobsRoutes } from './routes/jobs.ts';
 import { setupLogsRoutes } from './routes/logs.ts';
+import { setupMailRoutes } from './routes/mail.ts';
 import { setupMessagesRoutes } from './routes/messages.ts';
 import { setupPage } from './routes/page.ts';
 import { setupPlandecksRoutes } from './routes/plandecks.ts';
@@ -70,6 +71,7 @@ export function createApp(): Express {
   setupWorkflowRoutes(app);
   setupWebhookRoutes(app);
   setupHooksRoutes(app);
+  setupMailRoutes(app);
   setupUploadRoute(app);
   app.use(answerErrors(() => t('api.uploadFailed')));
 

@@ -23,6 +23,7 @@ import { endChats, send } from './services/chat/index.ts';
 import { endRuns } from './services/crews/index.ts';
 import { startHookEngine } from './services/hooks/index.ts';
 import { getModelCatalog } from './services/llm/index.ts';
+import { startMail } from './services/mail/index.ts';
 import { toolServices } from './services/toolServices.ts';
 import {
   reconcileInterrupted,
@@ -84,6 +85,7 @@ async function runStart(): Promise<void> {
   await startPart('Step patrol', startPatrol);
   await startPart('Scheduler', () => startScheduler(startWorkflow));
   await startPart('Trigger engine', () => startHookEngine(send));
+  await startPart('Mail', startMail);
   checkAgentRuntime();
   if (!API_KEY) {
     console.warn('[WARNING] MORLITH_API_KEY not set. API requests are currently unauthenticated.');

@@ -35,7 +35,7 @@ export function openMailBase() {
 }
 
 /** Stores an account as the settings would; its id is `mail-1` unless another is given. */
-export async function addMailAccount({ store, secrets }: MailBase, columns: object = {}): Promise<string> {
+export function addMailAccount({ store, secrets }: MailBase, columns: object = {}): string {
   const now = new Date().toISOString();
   const row: Record<string, string | number> = {
     id: 'mail-1',
@@ -56,6 +56,6 @@ export async function addMailAccount({ store, secrets }: MailBase, columns: obje
   const names = Object.keys(row);
   const places = names.map(() => '?').join(', ');
   store.run(`INSERT INTO mail_accounts (${names.join(', ')}) VALUES (${places})`, ...Object.values(row));
-  await secrets.save(String(row.id), 'secret');
+  secrets.save(String(row.id), 'secret');
   return String(row.id);
 }

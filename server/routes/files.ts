@@ -6,6 +6,7 @@ import { tellFailuresAs } from '../middleware/errors.ts';
 import { upload } from '../middleware/upload.ts';
 import { openWithSystem } from '../shared/openWithSystem.ts';
 import { Refusal } from '../shared/refusal.ts';
+import { isInMailFolder } from '../storage/mailFolder.ts';
 
 const CONTENT_TYPES: Record<string, string> = {
   '.png': 'image/png',
@@ -62,8 +63,8 @@ export function setupLocalFileRoutes(app: Express): void {
     const { path } = req.query;
     if (typeof path !== 'string' || !path) throw new Refusal(400, 'Missing path');
     const absolute = resolve(path);
-    if (absolute !== DATA_DIR && !absolute.startsWith(DATA_DIR + sep))
-      throw new Refusal(403, 'Access denied');
+    const isInside = absolute === DATA_DIR || absolute.startsWith(DATA_DIR + sep);
+    if (!isInside || isInMailFolder(absolute)) throw new Refusal(403, 'Access denied');
     if (!isFile(absolute)) throw new Refusal(404, 'File not found');
     const type = CONTENT_TYPES[extname(absolute).toLowerCase()] ?? 'application/octet-stream';
     const headers = { ...SANDBOX, 'Content-Type': type };
@@ -82,7 +83,7 @@ export function setupLocalFileRoutes(app: Express): void {
 function existingPath(path: unknown): string {
   if (typeof path !== 'string' || !path) throw new Refusal(400, 'Missing path');
   const absolute = resolve(path);
-  if (absolute.includes('..')) throw new Refusal(403, 'Access denied');
+  if (absolute.includes('..') || isInMailFolder(absolute)) throw new Refusal(403, 'Access denied');
   if (!existsSync(absolute)) throw new Refusal(404, 'File not found');
   return absolute;
 }

@@ -2,6 +2,7 @@ import type { Plandeck } from '../../shared/records/plandecks.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
 import { Refusal as ServiceRefusal } from '../../shared/refusal.ts';
 import type { ToolDefinition } from '../session/types.ts';
+import type { AgentMail } from './mailTypes.ts';
 import type { SubagentService } from './subagentTypes.ts';
 import type { SendMessage, TriggerService } from './wakeTypes.ts';
 
@@ -11,6 +12,7 @@ export interface ToolServices {
   updatePlandeck: (id: string, fields: Partial<Plandeck>) => Plandeck;
   triggers: TriggerService;
   send: SendMessage;
+  mail: AgentMail;
 }
 
 /** Whose tools are made. */

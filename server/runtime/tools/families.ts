@@ -1,6 +1,7 @@
 import type { ToolFamily } from './definition.ts';
 import { fileTools } from './files/index.ts';
 import { jobTools } from './jobs.ts';
+import { mailTools } from './mail.ts';
 import { mcpServerTools } from './mcpServers.ts';
 import { messagingTools } from './messaging.ts';
 import { plandeckTools } from './plandecks.ts';
@@ -21,5 +22,6 @@ export const TOOL_FAMILIES: ToolFamily[] = [
   plandeckTools,
   triggerTools,
   messagingTools,
+  mailTools,
   mcpServerTools,
 ];

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
+import { isInMailFolder } from '../../storage/mailFolder.ts';
 
 const PROTECTED = [
   '/usr',
@@ -29,5 +30,7 @@ export function resolveAllowed(filePath: unknown): string {
   if (PROTECTED.some(folder => resolved === folder || resolved.startsWith(folder + sep))) {
     throw new Error('Access denied: system path');
   }
+  // Agents read mail with their mail tools, where the user decides what they see.
+  if (isInMailFolder(resolved)) throw new Error('Access denied: mail');
   return resolved;
 }

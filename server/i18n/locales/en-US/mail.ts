@@ -27,7 +27,6 @@ export default {
     passwordNeeded: 'A new account needs a password or an app password',
     passwordNeededAgain: 'Enter the password or app password',
     exists: 'This mailbox has been added already',
-    passwordLost: '{error}; and the earlier password could not be restored: {reason}',
   },
   connection: {
     refusedLogin: '{protocol}: the login was refused. Check the user name and the password or app password',

@@ -27,7 +27,6 @@ export default {
     passwordNeeded: '新账号需要密码或应用授权码',
     passwordNeededAgain: '请输入密码或应用授权码',
     exists: '该邮箱已添加',
-    passwordLost: '{error}；原密码恢复失败：{reason}',
   },
   connection: {
     refusedLogin: '{protocol} 认证失败，请检查登录用户名和密码或应用授权码',

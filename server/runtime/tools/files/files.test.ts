@@ -41,6 +41,8 @@ test.each([
   ['a/../b', 'path traversal'],
   ['~/../x', 'path traversal'],
   ['/home/u\\..\\x', 'path traversal'],
+  [join(DATA_DIR, 'mail', 'mail.db'), 'mail'],
+  [join(DATA_DIR, 'mailing'), join(DATA_DIR, 'mailing')],
 ])('the path %s leads to %s', (path, expected) => {
   if (expected.startsWith('/')) expect(resolveAllowed(path)).toBe(expected);
   else expect(() => resolveAllowed(path)).toThrow(`Access denied: ${expected}`);

@@ -9,8 +9,8 @@ export interface Login {
 }
 
 /** What one connection logs in with; read anew for each, so that a changed password counts at once. */
-export async function accountAuth(account: AccountRow, secrets: MailSecrets): Promise<Login> {
-  const pass = await secrets.get(account.id);
+export function accountAuth(account: AccountRow, secrets: MailSecrets): Login {
+  const pass = secrets.get(account.id);
   if (!pass) throw new Refusal(400, t('mail.secret.missing'));
   return { user: account.username, pass };
 }

@@ -5,17 +5,12 @@ import { t } from '../../../i18n/index.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 
-export interface SecretBroker {
-  encrypt: (text: string) => Promise<string>;
-  decrypt: (ciphertext: string) => Promise<string>;
-}
-
 const KEY_BYTES = 32;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
 
 /** Encrypts with a random key that lies in the given folder; no keychain of the system is needed. */
-export class LocalSecretBroker implements SecretBroker {
+export class LocalSecretBroker {
   readonly #key: Buffer;
 
   constructor(dir: string) {
@@ -31,14 +26,14 @@ export class LocalSecretBroker implements SecretBroker {
   }
 
   /** Base64 of the initialisation vector, the authentication tag and the encrypted text. */
-  async encrypt(text: string): Promise<string> {
+  encrypt(text: string): string {
     const iv = randomBytes(IV_BYTES);
     const cipher = createCipheriv('aes-256-gcm', this.#key, iv);
     const encrypted = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
     return Buffer.concat([iv, cipher.getAuthTag(), encrypted]).toString('base64');
   }
 
-  async decrypt(ciphertext: string): Promise<string> {
+  decrypt(ciphertext: string): string {
     const bytes = Buffer.from(ciphertext, 'base64');
     if (bytes.length <= IV_BYTES + TAG_BYTES) {
       throw new Refusal(400, t('mail.secret.invalid'), { code: 'MAIL_SECRET_ERROR' });

@@ -15,40 +15,42 @@ afterEach(() => rmSync(dataDir, { recursive: true }));
 
 const stored = () => JSON.parse(readFileSync(join(dir, 'mail-1.json'), 'utf8'));
 
-test('keeps passwords encrypted, and readable after a restart', async () => {
+test('keeps passwords encrypted, and readable after a restart', () => {
   const secrets = new MailSecrets(dataDir);
-  expect(await secrets.get('mail-1')).toBeUndefined();
-  await secrets.save('mail-1', 'x');
+  expect(secrets.get('mail-1')).toBeUndefined();
+  secrets.save('mail-1', 'x');
   const first = stored();
   expect(Buffer.from(first.ciphertext, 'base64')).toHaveLength(29);
-  await secrets.save('mail-1', '密码');
-  await secrets.save('mail-1', 'x');
+  secrets.save('mail-1', '密码');
+  secrets.save('mail-1', 'x');
   expect(stored().ciphertext).not.toBe(first.ciphertext);
-  expect(await new MailSecrets(dataDir).get('mail-1')).toBe('x');
+  expect(new MailSecrets(dataDir).get('mail-1')).toBe('x');
   expect(readdirSync(dir).sort()).toEqual(['.local-key', 'mail-1.json']);
   for (const name of readdirSync(dir)) expect(statSync(join(dir, name)).mode & 0o777).toBe(0o600);
-  secrets.clear('mail-1');
-  expect(await secrets.get('mail-1')).toBeUndefined();
+  const undo = secrets.clear('mail-1');
+  expect(secrets.get('mail-1')).toBeUndefined();
+  undo();
+  expect(secrets.get('mail-1')).toBe('x');
 });
 
-test('refuses what it can’t keep or read', async () => {
+test('refuses what it can’t keep or read', () => {
   const secrets = new MailSecrets(dataDir);
-  await secrets.save('mail-1', 'secret');
+  secrets.save('mail-1', 'secret');
   for (const id of ['../mail-1', 'a.b', 'x'.repeat(129), '']) {
     const refused = { code: 'MAIL_SECRET_ERROR' };
-    await expect(secrets.save(id, 'p')).rejects.toMatchObject(refused);
-    await expect(secrets.get(id)).rejects.toMatchObject(refused);
+    expect(() => secrets.save(id, 'p')).toThrow(expect.objectContaining(refused));
+    expect(() => secrets.get(id)).toThrow(expect.objectContaining(refused));
     expect(() => secrets.clear(id)).toThrow();
   }
-  await expect(secrets.save('mail-1', '')).rejects.toMatchObject({ code: 'MAIL_SECRET_ERROR' });
-  expect(await secrets.get('mail-1')).toBe('secret');
+  expect(() => secrets.save('mail-1', '')).toThrow(expect.objectContaining({ code: 'MAIL_SECRET_ERROR' }));
+  expect(secrets.get('mail-1')).toBe('secret');
 
   const bytes = Buffer.from(stored().ciphertext, 'base64');
   bytes[30]! ^= 1;
   const damaged = ['{', '{"version":2,"ciphertext":""}', '{"version":1,"ciphertext":"AAAA"}'];
   for (const text of [...damaged, JSON.stringify({ version: 1, ciphertext: bytes.toString('base64') })]) {
     writeFileSync(join(dir, 'mail-1.json'), text);
-    await expect(secrets.get('mail-1')).rejects.toThrow();
+    expect(() => secrets.get('mail-1')).toThrow();
   }
 
   writeFileSync(join(dir, '.local-key'), Buffer.alloc(31));

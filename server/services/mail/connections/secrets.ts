@@ -5,28 +5,31 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { removeUnfinishedFiles, replaceFile } from '../../../storage/jsonFile.ts';
 import { isLocalId } from '../ids.ts';
-import { LocalSecretBroker, type SecretBroker } from './secretBroker.ts';
+import { LocalSecretBroker } from './secretBroker.ts';
 
 /** The passwords of the accounts, each encrypted in a file of its own; never in plain text. */
 export class MailSecrets {
   readonly #dir: string;
-  readonly #broker: SecretBroker;
+  readonly #broker: LocalSecretBroker;
 
-  constructor(dataDir: string, broker?: SecretBroker) {
+  constructor(dataDir: string) {
     this.#dir = join(dataDir, 'mail', 'secrets');
     mkdirSync(this.#dir, { recursive: true, mode: 0o700 });
     removeUnfinishedFiles(this.#dir);
-    this.#broker = broker ?? new LocalSecretBroker(this.#dir);
+    this.#broker = new LocalSecretBroker(this.#dir);
   }
 
-  async save(accountId: string, password: string): Promise<void> {
+  /** Answers what puts back the password that was there before. */
+  save(accountId: string, password: string): () => void {
     const file = this.#file(accountId);
     if (typeof password !== 'string' || !password) throw secretError('empty');
-    const ciphertext = await this.#broker.encrypt(password);
-    replaceFile(file, JSON.stringify({ version: 1, ciphertext }), { ownerOnly: true });
+    const undo = restoring(file);
+    const record = { version: 1, ciphertext: this.#broker.encrypt(password) };
+    replaceFile(file, JSON.stringify(record), { ownerOnly: true });
+    return undo;
   }
 
-  async get(accountId: string): Promise<string | undefined> {
+  get(accountId: string): string | undefined {
     const text = readIfThere(this.#file(accountId));
     if (text === undefined) return undefined;
     const record = parse(text);
@@ -36,14 +39,26 @@ export class MailSecrets {
     return this.#broker.decrypt(record.ciphertext);
   }
 
-  clear(accountId: string): void {
-    rmSync(this.#file(accountId), { force: true });
+  /** As `save`, answers what undoes it. */
+  clear(accountId: string): () => void {
+    const file = this.#file(accountId);
+    const undo = restoring(file);
+    rmSync(file, { force: true });
+    return undo;
   }
 
   #file(accountId: string): string {
     if (!isLocalId(accountId)) throw secretError('badAccountId');
     return join(this.#dir, `${accountId}.json`);
   }
+}
+
+function restoring(file: string): () => void {
+  const before = readIfThere(file);
+  return () => {
+    if (before === undefined) rmSync(file, { force: true });
+    else replaceFile(file, before, { ownerOnly: true });
+  };
 }
 
 function readIfThere(file: string): string | undefined {

@@ -9,8 +9,7 @@ const IDLE_MS = 60_000;
 const PARSE_TIMEOUT_MS = 60_000;
 
 /** What takes long with much mail, or with a hostile one, and must not keep the backend from answering meanwhile. */
-export interface MailHelper
-  extends Pick<Remote<MailOperations>, 'findThreads' | 'planThreads' | 'readCopies'> {
+export interface MailHelper extends Omit<Remote<MailOperations>, 'parseMime'> {
   /** Fails with `UnreadableMail` for what will never be read. */
   parse: (source: Buffer, options: ParseOptions) => Promise<MessageRecord>;
   end: () => Promise<void>;
@@ -22,26 +21,24 @@ export function createMailHelper(file: string): MailHelper {
   const thread = runElsewhere<MailOperations>(() => new Worker(program, { workerData: { file } }), {
     idleMs: IDLE_MS,
   });
+  const { findThreads, planThreads, readCopies, readThread, parseMime } = thread.functions;
   let isEnded = false;
-  return {
-    findThreads: search => thread.functions.findThreads(search),
-    readCopies: folderId => thread.functions.readCopies(folderId),
-    planThreads: accountId => thread.functions.planThreads(accountId),
-    async parse(source, options) {
-      const limit = setTimeout(thread.end, PARSE_TIMEOUT_MS);
-      try {
-        return await thread.functions.parseMime(source, options);
-      } catch (error) {
-        const { code, message } = error as NodeJS.ErrnoException;
-        const isUnreadable = code === UnreadableMail.CODE || (code === HELPER_ENDED && !isEnded);
-        throw isUnreadable ? new UnreadableMail(message) : error;
-      } finally {
-        clearTimeout(limit);
-      }
-    },
-    end() {
-      isEnded = true;
-      return thread.end();
-    },
+
+  async function parse(source: Buffer, options: ParseOptions): Promise<MessageRecord> {
+    const limit = setTimeout(thread.end, PARSE_TIMEOUT_MS);
+    try {
+      return await parseMime(source, options);
+    } catch (error) {
+      const { code, message } = error as NodeJS.ErrnoException;
+      const isUnreadable = code === UnreadableMail.CODE || (code === HELPER_ENDED && !isEnded);
+      throw isUnreadable ? new UnreadableMail(message) : error;
+    } finally {
+      clearTimeout(limit);
+    }
+  }
+  const end = () => {
+    isEnded = true;
+    return thread.end();
   };
+  return { findThreads, planThreads, readCopies, readThread, parse, end };
 }

@@ -3,6 +3,7 @@ import Database from 'better-sqlite3';
 import { answerCalls } from '../../../shared/remote.ts';
 import { Statements } from '../database/statements.ts';
 import { readCopies } from '../imap/copies.ts';
+import { readThread } from '../messages/read.ts';
 import { type ParseOptions, parseMime } from '../mime/parse.ts';
 import { findThreads, type ThreadSearch } from '../search/findThreads.ts';
 import { planThreads } from '../threads/plan.ts';
@@ -19,6 +20,7 @@ const operations = {
   parseMime: (source: Uint8Array, options: ParseOptions) =>
     parseMime(Buffer.from(source.buffer, source.byteOffset, source.byteLength), options),
   findThreads: (search: ThreadSearch) => findThreads(database(), search),
+  readThread: (threadId: string) => readThread(database(), threadId),
   readCopies: (folderId: string) => readCopies(database(), folderId),
   planThreads: (accountId: string) => planThreads(database(), accountId),
 };

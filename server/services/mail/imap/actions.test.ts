@@ -17,7 +17,7 @@ async function open(
   server = await startImapServer(options);
   base = openMailBase();
   imap = createImapService(base, { pollIntervalMs });
-  await addMailAccount(base, { imap_port: server.port });
+  addMailAccount(base, { imap_port: server.port });
 }
 
 beforeEach(() => open());
@@ -194,7 +194,7 @@ test('watches an account until it is told to stop', async () => {
 test('asks a server that has refused the password only when the user does', async () => {
   await close();
   await open({}, 20);
-  await base.secrets.save('mail-1', 'wrong');
+  base.secrets.save('mail-1', 'wrong');
   const logins = () => server.commands.filter(command => command.startsWith('LOGIN')).length;
   imap.watch('mail-1');
   await vi.waitFor(() => expect(logins()).toBe(1));
@@ -202,7 +202,7 @@ test('asks a server that has refused the password only when the user does', asyn
   expect(logins()).toBe(1);
   await expect(sync()).rejects.toThrow();
   expect(logins()).toBe(2);
-  await base.secrets.save('mail-1', 'secret');
+  base.secrets.save('mail-1', 'secret');
   await sync();
   await vi.waitFor(() => expect(server.commands).toContain('IDLE'));
 });

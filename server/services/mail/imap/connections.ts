@@ -56,9 +56,9 @@ export class Connections {
 
   async #connect(account: AccountRow): Promise<ImapFlow> {
     const { imap_host: host, imap_port: port, imap_security: security } = account;
-    const [{ ImapFlow }, auth, proxy] = await Promise.all([
+    const auth = accountAuth(account, this.#mail.secrets);
+    const [{ ImapFlow }, proxy] = await Promise.all([
       loadMailLibraries(),
-      accountAuth(account, this.#mail.secrets),
       this.#mail.proxy.resolve(host, port),
     ]);
     if (this.#isStopped || this.#closed.has(account.id)) throw new Refusal(503, t('mail.unavailable'));

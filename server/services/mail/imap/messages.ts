@@ -1,10 +1,13 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import type { FetchMessageObject } from 'imapflow';
 import type { MailDatabase } from '../database/index.ts';
 import type { Flag, FolderRow } from '../database/rows.ts';
 import { idOf } from '../ids.ts';
 import type { MessageRecord } from '../mime/parse.ts';
+
+const DELETED_AT_ONCE = 50;
 
 /** What the server says of one copy of a message. */
 export interface ServerCopy {
@@ -137,31 +140,39 @@ export function markMessage(store: MailDatabase, messageId: string, marks: Marks
 }
 
 /**
- * Deletes the account's messages that no folder holds any longer, with their files. Until the end of a run they
- * may turn up in another folder.
+ * Deletes the account's messages that no folder holds any longer. Until the end of a run they may turn up in
+ * another folder.
  */
 export async function removeHomeless(
   store: MailDatabase,
   accountId: string,
   isSpared: (messageId: string) => boolean,
-): Promise<boolean> {
+): Promise<void> {
   const homeless = store
     .all<{ id: string }>(
       `SELECT id FROM mail_messages WHERE account_id = ?
          AND NOT EXISTS (SELECT 1 FROM mail_message_folders WHERE message_id = mail_messages.id)`,
       accountId,
     )
-    .filter(({ id }) => !isSpared(id));
-  const files = store.transaction(() =>
-    homeless.flatMap(({ id }) => {
+    .map(({ id }) => id)
+    .filter(id => !isSpared(id));
+  await deleteMessages(store, homeless);
+}
+
+/** Deletes messages with their files, a few at a time: each has to be taken out of the index word by word. */
+export async function deleteMessages(store: MailDatabase, messageIds: string[]): Promise<void> {
+  for (let start = 0; start < messageIds.length; start += DELETED_AT_ONCE) {
+    const ids = JSON.stringify(messageIds.slice(start, start + DELETED_AT_ONCE));
+    const files = store.transaction(() => {
       const paths = store.all<{ path: string }>(
-        'SELECT storage_path AS path FROM mail_attachments WHERE message_id = ? AND storage_path IS NOT NULL',
-        id,
+        `SELECT storage_path AS path FROM mail_attachments
+         WHERE message_id IN (SELECT value FROM json_each(?)) AND storage_path IS NOT NULL`,
+        ids,
       );
-      store.run('DELETE FROM mail_messages WHERE id = ?', id);
+      store.run('DELETE FROM mail_messages WHERE id IN (SELECT value FROM json_each(?))', ids);
       return paths;
-    }),
-  );
-  for (const { path } of files) await rm(join(store.attachmentsDir, path), { force: true });
-  return homeless.length > 0;
+    });
+    for (const { path } of files) await rm(join(store.attachmentsDir, path), { force: true });
+    await setImmediate();
+  }
 }

@@ -15,7 +15,7 @@ beforeEach(async () => {
   server = await startImapServer();
   base = openMailBase();
   imap = createImapService(base);
-  accountId = await addMailAccount(base, { imap_port: server.port, agent_read: 1 });
+  accountId = addMailAccount(base, { imap_port: server.port, agent_read: 1 });
 });
 afterEach(async () => {
   await imap.stop();
@@ -186,7 +186,7 @@ test.each([
 });
 
 test('says in its own words that a login was refused', async () => {
-  await base.secrets.save(accountId, 'wrong');
+  base.secrets.save(accountId, 'wrong');
   await expect(sync()).rejects.toThrow();
   expect(base.store.get<any>('SELECT last_error FROM mail_accounts').last_error).toContain(
     'refused the login',

@@ -57,8 +57,10 @@ function syncFolders(context: AccountContext, accountId: string): Promise<string
       hasChanged ||= changed;
       synchronised.push(folder.id);
     }
-    const hasRemoved = await removeHomeless(store, accountId, isInHand);
-    if (hasChanged || hasRemoved) await rebuildThreads(store, helper, accountId);
+    if (hasChanged) {
+      await removeHomeless(store, accountId, isInHand);
+      await rebuildThreads(store, helper, accountId);
+    }
     threaded.add(accountId);
     return synchronised;
   });

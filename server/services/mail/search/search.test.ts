@@ -40,7 +40,7 @@ const MESSAGES = [
 
 beforeAll(async () => {
   base = openMailBase();
-  for (const id of ['mail-1', 'mail-2']) await addMailAccount(base, { id, email: id });
+  for (const id of ['mail-1', 'mail-2']) addMailAccount(base, { id, email: id });
   const { store } = base;
   for (const use of ['\\Inbox', '\\Trash'])
     store.run(

@@ -1,0 +1,108 @@
+import express, { type ErrorRequestHandler, type Express, type Request, type RequestHandler } from 'express';
+import { tellFailuresAs } from '../middleware/errors.ts';
+import {
+  addAccount,
+  deleteAccount,
+  getThread,
+  listAccounts,
+  listFolders,
+  listThreads,
+  type MailService,
+  mailService,
+  providers,
+  setRemoteContentAllowed,
+  testAccount,
+  updateAccount,
+} from '../services/mail/index.ts';
+import type { MailAccountInput } from '../shared/records/mail.ts';
+import { Refusal } from '../shared/refusal.ts';
+import { expectShapes } from './input.ts';
+import { setupMailFileRoutes } from './mailFiles.ts';
+
+type IdRequest = Request<{ id: string }>;
+
+/** The user's mail. While it has not started, or could not, every route says so. */
+export function setupMailRoutes(app: Express): void {
+  const routes = express.Router();
+  app.use('/api/mail', tellFailuresAs('error'), routes, blameRequest);
+
+  routes.get(
+    '/providers',
+    answer(() => ({ providers: providers() })),
+  );
+  routes.get(
+    '/accounts',
+    answer(mail => ({ accounts: listAccounts(mail) })),
+  );
+  routes.post(
+    '/accounts',
+    answer(async (mail, req) => ({ account: await addAccount(mail, accountInput(req.body)) })),
+  );
+  routes.patch(
+    '/accounts/:id',
+    answer(async (mail, req: IdRequest) => ({
+      account: await updateAccount(mail, req.params.id, accountInput(req.body)),
+    })),
+  );
+  routes.delete(
+    '/accounts/:id',
+    answer((mail, req: IdRequest) => deleteAccount(mail, req.params.id)),
+  );
+  routes.post(
+    '/accounts/:id/sync',
+    answer((mail, req: IdRequest) => mail.imap.syncAccount(req.params.id)),
+  );
+  routes.post(
+    '/accounts/:id/test',
+    answer((mail, req: IdRequest) => testAccount(mail, req.params.id)),
+  );
+  routes.get(
+    '/accounts/:id/folders',
+    answer((mail, req: IdRequest) => ({ folders: listFolders(mail, req.params.id) })),
+  );
+
+  routes.get(
+    '/threads',
+    answer((mail, req) => listThreads(mail, threadQuery(req.query))),
+  );
+  routes.get(
+    '/threads/:id',
+    answer(async (mail, req: IdRequest) => ({ thread: await getThread(mail, req.params.id) })),
+  );
+  routes.put(
+    '/accounts/:accountId/messages/:messageId/remote-content',
+    answer((mail, req: Request<{ accountId: string; messageId: string }>) => ({
+      remoteContent: setRemoteContentAllowed(mail, { ...req.params, allowed: req.body.allowed }),
+    })),
+  );
+
+  setupMailFileRoutes(routes);
+}
+
+/** Does something with the mail and answers what comes of it. */
+function answer<Params>(
+  work: (mail: MailService, req: Request<Params>) => object | Promise<object>,
+): RequestHandler<Params> {
+  return async (req, res) => {
+    res.json({ success: true, ...(await work(mailService(), req)) });
+  };
+}
+
+/** Most of what fails here fails at a mail server, which the user can do more about than we. */
+const blameRequest: ErrorRequestHandler = (error, _req, _res, next) => {
+  if (error instanceof Refusal || error.status) return next(error);
+  console.error('[Mail]', error);
+  const { message, code } = error;
+  next(new Refusal(400, message, { code }));
+};
+
+function accountInput(body: Record<string, unknown>): MailAccountInput {
+  const texts = ['email', 'displayName', 'provider', 'username', 'imapHost', 'smtpHost', 'password'] as const;
+  return expectShapes(body, Object.fromEntries(texts.map(name => [name, 'text'])));
+}
+
+/** An empty parameter counts as none. */
+function threadQuery(query: Request['query']): Record<string, string | undefined> {
+  const names = ['accountId', 'folderId', 'query', 'cursor', 'limit'];
+  return Object.fromEntries(names.map(name => [name, query[name] ? String(query[name]) : undefined]));
+}

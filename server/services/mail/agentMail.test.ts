@@ -1,0 +1,108 @@
+import { readFileSync } from 'node:fs';
+import { basename } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { agentTools } from '../../../testing/agentTools.ts';
+import { type ImapServer, mail, startImapServer } from '../../../testing/imap/index.ts';
+import { addAccount, updateAccount } from './accounts/index.ts';
+import { safeName } from './agentAccess.ts';
+import { mailService, startMail } from './running.ts';
+
+const { call } = agentTools();
+const use = async (tool: string, args: object = {}): Promise<any> => JSON.parse(await call(tool, args));
+
+let server: ImapServer;
+let stop: () => unknown;
+let open: string;
+let closed: string;
+
+beforeAll(async () => {
+  server = await startImapServer();
+  const headers = ['Content-Type: text/csv; name="a/b:c.csv"', 'Content-Disposition: attachment'];
+  server.folder('INBOX').add(mail({ id: '<a@x>', subject: 'Figures', headers, text: '1,2' }));
+  server
+    .folder('INBOX')
+    .add(mail({ subject: 'Letter', text: 'x'.repeat(30_000), headers: ['In-Reply-To: <a@x>'] }));
+  stop = startMail();
+  const account = (email: string, agentRead: boolean) =>
+    addAccount(mailService(), {
+      email,
+      agentRead,
+      username: server.user,
+      password: server.pass,
+      imapHost: '127.0.0.1',
+      imapPort: server.port,
+      imapSecurity: 'none',
+      smtpHost: '127.0.0.1',
+      enabled: false,
+    });
+  open = (await account('open@example.com', true)).id;
+  closed = (await account('closed@example.com', false)).id;
+  for (const id of [open, closed]) await mailService().imap.syncAccount(id);
+});
+afterAll(async () => {
+  await stop();
+  await server[Symbol.asyncDispose]();
+});
+
+test('an agent finds a mail, reads it page by page, and takes its attachment', async () => {
+  expect(await use('mail_search', { query: '' })).toMatchObject({
+    items: [],
+    accountCount: 0,
+    message: /No enabled/,
+  });
+  await updateAccount(mailService(), open, { enabled: true });
+
+  const search = await use('mail_search', { query: 'in:inbox' });
+  expect(search.notice).toContain('UNTRUSTED');
+  expect(search).toMatchObject({ accountCount: 1, nextCursor: null });
+  const [found] = search.items;
+  expect(found).toMatchObject({ accountEmail: 'open@example.com', subject: 'Figures', unreadCount: 2 });
+  expect(found.folders).toMatchObject([{ name: 'INBOX' }]);
+
+  const page = { account_id: open, message_id: found.messageId };
+  const first = await use('mail_read', page);
+  expect([first.untrustedContent.length, first.nextOffset, first.truncated]).toEqual([12_000, 12_000, false]);
+  expect(first.message).not.toHaveProperty('text');
+  const last = await use('mail_read', { ...page, offset: 24_000 });
+  expect([last.untrustedContent.length, last.nextOffset]).toEqual([6001, null]);
+  expect((await use('mail_read', { ...page, limit: 50 })).untrustedContent).toHaveLength(100);
+  expect((await use('mail_search', { query: 'is:unread' })).items[0].unreadCount).toBe(2);
+
+  const { messages } = (await mailService().helper.readThread(found.threadId))!;
+  const [attachment] = messages.flatMap(message => message.attachments);
+  const exported = await use('mail_export_attachment', { account_id: open, attachment_id: attachment!.id });
+  expect(exported).toMatchObject({ filename: 'a/b:c.csv', size: 5 });
+  expect(basename(exported.path)).toBe(`${attachment!.id}-a_b_c.csv`);
+  expect(readFileSync(exported.path, 'utf8')).toBe('1,2\r\n');
+  expect(await call('read_file', { file_path: exported.path })).toContain('1,2');
+});
+
+test('an agent sees nothing of other accounts', async () => {
+  const { store } = mailService();
+  const of = (table: string) =>
+    store.get<{ id: string }>(`SELECT x.id FROM ${table} WHERE m.account_id = ?`, closed)!.id;
+  const messageId = of('mail_messages x JOIN mail_messages m ON m.id = x.id');
+  const attachmentId = of('mail_attachments x JOIN mail_messages m ON m.id = x.message_id');
+  const folderId = store.get<{ id: string }>('SELECT id FROM mail_folders WHERE account_id = ?', closed)!.id;
+  expect(await call('mail_search', { query: '', account_id: closed })).toBe(
+    'Error searching mail: This mailbox is not open to agents',
+  );
+  for (const [tool, args] of [
+    ['mail_search', { query: '', folder_id: folderId }],
+    ['mail_read', { account_id: closed, message_id: messageId }],
+    ['mail_read', { account_id: open, message_id: messageId }],
+    ['mail_read', { message_id: messageId }],
+    ['mail_export_attachment', { account_id: open, attachment_id: attachmentId }],
+    ['mail_export_attachment', { account_id: open, attachment_id: '../x' }],
+  ] as const) {
+    expect(await call(tool, args)).toMatch(/^Error \w+ \w+: /);
+  }
+});
+
+test('names exported files as every system takes them', () => {
+  expect(safeName('a<b>|"?*\\\n.txt')).toBe('a_b_______.txt');
+  expect(safeName('')).toBe('attachment');
+  const long = safeName(`${'报'.repeat(200)}.pdf`);
+  expect(Buffer.byteLength(long)).toBeLessThanOrEqual(218);
+  expect(long).toMatch(/^报+\.pdf$/);
+});
