@@ -103,11 +103,21 @@ describe.each(Object.entries(vendors))('a vendor that speaks %s', (name, vendor)
         {
           chunk: {
             type: 'error',
-            error: { type: 'overloaded_error', code: 529, status: 'UNAVAILABLE', message: 'Busy' },
+            error: { type: 'overloaded_error', code: 529, status: 'UNAVAILABLE', message: `Busy: ${KEY}` },
           },
         },
       ],
-      { status: 529, message: '529 Busy' },
+      { status: 529, message: '529 Busy: ***' },
+    ],
+    [
+      'a line without an end',
+      [{ chunk: { error: 'x'.repeat(17 * 1024 * 1024) } }],
+      { message: expect.stringContaining('more than 16 MB') },
+    ],
+    [
+      'a text of 1 MB',
+      { status: 400, body: { error: { message: 'No. '.repeat(250_000) } } },
+      { status: 400, message: expect.stringMatching(/^400 (No\. ){498}No.…$/) },
     ],
     ['a cut stream', [{ text: 'A' }, { wait: 30 }, { cut: true }], { name: 'APIConnectionError' }],
   ])('is told to have answered with %s', async (_case, answer, error) => {

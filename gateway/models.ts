@@ -43,9 +43,10 @@ export function indexModels({ models }: GatewayConfig): (name: string) => Model 
   };
 }
 
-export function withoutSecrets(
-  text: string,
-  { api_key: key, extra_headers: headers }: ModelParameters,
-): string {
-  return hideSecrets(text, [key, ...Object.values(headers ?? {})]);
+export function secretsOf({ api_key: key, extra_headers: headers }: ModelParameters): string[] {
+  return [key, ...Object.values(headers ?? {})];
+}
+
+export function withoutSecrets(text: string, parameters: ModelParameters): string {
+  return hideSecrets(text, secretsOf(parameters));
 }

@@ -1,9 +1,10 @@
 import type { ServerResponse } from 'node:http';
-import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
+import { readAnswer } from '../server/shared/modelConnection.ts';
 import { callVendor } from './callVendor.ts';
-import { type Model, withoutSecrets } from './models.ts';
+import { type Model, secretsOf, withoutSecrets } from './models.ts';
 import { type RequestBody, refusedParameter, withoutParameter } from './refusedParameters.ts';
+import { hideInStream } from './vendorStreams.ts';
 
 /** Sends a request to a vendor that speaks the same protocol, and passes the answer back as it streams in. */
 export async function passOn(
@@ -23,11 +24,11 @@ export async function passOn(
   const type = headers['content-type'] ?? 'text/event-stream';
   if (status < 300 && !/json|html/.test(type)) {
     res.writeHead(status, { 'Content-Type': type }).flushHeaders();
-    await pipeline(answer, res);
+    await pipeline(answer, hideInStream(secretsOf(parameters)), res);
     return;
   }
 
-  const whole = await text(answer);
+  const whole = await readAnswer(answer);
   const parameter = [400, 422].includes(status) ? refusedParameter(body, whole) : null;
   if (parameter && !refused.has(parameter)) {
     refused.add(parameter);

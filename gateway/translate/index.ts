@@ -32,7 +32,7 @@ export async function translate(
 ): Promise<void> {
   const protocol = model.vendor.protocol === 'anthropic' ? 'anthropic' : 'gemini';
   const stream = await openAnswer(model, request, protocol, signal);
-  const parts = readParts(stream, model, origins[protocol].follow());
+  const parts = readParts(stream, origins[protocol].follow());
   const { model: name, stream: isStream, stream_options: options } = request as Partial<ChatRequest>;
   if (!isStream) {
     const completion = toCompletion(name, await Array.fromAsync(parts));
@@ -46,8 +46,10 @@ export async function translate(
   try {
     for await (const part of parts) toPieces(part).forEach(send);
   } catch (error) {
-    if (!(error instanceof GatewayError)) throw error;
-    send({ error: { message: error.message, code: error.status } });
+    // The libraries wrap what ended a vendor's stream.
+    const failure = error instanceof GatewayError ? error : (error as Error).cause;
+    if (!(failure instanceof GatewayError)) throw error;
+    send({ error: { message: failure.message, code: failure.status } });
   }
   res.end('data: [DONE]\n\n');
 }
@@ -55,13 +57,12 @@ export async function translate(
 /** The parts of an answer; throws when one of them tells of a failure. */
 async function* readParts(
   stream: ReadableStream<AnswerPart>,
-  { parameters }: Model,
   remember: (part: AnswerPart) => void,
 ): AsyncGenerator<AnswerPart, void, undefined> {
   for await (const part of stream) {
     if (part.type === 'error') {
       const { message, statusCode = 500 } = part.error as { message: string; statusCode?: number };
-      throw new GatewayError(statusCode, withoutSecrets(message, parameters));
+      throw new GatewayError(statusCode, message);
     }
     if (part.type === 'finish') {
       const { unified, raw } = part.finishReason;

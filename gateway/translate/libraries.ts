@@ -1,10 +1,11 @@
-import { Readable } from 'node:stream';
-import { text } from 'node:stream/consumers';
+import { pipeline, Readable } from 'node:stream';
 import type { AnthropicProvider } from '@ai-sdk/anthropic';
 import { refusal } from '../../server/runtime/llm/errors.ts';
+import { readAnswer } from '../../server/shared/modelConnection.ts';
 import { callVendor } from '../callVendor.ts';
 import type { ModelParameters } from '../configFile.ts';
-import { GatewayError, type Model, withoutSecrets } from '../models.ts';
+import { GatewayError, type Model, secretsOf, withoutSecrets } from '../models.ts';
+import { hideInStream, limitLines } from '../vendorStreams.ts';
 
 /** What the vendors' libraries have in common: one form of request and of answer for all. */
 export type VendorModel = ReturnType<AnthropicProvider['languageModel']>;
@@ -41,10 +42,14 @@ function vendorFetch(parameters: ModelParameters): typeof fetch {
     const { statusCode = 502, headers } = answer;
     const type = headers['content-type'] ?? '';
     if (statusCode >= 300 || type.includes('text/html')) {
-      const { status = statusCode, message, code } = refusal(statusCode, await text(answer));
+      const { status = statusCode, message, code } = refusal(statusCode, await readAnswer(answer));
       throw new GatewayError(status, withoutSecrets(message, parameters), code);
     }
-    const stream = Readable.toWeb(answer) as ReadableStream;
-    return new Response(stream, { status: statusCode, headers: { 'Content-Type': type } });
+    // What breaks it off reaches the reader as an error of the stream.
+    const stream = pipeline(answer, limitLines(), hideInStream(secretsOf(parameters)), () => {});
+    return new Response(Readable.toWeb(stream) as ReadableStream, {
+      status: statusCode,
+      headers: { 'Content-Type': type },
+    });
   };
 }

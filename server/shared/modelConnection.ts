@@ -63,6 +63,23 @@ export async function postJson(url: URL, options: PostOptions): Promise<Incoming
   });
 }
 
+/** No answer is as large, nor a piece of a streamed one. Some endpoints never end theirs. */
+export const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
+
+export const TOO_LARGE = `The endpoint sent more than ${MAX_ANSWER_BYTES / 1024 / 1024} MB in one piece, which is no model’s answer`;
+
+/** An answer that doesn't stream; of one that is too large the beginning. */
+export async function readAnswer(answer: IncomingMessage): Promise<string> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of answer) {
+    chunks.push(chunk);
+    size += chunk.length;
+    if (size > MAX_ANSWER_BYTES) break;
+  }
+  return Buffer.concat(chunks).toString();
+}
+
 /** Says in one sentence why an endpoint could not be reached, or why its answer broke off. */
 export function describeFault(error: unknown, host: string): string {
   const { code, message } = rootCause(error);

@@ -1,8 +1,13 @@
 import type { IncomingMessage } from 'node:http';
-import { text } from 'node:stream/consumers';
 import { createParser } from 'eventsource-parser';
 import { hideSecrets } from '../../shared/hideSecrets.ts';
-import { describeFault, postJson } from '../../shared/modelConnection.ts';
+import {
+  describeFault,
+  MAX_ANSWER_BYTES,
+  postJson,
+  readAnswer,
+  TOO_LARGE,
+} from '../../shared/modelConnection.ts';
 import { APIConnectionError, APIConnectionTimeoutError, ModelError, refusal } from './errors.ts';
 import { requestBody } from './requestBody.ts';
 import type { LlmRequest } from './types.ts';
@@ -28,11 +33,15 @@ export async function openAnswer(
     });
     const { statusCode: status = 0, headers } = response;
     const type = String(headers['content-type']);
-    if (status < 300 && !/json|html/.test(type)) return readEvents(response);
+    const secrets = [apiKey, ...Object.values(defaultHeaders)];
+    if (status < 300 && !/json|html/.test(type)) return readEvents(response, secrets);
 
-    const whole = hideSecrets(await text(response), [apiKey, ...Object.values(defaultHeaders)]);
+    const whole = hideSecrets(await readAnswer(response), secrets);
     // Some endpoints don't stream, and some refuse with a status of success.
-    if (status < 300 && type.includes('json')) return [[whole]];
+    if (status < 300 && type.includes('json')) {
+      if (whole.length > MAX_ANSWER_BYTES) throw new ModelError({ message: TOO_LARGE });
+      return [[whole]];
+    }
     throw refusal(status, whole);
   } catch (error) {
     if (error instanceof ModelError) throw error;
@@ -51,20 +60,26 @@ function chatCompletionsUrl(baseUrl: string): URL {
   return url;
 }
 
-async function* readEvents(response: IncomingMessage): AsyncGenerator<string[]> {
+async function* readEvents(response: IncomingMessage, secrets: string[]): AsyncGenerator<string[]> {
   let arrived: string[] = [];
   let isComplete = false;
+  let isTooLarge = false;
   const parser = createParser({
     onEvent: ({ data }) => {
       if (data === '[DONE]') isComplete = true;
       // Some keep the connection alive with empty events.
-      else if (data.trim()) arrived.push(data);
+      else if (data.trim()) arrived.push(hideSecrets(data, secrets));
+    },
+    maxBufferSize: MAX_ANSWER_BYTES,
+    onError: ({ type }) => {
+      isTooLarge = type === 'max-buffer-size-exceeded';
     },
   });
   const decoder = new TextDecoder();
   try {
     for await (const bytes of response) {
       parser.feed(decoder.decode(bytes, { stream: true }));
+      if (isTooLarge) break;
       if (arrived.length === 0) continue;
       yield arrived;
       arrived = [];
@@ -75,6 +90,7 @@ async function* readEvents(response: IncomingMessage): AsyncGenerator<string[]> 
       throw new APIConnectionError('Connection error: the answer broke off before its end', { cause: error });
     }
   }
+  if (isTooLarge) throw new ModelError({ message: TOO_LARGE });
   // Some endpoints leave out the blank line after the last event.
   parser.feed('\n\n');
   if (arrived.length > 0) yield arrived;

@@ -10,6 +10,9 @@ export class APIConnectionTimeoutError extends Error {
   override name = 'APIConnectionTimeoutError';
 }
 
+/** The user reads it in the chat, which keeps it. */
+const MAX_MESSAGE_CHARS = 2000;
+
 /** The model service refused or failed; the text begins with the HTTP status where there is one. */
 export class ModelError extends Error {
   override name = 'ModelError';
@@ -18,7 +21,8 @@ export class ModelError extends Error {
   readonly code?: string;
 
   constructor({ message, status, code }: Fault) {
-    super(status && !message.startsWith(String(status)) ? `${status} ${message}` : message);
+    const text = status && !message.startsWith(String(status)) ? `${status} ${message}` : message;
+    super(text.length > MAX_MESSAGE_CHARS ? `${text.slice(0, MAX_MESSAGE_CHARS - 1)}…` : text);
     if (status) this.status = status;
     if (code) this.code = code;
   }
@@ -51,7 +55,7 @@ export function refusal(status: number, body: string): ModelError {
   // One vendor puts its error into a list.
   const [answer] = [parseJson(body)].flat();
   const fault = faultIn(answer);
-  const message = fault?.message || body.trim().slice(0, 1000) || STATUS_CODES[status];
+  const message = fault?.message || body.trim() || STATUS_CODES[status];
   return new ModelError({ message: message ?? 'unknown status', status, code: fault?.code });
 }
 

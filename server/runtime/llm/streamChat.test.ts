@@ -185,8 +185,16 @@ describe('a failure', () => {
     ],
     [
       'an error inside the stream',
-      [{ text: 'A' }, { chunk: { error: { message: 'Content refused', code: 'data_inspection_failed' } } }],
-      { message: 'Content refused' },
+      [
+        { text: 'A' },
+        { chunk: { error: { message: 'Refused for sk-test-key', code: 'data_inspection_failed' } } },
+      ],
+      { message: 'Refused for ***', code: 'data_inspection_failed' },
+    ],
+    [
+      'a line without an end',
+      [{ chunk: { error: 'x'.repeat(17 * 1024 * 1024) } }],
+      { message: expect.stringContaining('more than 16 MB') },
     ],
     [
       'a stream cut short',
