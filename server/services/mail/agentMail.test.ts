@@ -18,7 +18,15 @@ let closed: string;
 beforeAll(async () => {
   server = await startImapServer();
   const headers = ['Content-Type: text/csv; name="a/b:c.csv"', 'Content-Disposition: attachment'];
-  server.folder('INBOX').add(mail({ id: '<a@x>', subject: 'Figures', headers, text: '1,2' }));
+  server.folder('INBOX').add(
+    mail({
+      id: '<a@x>',
+      date: 'Sun, 01 Mar 2026 10:00:00 +0000',
+      subject: 'Figures',
+      headers,
+      text: '1,2',
+    }),
+  );
   server
     .folder('INBOX')
     .add(mail({ subject: 'Letter', text: 'x'.repeat(30_000), headers: ['In-Reply-To: <a@x>'] }));
