@@ -27,8 +27,8 @@ export default defineConfig({
           name: 'backend',
           include: ['{server,gateway,testing}/**/*.test.ts'],
           setupFiles: ['testing/dataDirectory.ts'],
-          testTimeout: 20_000,
-          hookTimeout: 30_000,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {

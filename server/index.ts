@@ -16,6 +16,7 @@ import { logComponent, logStartup, setPhase, systemState } from './lifecycle/sys
 import { initDb } from './models/db.ts';
 import { dropWaitingMessages } from './models/messageLog.ts';
 import { migrateLlmFormats } from './runtime/llmProxy/index.ts';
+import { closeMcpServers } from './runtime/mcp/index.ts';
 import { offerServices } from './runtime/tools/index.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { listAgents, seedDefaults } from './services/agents/index.ts';
@@ -75,6 +76,7 @@ async function runStart(): Promise<void> {
   // It leaves after the last page, which would take its end for a failure.
   await startPart('CrewAI service', () => disconnectBuiltInRuntime);
   await startPart('HTTP server', () => listen(app), { essential: true });
+  await startPart('MCP servers', () => closeMcpServers);
   await startPart('Chats', () => endConversations);
   loopWatchdog.start();
   getModelCatalog().catch(error => console.warn('[ModelCatalog] 初始化失败:', error.message));

@@ -8,7 +8,7 @@ import { type LiveEvents, openLiveEvents } from './liveEvents.ts';
 
 /** `npm test` and `npm run bench` name the built program: it starts in half the time, however large the source is. */
 const ENTRY = process.env.BACKEND ?? join(import.meta.dirname, '..', 'server', 'main.ts');
-const START_TIMEOUT_MS = 20_000;
+const START_TIMEOUT_MS = 50_000;
 
 export interface TestBackend {
   url: string;

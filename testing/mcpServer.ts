@@ -19,6 +19,10 @@ const TOOLS = [
   { name: 'nothing', inputSchema: EMPTY },
   { name: 'hang', inputSchema: EMPTY },
   { name: 'fail', inputSchema: EMPTY },
+  { name: 'refuse', inputSchema: EMPTY },
+  { name: 'crash', inputSchema: EMPTY },
+  { name: 'count', inputSchema: EMPTY },
+  { name: 'document', inputSchema: EMPTY },
   { name: 'read_file', inputSchema: EMPTY },
   { name: 'dotted.name', inputSchema: EMPTY },
   // Not as the protocol demands, but as some servers do it.
@@ -27,8 +31,10 @@ const TOOLS = [
 
 /** A server with one tool for each kind of answer. */
 function createTools(greeting: string): Server {
+  let calls = 0;
   const server = new Server({ name: 'test', version: '1' }, { capabilities: { tools: {} } });
-  server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: TOOLS }));
+  const { TOOLS: own } = process.env;
+  server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: own ? JSON.parse(own) : TOOLS }));
   server.setRequestHandler(CallToolRequestSchema, async ({ params: { name, arguments: args } }) => {
     const text = (said: string) => ({ type: 'text' as const, text: said });
     switch (name) {
@@ -40,6 +46,21 @@ function createTools(greeting: string): Server {
         return new Promise(() => {});
       case 'fail':
         throw new Error('out of order');
+      case 'refuse':
+        return { content: [text('No such page')], isError: true };
+      case 'crash':
+        return process.exit(1);
+      case 'count':
+        return { content: [text(String(++calls))] };
+      case 'document': {
+        const uri = 'file:///report.txt';
+        return {
+          content: [
+            { type: 'resource', resource: { uri, text: 'x'.repeat(5_000_000) } },
+            { type: 'resource_link', uri, name: 'Report', description: 'of May' },
+          ],
+        };
+      }
       default:
         return { content: [] };
     }
@@ -81,6 +102,8 @@ export async function startMcpServer() {
       sessions.set(transport.sessionId, transport);
       res.once('close', () => sessions.delete(transport.sessionId));
       await createTools('Hello').connect(transport);
+    } else if (!known && req.headers['mcp-session-id']) {
+      res.writeHead(404).end('Session not found');
     } else {
       const transport = known ?? openSession();
       if (!known) await createTools('Hello').connect(transport);
@@ -105,6 +128,8 @@ export async function startMcpServer() {
     requests,
     /** How many sessions clients have left open. */
     sessions: () => sessions.size,
+    /** As a server does that was started again. */
+    forgetSessions: () => sessions.clear(),
     [Symbol.asyncDispose]: async () => {
       server.closeAllConnections();
       await new Promise(resolve => server.close(resolve));

@@ -11,6 +11,7 @@ import {
   deleteMcpServer,
   getConfig,
   listCrews,
+  mcpServerStates,
   updateConfig,
   updateCrew,
   updateMcpServer,
@@ -66,7 +67,7 @@ const routes: [method: 'get' | 'post' | 'patch' | 'delete', path: string, handle
   ['post', '/test-llm', ({ body }) => testLLM(body)],
   ['get', '/search/templates', () => ({ templates: searchTemplates() })],
 
-  ['get', '/mcp/servers', () => ({ servers: listMcpServers() })],
+  ['get', '/mcp/servers', () => ({ servers: listMcpServers(), states: mcpServerStates() })],
   ['post', '/mcp/servers', ({ body }) => ({ success: true, server: createMcpServer(asServer(body)) })],
   [
     'patch',

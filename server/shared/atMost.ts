@@ -1,12 +1,10 @@
-import { setTimeout as sleep } from 'node:timers/promises';
-
 /** Waits until the work has settled, but no longer than this; it then goes on by itself. */
 export async function atMost(timeoutMs: number, work: Promise<unknown>): Promise<void> {
-  const waiting = new AbortController();
-  const timeLimit = sleep(timeoutMs, null, { signal: waiting.signal }).catch(() => {});
+  const limit = Promise.withResolvers<void>();
+  const timer = setTimeout(limit.resolve, timeoutMs);
   try {
-    await Promise.race([work, timeLimit]);
+    await Promise.race([work, limit.promise]);
   } finally {
-    waiting.abort();
+    clearTimeout(timer);
   }
 }

@@ -1,2 +1,10 @@
-export { callMcpTool, discoverMcpTools, invalidateCache } from './servers.ts';
+export { offerMcpTools } from './offer.ts';
+export {
+  callMcpTool,
+  closeMcpServers,
+  discoverMcpTools,
+  invalidateCache,
+  tryMcpServer,
+} from './servers.ts';
+export { mcpServerStates } from './states.ts';
 export { registerMcpTools } from './tools.ts';

@@ -1,5 +1,6 @@
-import { readFileSync } from 'node:fs';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { agentTools, callTool } from '../../../testing/agentTools.ts';
 import { waitUntil } from '../../../testing/backend.ts';
 import { startMcpServer, stdioServer } from '../../../testing/mcpServer.ts';
@@ -7,7 +8,14 @@ import { createMcpServer, updateMcpServer } from '../../services/settings/runtim
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { saveRuntime } from '../../storage/settings/index.ts';
 import { createRuntime } from '../session/runtimeContext.ts';
-import { discoverMcpTools, invalidateCache, registerMcpTools } from './index.ts';
+import {
+  closeMcpServers,
+  discoverMcpTools,
+  invalidateCache,
+  mcpServerStates,
+  offerMcpTools,
+  registerMcpTools,
+} from './index.ts';
 
 const logged: string[] = [];
 for (const name of ['log', 'warn'] as const) {
@@ -27,35 +35,61 @@ const offer = async (ctx = createRuntime(), agentId = 'a1') => {
 const toolNames = (ctx: { tools: { registry: ReadonlyMap<string, unknown> } }) => [
   ...ctx.tools.registry.keys(),
 ];
+const stateOf = ({ id }: McpServerEntry) => mcpServerStates()[id];
+const isGone = (pid: string) => {
+  try {
+    return readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');
+  } catch {
+    return true;
+  }
+};
 
 beforeEach(() => {
   logged.length = 0;
 });
 afterEach(() => vi.useRealTimers());
+afterAll(closeMcpServers);
 
-test('a server behind each transport offers its tools and answers calls', async () => {
+test('a server behind each transport keeps one connection, which all agents share', async () => {
   await using remote = await startMcpServer();
   const headers = { 'X-Key': 'k1' };
   for (const settings of [
     { ...stdioServer(), args: JSON.stringify(stdioServer().args) as unknown as string[] },
     { transport: 'http', url: `${remote.url}/mcp`, headers },
+    { url: `${remote.url}/mcp`, headers },
     { url: `${remote.url}/sse`, headers },
   ]) {
-    configure(entry(settings));
+    const server = entry(settings);
+    configure(server);
     const ctx = await offer();
     expect(ctx.tools.schemas()[0]).toMatchObject({
       function: { name: 'greet', description: 'Greets somebody.', parameters: { required: ['name'] } },
     });
     expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
-    expect(await callTool(ctx, 'picture')).toBe('A dot.\n[image]');
-    expect(await callTool(ctx, 'nothing')).toBe('(no output)');
-    expect(await callTool(ctx, 'dotted_name')).toBe('(no output)');
-    expect(await callTool(ctx, 'loose')).toBe('(no output)');
+    expect(await callTool(ctx, 'count')).toBe('1');
+    expect(await callTool(await offer(createRuntime(), 'a2'), 'count')).toBe('2');
+    expect(stateOf(server)).toEqual({ status: 'ready', tools: 12 });
   }
   expect(remote.requests.every(request => request.headers['x-key'] === 'k1')).toBe(true);
+  expect(remote.sessions()).toBeGreaterThan(0);
+  saveRuntime({});
+  invalidateCache();
   await waitUntil(() => remote.sessions() === 0);
-  expect(logged.filter(line => /发现 8 个工具$/.test(line))).toHaveLength(3);
   await waitUntil(() => logged.some(line => line.endsWith('stderr: starting')));
+});
+
+test('results keep what they hold, and an error is the answer of its call alone', async () => {
+  configure(entry(stdioServer()));
+  const ctx = await offer();
+  expect(await callTool(ctx, 'picture')).toBe('A dot.\n[image]');
+  expect(await callTool(ctx, 'nothing')).toBe('(no output)');
+  expect(await callTool(ctx, 'dotted_name')).toBe('(no output)');
+  expect(await callTool(ctx, 'loose')).toBe('(no output)');
+  const [text, link] = (await callTool(ctx, 'document')).split('\n');
+  expect([text?.length, link]).toEqual([5_000_000, '[Report](file:///report.txt): of May']);
+  await expect(callTool(ctx, 'fail')).rejects.toThrow('out of order');
+  await expect(callTool(ctx, 'refuse')).rejects.toThrow(/^No such page$/);
+  expect(await callTool(ctx, 'count')).toBe('1');
 });
 
 test('only servers that are there for the agent are asked', async () => {
@@ -70,10 +104,8 @@ test('only servers that are there for the agent are asked', async () => {
   expect(await discoverMcpTools('a1')).toEqual([]);
   expect(remote.requests).toHaveLength(0);
   configure(entry({ ...http, allowedAgents: ['CrewAI:a1'] }));
-  expect(await discoverMcpTools('a1')).toHaveLength(8);
-  const asked = remote.requests.length;
-  await discoverMcpTools('CrewAI:a1');
-  expect(remote.requests).toHaveLength(asked);
+  expect(await discoverMcpTools('a1')).toHaveLength(12);
+  expect(await discoverMcpTools('CrewAI:a1')).toHaveLength(12);
 });
 
 test('tools follow the settings from turn to turn and never replace others', async () => {
@@ -90,7 +122,7 @@ test('tools follow the settings from turn to turn and never replace others', asy
   expect(logged).toContain('[MCP] 工具 "greet" 与本地工具冲突，跳过（Second）');
 
   updateMcpServer(server.id, { args: stdioServer('Hi').args });
-  expect(await callTool(await offer(ctx), 'greet', { name: 'Ada' })).toBe('Hi, Ada!');
+  expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hi, Ada!');
   updateMcpServer(server.id, { allowedAgents: ['a2'] });
   expect(await callTool(await offer(ctx), 'greet', { name: 'Ada' })).toBe('Good day, Ada!');
   saveRuntime({});
@@ -111,31 +143,47 @@ test('names that models can’t call are replaced, and none is lost', () => {
   ]);
 });
 
-test('a server that fails is left alone for five minutes', async () => {
+test('a lost server is left alone for five minutes, or until its settings are saved', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
-  await using remote = await startMcpServer();
-  const server = entry({ transport: 'http', url: `${remote.url}/mcp` });
-  configure(
-    server,
-    entry({ url: 'http://127.0.0.1:2/secret' }),
-    entry({ transport: 'stdio', command: 'no-such' }),
-  );
+  const server = createMcpServer({ name: 'Fragile', ...stdioServer() });
   const ctx = await offer();
-  expect(toolNames(ctx)).toHaveLength(8);
-  expect(logged).toContainEqual(expect.stringMatching(/发现失败: .*127\.0\.0\.1:2/));
-  expect(logged).toContainEqual(expect.stringMatching(/发现失败: .*no-such ENOENT/));
-  expect(logged.join()).not.toContain('secret');
-
-  await expect(callTool(ctx, 'fail')).rejects.toThrow('out of order');
-  const asked = remote.requests.length;
-  expect(toolNames(await offer(ctx))).toHaveLength(8);
-  await expect(callTool(ctx, 'greet')).rejects.toThrow(`MCP 服务器「${server.name}」暂不可用（300s 冷却中）`);
-  invalidateCache();
-  expect(await discoverMcpTools()).toEqual([]);
-  expect(remote.requests).toHaveLength(asked);
-
+  await expect(callTool(ctx, 'crash')).rejects.toThrow();
+  expect(stateOf(server)).toMatchObject({ status: 'failed' });
+  const refused = 'MCP 服务器「Fragile」暂不可用（300s 冷却中）';
+  expect(await offer(ctx).then(toolNames)).toContain('greet');
+  await expect(callTool(ctx, 'greet')).rejects.toThrow(refused);
   vi.advanceTimersByTime(301_000);
-  expect(await discoverMcpTools()).toHaveLength(8);
+  expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
+
+  await expect(callTool(ctx, 'crash')).rejects.toThrow();
+  await expect(callTool(ctx, 'greet')).rejects.toThrow(refused);
+  updateMcpServer(server.id, {});
+  expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
+});
+
+test('a server that was started again is greeted anew', async () => {
+  await using first = await startMcpServer();
+  configure(entry({ url: `${first.url}/mcp` }));
+  const ctx = await offer();
+  expect(await callTool(ctx, 'count')).toBe('1');
+  first.forgetSessions();
+  expect(await callTool(ctx, 'count')).toBe('1');
+});
+
+test.each([
+  [{ url: 'http://127.0.0.1:2/secret' }, /127\.0\.0\.1:2 refuses connections/],
+  [{ transport: 'stdio', command: 'no-such' }, /^The program "no-such" was not found/],
+  [{ transport: 'stdio', command: 'sh', args: ['-c', 'echo Key missing >&2; exit 1'] }, /^Key missing$/],
+  [{ transport: 'stdio', command: process.execPath, args: ['-e', ''] }, /^The program ended without a word/],
+])('tells why %j does not work', async (settings, reason) => {
+  const server = entry(settings);
+  configure(server, entry(stdioServer()));
+  const ctx = createRuntime();
+  const note = await offerMcpTools(ctx, 'a1', 128_000);
+  expect(toolNames(ctx)).toHaveLength(12);
+  expect(stateOf(server)).toEqual({ status: 'failed', reason: expect.stringMatching(reason) });
+  expect(note).toContain(`- "${server.name}" can't be reached: `);
+  expect(logged.join()).not.toContain('secret');
 });
 
 test('cancelling the turn ends a call at once and doesn’t blame the server', async () => {
@@ -148,25 +196,62 @@ test('cancelling the turn ends a call at once and doesn’t blame the server', a
   expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
 });
 
-test('a hanging server costs ten seconds, and its process goes with all it has started', async () => {
-  const script = 'sleep 60 & echo $$ $! >&2; wait';
-  configure(entry({ transport: 'stdio', command: 'sh', args: ['-c', script] }));
+test('a slow start costs a turn ten seconds and goes on, until nobody wants the server any more', async () => {
+  const go = join(process.env.VANTREL_DATA_DIR!, 'go');
+  const { command, args } = stdioServer();
+  const script = `sleep 60 & echo $! >&2; until [ -e ${go} ]; do sleep 0.05; done; exec "$0" "$@"`;
+  const server = entry({ transport: 'stdio', command: 'sh', args: ['-c', script, command, ...args] });
+  configure(server);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const discovery = discoverMcpTools();
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
+  const ctx = createRuntime();
+  const offering = offerMcpTools(ctx, 'a1', 128_000);
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(1));
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(await discovery).toEqual([]);
+  expect(await offering).toContain('is still starting');
   vi.useRealTimers();
-  expect(logged).toContainEqual(expect.stringMatching(/发现失败: connect timeout$/));
-  const said = /stderr: (\d+) (\d+)/;
-  await waitUntil(() => said.test(logged.join('\n')));
-  const pids = said.exec(logged.join('\n'))!.slice(1);
-  const isGone = (pid: string) => {
-    try {
-      return readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');
-    } catch {
-      return true;
-    }
-  };
-  await waitUntil(() => pids.every(isGone));
+  expect(stateOf(server)).toEqual({ status: 'starting' });
+
+  writeFileSync(go, '');
+  await waitUntil(() => stateOf(server)?.status === 'ready', 10_000);
+  expect(await offerMcpTools(ctx, 'a1', 128_000)).toBeNull();
+  expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
+
+  saveRuntime({});
+  invalidateCache();
+  await waitUntil(() => /stderr: (\d+)/.test(logged.join('\n')));
+  const [, descendant = ''] = /stderr: (\d+)/.exec(logged.join('\n'))!;
+  await waitUntil(() => isGone(descendant));
+  expect(stateOf(server)).toBeUndefined();
+});
+
+test('a server whose tools are too many or too large is left out alone, and the agent knows', async () => {
+  const tools = (number: number, description: string) =>
+    Array.from({ length: number }, (_, i) => ({ name: `t${number}_${i}`, description }));
+  const withTools = (list: unknown) => entry({ ...stdioServer(), env: { TOOLS: JSON.stringify(list) } });
+  const small = withTools([
+    ...tools(2, 'x'),
+    { name: 5 },
+    null,
+    { name: 'odd', inputSchema: { type: 'string' } },
+  ]);
+  const large = withTools(tools(100, 'x'.repeat(900)));
+  const endless = withTools(tools(1001, 'x'));
+  const broken = withTools('none');
+  configure(large, small, endless, broken);
+
+  const ctx = createRuntime();
+  const note = await offerMcpTools(ctx, 'a1', 32_000);
+  expect(ctx.tools.schemas().map(({ function: { name, parameters } }) => [name, parameters])).toEqual(
+    ['t2_0', 't2_1', 'odd'].map(name => [name, { type: 'object', properties: {} }]),
+  );
+  expect(note).toContain(`"${large.name}" was left out: its 100 tools don't fit into your model's window.`);
+  expect([large, endless, broken].map(stateOf)).toEqual([
+    { status: 'ready', tools: 100, leftOutFor: ['a1'] },
+    { status: 'failed', reason: expect.stringContaining('more than 1000 tools') },
+    { status: 'failed', reason: expect.stringContaining('no list of tools') },
+  ]);
+
+  await offerMcpTools(ctx, 'a1', 500_000);
+  expect(toolNames(ctx)).toHaveLength(103);
+  expect(stateOf(large)).toEqual({ status: 'ready', tools: 100 });
 });

@@ -1,23 +1,16 @@
+import { atMost } from '../../shared/atMost.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { listMcpServers } from '../../storage/settings/index.ts';
 import { CANCELLED_RESULT } from '../toolWire/index.ts';
-import { within } from './within.ts';
+import { ServerFault, within } from './faults.ts';
+import { createLink, FAILURE_COOLDOWN_SEC, type Link } from './link.ts';
+import { readResult } from './results.ts';
+import type { McpTool } from './toolList.ts';
 
-const LIST_TIMEOUT_MS = 10_000;
+/** A turn waits no longer than this for a server; the start itself goes on. */
+const PATIENCE_MS = 10_000;
 const TOOL_TIMEOUT_MS = 300_000;
-/** How long a server that has failed is left alone. */
-const FAILURE_COOLDOWN_SEC = 300;
-
-export interface McpTool {
-  name: string;
-  description?: string;
-  inputSchema?: object;
-}
-
-interface ToolAnswer {
-  content?: { type: string; text?: string }[];
-}
 
 /** A tool with the server that offers it, as the settings describe it now. */
 export interface DiscoveredTool {
@@ -25,98 +18,101 @@ export interface DiscoveredTool {
   tool: McpTool;
 }
 
-/** What each server last offered. */
-const toolLists = new Map<string, McpTool[]>();
-/** When a server last failed, in seconds. */
-const failures = new Map<string, number>();
-/** Grows whenever lists are forgotten, so that one asked for earlier is not kept. */
-let generation = 0;
+/** The links by the servers' ids, each with the settings that it was made for. */
+const links = new Map<string, { settings: string; link: Link }>();
 
-/** Forgets what a server offers, or what all offer; the next turn asks anew. */
-export function invalidateCache(serverId?: string): void {
-  generation++;
-  if (serverId === undefined) toolLists.clear();
-  else toolLists.delete(serverId);
-}
-
-/** The tools of all servers that the agent may use. A server that fails is left alone for a while. */
+/** The tools of all servers that the agent may use, as far as they are there in time. */
 export async function discoverMcpTools(agentId?: string): Promise<DiscoveredTool[]> {
-  const discovered: DiscoveredTool[] = [];
-  for (const server of listMcpServers()) {
-    if (!isOffered(server, agentId)) continue;
-    const known = toolLists.get(server.id);
-    const tools = known && !failures.has(server.id) ? known : await listTools(server);
-    discovered.push(...tools.map(tool => ({ server, tool })));
-  }
-  return discovered;
+  const servers = offeredServers(agentId);
+  const lists = await Promise.all(servers.map(server => toolsOf(linkTo(server))));
+  return servers.flatMap((server, index) => lists[index]!.map(tool => ({ server, tool })));
 }
 
-function isOffered(server: McpServerEntry, agentId?: string): boolean {
-  if (server.enabled === false) return false;
-  if (!(server.transport === 'stdio' ? server.command : server.url)) return false;
-  const allowedAgents = server.allowedAgents ?? [];
-  return !agentId || allowedAgents.length === 0 || allowedAgents.map(bare).includes(bare(agentId));
+export function offeredServers(agentId?: string): McpServerEntry[] {
+  return listMcpServers().filter(server => isUsable(server) && isAllowed(server, agentId));
+}
+
+function isUsable({ enabled, transport, command, url }: McpServerEntry): boolean {
+  return enabled !== false && Boolean(transport === 'stdio' ? command : url);
+}
+
+function isAllowed({ allowedAgents }: McpServerEntry, agentId?: string): boolean {
+  return !agentId || !allowedAgents?.length || allowedAgents.map(bare).includes(bare(agentId));
 }
 
 /** A server that has failed keeps the tools it had: calling one tells the agent what is wrong. */
-async function listTools(server: McpServerEntry): Promise<McpTool[]> {
-  if (isCoolingDown(server)) return toolLists.get(server.id) ?? [];
-  const askedIn = generation;
-  try {
-    const { withServer } = await import('./connection.ts');
-    const answer = await withServer(server, ask =>
-      within(ask('tools/list'), LIST_TIMEOUT_MS, 'listTools timeout'),
+async function toolsOf(link: Link): Promise<McpTool[]> {
+  if (!link.tools() && !link.isResting()) {
+    const patience = Math.max(PATIENCE_MS - link.startingFor(), 0);
+    await atMost(
+      patience,
+      link.connect().catch(() => {}),
     );
-    const tools = answer.tools as McpTool[];
-    if (askedIn === generation) toolLists.set(server.id, tools);
-    failures.delete(server.id);
-    console.log(`[MCP] '${server.name}' 发现 ${tools.length} 个工具`);
-    return tools;
-  } catch (error) {
-    noteFailure(server);
-    console.warn(`[MCP] '${server.name}' 发现失败: ${(error as Error).message}`);
-    return toolLists.get(server.id) ?? [];
   }
+  return link.tools() ?? [];
 }
 
-/** Calls a tool over a connection of its own and answers with its text. */
+/** Connects to a server whose settings were just saved, so that the user sees whether it works. */
+export function tryMcpServer(server: McpServerEntry): void {
+  if (isUsable(server))
+    linkTo(server)
+      .connect()
+      .catch(() => {});
+}
+
+/** Calls a tool and answers with its text. */
 export async function callMcpTool(
-  server: McpServerEntry,
+  { id, name }: McpServerEntry,
   toolName: string,
   args: Record<string, unknown> = {},
   signal?: AbortSignal,
 ): Promise<string> {
-  if (isCoolingDown(server)) {
-    throw new Error(`MCP 服务器「${server.name}」暂不可用（${FAILURE_COOLDOWN_SEC}s 冷却中）`);
-  }
+  // The settings may have changed since the turn began.
+  const server = listMcpServers().find(entry => entry.id === id);
+  if (!server || !isUsable(server)) throw new Error(`MCP server "${name}" has been removed or disabled`);
+  const link = linkTo(server);
+  if (link.isResting()) throw new Error(`MCP 服务器「${name}」暂不可用（${FAILURE_COOLDOWN_SEC}s 冷却中）`);
   try {
-    const { withServer } = await import('./connection.ts');
-    const result = await withServer(
-      server,
-      ask => {
-        // The protocol's own limit comes later, so that the sentence about the tool is the one that is read.
-        const options = { signal, timeout: TOOL_TIMEOUT_MS + 1000 };
-        const call = ask('tools/call', { name: toolName, arguments: args }, options);
-        return within(call, TOOL_TIMEOUT_MS, `MCP 工具 ${toolName} 调用超时`, signal);
-      },
-      signal,
-    );
-    return textOf(result as ToolAnswer);
+    const params = { name: toolName, arguments: args };
+    const call = link.ask('tools/call', params, { signal, timeoutMs: TOOL_TIMEOUT_MS });
+    return readResult(await within(call, TOOL_TIMEOUT_MS, `MCP 工具 ${toolName} 调用超时`, signal));
   } catch (error) {
     if (signal?.aborted) return CANCELLED_RESULT;
-    noteFailure(server);
+    if (error instanceof ServerFault) link.rest(error);
     throw error;
   }
 }
 
-function textOf({ content = [] }: ToolAnswer): string {
-  const parts = content.map(part => (part.type === 'text' ? part.text : `[${part.type}]`));
-  return parts.join('\n') || '(no output)';
+/** Ends the links whose servers were changed, disabled or deleted, and forgets the failure of the named one. */
+export function invalidateCache(serverId?: string): void {
+  const servers = new Map(listMcpServers().map(server => [server.id, server]));
+  for (const [id, { settings, link }] of links) {
+    const server = servers.get(id);
+    const isCurrent = server && isUsable(server) && settingsOf(server) === settings;
+    if (isCurrent && !(id === serverId && link.isResting())) continue;
+    links.delete(id);
+    void link.close();
+  }
 }
 
-const seconds = (): number => performance.now() / 1000;
+/** Part of the backend's end. */
+export async function closeMcpServers(): Promise<void> {
+  const open = [...links.values()];
+  links.clear();
+  await Promise.all(open.map(({ link }) => link.close()));
+}
 
-const isCoolingDown = ({ id }: McpServerEntry): boolean =>
-  seconds() - (failures.get(id) ?? Number.NEGATIVE_INFINITY) < FAILURE_COOLDOWN_SEC;
+function linkTo(server: McpServerEntry): Link {
+  const settings = settingsOf(server);
+  const known = links.get(server.id);
+  if (known?.settings === settings) return known.link;
+  void known?.link.close();
+  const link = createLink(server);
+  links.set(server.id, { settings, link });
+  return link;
+}
 
-const noteFailure = ({ id }: McpServerEntry): void => void failures.set(id, seconds());
+/** What a link depends on; agents may come and go without an end of it. */
+function settingsOf({ enabled: _, allowedAgents: __, ...settings }: McpServerEntry): string {
+  return JSON.stringify(settings);
+}

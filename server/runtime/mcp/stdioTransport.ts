@@ -1,26 +1,38 @@
 import { once } from 'node:events';
-import { ReadBuffer, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
+import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
-import { programEnvironment } from '../../config.ts';
+import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
+import { DATA_DIR, programEnvironment } from '../../config.ts';
 import { type Program, startProgram } from '../../shared/program.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
+import { answeredCall, readLines } from './messageLines.ts';
+
+export interface StdioTransport extends Transport {
+  /** What the program has said last beside the protocol, as a rule why it failed. */
+  lastWords: () => Promise<string>;
+}
 
 /**
  * Speaks to a server over the standard streams of its own process. Servers are often started by a launcher such
  * as `npx`, which leaves them behind when it alone is ended: so all that it has started goes with it.
  */
-export function openStdio(server: McpServerEntry): Transport {
-  const received = new ReadBuffer();
+export function openStdio(server: McpServerEntry): StdioTransport {
   let program: Program | null = null;
 
-  const transport: Transport = {
+  const transport: StdioTransport = {
     async start() {
       program = startServer(server);
       const { process: child, closed } = program;
       child.on('error', error => transport.onerror?.(error));
-      child.stdout!.on('data', read);
-      void closed.then(() => transport.onclose?.());
-      void closed.then(() => logLastWords(program!, server.name));
+      child.stdout!.on('data', readLines(read, refuse));
+      void closed.then(async () => {
+        const words = await program!.lastWords();
+        if (words) console.log(`[MCP] '${server.name}' stderr: ${words.slice(-500)}`);
+        transport.onclose?.();
+      });
       await once(child, 'spawn');
     },
     async send(message) {
@@ -30,39 +42,35 @@ export function openStdio(server: McpServerEntry): Transport {
     async close() {
       await program?.stop();
     },
+    lastWords: async () => (await program?.lastWords()) ?? '',
   };
 
-  function read(chunk: Buffer): void {
+  /** Servers also print other lines; they are passed over. */
+  function read(line: string): void {
     try {
-      received.append(chunk);
-    } catch (error) {
-      // The answer is too large to be held; without it the call would wait for its time-out.
-      transport.onerror?.(error as Error);
-      void transport.close();
-      return;
+      const message = JSON.parse(line) as JSONRPCMessage;
+      if (message.jsonrpc) transport.onmessage?.(message);
+    } catch {
+      // Not a message.
     }
-    while (readMessage()) {}
   }
 
-  /** Servers also print other lines; they are passed over. */
-  function readMessage(): boolean {
-    try {
-      const message = received.readMessage();
-      if (message) transport.onmessage?.(message);
-      return message !== null;
-    } catch (error) {
-      transport.onerror?.(error as Error);
-      return true;
-    }
+  /** Without an answer, the call would wait for its time-out. */
+  function refuse(excerpt: string): void {
+    const id = answeredCall(excerpt);
+    if (id === null) return;
+    const error = { code: -32603, message: 'The answer is too large to be read' };
+    transport.onmessage?.({ jsonrpc: '2.0', id, error });
   }
 
   return transport;
 }
 
-function startServer({ command = '', args, env, cwd }: McpServerEntry): Program {
+function startServer(server: McpServerEntry): Program {
+  const { command = '', args, env } = server;
   const words = [command, ...readArguments(args)];
   const options = {
-    cwd: cwd || undefined,
+    cwd: workingFolder(server),
     env: { ...programEnvironment(), ...env },
     keep: ['stderr' as const],
   };
@@ -73,15 +81,21 @@ function startServer({ command = '', args, env, cwd }: McpServerEntry): Program 
   return startProgram(command, words.slice(1), options);
 }
 
+/** Without a folder of the user's choice, a server has one of its own for what it writes. */
+function workingFolder({ id, name, cwd }: McpServerEntry): string {
+  if (cwd) return cwd.replace(/^~(?=\/|$)/, homedir());
+  const folderName =
+    String(name)
+      .replace(/[^\p{L}\p{N} ._-]/gu, '_')
+      .replace(/^\.+$/, '') || id;
+  const folder = join(DATA_DIR, 'mcp', 'servers', folderName);
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
 /** The settings hold a list, or the JSON text of one. */
 function readArguments(args: unknown): string[] {
   const list = typeof args === 'string' && args ? JSON.parse(args) : args || [];
   if (!Array.isArray(list)) throw new Error('args must be a list');
   return list.map(String);
-}
-
-/** Logs the end of what a server has said beside the protocol, as a rule why it failed. */
-async function logLastWords(program: Program, name: string): Promise<void> {
-  const words = await program.lastWords();
-  if (words) console.log(`[MCP] '${name}' stderr: ${words.slice(-500)}`);
 }

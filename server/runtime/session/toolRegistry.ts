@@ -6,6 +6,11 @@ export class ToolBlockedError extends Error {
   override name = 'ToolBlockedError';
 }
 
+/** Thrown by a tool that reports a failure in its own words, which are then the result as they stand. */
+export class ToolFailure extends Error {
+  override name = 'ToolFailure';
+}
+
 /** Fails when a `tool/approve` listener of the context refuses the call. */
 export async function askApproval(
   context: Pick<Container, 'approve'>,

@@ -1,6 +1,6 @@
 import { messageOf } from '../../shared/messageOf.ts';
 import type { ToolCall } from '../llm/types.ts';
-import { ToolBlockedError } from '../session/toolRegistry.ts';
+import { ToolBlockedError, ToolFailure } from '../session/toolRegistry.ts';
 import { CANCELLED_RESULT, INVALID_ARGS_PLACEHOLDER } from '../toolWire/index.ts';
 import { projectArgs, projectCallArguments, projectResult } from './browserSafety.ts';
 import { countCall, STOP_AT_REPEATS, WARN_AT_REPEATS } from './repeatGuard.ts';
@@ -88,6 +88,7 @@ async function execute(
     const text = typeof answer === 'string' ? answer : (JSON.stringify(answer) ?? '');
     return { ok: true, raw: projectResult(name, text, args) };
   } catch (error) {
+    if (error instanceof ToolFailure) return { ok: false, raw: projectResult(name, error.message, args) };
     const what = error instanceof ToolBlockedError ? '工具被拦截' : '工具执行失败';
     return { ok: false, raw: projectResult(name, `${what}: ${messageOf(error)}`, args) };
   }

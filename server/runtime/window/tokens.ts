@@ -61,7 +61,15 @@ export function estimateToolsTokens(tools: ToolSchema[] | null | undefined): num
   return tools ? toolsTokens(tools) : 0;
 }
 
-const toolsTokens = remembered((tools: ToolSchema[]) => listTokens(tools));
+/** Schemas are mostly English words and names, of which a token holds four characters and more. */
+const TOKENS_PER_SCHEMA_CHARACTER = 0.3;
+
+const toolsTokens = remembered((tools: ToolSchema[]) => {
+  if (tools.length === 0) return 0;
+  const text = JSON.stringify(tools);
+  const chinese = text.match(/[\u4e00-\u9fff]/g)?.length ?? 0;
+  return chinese + Math.floor((text.length - chinese) * TOKENS_PER_SCHEMA_CHARACTER);
+});
 
 function contentTokens(content: WireMessage['content']): number {
   if (!Array.isArray(content)) return estimateTokens(content);

@@ -4,7 +4,7 @@ import type { HookEvents } from './hooks.ts';
 import type { JobEvents } from './jobs.ts';
 import type { MailEvents } from './mail.ts';
 import type { PlandeckEvents } from './plandecks.ts';
-import type { CrewDefinition, McpServerEntry } from './runtime.ts';
+import type { CrewDefinition, McpServerEntry, McpServerState } from './runtime.ts';
 
 /** Every live event by name, with the data that it carries; each area describes its own. */
 export interface LiveEvents
@@ -41,6 +41,8 @@ interface SettingsEvents {
     | { action: 'created'; server: McpServerEntry }
     | { action: 'updated'; serverId: string; server: McpServerEntry }
     | { action: 'deleted'; serverId: string };
+  /** Null once the backend has nothing to do with the server any more. */
+  mcp_state: { serverId: string; state: McpServerState | null };
 }
 
 interface LibraryEvents {

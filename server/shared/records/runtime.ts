@@ -89,6 +89,18 @@ export interface McpServerEntry {
   allowedAgents?: string[];
 }
 
+/** How an MCP server is doing, as far as the backend has had to do with it. */
+export type McpServerState =
+  | { status: 'starting' }
+  | {
+      status: 'ready';
+      /** How many tools it offers. */
+      tools: number;
+      /** The agents whose model has no room for them. */
+      leftOutFor?: string[];
+    }
+  | { status: 'failed'; reason: string };
+
 export type SearchProvider = 'searxng' | 'tavily' | 'brave' | 'bing' | 'google_cse' | 'custom';
 
 export interface SearchSource {

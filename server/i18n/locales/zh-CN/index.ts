@@ -6,6 +6,7 @@ import crew from './crew.ts';
 import hooks from './hooks.ts';
 import llmError from './llmError.ts';
 import mail from './mail.ts';
+import mcp from './mcp.ts';
 import workflow from './workflow.ts';
 
-export default { api, appPackage, chat, crew, hooks, llmError, mail, workflow } satisfies Catalogue;
+export default { api, appPackage, chat, crew, hooks, llmError, mail, mcp, workflow } satisfies Catalogue;

@@ -3,7 +3,7 @@ import {
   unregisterConversationTools,
 } from '../../../runtime/conversation/index.ts';
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
-import { discoverMcpTools, registerMcpTools } from '../../../runtime/mcp/index.ts';
+import { offerMcpTools } from '../../../runtime/mcp/index.ts';
 import type { RuntimeContext } from '../../../runtime/session/types.ts';
 import { registerBuiltinTools } from '../../../runtime/tools/index.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
@@ -15,26 +15,35 @@ interface TurnToolOptions {
   scope: ConversationScope | null;
   /** Tokens that one answer from the conversation may take. */
   tokenBudget: number;
+  /** The size of the model's window in tokens. */
+  contextLimit: number;
 }
 
 /**
  * Brings the tools of an agent's context up to date before a turn; every family of tools has its line here.
- * The context outlives its turns, so each family also takes away what this turn must not have.
+ * The context outlives its turns, so each family also takes away what this turn must not have. Answers what the
+ * agent should know of tools that are missing.
  */
 export async function registerTurnTools(
   ctx: RuntimeContext,
-  { agentId, agent, scope, tokenBudget }: TurnToolOptions,
-): Promise<void> {
+  { agentId, agent, scope, tokenBudget, contextLimit }: TurnToolOptions,
+): Promise<string | null> {
   registerBuiltinTools(ctx, { agentId, agent });
-  await offerMcpTools(ctx, agentId);
+  const missing = await offerUsersTools(ctx, agentId, contextLimit);
   if (scope) registerConversationTools(ctx, scope, { tokenBudget });
   else unregisterConversationTools(ctx);
+  return missing;
 }
 
-async function offerMcpTools(ctx: RuntimeContext, agentId: string): Promise<void> {
+async function offerUsersTools(
+  ctx: RuntimeContext,
+  agentId: string,
+  contextLimit: number,
+): Promise<string | null> {
   try {
-    registerMcpTools(ctx, await discoverMcpTools(agentId));
+    return await offerMcpTools(ctx, agentId, contextLimit);
   } catch (error) {
     console.warn('[NodeRuntimeChat] MCP 工具不可用:', (error as Error).message);
+    return null;
   }
 }

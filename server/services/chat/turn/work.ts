@@ -51,8 +51,8 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   // Before the slow steps too: the next turn must know of this message even if the user interrupts it here.
   const conversation = scope && loadPlainChat(scope, message);
 
-  const tools = registerTurnTools(ctx, { agentId, agent, scope, tokenBudget: historyBudget });
-  await unlessAborted(tools, signal);
+  const tools = registerTurnTools(ctx, { agentId, agent, scope, tokenBudget: historyBudget, contextLimit });
+  const missingTools = await unlessAborted(tools, signal);
   const route = openModelRoute(model);
   held.defer(() => void route.then(({ lease }) => releaseProxy(lease)).catch(() => {}));
   const { llm, lease } = await unlessAborted(route, signal);
@@ -70,7 +70,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     roster: listAgents(),
   });
   const workspace = message.jobId ? appWorkspaceSection(message.jobId) : null;
-  const opening = [systemPrompt, ...(workspace ? [workspace] : [])];
+  const opening = [systemPrompt, workspace, missingTools].filter(text => text !== null);
   const events = opening.map(content => ({ type: 'system/message' as const, content }));
   held.defer(fillSession(ctx, agentId, [...events, ...history]));
   if (scope) held.defer(keepEvents(ctx, agentId));

@@ -1,5 +1,5 @@
 import { broadcast } from '../../../events/sse.ts';
-import { invalidateCache } from '../../../runtime/mcp/index.ts';
+import { invalidateCache, tryMcpServer } from '../../../runtime/mcp/index.ts';
 import { nextNumberedId } from '../../../shared/nextNumber.ts';
 import type { McpServerEntry } from '../../../shared/records/runtime.ts';
 import { Refusal } from '../../../shared/refusal.ts';
@@ -31,6 +31,7 @@ export function createMcpServer(input: Partial<McpServerEntry>): McpServerEntry 
   saveRuntime({ ...config, mcpServers: [...servers, server] });
   invalidateCache();
   broadcast('mcp_updated', { action: 'created', server });
+  tryMcpServer(server);
   return server;
 }
 
@@ -51,6 +52,7 @@ export function updateMcpServer(id: string, patch: Partial<McpServerEntry>): Mcp
   saveRuntime({ ...config, mcpServers: servers.map(other => (other === stored ? server : other)) });
   invalidateCache(id);
   broadcast('mcp_updated', { action: 'updated', serverId: id, server });
+  tryMcpServer(server);
   return server;
 }
 

@@ -1,0 +1,43 @@
+import { t } from '../../i18n/index.ts';
+import type { McpServerEntry } from '../../shared/records/runtime.ts';
+
+/** The server can't be reached, was lost or didn't answer in time; all else that fails is an answer of the server. */
+export class ServerFault extends Error {
+  override name = 'ServerFault';
+}
+
+export class TimeoutFault extends ServerFault {}
+
+/** The server has restarted and knows nothing of the connection: the request was not looked at. */
+export class ForgottenConnection extends ServerFault {}
+
+/** The result of the work, or a failure: with `message` when it takes too long, or when the signal aborts. */
+export async function within<Result>(
+  work: Promise<Result>,
+  ms: number,
+  message: string,
+  signal?: AbortSignal,
+): Promise<Result> {
+  const end = Promise.withResolvers<never>();
+  const timer = setTimeout(() => end.reject(new TimeoutFault(message)), ms);
+  const abort = () => end.reject(signal?.reason);
+  signal?.addEventListener('abort', abort, { once: true });
+  if (signal?.aborted) abort();
+  try {
+    return await Promise.race([work, end.promise]);
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', abort);
+  }
+}
+
+/** Tells the user why a server doesn't work, as far as that is known. */
+export function describeFault(fault: Error, { transport, command }: McpServerEntry): string {
+  const { code } = (fault.cause ?? fault) as { code?: string | number };
+  if (fault instanceof TimeoutFault) return t('mcp.noAnswer');
+  if (transport === 'stdio') {
+    return code === 'ENOENT' ? t('mcp.programMissing', { command }) : fault.message;
+  }
+  if (code === 401 || code === 403) return t('mcp.loginNeeded', { status: code });
+  return typeof code === 'number' && code >= 300 ? t('mcp.httpStatus', { status: code }) : fault.message;
+}
