@@ -8,7 +8,7 @@ const FLOORS = [
   ['services', 'adapter'],
   ['runtime'],
   ['models', 'storage', 'lifecycle'],
-  ['events', 'i18n', 'shared', 'data', 'config.ts', 'constants.ts', 'validation.ts'],
+  ['events', 'i18n', 'shared', 'data', 'config.ts', 'validation.ts'],
 ];
 
 /** An area with an `index.ts` offers there what others may use. */

@@ -1,5 +1,6 @@
 import type { LlmEntry } from '../../server/shared/records/models.ts';
 import type { SearchSource, WebSearchSettings } from '../../server/shared/records/runtime.ts';
+import { DEFAULT_SEARCH_RESULTS } from '../../server/shared/rules/limits.ts';
 import type { WorkbenchConfig } from '../shared/stores/settings.ts';
 import type { ModelDraft } from './models/draft.ts';
 
@@ -10,8 +11,6 @@ export interface Configuration {
   webSearch: Required<Omit<WebSearchSettings, 'url' | 'apiKey'>>;
 }
 
-export const DEFAULT_RESULTS = 5;
-
 export function toConfiguration({ llms, llm, activeLlmId, webSearch }: WorkbenchConfig): Configuration {
   // Older data directories know a single model.
   const legacy = llm ? [{ ...(llm as LlmEntry), id: llm.id || `llm-${Date.now()}` }] : [];
@@ -21,7 +20,7 @@ export function toConfiguration({ llms, llm, activeLlmId, webSearch }: Workbench
     webSearch: {
       enabled: Boolean(webSearch?.enabled),
       fallbackEnabled: webSearch?.fallbackEnabled ?? true,
-      maxResults: webSearch?.maxResults || DEFAULT_RESULTS,
+      maxResults: webSearch?.maxResults || DEFAULT_SEARCH_RESULTS,
       sources: webSearch?.sources ?? [],
     },
   };

@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { ref, toRaw } from 'vue';
-import { MASK } from '../shared/api/mask.ts';
+import { MASK } from '../../server/shared/rules/mask.ts';
 import { translate as t } from '../shared/i18n.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';
 import { useToast } from '../shared/toast.ts';

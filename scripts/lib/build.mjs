@@ -10,7 +10,7 @@ const targets = [
   {
     name: 'the page',
     result: 'client/dist/index.html',
-    sources: ['client', 'server/shared/records', 'vite.config.ts', 'package-lock.json'],
+    sources: ['client', 'server/shared', 'vite.config.ts', 'package-lock.json'],
     config: 'vite.config.ts',
   },
   {

@@ -1,9 +1,8 @@
 import { ArrowLeftRight, Split, Timer, Zap } from '@lucide/vue';
 import type { Component } from 'vue';
 import type { NotificationSegment, StatusSegment } from '../../../server/shared/records/chat.ts';
+import { AGENT_MAX_ITERATIONS } from '../../../server/shared/rules/limits.ts';
 import { clientI18n, translate as t } from '../../shared/i18n.ts';
-
-const WINDOW_STEPS = 300;
 
 /** What a message that reached the running turn is called. */
 export function noticeTitle({ kind, fromName }: NotificationSegment): string {
@@ -13,7 +12,7 @@ export function noticeTitle({ kind, fromName }: NotificationSegment): string {
 }
 
 export function noticeText({ kind, steps, windowSize, text, content }: NotificationSegment): string {
-  const window = windowSize ?? WINDOW_STEPS;
+  const window = windowSize ?? AGENT_MAX_ITERATIONS;
   if (kind === 'budget_exhausted') return t('chat.segments.budgetExhausted', { count: steps ?? 0, window });
   if (kind === 'budget_renewed') return t('chat.segments.budgetRenewed', { window });
   return text || content;

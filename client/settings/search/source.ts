@@ -1,5 +1,5 @@
 import type { SearchSource } from '../../../server/shared/records/runtime.ts';
-import { MASK } from '../../shared/api/mask.ts';
+import { MASK } from '../../../server/shared/rules/mask.ts';
 
 /** A search source as the dialog edits it. */
 export type SourceForm = Required<

@@ -1,5 +1,5 @@
 import type { AgentPersona, AgentRecord, PersonaText } from '../../../server/shared/records/runtime.ts';
-import { MASK } from '../../shared/api/mask.ts';
+import { MASK } from '../../../server/shared/rules/mask.ts';
 
 /** The choice of an agent that carries a model of its own instead of naming one of the model list. */
 export const LEGACY_MODEL = '__legacy__';

@@ -1,7 +1,8 @@
 import { nameOfFailure } from '../../shared/refusal.ts';
+import { AGENT_MAX_ITERATIONS } from '../../shared/rules/limits.ts';
 import { translateLlmError } from '../llm/index.ts';
 import type { RuntimeContext } from '../session/types.ts';
-import { AGENT_MAX_ITERATIONS, runTurn } from '../turn/index.ts';
+import { runTurn } from '../turn/index.ts';
 import type { TurnResult } from '../turn/types.ts';
 import type { CrewOptions, CrewRosterEntry, MemberAnswer } from './types.ts';
 

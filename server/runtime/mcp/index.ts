@@ -8,3 +8,4 @@ export {
 } from './servers.ts';
 export { mcpServerStates } from './states.ts';
 export { registerMcpTools } from './tools.ts';
+export { TRANSPORTS } from './transports.ts';

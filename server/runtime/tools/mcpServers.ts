@@ -3,11 +3,9 @@ import { broadcast } from '../../events/sse.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { AgentPersona, McpServerEntry } from '../../shared/records/runtime.ts';
 import { listOf, loadRuntime, saveRuntime } from '../../storage/settings/index.ts';
-import { invalidateCache } from '../mcp/index.ts';
+import { invalidateCache, TRANSPORTS } from '../mcp/index.ts';
 import { answer, parameters, Refusal, TEXT, type ToolFamily, textOf } from './definition.ts';
 import { isListOf, isText, isTextRecord, jsonOf } from './jsonArguments.ts';
-
-const TRANSPORTS = ['stdio', 'sse', 'http'];
 
 /** The list of MCP servers that the settings screen edits too; what changes in it counts from the next turn on. */
 export const mcpServerTools: ToolFamily = ({ agent }) => ({

@@ -1,1 +1,1 @@
-export { AGENT_MAX_ITERATIONS, runTurn } from './runTurn.ts';
+export { runTurn } from './runTurn.ts';

@@ -1,3 +1,4 @@
+import { AGENT_MAX_ITERATIONS } from '../../shared/rules/limits.ts';
 import { hasOutput, type ModelAnswer, streamChat, withReasoningContract } from '../llm/index.ts';
 import type { ToolCall, WireMessage } from '../llm/types.ts';
 import type { RuntimeContext } from '../session/types.ts';
@@ -18,7 +19,6 @@ import { loggedArguments, refuseCalls, runToolCalls } from './toolCalls.ts';
 import type { TurnOptions, TurnResult } from './types.ts';
 
 /** Steps in one budget window, the same for every agent. */
-export const AGENT_MAX_ITERATIONS = 300;
 
 const STALE_CONTEXT =
   '上下文已重新压缩并完成回顾；这批基于旧上下文生成的调用未执行，请根据恢复状态重新决定下一步。';

@@ -1,8 +1,8 @@
-import { MASK } from '../../constants.ts';
 import { broadcast } from '../../events/sse.ts';
 import { nextNumberedId } from '../../shared/nextNumber.ts';
 import type { AgentPersona, AgentRecord } from '../../shared/records/runtime.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { MASK } from '../../shared/rules/mask.ts';
 import {
   agentIds,
   deletePersonaFile,

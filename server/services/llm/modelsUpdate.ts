@@ -1,7 +1,7 @@
-import { MASK } from '../../constants.ts';
 import { forgetWrittenKeys } from '../../runtime/llmProxy/index.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { LlmEntry, ModelsConfig, OfficialFields } from '../../shared/records/models.ts';
+import { MASK } from '../../shared/rules/mask.ts';
 import { FORMAT_VERSION, loadModels, recordTestResult, saveModels } from '../../storage/models/index.ts';
 
 /** What a client posts: nothing of it is known to be well formed. */

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { CONFIG_DIR } from '../../config.ts';
-import { MASK } from '../../constants.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { LlmEntry, ModelsConfig } from '../../shared/records/models.ts';
+import { MASK } from '../../shared/rules/mask.ts';
 import { readJsonFile, writeJsonFile } from '../jsonFile.ts';
 
 /** The model gateway restarts when this file changes: it is written only when the model list changes. */

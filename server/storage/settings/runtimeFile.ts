@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { CONFIG_DIR } from '../../config.ts';
-import { MASK } from '../../constants.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { McpServerEntry, RuntimeConfig } from '../../shared/records/runtime.ts';
+import { MASK } from '../../shared/rules/mask.ts';
 import { readJsonFile, writeJsonFile } from '../jsonFile.ts';
 
 export const RUNTIME_FILE = join(CONFIG_DIR, 'runtime.json');

@@ -1,12 +1,12 @@
 import { describeFault } from '../../../shared/modelConnection.ts';
 import type { SearchSource } from '../../../shared/records/runtime.ts';
+import { DEFAULT_SEARCH_RESULTS } from '../../../shared/rules/limits.ts';
 import { loadRuntime } from '../../../storage/settings/index.ts';
 import { parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
 import { buildSearchRequest } from './request.ts';
 import { describeResults } from './results.ts';
 
 const TIMEOUT_MS = 15_000;
-const DEFAULT_RESULTS = 5;
 
 export const webSearchTools: ToolFamily = () => ({
   web_search: {
@@ -32,7 +32,7 @@ async function searchWeb(query: string): Promise<string> {
   for (const source of sources) {
     const name = source.name || source.id;
     try {
-      const results = await askSource(source, query, webSearch.maxResults || DEFAULT_RESULTS);
+      const results = await askSource(source, query, webSearch.maxResults || DEFAULT_SEARCH_RESULTS);
       return sources.length > 1 ? `[Via ${name}]\n${results}` : results;
     } catch (error) {
       const { message } = error as Error;

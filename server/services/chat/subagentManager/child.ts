@@ -2,8 +2,9 @@ import { createRuntime } from '../../../runtime/session/runtimeContext.ts';
 import { askApproval } from '../../../runtime/session/toolRegistry.ts';
 import type { RuntimeContext } from '../../../runtime/session/types.ts';
 import type { SubagentRun, SubagentSpec, SubagentStatus } from '../../../runtime/tools/subagentTypes.ts';
-import { AGENT_MAX_ITERATIONS, runTurn } from '../../../runtime/turn/index.ts';
+import { runTurn } from '../../../runtime/turn/index.ts';
 import type { TurnOptions, TurnResult } from '../../../runtime/turn/types.ts';
+import { AGENT_MAX_ITERATIONS } from '../../../shared/rules/limits.ts';
 import { buildCapabilityPlaybooks } from '../prompt/playbooks.ts';
 
 /** Sub-agents have none of their own. */

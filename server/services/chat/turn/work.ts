@@ -1,8 +1,9 @@
 import { lastPromptTokens, notePromptTokens } from '../../../runtime/compaction/index.ts';
 import { contextProtocol } from '../../../runtime/conversation/index.ts';
 import { releaseProxy } from '../../../runtime/llmProxy/index.ts';
-import { AGENT_MAX_ITERATIONS, runTurn } from '../../../runtime/turn/index.ts';
+import { runTurn } from '../../../runtime/turn/index.ts';
 import type { TurnResult } from '../../../runtime/turn/types.ts';
+import { AGENT_MAX_ITERATIONS } from '../../../shared/rules/limits.ts';
 import { unlessAborted } from '../../../shared/unlessAborted.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 import { listAgents } from '../../agents/index.ts';

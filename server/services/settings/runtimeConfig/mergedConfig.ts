@@ -1,7 +1,7 @@
-import { MASK } from '../../../constants.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { ModelsConfig } from '../../../shared/records/models.ts';
 import type { RuntimeConfig, SearchSource, WebSearchSettings } from '../../../shared/records/runtime.ts';
+import { MASK } from '../../../shared/rules/mask.ts';
 import { applyTestState, loadModels, maskModels } from '../../../storage/models/index.ts';
 import { listOf, loadRuntime, maskRuntime, saveRuntime } from '../../../storage/settings/index.ts';
 import { applyModelsUpdate } from '../../llm/index.ts';

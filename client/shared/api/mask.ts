@@ -1,2 +1,0 @@
-/** How the backend shows a stored key. */
-export const MASK = '***';

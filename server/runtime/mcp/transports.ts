@@ -1,0 +1,2 @@
+/** How a server can be reached. */
+export const TRANSPORTS = ['stdio', 'sse', 'http'];

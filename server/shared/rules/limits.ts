@@ -1,0 +1,5 @@
+/** How many steps an agent's turn may take before it must ask for more. */
+export const AGENT_MAX_ITERATIONS = 300;
+
+/** How many results a web search gives where the settings name no number. */
+export const DEFAULT_SEARCH_RESULTS = 5;
