@@ -12,6 +12,8 @@ export type * from './records.ts';
 
 const MAX_HEAP_MB = 1024;
 const MAX_MEMORY_BYTES = 2 * 1024 ** 3;
+/** Taken over as a whole, a long text would keep everything else waiting. */
+const TEXT_PART = 400_000;
 /** For a file to be opened, and for each of its pages. */
 const SILENCE_MS = 5 * 60_000;
 
@@ -26,13 +28,11 @@ export interface FileReader {
  * Reads files one after another in a process of its own, which may take so much memory and time and no more: a small
  * file can unfold into more than there is. A file that ends the process costs nothing but itself.
  */
-export function openFileReader(): FileReader {
+export function openFileReader({ maxMemoryBytes = MAX_MEMORY_BYTES } = {}): FileReader {
   const program = runElsewhere<ReadingProgram>(() =>
-    startHelperProgram(
-      'services/knowledge/reading/program/main.ts',
-      [TESSDATA_DIR, String(MAX_MEMORY_BYTES)],
-      { maxHeapMb: MAX_HEAP_MB },
-    ),
+    startHelperProgram('services/knowledge/reading/program/main.ts', [TESSDATA_DIR, String(maxMemoryBytes)], {
+      maxHeapMb: MAX_HEAP_MB,
+    }),
   );
 
   const inTime = async <T>(work: Promise<T>): Promise<T> => {
@@ -61,7 +61,11 @@ export function openFileReader(): FileReader {
     }
   };
   const read = async (file: string): Promise<ParsedFile> => {
-    const { text, mediaType, pageCount } = await inTime(program.functions.open(file));
+    const { mediaType, textLength, pageCount } = await inTime(program.functions.open(file));
+    let text = '';
+    while (text.length < textLength) {
+      text += await inTime(program.functions.textPart(text.length, text.length + TEXT_PART));
+    }
     const pictures: ParsedPicture[] = [];
     for (let index = 0; index < pageCount; index++) pictures.push(...(await see(index, mediaType)));
     const seenTexts = pictures.map(picture => picture.text).filter(Boolean);

@@ -20,10 +20,10 @@ export interface ParsedPicture {
 /** Why a file can't be read. */
 export type ReadFailure = 'damaged' | 'encrypted' | 'tooLarge' | 'tooSlow' | 'oldPresentation';
 
-/** What the reading process has found in a file. The pages of a PDF are asked for one by one. */
+/** What there is in a file that the reading process has opened. */
 export interface FileContent {
-  text: string;
   mediaType: MediaType;
+  textLength: number;
   pageCount: number;
 }
 

@@ -4,7 +4,7 @@ import type { Canvas } from '@napi-rs/canvas';
 import { answerCalls } from '../../../../shared/remote.ts';
 import { FileError } from '../fileError.ts';
 import { fileKind } from '../fileKind.ts';
-import type { FileContent, SeenPicture } from '../records.ts';
+import type { FileContent, MediaType, SeenPicture } from '../records.ts';
 import { limitMemory } from './memoryLimit.ts';
 import { startOcr } from './ocr.ts';
 import { readDocument, readPresentation, readSpreadsheet } from './office.ts';
@@ -14,40 +14,47 @@ import { decodeText } from './text.ts';
 
 const [trainedData = '', maxMemory] = process.argv.slice(2);
 
-/** The file whose pages are asked for. */
+/** A longer text would fill the index by itself. */
+const MAX_TEXT = 50_000_000;
+
+/** The file that was opened last. */
+let text = '';
 let pages: (index: number) => Promise<Canvas> = () => Promise.reject(new Error('No file is open'));
 let ocr: ReturnType<typeof startOcr> | null = null;
 
 const operations = {
-  /** What a file says; its pages are seen one by one. */
+  /** Its text and its pages are then asked for bit by bit. */
   async open(file: string): Promise<FileContent> {
+    text = '';
     const kind = fileKind(file);
-    if (kind === 'unsupported') return { text: '', mediaType: 'unknown', pageCount: 0 };
+    if (kind === 'unsupported') return { mediaType: 'unknown', textLength: 0, pageCount: 0 };
     const bytes = await readFile(file).catch(error => {
       throw error.code === 'ERR_FS_FILE_TOO_LARGE' ? new FileError('tooLarge', error) : error;
     });
     switch (kind) {
       case 'text':
-        return { text: decodeText(bytes), mediaType: 'text', pageCount: 0 };
+        return says(decodeText(bytes), 'text');
       case 'docx':
-        return { text: await sound(readDocument(bytes)), mediaType: 'docx', pageCount: 0 };
+        return says(await sound(readDocument(bytes)), 'docx');
       case 'spreadsheet':
-        return { text: await sound(readSpreadsheet(bytes)), mediaType: 'xlsx', pageCount: 0 };
+        return says(await sound(readSpreadsheet(bytes)), 'xlsx');
       case 'presentation':
-        return { text: await sound(readPresentation(bytes)), mediaType: 'pptx', pageCount: 0 };
+        return says(await sound(readPresentation(bytes)), 'pptx');
       case 'image': {
         const canvas = await openPicture(bytes);
         pages = async () => canvas;
-        return { text: '', mediaType: 'image', pageCount: 1 };
+        return { mediaType: 'image', textLength: 0, pageCount: 1 };
       }
       case 'pdf': {
         const document = await openPdf(bytes);
         await recognition();
         pages = index => renderPage(document, index);
-        return { text: '', mediaType: 'pdf', pageCount: document.numPages };
+        return { mediaType: 'pdf', textLength: 0, pageCount: document.numPages };
       }
     }
   },
+
+  textPart: (start: number, end: number) => text.slice(start, end),
 
   /** `index` counts from 0. */
   async see(index: number): Promise<SeenPicture> {
@@ -57,6 +64,12 @@ const operations = {
 };
 
 export type ReadingProgram = typeof operations;
+
+function says(content: string, mediaType: MediaType): FileContent {
+  if (content.length > MAX_TEXT) throw new FileError('tooLarge');
+  text = content;
+  return { mediaType, textLength: text.length, pageCount: 0 };
+}
 
 function recognition() {
   ocr ??= startOcr(trainedData).catch(error => {
@@ -70,7 +83,8 @@ function recognition() {
 async function recognise(canvas: Canvas): Promise<string> {
   try {
     const { data } = await (await recognition()).recognize(canvas.toBuffer('image/png'));
-    return data.text.trim();
+    // The blanks between the columns of a table say nothing.
+    return data.text.trim().replace(/ {2,}/g, ' ');
   } catch (error) {
     console.warn('[LibraryEngine] OCR 失败:', error);
     return '';

@@ -1,4 +1,5 @@
 import { text } from 'node:stream/consumers';
+import type { CellObject } from '@e965/xlsx';
 import { fromBufferPromise } from 'yauzl';
 import { FileError } from '../fileError.ts';
 
@@ -21,10 +22,15 @@ export async function readSpreadsheet(bytes: Buffer): Promise<string> {
   // Old Chinese files are written in code pages.
   set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
   const book = read(bytes, { dense: true, cellFormula: false, cellHTML: false });
-  return book.SheetNames.map(
-    name => `## ${name}\n${utils.sheet_to_csv(book.Sheets[name]!, { blankrows: false })}`,
-  ).join('\n\n');
+  const cellText = (cell?: CellObject) => (cell ? asField(utils.format_cell(cell)) : '');
+  return book.SheetNames.map(name => {
+    // Only the rows that there are: a stray cell at the very end doesn't make a million of them.
+    const rows = Object.values(book.Sheets[name]?.['!data'] ?? []);
+    return [`## ${name}`, ...rows.map(row => Array.from(row, cellText).join(','))].join('\n');
+  }).join('\n\n');
 }
+
+const asField = (text: string) => (/[",\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);
 
 /** The text of each slide as one line. */
 export async function readPresentation(bytes: Buffer): Promise<string> {

@@ -1,0 +1,155 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { fileURLToPath } from 'node:url';
+import { utils, write } from '@e965/xlsx';
+import { type Canvas, createCanvas, GlobalFonts, PDFDocument, type SKRSContext2D } from '@napi-rs/canvas';
+import { afterAll, expect, test } from 'vitest';
+import { ZipFile } from 'yazl';
+import { openFileReader } from './index.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'reading-'));
+const reader = openFileReader();
+afterAll(async () => {
+  await reader.end();
+  rmSync(folder, { recursive: true });
+});
+
+function store(name: string, content: string | Uint8Array): string {
+  const file = join(folder, name);
+  writeFileSync(file, content);
+  return file;
+}
+
+function zip(files: Record<string, string>): Promise<Buffer> {
+  const archive = new ZipFile();
+  for (const [name, content] of Object.entries(files))
+    archive.addBuffer(Buffer.from(content), name, { compressionLevel: 1 });
+  archive.end();
+  return buffer(archive.outputStream);
+}
+
+/** A white page with one line of text, as a scanner gives it. */
+function scan(text: string): Canvas {
+  const fonts = fileURLToPath(new URL('standard_fonts', import.meta.resolve('pdfjs-dist/package.json')));
+  GlobalFonts.registerFromPath(join(fonts, 'LiberationSans-Regular.ttf'), 'Scan');
+  const canvas = createCanvas(900, 200);
+  const context = canvas.getContext('2d');
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.fillStyle = 'black';
+  context.font = '36px Scan';
+  context.fillText(text, 40, 100);
+  return canvas;
+}
+
+function pdf(pages: Canvas[]): Buffer {
+  const document = new PDFDocument();
+  for (const page of pages) {
+    const context = document.beginPage(page.width / 2, page.height / 2) as unknown as SKRSContext2D;
+    context.drawImage(page, 0, 0, page.width / 2, page.height / 2);
+    document.endPage();
+  }
+  return document.close();
+}
+
+function spreadsheet(): Buffer {
+  const book = utils.book_new();
+  utils.book_append_sheet(book, utils.aoa_to_sheet([['茶叶', 120], ['a "b", c']]), 'Q1');
+  utils.book_append_sheet(book, utils.aoa_to_sheet([['last']]), 'Q2');
+  return write(book, { type: 'buffer', bookType: 'xlsx' });
+}
+
+const xmlns = 'http://schemas.openxmlformats.org';
+const relationship = (type: string, target: string) =>
+  `<Relationships xmlns="${xmlns}/package/2006/relationships"><Relationship Id="r1" Type="${xmlns}/officeDocument/2006/relationships/${type}" Target="${target}"/></Relationships>`;
+
+/** Somebody has once touched the last cell that there can be. */
+function spreadsheetWithStrayCell(): Promise<Buffer> {
+  const type = (part: string, name: string) =>
+    `<Override PartName="${part}" ContentType="application/vnd.openxmlformats-officedocument.spreadsheetml.${name}+xml"/>`;
+  return zip({
+    '[Content_Types].xml': `<Types xmlns="${xmlns}/package/2006/content-types">${type('/book.xml', 'sheet.main')}${type('/sheet.xml', 'worksheet')}</Types>`,
+    '_rels/.rels': relationship('officeDocument', 'book.xml'),
+    'book.xml': `<workbook xmlns="${xmlns}/spreadsheetml/2006/main" xmlns:r="${xmlns}/officeDocument/2006/relationships"><sheets><sheet name="S" sheetId="1" r:id="r1"/></sheets></workbook>`,
+    '_rels/book.xml.rels': relationship('worksheet', 'sheet.xml'),
+    'sheet.xml': `<worksheet xmlns="${xmlns}/spreadsheetml/2006/main"><sheetData><row r="1"><c r="A1"><v>1</v></c></row><row r="1048576"><c r="XFD1048576"><v>2</v></c></row></sheetData></worksheet>`,
+  });
+}
+
+const slide = (...runs: string[]) => `<p:sld>${runs.map(run => `<a:t>${run}</a:t>`).join('<a:br/>')}</p:sld>`;
+
+test.each([
+  ['UTF-8.TXT', () => '茶叶\n', { mediaType: 'text', text: '茶叶\n' }],
+  // "产品,数量" as spreadsheet programs write it.
+  ['table.csv', () => Buffer.from('b2fac6b72ccafdc1bf', 'hex'), { mediaType: 'text', text: '产品,数量' }],
+  ['broken.md', () => Buffer.concat([Buffer.from('一二三四'), Buffer.of(0xe5)]), { text: '一二三四\ufffd' }],
+  ['unicode.txt', () => Buffer.from('\ufeff茶', 'utf16le'), { text: '茶' }],
+  ['table.xlsx', spreadsheet, { mediaType: 'xlsx', text: '## Q1\n茶叶,120\n"a ""b"", c"\n\n## Q2\nlast' }],
+  ['stray.xlsx', spreadsheetWithStrayCell, { text: `## S\n1\n${','.repeat(16383)}2` }],
+  [
+    'slides.pptx',
+    () =>
+      zip({
+        'ppt/slides/slide1.xml': slide('one', 'two'),
+        'ppt/slides/slide2.xml': slide(),
+        'ppt/slides/slide3.xml': slide('R&amp;D'),
+      }),
+    { mediaType: 'pptx', text: 'one two\n\nR&amp;D' },
+  ],
+  [
+    'letter.docx',
+    () =>
+      zip({
+        '[Content_Types].xml': '<Types/>',
+        '_rels/.rels': relationship('officeDocument', 'd.xml'),
+        'd.xml': `<w:document xmlns:w="${xmlns}/wordprocessingml/2006/main"><w:body><w:p><w:r><w:t>Dear</w:t></w:r></w:p><w:p><w:r><w:t>you</w:t></w:r></w:p></w:body></w:document>`,
+      }),
+    { mediaType: 'docx', text: 'Dear\n\nyou\n\n' },
+  ],
+  ['photo.heic', () => 'anything', { mediaType: 'unknown', text: '', pictures: [] }],
+])('reads %s', async (name, content, expected) => {
+  expect(await reader.read(store(name, await content()))).toMatchObject(expected);
+});
+
+test('reads what was scanned, page by page', async () => {
+  const pages = ['The first page tells of tea', 'The second one of coffee'].map(scan);
+  const { text, pictures } = await reader.read(store('scan.pdf', pdf(pages)));
+  expect(text).toBe('The first page tells of tea\n\nThe second one of coffee');
+  expect(pictures).toMatchObject([{ text: 'The first page tells of tea', vector: null }, {}]);
+  const picture = await reader.read(store('scan.webp', pages[0]!.toBuffer('image/webp')));
+  expect(picture).toMatchObject({ mediaType: 'image', text: 'The first page tells of tea', pictures: [{}] });
+});
+
+const LOCKED_PDF = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[]/Count 0>>endobj
+trailer<</Root 1 0 R/ID[(a)(a)]/Encrypt<</Filter/Standard/V 1/R 2/P -4/O(${'o'.repeat(32)})/U(${'u'.repeat(32)})>>>>`;
+const OLD_CONTAINER = Buffer.from('D0CF11E0A1B11AE1', 'hex');
+
+test.each([
+  ['cut.pdf', () => pdf([scan('text')]).subarray(0, 900), 'damaged'],
+  ['cut.png', () => Buffer.from('89504e470d0a', 'hex'), 'damaged'],
+  ['cut.docx', () => 'no archive', 'damaged'],
+  ['cut.xlsx', () => spreadsheet().subarray(0, 900), 'damaged'],
+  ['locked.pdf', () => LOCKED_PDF, 'encrypted'],
+  [
+    'locked.docx',
+    () => Buffer.concat([OLD_CONTAINER, Buffer.from('EncryptedPackage', 'utf16le')]),
+    'encrypted',
+  ],
+  ['old.ppt', () => OLD_CONTAINER, 'oldPresentation'],
+])('says why it can’t read %s', async (name, content, code) => {
+  await expect(reader.read(store(name, content()))).rejects.toMatchObject({ code });
+});
+
+test('goes on after a file that takes more memory than it may', async () => {
+  const small = openFileReader({ maxMemoryBytes: 200 * 1024 ** 2 });
+  // 100 megabytes of text in an archive of half a megabyte.
+  const run = `<a:t>${'tea '.repeat(1_000_000)}</a:t>`;
+  const bomb = store('bomb.pptx', await zip({ 'ppt/slides/slide1.xml': run.repeat(25) }));
+  await expect(small.read(bomb)).rejects.toMatchObject({ code: 'tooLarge' });
+  expect(await small.read(store('next.txt', 'the next one'))).toMatchObject({ text: 'the next one' });
+  await small.end();
+});
