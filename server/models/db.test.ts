@@ -1,4 +1,5 @@
-import { rmSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
+import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { DB_FILE } from '../config.ts';
@@ -6,6 +7,7 @@ import { addListener, broadcast } from '../events/sse.ts';
 import { initDb, queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 
 beforeEach(() => {
+  mkdirSync(dirname(DB_FILE), { recursive: true });
   for (const end of ['', '-wal', '-shm']) rmSync(DB_FILE + end, { force: true });
 });
 
