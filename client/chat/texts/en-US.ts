@@ -195,9 +195,9 @@ export default {
       netRetryFailed: '{reason}, retries exhausted ({max})',
       retryReason: {
         connection: 'Network lost',
-        rateLimit: 'The model’s rate limit is reached',
-        serverError: 'The model service has a fault',
-        webPage: 'The model service answered with a web page',
+        rateLimit: 'Rate limit reached',
+        serverError: 'Model service error',
+        webPage: 'The model service sent a web page',
       },
       budgetRenewed:
         'A new {window}-step tool budget window has started. The task continues from its current progress.',
