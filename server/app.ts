@@ -12,6 +12,7 @@ import { setupConfigRoutes } from './routes/config.ts';
 import { setupCrewaiChatRoutes } from './routes/crewaiChat.ts';
 import { setupCrewaiJobRoutes } from './routes/crewaiJobs.ts';
 import { setupCrewaiSettingsRoutes } from './routes/crewaiSettings.ts';
+import { setupDocsRoutes } from './routes/docs.ts';
 import { setupLocalFileRoutes, setupStoredUploads, setupUploadRoute } from './routes/files.ts';
 import { setupHealthRoutes } from './routes/health.ts';
 import { setupHooksRoutes } from './routes/hooks.ts';
@@ -72,6 +73,7 @@ export function createApp(): Express {
   setupWebhookRoutes(app);
   setupHooksRoutes(app);
   setupMailRoutes(app);
+  setupDocsRoutes(app);
   setupUploadRoute(app);
   app.use(answerErrors(() => t('api.uploadFailed')));
 

@@ -23,6 +23,7 @@ import { listAgents, seedDefaults } from './services/agents/index.ts';
 import { endChats, send } from './services/chat/index.ts';
 import { endRuns } from './services/crews/index.ts';
 import { startHookEngine } from './services/hooks/index.ts';
+import { migrateFlatDocs, startKnowledge } from './services/knowledge/index.ts';
 import { getModelCatalog } from './services/llm/index.ts';
 import { startMail } from './services/mail/index.ts';
 import { toolServices } from './services/toolServices.ts';
@@ -69,6 +70,7 @@ async function runStart(): Promise<void> {
   openDatabase();
   updateModelList();
   updatePlandecks();
+  migrateFlatDocs();
   seedDefaults();
   offerServices(toolServices);
 
@@ -88,6 +90,7 @@ async function runStart(): Promise<void> {
   await startPart('Scheduler', () => startScheduler(startWorkflow));
   await startPart('Trigger engine', () => startHookEngine(send));
   await startPart('Mail', startMail);
+  await startPart('Knowledge', () => startKnowledge());
   checkAgentRuntime();
   if (!API_KEY) {
     console.warn('[WARNING] MORLITH_API_KEY not set. API requests are currently unauthenticated.');

@@ -59,9 +59,10 @@ function inForm(form: FailureForm, text: string): object {
 function explain(error: unknown): Failure | null {
   if (error instanceof Refusal) return error;
   if (error instanceof multer.MulterError) {
+    // Uploads are refused in one form on all routes.
     return error.code === 'LIMIT_FILE_SIZE'
-      ? { status: 413, message: t('api.uploadTooLarge') }
-      : { status: 400, message: error.message };
+      ? { status: 413, message: t('api.uploadTooLarge'), form: 'message' }
+      : { status: 400, message: error.message, form: 'message' };
   }
   const { type, status, message, expose } = (error ?? {}) as Partial<HttpError>;
   if (type === 'entity.parse.failed') return { status: 400, message: 'Invalid JSON body' };

@@ -1,9 +1,12 @@
 import { randomInt } from 'node:crypto';
+import { rm } from 'node:fs';
 import { extname } from 'node:path';
 import type { RequestHandler } from 'express';
 import multer from 'multer';
 import { UPLOADS_DIR } from '../config.ts';
 import { Refusal } from '../shared/refusal.ts';
+
+const MAX_FILES = 20;
 
 const forms = multer({
   storage: multer.diskStorage({
@@ -12,12 +15,28 @@ const forms = multer({
     filename: (_req, file, done) =>
       done(null, `${Date.now()}-${randomInt(1_000_000_001)}${safeExtension(file.originalname)}`),
   }),
-  limits: { fileSize: 20 * 1024 * 1024, files: 1 },
+  limits: { fileSize: 20 * 1024 * 1024, files: MAX_FILES },
   defParamCharset: 'utf8',
 });
 
 /** Takes one file a request, in the given form field, and keeps it under a name of our own. */
 export const upload = { single: (field: string) => blameSender(forms.single(field)) };
+
+/** Takes files that the route moves to their place; what it leaves behind is removed after the answer. */
+export const passingUpload = {
+  single: (field: string) => removeLeftovers(blameSender(forms.single(field))),
+  many: (field: string) => removeLeftovers(blameSender(forms.array(field, MAX_FILES))),
+};
+
+function removeLeftovers(readForm: RequestHandler): RequestHandler {
+  return (req, res, next) => {
+    res.once('close', () => {
+      const files = [req.file ?? [], req.files ?? []].flat() as Express.Multer.File[];
+      for (const { path } of files) rm(path, { force: true }, () => {});
+    });
+    return readForm(req, res, next);
+  };
+}
 
 /** A form that can't be read is the sender's fault; only errors with a code come from the disk. */
 function blameSender(readForm: RequestHandler): RequestHandler {

@@ -1,6 +1,6 @@
-import { type ChildProcess, fork } from 'node:child_process';
-import { programFile } from '../config.ts';
-import { endWithBackend } from './childProcess.ts';
+import type { ChildProcess } from 'node:child_process';
+import { programEnvironment, programFile } from '../config.ts';
+import { startProgram } from './program.ts';
 
 /** Starts a program of the backend's own in a process of its own; `source` is its file below `server/`. */
 export function startHelperProgram(
@@ -8,12 +8,12 @@ export function startHelperProgram(
   args: string[] = [],
   { maxHeapMb }: { maxHeapMb?: number } = {},
 ): ChildProcess {
-  const child = fork(programFile(source), args, {
-    execArgv: maxHeapMb ? [`--max-old-space-size=${maxHeapMb}`] : [],
+  const nodeOptions = maxHeapMb ? [`--max-old-space-size=${maxHeapMb}`] : [];
+  const helper = startProgram(process.execPath, [...nodeOptions, programFile(source), ...args], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
     // Numbers in their own form: as JSON, a vector would be five times as long.
     serialization: 'advanced',
-    env: { ...process.env, ...(process.versions.electron && { ELECTRON_RUN_AS_NODE: '1' }) },
+    env: { ...programEnvironment(), ...(process.versions.electron && { ELECTRON_RUN_AS_NODE: '1' }) },
   });
-  endWithBackend(child);
-  return child;
+  return helper.process;
 }

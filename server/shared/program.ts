@@ -36,7 +36,7 @@ export interface Program {
   kill: () => void;
 }
 
-interface ProgramOptions extends Pick<SpawnOptions, 'cwd' | 'env' | 'shell' | 'stdio'> {
+interface ProgramOptions extends Pick<SpawnOptions, 'cwd' | 'env' | 'serialization' | 'shell' | 'stdio'> {
   /** The outputs that nobody else reads, for `lastWords`. */
   keep?: ('stdout' | 'stderr')[];
 }

@@ -1,5 +1,6 @@
 import type { ChatEvents } from './chat.ts';
 import type { AdapterEntry } from './config.ts';
+import type { DocEvents } from './docs.ts';
 import type { HookEvents } from './hooks.ts';
 import type { JobEvents } from './jobs.ts';
 import type { MailEvents } from './mail.ts';
@@ -14,6 +15,7 @@ export interface LiveEvents
     JobEvents,
     PlandeckEvents,
     HookEvents,
+    DocEvents,
     LibraryEvents,
     AppEvents,
     MailEvents {}

@@ -2,3 +2,23 @@
 export function canNameFile(name: unknown): name is string {
   return typeof name === 'string' && name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name);
 }
+
+/** The name under which a file from outside is stored: readable, and never one that leads elsewhere. */
+export function cleanFileName(name: string | null | undefined): string {
+  const cleaned = repairEncoding(name || 'file')
+    .replace(/[\u0000-\u001f\u007f\\/:*?"<>|]/g, '_')
+    .trim()
+    .replace(/\.{2,}/g, '_');
+  return cleaned || 'file';
+}
+
+/** Some senders let UTF-8 pass for Latin-1. */
+function repairEncoding(name: string): string {
+  if (!/^[\u0000-\u00ff]*$/.test(name)) return name;
+  const bytes = Uint8Array.from(name, character => character.charCodeAt(0));
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    return name;
+  }
+}

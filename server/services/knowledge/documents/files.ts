@@ -1,0 +1,146 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { DOCS_DIR } from '../../../config.ts';
+import type { DocTree } from '../../../shared/records/docs.ts';
+import { replaceFile } from '../../../storage/jsonFile.ts';
+import { ASSETS, CONTENT_FILE } from './folderPath.ts';
+
+/** A folder that holds a document; its name is the document's id. */
+export interface DocDir {
+  id: string;
+  /** The absolute path. */
+  dir: string;
+  /** The path of the folder around it; empty at the top. */
+  folder: string;
+  changedAt: Date;
+}
+
+interface Level {
+  name: string;
+  path: string;
+  docs: DocDir[];
+  folders: Level[];
+}
+
+/** Titles are read in portions: each open file is one of a few thousand that a process may have. */
+const READ_AT_ONCE = 50;
+
+const byChineseOrder = new Intl.Collator('zh-CN').compare;
+/** Where each document was last seen. Users and agents move folders by other means too, so it is looked at again. */
+let lastSeen = new Map<string, DocDir>();
+const titles = new Map<string, { changedAt: number; title: string }>();
+
+export const folderDir = (path: string): string => join(DOCS_DIR, path);
+
+/** Whether a folder holds a document, and is no folder for documents. */
+export const isDocument = (dir: string): boolean => contentStats(dir) !== null;
+
+function contentStats(dir: string) {
+  const stats = statSync(join(dir, CONTENT_FILE), { throwIfNoEntry: false });
+  return stats?.isFile() ? stats : null;
+}
+
+/** Whether a folder is that of a document or lies within one, where nothing is listed. */
+export function isInDocument(path: string): boolean {
+  const names = path.split('/');
+  return names.some((_, index) => isDocument(folderDir(names.slice(0, index + 1).join('/'))));
+}
+
+/** All documents, as the file system lists them. */
+export function listDocDirs(): DocDir[] {
+  const docs = docsIn(walk('', ''));
+  // Of two with the same id, the first counts.
+  lastSeen = new Map(docs.toReversed().map(doc => [doc.id, doc]));
+  return docs;
+}
+
+const docsIn = ({ docs, folders }: Level): DocDir[] => [...docs, ...folders.flatMap(docsIn)];
+
+function walk(name: string, path: string): Level {
+  const level: Level = { name, path, docs: [], folders: [] };
+  for (const entry of listFolders(folderDir(path))) {
+    const dir = join(folderDir(path), entry);
+    const stats = contentStats(dir);
+    if (stats) level.docs.push({ id: entry, dir, folder: path, changedAt: stats.mtime });
+    else level.folders.push(walk(entry, path ? `${path}/${entry}` : entry));
+  }
+  return level;
+}
+
+function listFolders(dir: string): string[] {
+  try {
+    return readdirSync(dir, { withFileTypes: true })
+      .filter(entry => entry.isDirectory() && entry.name !== ASSETS)
+      .map(entry => entry.name);
+  } catch {
+    return [];
+  }
+}
+
+export function findDocument(id: string): DocDir | null {
+  const seen = lastSeen.get(id);
+  const stats = seen && contentStats(seen.dir);
+  if (stats) return { ...seen, changedAt: stats.mtime };
+  return listDocDirs().find(doc => doc.id === id) ?? null;
+}
+
+export async function readTree(): Promise<DocTree> {
+  const top = walk('', '');
+  const docs = docsIn(top);
+  for (let start = 0; start < docs.length; start += READ_AT_ONCE) {
+    await Promise.all(docs.slice(start, start + READ_AT_ONCE).map(readTitle));
+  }
+  return asTree(top);
+}
+
+function asTree({ docs, folders }: Level): DocTree {
+  return {
+    folders: folders
+      .map(level => ({ name: level.name, path: level.path, ...asTree(level) }))
+      .sort((a, b) => byChineseOrder(a.name, b.name)),
+    docs: docs
+      .map(({ id, dir, folder }) => ({ id, title: titles.get(dir)?.title ?? id, folder }))
+      .sort((a, b) => byChineseOrder(a.title, b.title)),
+  };
+}
+
+/** The title of a document that may have been changed since it was last read. */
+export async function readTitle({ id, dir, changedAt }: DocDir): Promise<string> {
+  const known = titles.get(dir);
+  if (known?.changedAt === changedAt.getTime()) return known.title;
+  const content = await readFile(join(dir, CONTENT_FILE), 'utf8').catch(() => '');
+  const title = titleOf(content, id);
+  titles.set(dir, { changedAt: changedAt.getTime(), title });
+  return title;
+}
+
+/** The first heading of the first level, else the id. */
+export function titleOf(content: string, id: string): string {
+  return /^#[^\S\n]+(\S.*)$/m.exec(content)?.[1]?.trim() ?? id;
+}
+
+export const readContent = ({ dir }: DocDir): string => readFileSync(join(dir, CONTENT_FILE), 'utf8');
+
+export function writeContent(dir: string, content: string): void {
+  replaceFile(join(dir, CONTENT_FILE), content);
+  titles.delete(dir);
+}
+
+/** Makes a document in a folder, which is made if need be. */
+export function makeDocument(id: string, folder: string, content: string): void {
+  const dir = join(folderDir(folder), id);
+  mkdirSync(join(dir, ASSETS), { recursive: true });
+  writeContent(dir, content);
+}
+
+/** Moves a document's folder, or one full of documents. */
+export function moveDir(from: string, to: string): void {
+  mkdirSync(dirname(to), { recursive: true });
+  renameSync(from, to);
+}
+
+export function removeDocument({ dir }: DocDir): void {
+  rmSync(dir, { recursive: true });
+  titles.delete(dir);
+}

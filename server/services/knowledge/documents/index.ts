@@ -1,0 +1,16 @@
+export {
+  addAsset,
+  createDoc,
+  createFolder,
+  deleteDoc,
+  deleteFolder,
+  findAsset,
+  getDoc,
+  getDocTree,
+  listDocs,
+  moveFolder,
+  updateDoc,
+} from './manage.ts';
+export { migrateFlatDocs } from './migrateFlatDocs.ts';
+export { type KbHit, searchKb, searchKbScoped } from './search.ts';
+export { backfillKbIndex } from './searchIndex.ts';

@@ -1,0 +1,97 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { canEmbed, embeddings } from '../../../runtime/embeddings/index.ts';
+import { type ChunkHit, KB_LIBRARY_ID, vectorStore } from '../store/index.ts';
+import { type DocDir, listDocDirs } from './files.ts';
+import { CONTENT_FILE, logicalPath } from './folderPath.ts';
+
+export interface KbHit {
+  docId: string;
+  /** From 0 to 1; null for a hit by words. */
+  score: number | null;
+  text: string;
+  source_path: string;
+  chunk_id: string | null;
+  indexed_at: string | null;
+  method: 'semantic' | 'keyword';
+}
+
+const BEFORE_MATCH = 60;
+const BEHIND_MATCH = 120;
+
+/** The documents that fit a question best, each with its best piece. By words as long as there are no vectors. */
+export async function searchKb(query: string, limit = 8): Promise<KbHit[]> {
+  const hits = canEmbed() ? await searchByMeaning(query, limit) : [];
+  return hits.length > 0 ? hits : searchTexts(listDocDirs(), query, limit);
+}
+
+async function searchByMeaning(query: string, limit: number): Promise<KbHit[]> {
+  if ((await vectorStore.countByLibrary(KB_LIBRARY_ID)) === 0) return [];
+  const vector = await embeddings.embedText(query, { query: true });
+  const chunks = await vectorStore.searchChunks(vector, { libraryId: KB_LIBRARY_ID, limit: 2 * limit });
+  // The nearest come first.
+  const best = new Map<string, ChunkHit>();
+  for (const chunk of chunks) if (!best.has(chunk.entry_id)) best.set(chunk.entry_id, chunk);
+  return [...best.values()].slice(0, limit).map(hit => asKbHit(hit, 'semantic'));
+}
+
+/** The pieces of some documents that fit a question best; nothing is looked for in others. */
+export async function searchKbScoped(
+  docIds: string | string[],
+  query: string,
+  limit: unknown = 8,
+): Promise<KbHit[]> {
+  const ids = [...new Set([docIds].flat().filter(id => typeof id === 'string' && id !== ''))];
+  const count = Math.min(100, Math.max(1, Math.floor(Number(limit) || 8)));
+  if (ids.length === 0 || !query.trim()) return [];
+  const vector = canEmbed() ? await embeddings.embedText(query, { query: true }).catch(() => null) : null;
+  const docs = listDocDirs();
+  const hits = await Promise.all(
+    ids.map(async id => {
+      const scope = { libraryId: KB_LIBRARY_ID, entryIds: id, limit: count };
+      const near = vector ? await vectorStore.searchChunksScoped(vector, scope).catch(() => []) : [];
+      if (near.length > 0) return near.map(hit => asKbHit(hit, 'semantic'));
+      const named = await vectorStore.keywordSearchChunksScoped(query, scope).catch(() => []);
+      if (named.length > 0) return named.map(hit => asKbHit(hit, 'keyword'));
+      return searchTexts(docs.filter(doc => doc.id === id).slice(0, 1), query, count);
+    }),
+  );
+  return hits.flat().sort(byScore).slice(0, count);
+}
+
+function byScore(a: KbHit, b: KbHit): number {
+  return (
+    (b.score ?? -1) - (a.score ?? -1) ||
+    a.docId.localeCompare(b.docId) ||
+    (a.chunk_id ?? '').localeCompare(b.chunk_id ?? '') ||
+    a.text.localeCompare(b.text)
+  );
+}
+
+function asKbHit(hit: ChunkHit, method: KbHit['method']): KbHit {
+  const { entry_id: docId, score, text, source_path, chunk_id, indexed_at } = hit;
+  return { docId, score, text, source_path, chunk_id, indexed_at, method };
+}
+
+/** Reads the documents themselves, so that it also finds what is in no index. */
+async function searchTexts(docs: DocDir[], query: string, limit: number): Promise<KbHit[]> {
+  const wanted = query.toLowerCase();
+  const hits: KbHit[] = [];
+  if (!wanted) return hits;
+  for (const { id, dir, folder, changedAt } of docs) {
+    if (hits.length >= limit) break;
+    const content = await readFile(join(dir, CONTENT_FILE), 'utf8').catch(() => '');
+    const found = content.toLowerCase().indexOf(wanted);
+    if (found < 0) continue;
+    hits.push({
+      docId: id,
+      score: null,
+      text: content.slice(Math.max(0, found - BEFORE_MATCH), found + wanted.length + BEHIND_MATCH),
+      source_path: logicalPath(id, folder),
+      chunk_id: null,
+      indexed_at: changedAt.toISOString(),
+      method: 'keyword',
+    });
+  }
+  return hits;
+}

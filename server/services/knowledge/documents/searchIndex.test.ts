@@ -1,0 +1,89 @@
+import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { waitUntil } from '../../../../testing/backend.ts';
+import { writeEmbeddingModels } from '../../../../testing/embeddingModels.ts';
+
+const models = mkdtempSync(join(tmpdir(), 'models-'));
+vi.stubEnv('VANTREL_MODELS_DIR', models);
+const { backfillKbIndex, createDoc, deleteDoc, moveFolder, searchKb, searchKbScoped, updateDoc } =
+  await import('./index.ts');
+const { reindexDoc } = await import('./searchIndex.ts');
+const { findDocument } = await import('./files.ts');
+const { closeVectorStore, vectorStore } = await import('../store/index.ts');
+const { endEmbeddings } = await import('../../../runtime/embeddings/index.ts');
+
+const TEA =
+  'The tea in the warehouse comes from Hangzhou.\n\n第三季度的茶叶销售额增长了百分之十二，仓库已满。';
+let tea: string;
+let coffee: string;
+
+beforeAll(async () => {
+  tea = createDoc({ title: 'Tea', content: TEA, folder: 'goods' }).id;
+  coffee = createDoc({ title: 'Coffee', content: 'Coffee beans are roasted on Mondays in the old hall.' }).id;
+  createDoc({ title: 'short' });
+  await waitUntil(async () => (await vectorStore.entryStates('kb')).size === 2, 20_000);
+});
+afterAll(async () => {
+  await Promise.all([closeVectorStore(), endEmbeddings()]);
+  rmSync(models, { recursive: true });
+});
+
+const found = (hits: { docId: string; method: string }[]) => hits.map(hit => [hit.docId, hit.method]);
+
+test('finds documents by their words as long as there are no models', async () => {
+  expect(await vectorStore.entryStates('kb')).toMatchObject(
+    new Map([
+      [tea, { chunks: 1, holes: 1 }],
+      [coffee, { chunks: 1, holes: 1 }],
+    ]),
+  );
+  expect(found(await searchKb('HANGZHOU'))).toEqual([[tea, 'keyword']]);
+  expect(await searchKb('茶叶')).toMatchObject([
+    { score: null, text: TEA.slice(0), source_path: `kb:goods/${tea}` },
+  ]);
+  expect(await searchKb('nothing like it')).toEqual([]);
+  expect(found(await searchKbScoped([coffee, tea], '茶叶'))).toEqual([[tea, 'keyword']]);
+  expect(await searchKbScoped(tea, ' ')).toEqual([]);
+});
+
+test('adds the vectors once the models are there, and then finds by meaning', async () => {
+  writeEmbeddingModels(models);
+  // Until they are added, words still serve.
+  expect(found(await searchKb('Hangzhou'))).toEqual([[tea, 'keyword']]);
+  await backfillKbIndex();
+  expect(await vectorStore.entryStates('kb')).toMatchObject(
+    new Map([
+      [tea, { holes: 0 }],
+      [coffee, { holes: 0 }],
+    ]),
+  );
+  const [best, second] = await searchKb('beans roasted on Mondays');
+  expect([best, second]).toMatchObject([{ docId: coffee, method: 'semantic' }, { docId: tea }]);
+  expect(best!.score).toBeGreaterThan(second!.score!);
+  expect(found(await searchKbScoped([tea], 'beans', 1000))).toEqual([[tea, 'semantic']]);
+});
+
+test('follows documents that are moved, changed and deleted', async () => {
+  moveFolder({ from: 'goods', to: 'wares/all' });
+  updateDoc(coffee, { folder: 'wares' });
+  const paths = async () => (await searchKb('tea', 8)).map(hit => hit.source_path).sort();
+  expect(await paths()).toEqual([`kb:wares/${coffee}`, `kb:wares/all/${tea}`].sort());
+
+  // Changed by another program after it was indexed.
+  const file = join(findDocument(coffee)!.dir, 'README.md');
+  writeFileSync(file, 'Cocoa is stirred slowly, and never boils.');
+  utimesSync(file, new Date(), new Date(Date.now() + 60_000));
+  await backfillKbIndex();
+  expect((await searchKb('Cocoa is stirred slowly', 1))[0]?.text).toContain('Cocoa');
+
+  deleteDoc(tea);
+  expect(await paths()).toEqual([`kb:wares/${coffee}`]);
+});
+
+test('keeps what the latest of several runs has found', async () => {
+  const texts = Array.from({ length: 5 }, (_, i) => `Version ${i} of a text that is saved again and again.`);
+  await Promise.all(texts.map(text => reindexDoc(coffee, text)));
+  expect((await searchKbScoped(coffee, 'text', 9)).map(hit => hit.text)).toEqual([texts[4]]);
+});

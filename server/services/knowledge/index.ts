@@ -1,0 +1,2 @@
+export * from './documents/index.ts';
+export { startKnowledge } from './upkeep.ts';
