@@ -11,9 +11,10 @@ import {
 } from '../../models/jobExecutions.ts';
 import { getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import { endWorkflowState, getWorkflowState } from '../../models/workflowState.ts';
+import type { JobStep } from '../../shared/records/jobs.ts';
 import { onExecutionTerminal } from '../map/index.ts';
 import { resolveAgentDisplayName } from './agents.ts';
-import { type Run, withdraw } from './assignments.ts';
+import { assignmentOf, type Run, withdraw } from './assignments.ts';
 import { sendSystemMessageToChat } from './notices.ts';
 
 /** Ends a run that can't go on; false when it isn't the job's current one any more. */
@@ -24,7 +25,7 @@ export async function failRun(run: Run, error: string): Promise<boolean> {
   } catch (cause) {
     console.error('[Workflow] Failed to update status:', (cause as Error).message);
     // The disk may be full: the patrol ends runs that nobody works on.
-    withdraw(jobId);
+    if (assignmentOf(jobId)?.executionId === executionId) withdraw(jobId);
     return false;
   }
   withdraw(jobId);
@@ -50,21 +51,27 @@ export async function failRun(run: Run, error: string): Promise<boolean> {
 export function storeFailure({ jobId, executionId }: Omit<Run, 'agent'>, error: string): boolean {
   if (!endWorkflowState(jobId, executionId, 'error')) return false;
   setJobStatus(jobId, 'idle');
-  const position = getWorkflowState(jobId)!.current_step;
-  const step = getStepsForJob(jobId)[position - 1];
+  const step = currentStepOf(jobId);
   if (step) updateStep(step.id, { status: 'error' });
   updateExecutionContext(executionId, { executionError: error });
   failExecution(executionId, getStepsForJob(jobId));
   return true;
 }
 
-/** Ends a run whose work is done; false when it isn't the job's current one any more. Throws if that can't be stored. */
-export async function completeRun(run: Run, output: string | null = null): Promise<boolean> {
+/**
+ * Ends a run whose work is done, with the reply that has ended it if there is one; false when it isn't the job's
+ * current run any more. Throws if that can't be stored.
+ */
+export async function completeRun(run: Run, reply: string | null = null): Promise<boolean> {
   const { jobId, executionId, agent } = run;
   const isStored = runTransaction(() => {
     if (!endWorkflowState(jobId, executionId, 'completed')) return false;
     setJobStatus(jobId, 'done');
-    if (output) updateExecutionContext(executionId, { finalOutput: output });
+    if (reply !== null) {
+      const step = currentStepOf(jobId);
+      if (step) updateStep(step.id, { status: 'completed', output: reply });
+      updateExecutionContext(executionId, { finalOutput: reply });
+    }
     completeExecution(executionId, getStepsForJob(jobId));
     return true;
   });
@@ -98,6 +105,12 @@ export async function completeWorkflow(jobId: string): Promise<boolean> {
   const state = getWorkflowState(jobId);
   if (state?.status !== 'running' || !state.execution_id) return false;
   return completeRun({ jobId, executionId: state.execution_id, agent: null });
+}
+
+/** A job without steps has none. */
+function currentStepOf(jobId: string): JobStep | undefined {
+  const position = getWorkflowState(jobId)?.current_step ?? 0;
+  return getStepsForJob(jobId)[position - 1];
 }
 
 /** Where a run stands, as notices tell it. */

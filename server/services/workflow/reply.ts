@@ -43,8 +43,6 @@ export async function takeReply(assignment: Assignment, text: string): Promise<R
   }
   const next = resolveNextStep(steps, position, reply);
   if (!next) {
-    const step = steps[position - 1];
-    if (step) updateStep(step.id, { status: 'completed', output: text });
     await completeRun(assignment, text);
     return { action: 'complete' };
   }

@@ -145,3 +145,22 @@ test('cancels a run and frees its agent', async () => {
   expect(await runsOf(id)).toMatchObject([{ status: 'cancelled' }]);
   expect(await stepsOf(id)).toMatchObject([{ status: 'pending' }]);
 });
+
+test('keeps the reply that ended a step, and no trace of a turn that failed', async () => {
+  const { id, stepIds } = await addJob(backend, [{ title: 'One' }], { agent: 'agent-002' });
+  const said = async () => {
+    const { messages } = await backend.json('/api/messages/history?agentId=agent-002');
+    return messages.filter((message: any) => message.type === 'chat').map((message: any) => message.content);
+  };
+  const before = await said();
+  model.answerAlways({ status: 401, body: { error: { message: 'Invalid API key' } } });
+  await start(id);
+  const { error } = await ended(id, 'workflow_error');
+  expect(error).toMatch(/^Agent execution failed: /);
+
+  model.answerAlways(finish);
+  await recover('retry', id, stepIds[0]!);
+  await ended(id);
+  await waitUntil(async () => (await said()).length > before.length);
+  expect((await said()).slice(before.length)).toEqual([expect.stringMatching(/^Result 1\n/)]);
+});
