@@ -29,6 +29,8 @@ beforeAll(async () => {
   prepare!(process.env.VANTREL_DATA_DIR!);
   db = await import('../../models/db.ts');
   db.initDb();
+  const { offerServices } = await import('../../runtime/tools/index.ts');
+  offerServices((await import('../toolServices.ts')).toolServices);
   await (await import('../adapters/wiring.ts')).initAdapters();
   workflow = await import('./index.ts');
   ({ patrol } = await import('./patrol.ts'));
