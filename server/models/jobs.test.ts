@@ -1,4 +1,11 @@
 import { beforeAll, expect, test } from 'vitest';
+import {
+  attach,
+  cloneJobAsCopy,
+  detachAll,
+  resolveAppDataJobId,
+  syncCopyFromSource,
+} from './appWorkflows.ts';
 import { initDb, queryAll, queryGet, queryRun } from './db.ts';
 import { createJob, deleteJob, getJob, getVisibleJobs, updateJob } from './job.ts';
 import {
@@ -50,6 +57,32 @@ test('lists leave out the inside of mini apps, and deleting an app deletes it al
   deleteJob(app);
   expect([getJob(app), getJob(copy), getStepsForJob(copy)]).toEqual([null, null, []]);
   expect(queryAll('SELECT 1 FROM job_executions WHERE job_id = ?', [copy])).toHaveLength(1);
+});
+
+test('an app has workflows of its own, copied from jobs', () => {
+  const { id: app } = createJob({ title: 'App' });
+  const { id: source } = createJob({ title: 'Source', type: 'recurring', agent: 'ann' });
+  const { id: stepId } = createStep({
+    jobId: source,
+    title: 'One',
+    stepType: 'review',
+    transitions: '{"fail":"1"}',
+  });
+  updateStep(stepId, { status: 'completed', output: 'Done' });
+
+  const copy = cloneJobAsCopy(getJob(source)!, getStepsForJob(source));
+  attach(app, copy, 'main', source);
+  expect(getJob(copy)).toMatchObject({ title: 'Source', type: 'one-time', agent: 'ann' });
+  expect(getStepsForJob(copy)).toMatchObject([
+    { title: 'One', stepType: 'review', transitions: '{"fail":"1"}', status: 'pending', output: null },
+  ]);
+  expect([resolveAppDataJobId(copy), resolveAppDataJobId(source)]).toEqual([app, source]);
+  expect(() => attach(app, source, 'main')).toThrow();
+
+  syncCopyFromSource(copy, [{ title: 'A' }, { title: 'B' }]);
+  expect(getStepsForJob(copy).map(({ title }) => title)).toEqual(['A', 'B']);
+  expect(detachAll(app)).toMatchObject([{ alias: 'main', workflow_job_id: copy, source_job_id: source }]);
+  expect(getJob(copy)).not.toBeNull();
 });
 
 test('a step keeps its newest fifty runs', () => {

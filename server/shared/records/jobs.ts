@@ -195,6 +195,17 @@ export interface Task {
   created_at: string;
 }
 
+/** One row of `app_workflows`: a job that works inside a mini app, under a name that the app gives it. */
+export interface AppWorkflow {
+  app_job_id: string;
+  workflow_job_id: string;
+  alias: string;
+  sort: number;
+  /** The job that it was copied from; null when it came in a package. */
+  source_job_id: string | null;
+  created_at: string;
+}
+
 /** A look-up of knowledge during a run. */
 export interface KnowledgeCall {
   id: string;
