@@ -41,6 +41,16 @@ test.each(['\n', '\r\n'])('a card comes back whole from its Markdown with the li
   expect(parsePlandeckMd(toPlandeckMd(card).replaceAll('\n', lineEnd))).toEqual(card);
 });
 
+test('a card comes back whole when another program has spread out its lists', () => {
+  const spread = toPlandeckMd(card)
+    .replace(/\n- /g, '\n\n* ')
+    .replace(/\n### .*/g, '$&\n');
+  const { conventions, ...rest } = parsePlandeckMd(spread);
+  const { conventions: _, ...expected } = card;
+  expect(rest).toEqual(expected);
+  expect(conventions.input).toEqual([{ Language: 'any' }, { Length: 'short\n\nvery' }, { Form: 'list' }]);
+});
+
 test('a card with nothing in it has the same headings', () => {
   const markdown = toPlandeckMd({ id: 'PD-002', name: 'New', workflow: [] });
   expect(markdown).toBe(`---
@@ -98,7 +108,7 @@ test.each<[string, string, Partial<Plandeck>]>([
   ['a description of its own', '# A\nFirst\n## 任务描述\nSecond', { description: 'First\nSecond' }],
   [
     'numbered steps',
-    '## 执行步骤\n1. **Ask** everybody\n   - **Tool**: mail\n   2. and wait\n2. Write\nAgent: x\nall of it',
+    '## 执行步骤\n1. **Ask** everybody\n   * **Tool**: mail\n   2. and wait\n2. Write\nAgent: x\nall of it',
     {
       workflow: [
         { index: 1, name: 'Ask', description: 'everybody', tool: 'mail\n2. and wait' },

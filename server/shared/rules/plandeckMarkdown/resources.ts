@@ -1,5 +1,5 @@
 import type { PlandeckResource } from '../../records/plandecks.ts';
-import { createValue, isContinuation, type Line, readKeyLine } from './lines.ts';
+import { createValue, type Line, readKeyLine } from './lines.ts';
 
 type Fields = Exclude<PlandeckResource, string>;
 
@@ -48,8 +48,8 @@ export function createResourceReader() {
 
   function readBlankLine({ next }: Line): void {
     if (!open || !next) return;
-    // Many put a blank line below a heading, and some into a longer text.
-    if (hasFields ? isContinuation(next) : readKeyLine(next)) value.skipBlankLine();
+    // Other programs put blank lines below a heading and between the items of a list; some texts have their own.
+    if (readKeyLine(next) || (hasFields && next.isIndented)) value.skipBlankLine();
     else end();
   }
 
