@@ -7,6 +7,7 @@ import {
   listTriggers,
   pauseTrigger,
   registerTrigger,
+  removeNodeHooks,
   resumeTrigger,
   retryFire,
   startHookEngine,
@@ -200,4 +201,16 @@ test('a table watch of a node that could not be told is repeated once, with the 
   ]);
   expect(sent[0]!.content).toContain('"rowId": "r1"');
   await expect(retryFire(id, failed!.id)).rejects.toThrow('这次记录不可重试，或已经存在重试记录');
+});
+
+test('triggers go with the agent or the node that they belong to, and with no other', () => {
+  const watch = (agentId: string, origin: string) => {
+    const config = { event: 'table_updated', filters: { nodeId: origin } };
+    return registerTrigger(agentId, { ...request, type: 'event', config, origin }).id;
+  };
+  const [, ofNode, kept] = [watch('a_', 'manual'), watch('ab', 'suggested:n1'), watch('ab', 'auto:n10')];
+  broadcast('agent_deleted', { id: 'CrewAI:a_', pureId: 'a_' });
+  expect(listTriggers().map(({ id }) => id)).toEqual([kept, ofNode]);
+  removeNodeHooks('n1');
+  expect(listTriggers().map(({ id }) => id)).toEqual([kept]);
 });
