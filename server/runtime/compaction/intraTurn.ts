@@ -17,7 +17,9 @@ export async function summarizeExchangeGroups({
 }): Promise<string> {
   const newest = newestThatFit(groups, summaryInputCap(contextLimit), formatExchangeGroups);
   if (newest.count < groups.length) {
-    console.log(`[Compaction] 摘要输入过大，已略去较早的 ${groups.length - newest.count} 个交换组`);
+    console.log(
+      `[Compaction] Too much to summarise: ${groups.length - newest.count} older exchanges left out`,
+    );
   }
   const input = summaryInput('待压缩的工具执行过程：', newest.text, priorSummary, contextLimit);
   const { text, failure, finishReason } = await requestSummary(INTRA_SUMMARIZE_PROMPT, input, call);

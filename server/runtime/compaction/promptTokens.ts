@@ -7,8 +7,8 @@ export function notePromptTokens(agentId: string, usage: LlmUsage | null | undef
   const tokens = usage?.prompt_tokens;
   if (typeof tokens === 'number' && tokens > 0) {
     promptTokens.set(agentId, tokens);
-    console.log(`[Compaction] ${agentId} 上一回合提示: ${tokens} tokens`);
-  } else console.warn(`[Compaction] ${agentId} 的用量缺少 prompt_tokens:`, usage);
+    console.log(`[Compaction] The last prompt of ${agentId}: ${tokens} tokens`);
+  } else console.warn(`[Compaction] The usage of ${agentId} lacks prompt_tokens:`, usage);
 }
 
 /** After a summary the next prompt is smaller, whether or not its turn comes to an answer. */

@@ -45,7 +45,7 @@ export function withReasoningContract(stream: ModelStream): ModelStream {
       const messages = fitReasoning(request.messages, true);
       if (messages === request.messages) throw error;
       learned.add(endpointOf(request));
-      console.log(`[agentLoop] ${request.model} 要求回传思考内容，已补全后重发`);
+      console.log(`[agentLoop] ${request.model} wants earlier reasoning back: sent again with all of it`);
       request = { ...request, messages };
     }
     yield* stream(request);

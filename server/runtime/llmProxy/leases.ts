@@ -122,7 +122,9 @@ function noteEnd(lease: GatewayLease, entries: LlmEntry[]): void {
   current = null;
   if (lease.inflight === 0) return;
   starting ??= restart(lease, entries)
-    .catch(error => console.warn('[litellm-proxy] 重启失败:', (error as Error).message.split('\n')[0]))
+    .catch(error =>
+      console.warn('[litellm-proxy] The restart failed:', (error as Error).message.split('\n')[0]),
+    )
     .finally(() => {
       starting = null;
     });

@@ -20,7 +20,9 @@ export function guardLlmRequestBytes(
     current = reduced;
   }
   if (current.length < messages.length) {
-    console.log(`[agentLoop] 请求体过大，已丢弃 ${messages.length - current.length} 条较早消息`);
+    console.log(
+      `[agentLoop] The request was too large: ${messages.length - current.length} older messages left out`,
+    );
   }
   return current;
 }

@@ -27,7 +27,9 @@ export function guardLlmRequest(
   );
   const repaired = sanitizeToolCallMessages(small);
   if (repaired !== small) {
-    console.warn(`[agentLoop] 请求中的工具调用已修复: ${small.length} -> ${repaired.length} 条消息`);
+    console.warn(
+      `[agentLoop] The tool calls of a request were repaired: ${small.length} -> ${repaired.length} messages`,
+    );
   }
   return repaired;
 }
@@ -45,7 +47,9 @@ function leaveRoom(messages: WireMessage[], tools: ToolSchema[], contextLimit: n
   const fitted = fitMessages(messages, comfortableLimit(contextLimit, toolTokens));
   if (fitted && totalMessageTokens(fitted) + toolTokens <= contextLimit) return fitted;
   if (total <= contextLimit) {
-    console.warn(`[agentLoop] 请求未能再缩短，按原样发送: 约 ${total}/${contextLimit} tokens`);
+    console.warn(
+      `[agentLoop] The request can't be made shorter and is sent as it is: about ${total}/${contextLimit} tokens`,
+    );
     return messages;
   }
   const shorter = fitWithShorterResults(messages, contextLimit - toolTokens) ?? fitted;
@@ -68,6 +72,8 @@ function fitWithShorterResults(messages: WireMessage[], limit: number): WireMess
     if (fitted && totalMessageTokens(fitted) <= limit) break;
   }
   if (fitted)
-    console.warn(`[agentLoop] 工具结果合计过大，已各截断至约 ${Math.max(cap, MIN_RESULT_TOKENS)} tokens`);
+    console.warn(
+      `[agentLoop] The tool results were too large together: each cut to about ${Math.max(cap, MIN_RESULT_TOKENS)} tokens`,
+    );
   return fitted;
 }

@@ -70,14 +70,16 @@ function shortenMessages(messages: WireMessage[], limit: number): WireMessage[] 
     if (message.role === 'tool' && !recentResults.has(message)) {
       const tokens = messageTokens(message);
       if (tokens > OLD_RESULT_CAP) {
-        console.log(`[agentLoop] 旧工具结果已替换为占位: 约 ${tokens} tokens`);
+        console.log(`[agentLoop] An old tool result gave way to a placeholder: about ${tokens} tokens`);
         return { ...message, content: toolResultPlaceholder(message.content) };
       }
     }
     const shortened = truncateContent(message, hardCap);
     if (typeof message.content === 'string' && shortened !== message) {
       const lengths = `${message.content.length} -> ${shortened.content?.length}`;
-      console.log(`[agentLoop] 消息过长已截断: ${lengths} 字符 (role=${message.role}, cap=${hardCap})`);
+      console.log(
+        `[agentLoop] A message was too long and was cut: ${lengths} characters (role=${message.role}, cap=${hardCap})`,
+      );
     }
     return shortened;
   });

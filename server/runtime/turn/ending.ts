@@ -69,7 +69,7 @@ function askForReport(turn: Turn, reason: 'max-iterations' | 'loop-breaker'): vo
   let header = '';
   if (reason === 'loop-breaker') instruct(turn, LOOP_NOTICE);
   else header = `[本回合已累计执行 ${turn.step} 步工具调用，预算用尽。]\n`;
-  console.warn(`[agentLoop] 强制收尾（${reason}），已执行 ${turn.step} 步`);
+  console.warn(`[agentLoop] The turn has to end (${reason}) after ${turn.step} steps`);
   instruct(turn, header + FORCE_FINAL_ANSWER);
 }
 
@@ -78,7 +78,8 @@ async function writeReport(turn: Turn): Promise<Asked> {
   const asked = await askOnce(turn, reportHistory(turn), [], chunk => {
     if (chunk.type !== 'tool_call_pending') showChunk(turn, chunk);
   });
-  if (asked.type !== 'answered') console.warn(`[agentLoop] 收尾回复未能完成: ${asked.error.message}`);
+  if (asked.type !== 'answered')
+    console.warn(`[agentLoop] The last answer could not be finished: ${asked.error.message}`);
   return asked;
 }
 

@@ -101,7 +101,7 @@ export async function compactExchanges(turn: Turn, messages: WireMessage[]): Pro
       tokenBudget: Math.max(512, Math.floor(trigger * 0.25)) + estimateTokens(state.summary),
     });
     state.overlay = { covered: plan.keepFrom, summary };
-    console.log(`[agentLoop] 轮内压缩降级: 前 ${plan.keepFrom} 次工具交换改用确定性记录`);
+    console.log(`[agentLoop] The first ${plan.keepFrom} tool exchanges were shortened without a model`);
   }
   return withOverlay(turn, messages);
 }
@@ -127,13 +127,14 @@ async function askForSummary(turn: Turn, groups: WireMessage[][], covered: numbe
       contextLimit,
     });
     Object.assign(state, { summary, covered, overlay: { covered, summary }, retryStep: 0 });
-    console.log(`[agentLoop] 轮内压缩: 前 ${covered} 次工具交换已摘要`);
+    console.log(`[agentLoop] The first ${covered} tool exchanges were summarised`);
     return true;
   } catch (error) {
     state.retryStep = step + (RETRY_STEP_DELAYS[state.failures] ?? RETRY_STEP_DELAYS.at(-1)!);
     state.failures++;
-    const next = state.failures < MAX_FAILED_ATTEMPTS ? `第 ${state.retryStep} 步重试` : '本回合不再重试';
-    console.warn(`[agentLoop] 轮内压缩失败（${next}）: ${messageOf(error)}`);
+    const next =
+      state.failures < MAX_FAILED_ATTEMPTS ? `again in step ${state.retryStep}` : 'not again in this turn';
+    console.warn(`[agentLoop] The tool exchanges could not be summarised (${next}): ${messageOf(error)}`);
     return false;
   } finally {
     raise(turn, 'agent/status', { status: 'compacting_done' });

@@ -57,7 +57,7 @@ function warnOfBudget(turn: Turn): void {
   const warning = budgetWarning(window, step, options.renewableBudget ?? false);
   if (!warning) return;
   window.warned = true;
-  console.log(`[agentLoop] 工具预算提醒: 第 ${step}/${window.end} 步`);
+  console.log(`[agentLoop] The model is told what is left of its steps: ${step}/${window.end}`);
   instruct(turn, warning);
 }
 

@@ -27,7 +27,7 @@ export function withoutRefusedPictures(stream: ModelStream): ModelStream {
       return;
     } catch (error) {
       if (answered || request.signal?.aborted || isRetryableStreamError(error)) throw error;
-      console.log(`[agentLoop] ${request.model} 拒绝了请求，省略较早的图片后重发`);
+      console.log(`[agentLoop] ${request.model} refused the request: sent again without the older pictures`);
     }
     for await (const chunk of stream(lean)) {
       areRefused = true;

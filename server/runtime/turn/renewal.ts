@@ -77,7 +77,7 @@ function logExchange(turn: Turn, answer: ModelAnswer, calls: ToolCall[], renewed
 
 function announceRenewal(turn: Turn): void {
   const { step, window, sessionId, options } = turn;
-  console.log(`[agentLoop] 工具预算续期: 已执行 ${step} 步，窗口至第 ${window.end} 步`);
+  console.log(`[agentLoop] More steps granted after step ${step}: up to step ${window.end}`);
   raise(turn, 'agent/notification', {
     notification: {
       id: `budget-renewed-${options.toolMeta?.taskId || sessionId}-${step}`,

@@ -125,7 +125,7 @@ function readToolCalls(turn: Turn, answer: ModelAnswer, request: WireMessage[]):
   const calls = normalizeToolCalls(found?.calls ?? answer.toolCalls, { prefix: `step-${turn.step}` });
   for (const call of calls) {
     if (call.arguments === INVALID_ARGS_PLACEHOLDER) {
-      console.warn(`[agentLoop] 工具 ${call.name} 的参数不是完整的 JSON 对象，不会执行`);
+      console.warn(`[agentLoop] The arguments of ${call.name} are no whole JSON object: it isn't run`);
     }
   }
   return calls;

@@ -26,7 +26,7 @@ export async function spillLargeToolResult(
     await mkdir(folder, { recursive: true });
     await writeFile(path, result);
   } catch (error) {
-    console.warn('[agentLoop] 工具结果落盘失败，保留原文:', error);
+    console.warn('[agentLoop] A tool result could not be written to a file and stays in the request:', error);
     return result;
   }
   console.log(`[agentLoop] 工具结果过大落盘: ${result.length} 字 -> ${path}`);

@@ -68,7 +68,9 @@ async function runToolCall(turn: Turn, call: ToolCall): Promise<void> {
     ms,
     ok,
   });
-  console.log(`[agentLoop] 工具 ${name} ${ok ? '成功' : '失败'} ${ms}ms ${result.length} 字`);
+  console.log(
+    `[agentLoop] Tool ${name} ${ok ? 'succeeded' : 'failed'} after ${ms}ms with ${result.length} characters`,
+  );
   append(turn, { type: 'tool/result', toolCallId: call.id, name, content: result, rawContent: raw, ok });
 }
 
@@ -95,7 +97,7 @@ async function execute(
 }
 
 function warnOfRepeats(turn: Turn, name: string): void {
-  console.warn(`[agentLoop] 重复调用警告: ${name}`);
+  console.warn(`[agentLoop] The model repeats its call of ${name}`);
   instruct(
     turn,
     `[重复调用警告] 你已连续 ${WARN_AT_REPEATS} 次以完全相同的参数调用 ${name}。` +

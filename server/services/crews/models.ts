@@ -6,7 +6,7 @@ import { resolveLlm } from '../llm/index.ts';
 /** The models of a crew's members, through one hold on the gateway for the whole run, or else directly. */
 export async function openModels(signal: AbortSignal) {
   const gateway = ensureProxy().catch(error => {
-    console.warn('[NodeCrewRunner] LLM 代理不可用，直连模型:', (error as Error).message);
+    console.warn('[NodeCrewRunner] No model gateway, models are called directly:', (error as Error).message);
     return null;
   });
   const release = () => void gateway.then(releaseProxy);

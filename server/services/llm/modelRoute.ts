@@ -53,7 +53,7 @@ export async function openModelRoute(entry: LlmEntry): Promise<ModelRoute> {
     return { llm: viaProxy(entry, lease), lease };
   } catch (error) {
     releaseProxy(lease);
-    console.warn('[NodeRuntimeChat] LLM 代理不可用，直连模型:', (error as Error).message);
+    console.warn('[NodeRuntimeChat] No model gateway, models are called directly:', (error as Error).message);
     announceDegraded(entry.model);
     return { llm: viaDirect(entry), lease: null };
   }

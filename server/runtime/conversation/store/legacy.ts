@@ -55,7 +55,10 @@ function legacyEvents(row: MessageRow, project: BackfillOptions['projectLegacy']
   try {
     if (project) return project([item]);
   } catch (error) {
-    console.warn(`[contextStore] ${row.id} 的历史无法还原，仅保留正文:`, (error as Error).message);
+    console.warn(
+      `[contextStore] The work behind ${row.id} can't be read, only its text is kept:`,
+      (error as Error).message,
+    );
   }
   return [{ type: `${item.role}/message`, content: item.content ?? '' }];
 }

@@ -15,6 +15,6 @@ export function writeDebugMessages(messages: WireMessage[]): void {
   try {
     replaceFile(FILE, JSON.stringify(excerpts, null, 2), { ownerOnly: true });
   } catch (error) {
-    console.warn(`[NodeRuntimeChat] ${FILE} 无法写入:`, (error as Error).message);
+    console.warn(`[NodeRuntimeChat] ${FILE} can't be written:`, (error as Error).message);
   }
 }

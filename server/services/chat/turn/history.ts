@@ -53,7 +53,9 @@ export async function loadGivenHistory(
   const { summaryToInject, eventsToUse, compacted } = compaction;
   const kept = trimEventsByTokenBudget(eventsToUse, options.historyBudget);
   if (kept.length < eventsToUse.length) {
-    console.log(`[NodeRuntimeChat] 历史按预算裁剪: ${eventsToUse.length} → ${kept.length}`);
+    console.log(
+      `[NodeRuntimeChat] The history was cut to its budget: ${eventsToUse.length} → ${kept.length}`,
+    );
   }
   return [
     ...(summaryToInject ? [systemMessage(`${SUMMARY_HEADING}\n${summaryToInject}`)] : []),

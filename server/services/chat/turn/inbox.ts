@@ -35,7 +35,9 @@ export function openInbox(
       const { onAccepted: _alreadyAccepted, ...own } = message;
       requeue({ ...own, deliveryMode: 'inter', preempt: false })
         .then(acceptance => message.onIntraFallback?.(acceptance))
-        .catch(error => console.error('[NodeRuntimeChat] 通知重新排队失败:', (error as Error).message));
+        .catch(error =>
+          console.error('[NodeRuntimeChat] A notice could not be queued again:', (error as Error).message),
+        );
     },
   });
 }

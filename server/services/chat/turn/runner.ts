@@ -51,7 +51,7 @@ function describeEnd(result: TurnResult, durationMs: number) {
     return { type: 'cancelled', data: { message: CANCELLED_MESSAGE, response: partial ?? '' } } as const;
   }
   if (reason === 'error') {
-    console.error('[NodeRuntimeChat] LLM 错误:', cause);
+    console.error('[NodeRuntimeChat] The model failed:', cause);
     const text = translateLlmError(cause);
     return { type: 'error', data: { response: text, message: text, ...nameOfFailure(cause) } } as const;
   }

@@ -43,7 +43,7 @@ async function offerUsersTools(
   try {
     return await offerMcpTools(ctx, agentId, contextLimit);
   } catch (error) {
-    console.warn('[NodeRuntimeChat] MCP 工具不可用:', (error as Error).message);
+    console.warn('[NodeRuntimeChat] MCP 工具发现失败:', (error as Error).message);
     return null;
   }
 }
