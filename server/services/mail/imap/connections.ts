@@ -24,14 +24,10 @@ export class Connections {
   }
 
   /** Does something on a connection of its own, which is closed whatever comes of it. */
-  async use<Result>(
-    accountId: string,
-    work: (client: ImapFlow, account: AccountRow) => Promise<Result>,
-  ): Promise<Result> {
-    const account = accountRow(this.#mail.store, accountId);
-    const client = await this.#connect(account);
+  async use<Result>(accountId: string, work: (client: ImapFlow) => Promise<Result>): Promise<Result> {
+    const client = await this.#connect(accountRow(this.#mail.store, accountId));
     try {
-      return await work(client, account);
+      return await work(client);
     } finally {
       await this.#close(client);
     }

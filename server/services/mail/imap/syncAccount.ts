@@ -46,14 +46,14 @@ function syncFolders(context: AccountContext, accountId: string): Promise<string
     broadcast('mail_account_updated', { accountId, syncStatus: 'syncing' });
     shownAt = Date.now();
   };
-  return connections.use(accountId, async (client, account) => {
+  return connections.use(accountId, async client => {
     const synchronised: string[] = [];
     // A run that fails leaves them to the next one.
     let hasChanged = !threaded.delete(accountId);
     for (const listed of await client.list()) {
       if (listed.flags.has('\\Noselect')) continue;
       const folder = upsertFolder(store, accountId, listed);
-      const changed = await syncFolder({ store, helper, isInHand, onStored }, client, account, folder);
+      const changed = await syncFolder({ store, helper, isInHand, onStored }, client, folder);
       hasChanged ||= changed;
       synchronised.push(folder.id);
     }

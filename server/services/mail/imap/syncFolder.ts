@@ -1,6 +1,6 @@
 import type { ImapFlow } from 'imapflow';
 import type { MailDatabase } from '../database/index.ts';
-import type { AccountRow, FolderRow } from '../database/rows.ts';
+import type { FolderRow } from '../database/rows.ts';
 import type { MailHelper } from '../helper/index.ts';
 import { readTwins, type StoredCopy, storeTwins, type Twins } from './copies.ts';
 import { fetchNew } from './fetchNew.ts';
@@ -23,23 +23,17 @@ export type Listing = Map<number, ServerCopy>;
 export async function syncFolder(
   context: SyncContext,
   client: ImapFlow,
-  account: AccountRow,
   folder: FolderRow,
 ): Promise<boolean> {
   const lock = await client.getMailboxLock(folder.path);
   try {
-    return await syncSelected(context, client, account, folder);
+    return await syncSelected(context, client, folder);
   } finally {
     lock.release();
   }
 }
 
-async function syncSelected(
-  context: SyncContext,
-  client: ImapFlow,
-  account: AccountRow,
-  row: FolderRow,
-): Promise<boolean> {
+async function syncSelected(context: SyncContext, client: ImapFlow, row: FolderRow): Promise<boolean> {
   if (!client.mailbox) throw new Error('The mailbox was closed');
   const { store, helper } = context;
   const { exists, highestModseq } = client.mailbox;
@@ -58,7 +52,7 @@ async function syncSelected(
   refreshMarks(context, folder, stored, listing);
   const known = new Set([...stored.map(({ uid }) => uid), ...twins.keys()]);
   const fresh = [...listing.values()].filter(({ uid }) => !known.has(uid));
-  await fetchNew(context, client, { account, folder, listing, twins }, fresh);
+  await fetchNew(context, client, { folder, listing, twins }, fresh);
 
   // The listing is whole and all that is new is here: only now may anything be taken away.
   const gone = stored.filter(({ uid }) => !listing.has(uid));

@@ -1,0 +1,29 @@
+import { broadcast } from '../../../events/sse.ts';
+import { accountRow } from '../accounts/accountRow.ts';
+import type { MailDatabase } from '../database/index.ts';
+import type { FolderRow, MessageRow } from '../database/rows.ts';
+import { storedList } from '../storedList.ts';
+
+/** Only what comes into an inbox that has been read before is news, and only where the user lets agents know. */
+export function announcesArrivals(store: MailDatabase, folder: FolderRow): boolean {
+  const { enabled, agent_read: isOpenToAgents } = accountRow(store, folder.account_id);
+  const isInbox = folder.special_use === '\\Inbox' || folder.path.toUpperCase() === 'INBOX';
+  return folder.last_sync_at !== null && isInbox && enabled === 1 && isOpenToAgents === 1;
+}
+
+export function announceArrival(store: MailDatabase, folder: FolderRow, messageId: string): void {
+  const message = store.get<Pick<MessageRow, 'subject' | 'from_json' | 'message_date' | 'has_attachments'>>(
+    'SELECT subject, from_json, message_date, has_attachments FROM mail_messages WHERE id = ?',
+    messageId,
+  );
+  if (!message) return;
+  broadcast('mail_message_received', {
+    accountId: folder.account_id,
+    messageId,
+    folderId: folder.id,
+    subject: message.subject,
+    from: storedList(message.from_json),
+    date: message.message_date,
+    hasAttachments: message.has_attachments === 1,
+  });
+}
