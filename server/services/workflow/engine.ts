@@ -42,9 +42,11 @@ export async function handleAgentReply(
   }
 }
 
-/** The run may have reached another agent by now. */
 export function failForError(run: Run, { message }: Error): Promise<boolean> {
-  return failRun(assignmentOf(run.jobId) ?? run, t('workflow.error.exception', { msg: message }));
+  const assignment = assignmentOf(run.jobId);
+  // By now the run may have reached another agent, or the job another run.
+  const latest = assignment?.executionId === run.executionId ? assignment : run;
+  return failRun(latest, t('workflow.error.exception', { msg: message }));
 }
 
 function causeOf({ turnReason, finishReason }: CompleteData): NudgeCause {

@@ -41,16 +41,16 @@ export async function retryStep(
   const agent = resolveStepAgent(step, job);
   if (!agent) return refuse(t('workflow.retry.noAgent'));
 
-  return recover(jobId, agent, async () => {
-    const executionId = runTransaction(() => {
-      const previousId = getWorkflowState(jobId)?.execution_id;
-      // A run that is replaced has not ended, so nobody takes over what it has done.
-      if (previousId && cancelExecution(previousId, steps)) dropCloseout(previousId);
-      archiveStepHistory(stepId);
-      updateStep(stepId, { status: 'pending', output: null });
-      return succeed(jobId, previousId, position);
-    });
-    withdraw(jobId);
+  const replace = () => {
+    const previousId = getWorkflowState(jobId)?.execution_id;
+    // A run that is replaced has not ended, so nobody takes over what it has done.
+    if (previousId && cancelExecution(previousId, steps)) dropCloseout(previousId);
+    archiveStepHistory(stepId);
+    updateStep(stepId, { status: 'pending', output: null });
+    return succeed(jobId, previousId, position);
+  };
+  return recover<RetryAnswer>(jobId, agent, replace, async newId => {
+    const executionId = newId!;
     await pursue({ job, executionId, position, agent, note });
     watchRetriedExecution(executionId);
     await announceRetry(job, position, steps.length, agent, note);
@@ -75,47 +75,53 @@ async function settleStep(
   const { job, steps, step, position } = found;
   const next = steps[position];
 
-  return recover(jobId, job.agent, async () => {
-    const executionId = runTransaction(() => {
-      const running = reopen(jobId);
-      const status = decision === 'skip' ? 'skipped' : 'completed';
-      updateStep(step.id, { status, output: note || t(`workflow.${decision}.output`) });
-      if (running && next) setCurrentStep(jobId, position + 1);
-      return running;
-    });
+  const settle = () => {
+    const running = reopen(jobId);
+    const status = decision === 'skip' ? 'skipped' : 'completed';
+    updateStep(step.id, { status, output: note || t(`workflow.${decision}.output`) });
+    if (running && next) setCurrentStep(jobId, position + 1);
+    return running;
+  };
+  const settled: SettleAnswer = next
+    ? { success: true, action: 'advanced', nextStep: position + 1 }
+    : { success: true, action: 'complete' };
+  return recover(jobId, job.agent, settle, async executionId => {
     // Steps can also be settled while the job rests.
-    if (executionId) {
-      withdraw(jobId);
-      const run = { jobId, executionId, agent: next ? resolveStepAgent(next, job) : job.agent };
-      if (!next) {
-        await completeRun(run);
-      } else if (!run.agent) {
-        const error = t('workflow.retry.noAgent');
-        await failRun(run, error);
-        return refuse(error);
-      } else {
-        announceSettled(job, decision, position, steps.length, run.agent);
-        await pursue({ job, executionId, position: position + 1, agent: run.agent });
-      }
-      watchRetriedExecution(executionId);
+    if (!executionId) return settled;
+    const agent = next ? resolveStepAgent(next, job) : job.agent;
+    const run = { jobId, executionId, agent };
+    if (!next) {
+      await completeRun(run);
+    } else if (!agent) {
+      const error = t('workflow.retry.noAgent');
+      await failRun(run, error);
+      return refuse(error);
+    } else {
+      announceSettled(job, decision, position, steps.length, agent);
+      await pursue({ job, executionId, position: position + 1, agent });
     }
-    return next
-      ? { success: true, action: 'advanced', nextStep: position + 1 }
-      : { success: true, action: 'complete' };
+    watchRetriedExecution(executionId);
+    return settled;
   });
 }
 
-/** A run that is left without anybody at work fails. */
+/**
+ * Stores a decision of the user, ends what the job's agent was doing, and goes on. A run that is left without anybody
+ * at work fails; one whose change can't be stored stays as it was.
+ */
 async function recover<Answer>(
   jobId: string,
   agent: string | null,
-  work: () => Promise<Answer>,
+  change: () => string | null,
+  goOn: (executionId: string | null) => Promise<Answer>,
 ): Promise<Answer | Failure> {
+  let executionId: string | null = null;
   try {
-    return await work();
+    executionId = runTransaction(change);
+    if (executionId) withdraw(jobId);
+    return await goOn(executionId);
   } catch (error) {
     console.error('[Workflow] A run could not go on:', error);
-    const executionId = getWorkflowState(jobId)?.execution_id;
     if (executionId) await failForError({ jobId, executionId, agent }, error as Error);
     return refuse((error as Error).message);
   }

@@ -79,8 +79,9 @@ function faultOf(reply: WorkflowReply, jobId: string, position: number): string 
 }
 
 function advance(jobId: string, steps: JobStep[], position: number, next: NextStep, output: string): void {
+  const { id: stepId } = steps[position - 1]!;
   runTransaction(() => {
-    updateStep(steps[position - 1]!.id, { status: 'completed', output });
+    updateStep(stepId, { status: 'completed', output });
     if (next.position <= position) {
       const { id } = steps[next.position - 1]!;
       archiveStepHistory(id);
@@ -89,6 +90,8 @@ function advance(jobId: string, steps: JobStep[], position: number, next: NextSt
     setCurrentStep(jobId, next.position);
   });
   broadcast('workflow_step_advanced', { jobId, currentStep: next.position, totalSteps: steps.length });
+  // Told again for those who have only now turned to the next step.
+  broadcast('step_updated', { jobId, stepId, status: 'completed' });
 }
 
 function announceStep({ id, title }: Job, steps: JobStep[], { position, reason }: NextStep, agent: string) {

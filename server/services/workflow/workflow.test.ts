@@ -164,3 +164,35 @@ test('keeps the reply that ended a step, and no trace of a turn that failed', as
   await waitUntil(async () => (await said()).length > before.length);
   expect((await said()).slice(before.length)).toEqual([expect.stringMatching(/^Result 1\n/)]);
 });
+
+test('lets the user settle steps, in a new run where the last one had ended', async () => {
+  const { id, stepIds } = await addJob(backend, [{ title: 'One' }, { title: 'Two' }]);
+  // Nothing runs yet, so nothing is sent.
+  expect(await recover('skip', id, stepIds[0]!)).toMatchObject({ success: true });
+  expect(await runsOf(id)).toEqual([]);
+
+  model.answerAlways(request => finish(request, stepIn(request) === 2 ? 'status: failed' : undefined));
+  await start(id);
+  await ended(id, 'workflow_error');
+  const settled = await recover('complete', id, stepIds[1]!, 'By hand');
+  expect(settled).toEqual({ success: true, action: 'complete' });
+  expect(await stepsOf(id)).toMatchObject([
+    { status: 'completed' },
+    { status: 'completed', output: 'By hand' },
+  ]);
+  expect(await runsOf(id)).toMatchObject([{ status: 'completed' }, { status: 'error' }]);
+  expect(await jobOf(id)).toMatchObject({ status: 'done' });
+  expect(model.requests.filter(markerIn)).toHaveLength(2);
+});
+
+test('a run fails whose next step is for nobody', async () => {
+  const { id, stepIds } = await addJob(backend, [{ title: 'One', agent: 'agent-001' }, { title: 'Two' }], {
+    agent: undefined,
+  });
+  model.answerAlways([{ text: 'Hm' }, { wait: 60_000 }]);
+  await start(id);
+  const error = 'Step has no agent specified';
+  expect(await recover('skip', id, stepIds[0]!)).toEqual({ success: false, error });
+  expect(await ended(id, 'workflow_error')).toEqual({ jobId: id, error });
+  expect(await jobOf(id)).toMatchObject({ status: 'idle', lastExecution: { status: 'error' } });
+});
