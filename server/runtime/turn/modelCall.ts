@@ -46,8 +46,8 @@ function announceRetry(turn: Turn, retry: Retry): void {
   const { attempt, maxAttempt, delayMs, hasPartial } = retry;
   const error = retry.error.message;
   console.warn(
-    `[agentLoop] 模型流中断，${delayMs}ms 后重试 ${attempt}/${maxAttempt}` +
-      `${hasPartial ? '（已输出部分作废）' : ''}: ${error}`,
+    `[agentLoop] The answer broke off, retry ${attempt}/${maxAttempt} in ${delayMs}ms` +
+      `${hasPartial ? ' without what was written' : ''}: ${error}`,
   );
   const reason = retryReasonOf(retry.error);
   raise(turn, 'agent/llm-retry', { attempt, maxAttempt, delayMs, hasPartial, reason, error });

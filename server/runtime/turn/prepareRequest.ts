@@ -71,7 +71,7 @@ function checkKnowledge(turn: Turn, request: WireMessage[]): void {
 function logRequest(turn: Turn, messages: WireMessage[], request: WireMessage[]): void {
   const dropped = messages.length - request.length;
   console.log(
-    `[agentLoop] 第 ${turn.step} 步: ${request.length} 条消息，约 ${totalMessageTokens(request)}/${turn.contextLimit} tokens` +
-      (dropped > 0 ? `，已裁掉 ${dropped} 条` : ''),
+    `[agentLoop] Step ${turn.step}: ${request.length} messages, about ${totalMessageTokens(request)}/${turn.contextLimit} tokens` +
+      (dropped > 0 ? `, ${dropped} left out` : ''),
   );
 }
