@@ -1,4 +1,3 @@
-export { clipToBudget } from './clip.ts';
 export { applyIntraOverlay, type IntraOverlay, splitCurrentTurn } from './exchanges.ts';
 export { compactNow, maybeCompact } from './interTurn.ts';
 export { fallbackExchangeSummary, summarizeExchangeGroups } from './intraTurn.ts';

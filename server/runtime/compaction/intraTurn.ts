@@ -1,5 +1,5 @@
+import { keepEnds } from '../window/cut.ts';
 import { DEFAULT_CONTEXT_LIMIT, estimateTokens } from '../window/tokens.ts';
-import { clipToBudget } from './clip.ts';
 import { type ExchangeGroup, formatExchangeGroups } from './exchanges.ts';
 import { INTRA_SUMMARIZE_PROMPT } from './prompts.ts';
 import { requestSummary, type SummaryCall, summaryInput, summaryInputCap } from './summaryCall.ts';
@@ -48,7 +48,7 @@ export function fallbackExchangeSummary({
     const header = `[确定性降级：模型摘要暂不可用；${counts}，完整过程仍在会话日志，可重新调用工具获取]`;
     return `${prior}${header}\n${formatExchangeGroups(kept)}`;
   });
-  return clipToBudget(text, budget);
+  return keepEnds(text, budget);
 }
 
 /** Drops the oldest groups until the text fits; the newest one always stays. */

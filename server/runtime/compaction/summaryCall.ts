@@ -1,6 +1,6 @@
 import { askModel } from '../llm/index.ts';
 import type { LlmCall, LlmUsage, ModelStream, WireMessage } from '../llm/types.ts';
-import { clipToBudget } from './clip.ts';
+import { keepEnds } from '../window/cut.ts';
 
 const TIME_LIMIT_MS = 300_000;
 /** Reasoning models may spend most of their answer on thinking. */
@@ -33,8 +33,8 @@ export function summaryInput(
   contextLimit: number,
 ): string {
   const cap = summaryInputCap(contextLimit);
-  const prior = priorSummary ? `已有摘要：\n${clipToBudget(priorSummary, Math.floor(cap * 0.4))}\n\n` : '';
-  return `${prior}${heading}\n${clipToBudget(text, cap)}`;
+  const prior = priorSummary ? `已有摘要：\n${keepEnds(priorSummary, Math.floor(cap * 0.4))}\n\n` : '';
+  return `${prior}${heading}\n${keepEnds(text, cap)}`;
 }
 
 /** Asks the model for one summary, without tools. Throws when the stream fails, is cancelled or takes too long. */

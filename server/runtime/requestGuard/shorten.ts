@@ -1,13 +1,8 @@
 import type { ContentPart, WireMessage } from '../llm/types.ts';
 import { readSpillPointer } from '../toolWire/index.ts';
+import { keepStart, MORE_MARKER_TOKENS } from '../window/cut.ts';
 import { estimateTokens } from '../window/tokens.ts';
 
-const CUT_MARKER = '\n\n[...内容过长，已截断...]';
-const CUT_MARKER_TOKENS = 15;
-/** From the best place to stop reading to the worst. */
-const DELIMITERS = ['\n\n', '\n', '。', '. ', '；', ';', '，', ','];
-/** A cut moves back to a delimiter only when it loses less than the rest of the text. */
-const DELIMITER_SNAP = 0.7;
 /** A part that would keep fewer tokens than this is left out. */
 const MIN_PART_TOKENS = 20;
 
@@ -16,8 +11,7 @@ export function truncateContent(message: WireMessage, maxTokens: number): WireMe
   const { content } = message;
   if (Array.isArray(content)) return { ...message, content: truncateParts(content, maxTokens) };
   if (!content || estimateTokens(content) <= maxTokens) return message;
-  const kept = content.slice(0, codeUnits(Math.max(0, maxTokens - CUT_MARKER_TOKENS)));
-  return { ...message, content: snapToDelimiter(kept) + CUT_MARKER };
+  return { ...message, content: keepStart(content, maxTokens - MORE_MARKER_TOKENS, { atBreak: true }) };
 }
 
 /** What stands in the place of a large tool result that lies some way back. */
@@ -37,24 +31,12 @@ function truncateParts(parts: ContentPart[], maxTokens: number): ContentPart[] {
       const tokens = estimateTokens(part.text);
       const remaining = maxTokens - total;
       if (tokens > remaining) {
-        const text = part.text.slice(0, codeUnits(remaining)) + CUT_MARKER;
-        return remaining > MIN_PART_TOKENS ? [...kept, { ...part, text }] : kept;
+        if (remaining <= MIN_PART_TOKENS) return kept;
+        return [...kept, { ...part, text: keepStart(part.text, remaining) }];
       }
       total += tokens;
     }
     kept.push(part);
   }
   return kept;
-}
-
-function codeUnits(tokens: number): number {
-  return Math.max(1, Math.floor((tokens * 4) / 3));
-}
-
-function snapToDelimiter(text: string): string {
-  for (const delimiter of DELIMITERS) {
-    const position = text.lastIndexOf(delimiter);
-    if (position > text.length * DELIMITER_SNAP) return text.slice(0, position);
-  }
-  return text;
 }

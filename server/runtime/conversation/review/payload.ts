@@ -1,8 +1,8 @@
 import type { SessionEvent } from '../../session/types.ts';
+import { cutTexts, fittingJson } from '../../window/cut.ts';
 import { estimateTokens } from '../../window/tokens.ts';
 import { historyDirectory, withoutLists } from '../segment/activeView.ts';
 import { latestUserEvent, openToolExchange, storedEvents } from '../segment/range.ts';
-import { cutTexts, fittingJson } from '../shorten.ts';
 import {
   DEFAULT_LIMIT_CHARS,
   getSnapshot,

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { WireMessage } from '../../llm/types.ts';
 import { projectSessionEvents } from '../../session/log.ts';
 import type { SessionEvent } from '../../session/types.ts';
-import { fittingJson } from '../shorten.ts';
+import { fittingJson } from '../../window/cut.ts';
 import {
   type ContextSnapshot,
   getCheckpoint,

@@ -1,6 +1,7 @@
 import type { SummaryCall } from '../../compaction/index.ts';
-import { clipToBudget, forgetPromptTokens, requestSummary, summaryInputCap } from '../../compaction/index.ts';
+import { forgetPromptTokens, requestSummary, summaryInputCap } from '../../compaction/index.ts';
 import type { SessionEvent } from '../../session/types.ts';
+import { keepEnds } from '../../window/cut.ts';
 import { DEFAULT_CONTEXT_LIMIT, estimateTokens, eventTokens } from '../../window/tokens.ts';
 import {
   type Checkpoint,
@@ -101,7 +102,7 @@ async function summarise(range: StoredEvent[], inputCap: number, call: SummaryCa
   const startedAt = Date.now();
   const span = `${first?.seq}-${range.at(-1)?.seq}`;
   console.log(`[contextCompaction] 分段摘要开始: events=${range.length} range=${span}`);
-  const input = `待压缩的新事件区间：\n${clipToBudget(text, inputCap)}`;
+  const input = `待压缩的新事件区间：\n${keepEnds(text, inputCap)}`;
   const { text: summary, failure } = await requestSummary(SEGMENT_PROMPT, input, call);
   if (failure) throw new Error(failure);
   const elapsedMs = Date.now() - startedAt;

@@ -1,6 +1,6 @@
 import { queryAll } from '../../../models/db.ts';
+import { cutTexts } from '../../window/cut.ts';
 import { estimateTokens } from '../../window/tokens.ts';
-import { cutTexts } from '../shorten.ts';
 import type { ConversationScope } from '../types.ts';
 import { wholeNumber } from './arguments.ts';
 import { type EventRow, getEvent, toEvent } from './events.ts';

@@ -1,0 +1,59 @@
+import { estimateTokens } from './tokens.ts';
+
+const MORE_MARKER = '\n\n[...内容过长，已截断...]';
+export const MORE_MARKER_TOKENS = 15;
+const GAP_MARKER = '\n[...确定性降级摘要中段已省略，可重新调用工具获取...]\n';
+
+/** From the best place to stop reading to the worst. */
+const BREAKS = ['\n\n', '\n', '。', '. ', '；', ';', '，', ','];
+/** A text ends at a break only when that loses less than the rest of it. */
+const BREAK_SNAP = 0.7;
+const MIN_ENDS_LENGTH = 128;
+const SHORTEST_TEXT = 100;
+
+/** The first tokens of a text with a note that there was more; `atBreak` ends it where a reader would pause. */
+export function keepStart(text: string, tokens: number, { atBreak = false } = {}): string {
+  const kept = text.slice(0, Math.max(1, charactersIn(tokens)));
+  return (atBreak ? upToBreak(kept) : kept) + MORE_MARKER;
+}
+
+/** Cuts the middle out of a text that is larger than the budget: its start and its end tell the most. */
+export function keepEnds(text: string, tokenBudget: number): string {
+  if (estimateTokens(text) <= tokenBudget) return text;
+  let kept = text;
+  let length = Math.max(MIN_ENDS_LENGTH, charactersIn(tokenBudget));
+  for (; length >= MIN_ENDS_LENGTH; length = Math.floor(length * 0.8)) {
+    kept = text.slice(0, Math.ceil(length * 0.6)) + GAP_MARKER + text.slice(-Math.floor(length * 0.4));
+    if (estimateTokens(kept) <= tokenBudget) return kept;
+  }
+  return kept.slice(0, MIN_ENDS_LENGTH);
+}
+
+/** A copy of a record in which no text is longer than `maxChars`. */
+export function cutTexts<T extends object>(record: T, maxChars: number): T {
+  return JSON.parse(JSON.stringify(record), (_, value) =>
+    typeof value === 'string' && value.length > maxChars ? `${value.slice(0, maxChars)}…` : value,
+  );
+}
+
+/** The record as JSON text; its longest texts are cut, if need be, until it fits the budget. */
+export function fittingJson(record: object, tokenBudget: number): string {
+  let json = JSON.stringify(record);
+  for (let max = 20_000; max >= SHORTEST_TEXT && estimateTokens(json) > tokenBudget; max /= 2) {
+    json = JSON.stringify(cutTexts(record, max));
+  }
+  return json;
+}
+
+/** How many characters fit as long as none of them is Chinese. */
+function charactersIn(tokens: number): number {
+  return Math.floor((tokens * 4) / 3);
+}
+
+function upToBreak(text: string): string {
+  for (const pause of BREAKS) {
+    const position = text.lastIndexOf(pause);
+    if (position > text.length * BREAK_SNAP) return text.slice(0, position);
+  }
+  return text;
+}
