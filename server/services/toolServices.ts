@@ -1,8 +1,17 @@
 import type { ToolServices } from '../runtime/tools/definition.ts';
 import { send, subagents } from './chat/index.ts';
 import * as triggers from './hooks/index.ts';
+import { agentDocuments, agentMemory } from './knowledge/index.ts';
 import { agentMail } from './mail/index.ts';
 import { updatePlandeck } from './plandecks/index.ts';
 
 /** What the tools of every agent reach in the services, which stand above them. */
-export const toolServices: ToolServices = { subagents, updatePlandeck, triggers, send, mail: agentMail };
+export const toolServices: ToolServices = {
+  subagents,
+  updatePlandeck,
+  triggers,
+  send,
+  mail: agentMail,
+  memory: agentMemory,
+  documents: agentDocuments,
+};

@@ -2,6 +2,7 @@ import type { Plandeck } from '../../shared/records/plandecks.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
 import { Refusal as ServiceRefusal } from '../../shared/refusal.ts';
 import type { ToolDefinition } from '../session/types.ts';
+import type { AgentDocuments, AgentMemory } from './knowledgeTypes.ts';
 import type { AgentMail } from './mailTypes.ts';
 import type { SubagentService } from './subagentTypes.ts';
 import type { SendMessage, TriggerService } from './wakeTypes.ts';
@@ -13,6 +14,8 @@ export interface ToolServices {
   triggers: TriggerService;
   send: SendMessage;
   mail: AgentMail;
+  memory: AgentMemory;
+  documents: AgentDocuments;
 }
 
 /** Whose tools are made. */

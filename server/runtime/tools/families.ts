@@ -1,8 +1,10 @@
 import type { ToolFamily } from './definition.ts';
+import { documentTools } from './documents.ts';
 import { fileTools } from './files/index.ts';
 import { jobTools } from './jobs.ts';
 import { mailTools } from './mail.ts';
 import { mcpServerTools } from './mcpServers.ts';
+import { memoryTools } from './memory.ts';
 import { messagingTools } from './messaging.ts';
 import { plandeckTools } from './plandecks.ts';
 import { scriptTools } from './scripts/index.ts';
@@ -23,5 +25,7 @@ export const TOOL_FAMILIES: ToolFamily[] = [
   triggerTools,
   messagingTools,
   mailTools,
+  documentTools,
+  memoryTools,
   mcpServerTools,
 ];

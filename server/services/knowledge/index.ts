@@ -1,2 +1,3 @@
 export * from './documents/index.ts';
+export { agentMemory, saveTurnMemory } from './memory.ts';
 export { startKnowledge } from './upkeep.ts';

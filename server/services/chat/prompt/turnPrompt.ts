@@ -31,7 +31,7 @@ export function buildSystemPrompt(agent: AgentPersona | null, options: PromptOpt
     selfReference(file),
     ownExperience(agent, file),
     roster.length > 0 && availableAgents(roster),
-    agent.memory !== false && MEMORY,
+    toolNames.includes('search_memory') && MEMORY,
     DATA_GRAPH_REFERENCES,
     workspaceSection(agentId).trimStart(),
     buildCapabilityPlaybooks(toolNames),

@@ -3,6 +3,8 @@ import { translateLlmError } from '../../../runtime/llm/index.ts';
 import type { TurnResult } from '../../../runtime/turn/types.ts';
 import type { Acceptance } from '../../../shared/records/chat.ts';
 import { nameOfFailure } from '../../../shared/refusal.ts';
+import { parseAgentMd } from '../../../storage/personas/index.ts';
+import { saveTurnMemory } from '../../knowledge/index.ts';
 import { takeTurnSegments } from '../streaming/turnSegments.ts';
 import type { TurnMessage } from '../turnMessage.ts';
 import { CANCELLED_MESSAGE, INTERRUPTION, type TurnReport } from '../turnReport.ts';
@@ -43,6 +45,18 @@ export async function runMessageTurn(turn: MessageTurn): Promise<void> {
   }
   await report.end(end.type, { ...end.data, segments, ...(interrupted && { interrupted }) } as never);
   await report.status('idle');
+  if (end.type === 'complete' && end.data.turnReason === 'stop' && end.data.response) {
+    remember(turn, end.data.response, startedAt);
+  }
+}
+
+/** Nobody waits for it, and without it the reply is as good. */
+function remember({ agentId, message }: MessageTurn, reply: string, startedAt: number): void {
+  const agent = parseAgentMd(agentId);
+  if (!agent || agent.memory === false) return;
+  saveTurnMemory(agentId, message.content, reply, startedAt).catch(error =>
+    console.warn('[NodeRuntimeChat] 记忆写入失败:', (error as Error).message),
+  );
 }
 
 function describeEnd(result: TurnResult, durationMs: number) {

@@ -87,11 +87,16 @@ export function findDocument(id: string): DocDir | null {
 
 export async function readTree(): Promise<DocTree> {
   const top = walk('', '');
-  const docs = docsIn(top);
-  for (let start = 0; start < docs.length; start += READ_AT_ONCE) {
-    await Promise.all(docs.slice(start, start + READ_AT_ONCE).map(readTitle));
-  }
+  await readTitles(docsIn(top));
   return asTree(top);
+}
+
+export async function readTitles(docs: DocDir[]): Promise<string[]> {
+  const read: string[] = [];
+  for (let start = 0; start < docs.length; start += READ_AT_ONCE) {
+    read.push(...(await Promise.all(docs.slice(start, start + READ_AT_ONCE).map(readTitle))));
+  }
+  return read;
 }
 
 function asTree({ docs, folders }: Level): DocTree {

@@ -1,3 +1,4 @@
+export { agentDocuments } from './agentDocuments.ts';
 export {
   addAsset,
   createDoc,

@@ -10,8 +10,10 @@ export function openVectorStore(file: string): Database.Database {
     loadVectorSearch(db);
     db.pragma('journal_mode = WAL');
     db.pragma('busy_timeout = 3000');
-    createTables(db);
-    keepWordIndex(db);
+    db.transaction(() => {
+      createTables(db);
+      keepWordIndex(db);
+    }).immediate();
     migrate(db);
     return db;
   } catch (error) {
