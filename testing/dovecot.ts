@@ -30,11 +30,21 @@ function isInstalled(): boolean {
 
 const FOLDERS = { Archive: '\\Archive', Drafts: '\\Drafts', Sent: '\\Sent', Trash: '\\Trash' };
 
-/** A real IMAP server with the mailbox of one user, on a free port. */
+/** A real IMAP server with the mailbox of one user, on free ports; both ways of encryption have its own certificate. */
 export async function startDovecot() {
   const dir = mkdtempSync(join(tmpdir(), 'dovecot-'));
   const maildir = join(dir, 'home', 'Maildir');
-  const port = await freePort();
+  const [port, tlsPort] = [await freePort(), await freePort()];
+  const [certificate, key] = [join(dir, 'certificate.pem'), join(dir, 'key.pem')];
+  const subject = ['-subj', '/CN=localhost', '-addext', 'subjectAltName=IP:127.0.0.1'];
+  const files = ['-keyout', key, '-out', certificate];
+  execFileSync(
+    'openssl',
+    ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-days', '2', ...subject, ...files],
+    {
+      stdio: 'ignore',
+    },
+  );
   const [uid, gid] = ['-u', '-g'].map(flag =>
     Number(execFileSync('id', [flag, 'mail'], { encoding: 'utf8' })),
   );
@@ -53,7 +63,9 @@ export async function startDovecot() {
 log_path = ${dir}/log
 protocols = imap
 listen = 127.0.0.1
-ssl = no
+ssl = yes
+ssl_cert = <${certificate}
+ssl_key = <${key}
 disable_plaintext_auth = no
 first_valid_uid = 1
 service imap-login {
@@ -61,7 +73,7 @@ service imap-login {
   port = ${port}
  }
  inet_listener imaps {
-  port = 0
+  port = ${tlsPort}
  }
 }
 passdb {
@@ -85,6 +97,8 @@ namespace inbox {
   let delivered = 0;
   return {
     port,
+    tlsPort,
+    certificate,
     user: 'ann@example.com',
     pass: 'secret',
     log: () => readFileSync(join(dir, 'log'), 'utf8'),

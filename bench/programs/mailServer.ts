@@ -9,7 +9,7 @@ const server = await startImapServer();
 const inbox = server.folder('INBOX');
 for (let index = 0; index < Number(process.argv[2]); index++) {
   const headers = ['Content-Type: text/html; charset=utf-8'];
-  if (index % 20 === 0) headers.push('References: <first@example.org>');
+  if (index % 20 === 1) headers.push('References: <first@example.org>');
   const page = `<p>${text(index % 10 === 0 ? 5000 : 300)}</p>`;
   const date = new Date(1.7e12 + index * 1e5).toUTCString();
   inbox.add(mail({ subject: text(5), date, headers, text: page.replace(/(.{70}\S*) /g, '$1\r\n') }), [

@@ -65,10 +65,12 @@ export function setupMailRoutes(app: Express): void {
     '/threads',
     answer((mail, req) => listThreads(mail, threadQuery(req.query))),
   );
-  routes.get(
-    '/threads/:id',
-    answer(async (mail, req: IdRequest) => ({ thread: await getThread(mail, req.params.id) })),
-  );
+  routes.get('/threads/:id', async (req, res) => {
+    const thread = await getThread(mailService(), req.params.id);
+    res
+      .type('json')
+      .send(Buffer.concat([Buffer.from('{"success":true,"thread":'), thread, Buffer.from('}')]));
+  });
   routes.put(
     '/accounts/:accountId/messages/:messageId/remote-content',
     answer((mail, req: Request<{ accountId: string; messageId: string }>) => ({

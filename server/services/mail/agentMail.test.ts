@@ -5,6 +5,7 @@ import { agentTools } from '../../../testing/agentTools.ts';
 import { type ImapServer, mail, startImapServer } from '../../../testing/imap/index.ts';
 import { addAccount, updateAccount } from './accounts/index.ts';
 import { safeName } from './agentAccess.ts';
+import { readThread } from './messages/read.ts';
 import { mailService, startMail } from './running.ts';
 
 const { call } = agentTools();
@@ -76,7 +77,7 @@ test('an agent finds a mail, reads it page by page, and takes its attachment', a
   expect((await use('mail_read', { ...page, limit: 50 })).untrustedContent).toHaveLength(100);
   expect((await use('mail_search', { query: 'is:unread' })).items[0].unreadCount).toBe(2);
 
-  const { messages } = (await mailService().helper.readThread(found.threadId))!;
+  const { messages } = readThread(mailService().store, found.threadId)!;
   const [attachment] = messages.flatMap(message => message.attachments);
   const exported = await use('mail_export_attachment', { account_id: open, attachment_id: attachment!.id });
   expect(exported).toMatchObject({ filename: 'a/b:c.csv', size: 5 });

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { startBackend } from '../../../testing/backend.ts';
 import { hasDovecot, startDovecot } from '../../../testing/dovecot.ts';
 import { mail } from '../../../testing/imap/index.ts';
 import { addMailAccount, openMailBase } from '../../../testing/mail.ts';
@@ -65,5 +66,44 @@ test.skipIf(!hasDovecot)(
       await imap.stop();
       await base.close();
     }
+  },
+);
+
+test.skipIf(!hasDovecot)(
+  'talks to a server that it can trust, and to no other',
+  { timeout: 60_000 },
+  async () => {
+    await using server = await startDovecot();
+    const tryBoth = async (env: Record<string, string>) => {
+      await using backend = await startBackend({ env });
+      const answers = [];
+      for (const [imapSecurity, imapPort] of [
+        ['tls', server.tlsPort],
+        ['starttls', server.port],
+      ] as const) {
+        const body = {
+          email: `${imapSecurity}@example.com`,
+          password: server.pass,
+          imapHost: '127.0.0.1',
+          imapPort,
+          imapSecurity,
+          smtpHost: '127.0.0.1',
+          enabled: false,
+        };
+        const { account } = await backend.json('/api/mail/accounts', { body });
+        const sync = await backend.json(`/api/mail/accounts/${account.id}/sync`, { method: 'POST' });
+        const test = await backend.json(`/api/mail/accounts/${account.id}/test`, { method: 'POST' });
+        answers.push([sync.success, /^IMAP.*certificate/.test(test.error)]);
+      }
+      return answers;
+    };
+    expect(await tryBoth({ NODE_EXTRA_CA_CERTS: server.certificate })).toEqual([
+      [true, false],
+      [true, false],
+    ]);
+    expect(await tryBoth({})).toEqual([
+      [false, true],
+      [false, true],
+    ]);
   },
 );

@@ -20,7 +20,11 @@ const operations = {
   parseMime: (source: Uint8Array, options: ParseOptions) =>
     parseMime(Buffer.from(source.buffer, source.byteOffset, source.byteLength), options),
   findThreads: (search: ThreadSearch) => findThreads(database(), search),
-  readThread: (threadId: string) => readThread(database(), threadId),
+  /** As JSON: a long thread is handed on as it is, and takes nobody's time on its way. */
+  readThread: (threadId: string) => {
+    const thread = readThread(database(), threadId);
+    return thread && Buffer.from(JSON.stringify(thread));
+  },
   readCopies: (folderId: string) => readCopies(database(), folderId),
   planThreads: (accountId: string) => planThreads(database(), accountId),
 };

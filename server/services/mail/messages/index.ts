@@ -1,10 +1,5 @@
 import { t } from '../../../i18n/index.ts';
-import type {
-  MailThread,
-  MailThreadPage,
-  MailThreadSummary,
-  RemoteContent,
-} from '../../../shared/records/mail.ts';
+import type { MailThreadPage, MailThreadSummary, RemoteContent } from '../../../shared/records/mail.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import type { ThreadListRow } from '../search/findThreads.ts';
 import { listThreads as findThreadPage, type ThreadQuery } from '../search/listThreads.ts';
@@ -33,8 +28,11 @@ function threadSummary(row: ThreadListRow): MailThreadSummary {
   };
 }
 
-/** Reading a thread marks nothing as read: that is an action, which the server hears of too. */
-export async function getThread({ helper }: MailService, threadId: string): Promise<MailThread> {
+/**
+ * A thread with all its messages, as the JSON of a `MailThread`. Reading marks nothing as read: that is an action,
+ * which the server hears of too.
+ */
+export async function getThread({ helper }: MailService, threadId: string): Promise<Uint8Array> {
   const thread = await helper.readThread(threadId);
   if (!thread) throw new Refusal(404, t('mail.thread.notFound'));
   return thread;
