@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../testing/backend.ts';
@@ -221,7 +222,12 @@ test('a crash of the backend in the middle of a reply ends it, and the chat goes
   model.answer([{ text: 'Once upon' }, { wait: 20_000 }]);
   await say(page, 'Tell me a story');
   await find(page, 'Once upon').waitFor();
+  // What was written is kept once a second.
+  const database = new DatabaseSync(join(backend.dataDir, 'db', 'morlith.db'));
+  await waitUntil(() => database.prepare('SELECT 1 FROM running_replies').get());
+  database.close();
   await backend.stop('SIGKILL');
+  await page.getByText('Connection lost').waitFor();
 
   await say(page, 'Are you there?');
   await page.getByText('Failed to send').waitFor();
@@ -234,10 +240,16 @@ test('a crash of the backend in the middle of a reply ends it, and the chat goes
     env: { ...options.env, PORT: port },
   });
   await page.getByRole('button', { name: 'Cancel', exact: true }).waitFor({ state: 'detached' });
+  await page.getByText('Cut off').waitFor();
+  await page.getByText('Failed to send').waitFor({ state: 'detached' });
   model.answer('Yes.');
   await say(page, 'And now?');
   await find(page, 'Yes.').waitFor();
-  expect((await messages(page)).slice(0, 2)).toEqual(['Tell me a story', 'Once upon']);
+  const all = ['Tell me a story', 'Once upon', 'And now?', 'Yes.'];
+  expect(await messages(page)).toEqual(all);
+  await page.reload();
+  await page.getByText('Cut off').waitFor();
+  expect(await messages(page)).toEqual(all);
 });
 
 test('the members of a crew answer in its conversation, and notices have one of their own', async () => {

@@ -14,13 +14,12 @@ import { removePidFiles } from './lifecycle/processFiles.ts';
 import { explainStartFailure } from './lifecycle/startFailure.ts';
 import { logComponent, logStartup, setPhase, systemState } from './lifecycle/systemState.ts';
 import { initDb } from './models/db.ts';
-import { dropWaitingMessages } from './models/messageLog.ts';
 import { migrateLlmFormats } from './runtime/llmProxy/index.ts';
 import { closeMcpServers } from './runtime/mcp/index.ts';
 import { offerServices } from './runtime/tools/index.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { listAgents, seedDefaults } from './services/agents/index.ts';
-import { endChats, send } from './services/chat/index.ts';
+import { endChats, reconcileChats, send } from './services/chat/index.ts';
 import { endRuns } from './services/crews/index.ts';
 import { startHookEngine } from './services/hooks/index.ts';
 import { migrateFlatDocs, startKnowledge } from './services/knowledge/index.ts';
@@ -115,7 +114,7 @@ function openDatabase(): void {
   try {
     initDb();
     reconcileInterrupted();
-    dropWaitingMessages();
+    reconcileChats();
     systemState.database.status = 'up';
     logComponent('database', 'info', 'Database initialized');
     logStartup('info', '数据库初始化完成');

@@ -4,8 +4,12 @@ import { authorization } from './api/request.ts';
 /** Pictures that were read here, by their address; they stay as long as they would in the browser's own cache. */
 const pictures = new Map<string, Promise<string>>();
 
-/** Shows a picture in an image. Browsers send no API key for images, so the backend's own are read here with it. */
+/**
+ * Shows a picture in an image, or its name where that fails. Browsers send no API key for images, so the backend's own
+ * are read here with it.
+ */
 export async function showPicture(image: HTMLImageElement, source: string): Promise<void> {
+  nameIfMissing(image);
   if (!source.startsWith('/api/') || !authorization().Authorization) {
     image.src = source;
     return;
@@ -18,6 +22,11 @@ export async function showPicture(image: HTMLImageElement, source: string): Prom
     pictures.delete(source);
     image.removeAttribute('src');
   }
+}
+
+/** An image without a source shows its name, quietly. */
+export function nameIfMissing(image: HTMLImageElement): void {
+  image.addEventListener('error', () => image.removeAttribute('src'), { once: true });
 }
 
 async function readPicture(source: string): Promise<string> {

@@ -8,7 +8,13 @@ import {
   listSystemMessages,
 } from '../models/messageLog.ts';
 import { activeAdapters } from '../services/adapters/activeAdapters.ts';
-import { findRecipient, keepMessage, type Recipient, sendUserMessage } from '../services/chat/index.ts';
+import {
+  findRecipient,
+  keepMessage,
+  type Recipient,
+  runningRepliesOf,
+  sendUserMessage,
+} from '../services/chat/index.ts';
 import type { HistoryItem, SendMessageBody } from '../shared/records/chat.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { bare, canNameAgent } from '../shared/rules/agentId.ts';
@@ -75,7 +81,10 @@ export function setupMessagesRoutes(app: Express): void {
           : agentId
             ? listAgentMessages(bare(agentId), limit)
             : listAllMessages(limit);
-    res.json({ messages: newest.reverse() });
+    const running = crewId
+      ? runningRepliesOf({ crewId: String(crewId) })
+      : runningRepliesOf({ agentId: bare(agentId) });
+    res.json({ messages: newest.reverse(), ...(running.length > 0 && { running }) });
   });
 
   app.get('/api/messages/by-task/:taskId', (req, res) => {

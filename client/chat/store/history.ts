@@ -1,9 +1,10 @@
+import type { RunningReply } from '../../../server/shared/records/chat.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { mergeStored, takeOver } from './merge.ts';
-import { type ChatMessage, type ChatSession, createMessage, endTyping } from './records.ts';
+import { type ChatMessage, type ChatSession, createMessage, endTyping, isReply, textOf } from './records.ts';
 import { readAgentRows, readCrewRows, readReply, readSystemRows } from './rows.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -14,7 +15,7 @@ export type History = ReturnType<typeof useHistory>;
 
 /** What the backend has kept of the conversations. */
 export function useHistory(
-  { list, findSession, noteActivity }: Sessions,
+  { list, findSession, append, noteActivity }: Sessions,
   nameOf: (id: string | null) => string,
 ) {
   const board = useBoardStore();
@@ -45,14 +46,39 @@ export function useHistory(
       const { messages = [] } = await api.getSystemHistory();
       if (messages.length > 0) session.messages = readSystemRows(messages).map(createMessage);
     } else if (type === 'crew') {
-      const { messages = [] } = await api.getCrewMessageHistory(crewId);
+      const { messages = [], running = [] } = await api.getCrewMessageHistory(crewId);
+      takeUp(session, running);
       session.messages = mergeStored(session.messages, readCrewRows(messages, nameOf).map(createMessage));
     } else {
-      const { messages = [] } = await api.getMessageHistory(agentId);
+      const { messages = [], running = [] } = await api.getMessageHistory(agentId);
+      takeUp(session, running);
       session.messages = mergeStored(session.messages, readAgentRows(messages, nameOf).map(createMessage));
     }
     const newest = session.messages.at(-1);
     if (newest) session.lastMessageTime = Math.max(session.lastMessageTime, Date.parse(newest.timestamp));
+  }
+
+  /** A reply that is under way stands where it began, with all that was written before the page was opened. */
+  function takeUp(session: ChatSession, running: RunningReply[]): void {
+    for (const { taskId, agentId, segments, startedAt: timestamp } of running) {
+      const reply = session.messages.find(
+        message => isReply(message) && message.taskId === taskId && isSameAgent(message.agentId, agentId),
+      );
+      if (reply) {
+        if (reply.isStreaming) Object.assign(reply, { timestamp });
+        continue;
+      }
+      const text = textOf(segments);
+      append(session, {
+        sender: nameOf(agentId),
+        agentId,
+        taskId,
+        text,
+        segments,
+        timestamp,
+        isStreaming: true,
+      });
+    }
   }
 
   /**

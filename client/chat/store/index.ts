@@ -101,6 +101,7 @@ export const useChatStore = defineStore('chat', () => {
   };
   const noteReturn = async () => {
     isConnected.value = true;
+    for (const session of sessions.list.value) session.refusal = '';
     await history.catchUp();
   };
 

@@ -1,4 +1,9 @@
-import type { Acceptance, MessageRow, SendMessageBody } from '../../../server/shared/records/chat.ts';
+import type {
+  Acceptance,
+  MessageRow,
+  RunningReply,
+  SendMessageBody,
+} from '../../../server/shared/records/chat.ts';
 import { translate as t } from '../i18n.ts';
 import { type Answer, authorization, RequestError, request, textOfCode, url } from './request.ts';
 
@@ -10,7 +15,7 @@ export interface UploadedFile {
   isImage?: boolean;
 }
 
-type History = { messages?: MessageRow[] };
+type History = { messages?: MessageRow[]; running?: RunningReply[] };
 
 /** Messages, and the files that go with them. */
 export const chatApi = {

@@ -1,4 +1,4 @@
-import { localFile, showPicture } from '../pictures.ts';
+import { localFile, nameIfMissing, showPicture } from '../pictures.ts';
 
 /** Files that a path in a reply can open. */
 export const FILE_EXTENSIONS = [
@@ -80,6 +80,8 @@ function endAtAddress(anchor: HTMLAnchorElement, target: string, decoded: string
 function connectImage(image: HTMLImageElement): void {
   const source = image.getAttribute('src') ?? '';
   const path = decode(source);
+  image.alt ||= (path ?? source).split(/[\\/?#]/).findLast(Boolean) ?? '';
+  nameIfMissing(image);
   if (/^\/api\//i.test(source)) void showPicture(image, source);
   else if (path && LOCAL.test(path)) {
     void showPicture(image, localFile(path));

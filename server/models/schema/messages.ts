@@ -1,7 +1,10 @@
 import type { Database } from 'better-sqlite3';
 import { addColumns } from './columns.ts';
 
-/** The history that the page shows: chats, crew talk, notices and workflow messages. */
+/**
+ * The history that the page shows: chats, crew talk, notices and workflow messages. Replies that are being written lie
+ * beside it, in case the backend is killed.
+ */
 export function createMessageTable(db: Database): void {
   db.exec(`CREATE TABLE IF NOT EXISTS message_log (
     id TEXT PRIMARY KEY,
@@ -29,4 +32,12 @@ export function createMessageTable(db: Database): void {
     'duration_ms INTEGER',
     'details_json TEXT',
   );
+  db.exec(`CREATE TABLE IF NOT EXISTS running_replies (
+    task_id TEXT,
+    agent_id TEXT,
+    crew_id TEXT,
+    started_at TEXT,
+    segments_json TEXT,
+    PRIMARY KEY (task_id, agent_id)
+  )`);
 }

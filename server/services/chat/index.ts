@@ -14,7 +14,9 @@ export {
   sendAndWait,
   workingSince,
 } from './queue.ts';
+export { reconcileChats } from './reconcile.ts';
 export { findRecipient, keepMessage, type Recipient, sendUserMessage } from './sendUserMessage.ts';
+export { runningRepliesOf } from './streaming/runningReplies.ts';
 export { type EndHandler, onTaskEnd, type TaskEnd } from './taskEnds.ts';
 export type { TurnMessage } from './turnMessage.ts';
 
@@ -22,6 +24,7 @@ export type { TurnMessage } from './turnMessage.ts';
 
 export { postProgress } from './progress.ts';
 export { buildAgentSystemPrompt } from './prompt/personaPrompt.ts';
+export { endRunning } from './streaming/runningReplies.ts';
 export { clearTurnSegments, takeTurnSegments } from './streaming/turnSegments.ts';
 export * as subagents from './subagentManager/index.ts';
 export { runtimeOf } from './turn/runtimes.ts';

@@ -1,4 +1,5 @@
 import { broadcast } from '../../events/sse.ts';
+import { runTransaction } from '../../models/db.ts';
 import { getJob } from '../../models/job.ts';
 import { addMessage, crewAddress, type NewMessage } from '../../models/messageLog.ts';
 import type {
@@ -10,16 +11,17 @@ import type {
   RelayedProgress,
 } from '../../shared/records/chat.ts';
 import { describeCrewEvent } from './crewNotices.ts';
+import { endRunning, turnStarts } from './streaming/runningReplies.ts';
 import { isTaskEnd, keepsReply, type TaskEnd } from './taskEnds.ts';
-
-/** When the turns that are under way began. */
-const turnStarts = new Map<string, string>();
 
 /** Shows the clients what a turn reports, and keeps what belongs into the history of a crew. */
 export function relayProgress(event: AgentProgressEvent): void {
   const { taskId = null, agentId = null, type, data, jobId = null } = event;
   const timestamp = new Date().toISOString();
-  if (taskId && type === 'agent_status' && data.status === 'busy') turnStarts.set(taskId, timestamp);
+  if (taskId && type === 'agent_status') {
+    if (data.status === 'busy') turnStarts.set(taskId, timestamp);
+    if (data.status === 'idle') turnStarts.delete(taskId);
+  }
   const crewId = crewOf(event);
   const progress = { taskId, agentId, type, data, timestamp, workflowJobId: jobId, crewId };
   broadcast('agent_progress', progress as RelayedProgress);
@@ -35,11 +37,16 @@ export function relayProgress(event: AgentProgressEvent): void {
  */
 export async function settleEnd(event: AgentProgressEvent): Promise<void> {
   if (!isTaskEnd(event)) return;
-  if (await keepsReply(event)) storeReply(event);
-  turnStarts.delete(event.taskId ?? '');
+  const { taskId, agentId } = event;
+  const startedAt = turnStarts.get(taskId ?? '');
+  const isKept = await keepsReply(event);
+  runTransaction(() => {
+    if (isKept) storeReply(event, startedAt);
+    if (taskId) endRunning(taskId, agentId);
+  });
 }
 
-function storeReply(event: TaskEnd): void {
+function storeReply(event: TaskEnd, startedAt: string | undefined): void {
   const content = replyOf(event);
   if (content === null) return;
   const { taskId, agentId } = event;
@@ -56,7 +63,7 @@ function storeReply(event: TaskEnd): void {
     thinking,
     segments,
     durationMs,
-    details: { startedAt: turnStarts.get(taskId ?? ''), ...endOf(event) },
+    details: { startedAt, ...endOf(event) },
   });
 }
 
@@ -92,6 +99,7 @@ function crewOf({ agentId, jobId, data }: AgentProgressEvent): string | null {
 
 function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: string | null): void {
   const data = event.data as Partial<CrewStep & CrewFailure>;
+  if (event.type === 'crew_step_completed' && event.taskId) endRunning(event.taskId, data.agentId);
   const content = data.silent ? null : describeCrewEvent(event);
   if (!content) return;
   const isSpeech = event.type === 'crew_step_completed' && data.isManagerResponse && data.output;

@@ -1,6 +1,8 @@
 import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
-import { startBackend } from '../../../testing/backend.ts';
+import { startBackend, waitUntil } from '../../../testing/backend.ts';
 import { say, withModel } from '../../../testing/chat.ts';
 import { startModelServer } from '../../../testing/modelServer.ts';
 
@@ -18,12 +20,21 @@ test('goes on with the conversation after a crash, through the gateway and with 
     await say(first, 'agent-001', 'Tell me a story');
     await events.next('agent_progress', ({ data }) => data.text === 'Once upon');
     expect(events.of('llm_proxy_degraded')).toEqual([]);
+    const { running } = await first.json('/api/messages/history?agentId=agent-001');
+    expect(running).toMatchObject([{ agentId: 'agent-001', segments: [{ text: 'Once upon' }] }]);
+    const database = new DatabaseSync(join(dataDir, 'db', 'morlith.db'));
+    await waitUntil(() => database.prepare('SELECT 1 FROM running_replies').get());
+    database.close();
     await first.stop('SIGKILL');
 
     await using second = await startBackend({ ...options, dataDir, prepare: undefined });
     const { messages } = await second.json('/api/messages/history?agentId=agent-001');
     const contents = messages.map((message: any) => message.content);
-    expect(contents).toEqual(['I am Kim', 'Nice to meet you.', 'Tell me a story']);
+    expect(contents).toEqual(['I am Kim', 'Nice to meet you.', 'Tell me a story', 'Once upon']);
+    expect(JSON.parse(messages.at(-1).details_json)).toEqual({
+      startedAt: running[0].startedAt,
+      end: 'cut-off',
+    });
 
     const later = await second.events();
     model.answer('Kim.');

@@ -1,7 +1,7 @@
 import { t } from '../../i18n/index.ts';
 import type { CrewHooks } from '../../runtime/crew/index.ts';
 import type { ProgressData, ProgressType } from '../../shared/records/chat.ts';
-import { clearTurnSegments, postProgress, takeTurnSegments } from '../chat/index.ts';
+import { clearTurnSegments, endRunning, postProgress, takeTurnSegments } from '../chat/index.ts';
 
 const OUTPUT_CHARS = 2000;
 
@@ -66,6 +66,7 @@ export function openCrewReport(taskId: string, crewId: string) {
     async close(): Promise<void> {
       clearTurnSegments(taskId);
       await newest;
+      endRunning(taskId);
     },
   };
 }

@@ -41,6 +41,15 @@ export interface MessageDetails {
   failure?: NamedFailure;
 }
 
+/** A reply that is still being written. */
+export interface RunningReply {
+  taskId: string;
+  agentId: string;
+  crewId: string | null;
+  startedAt: string;
+  segments: TurnSegment[];
+}
+
 export type ReplyEnd =
   | 'error'
   /** The user stopped it, */

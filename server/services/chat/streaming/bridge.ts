@@ -1,6 +1,7 @@
 import { broadcast } from '../../../events/sse.ts';
 import type { ContextListeners, RuntimeContext, TurnMeta } from '../../../runtime/session/types.ts';
 import type { StreamedProgress } from '../../../shared/records/chat.ts';
+import { keepRunning } from './runningReplies.ts';
 import { createTimeline, type Timeline } from './timeline.ts';
 import { keepTurnSegments, segmentKey } from './turnSegments.ts';
 
@@ -134,7 +135,9 @@ function flush(turn: LiveTurn): void {
 
 function flushSegments(turn: LiveTurn): void {
   turn.changed.delete('segments');
-  announce(turn, 'segments', { segments: turn.timeline.segments });
+  const { meta, timeline } = turn;
+  keepRunning(meta, speakerOf(meta), timeline.segments);
+  announce(turn, 'segments', { segments: timeline.segments });
 }
 
 function announce({ meta }: LiveTurn, type: StreamedProgress['type'], data: object): void {

@@ -1,0 +1,8 @@
+import { dropWaitingMessages } from '../../models/messageLog.ts';
+import { storeCutReplies } from './streaming/runningReplies.ts';
+
+/** Brings the chats to rest in whose middle the backend was killed. */
+export function reconcileChats(): void {
+  dropWaitingMessages();
+  storeCutReplies();
+}

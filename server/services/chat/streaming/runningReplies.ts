@@ -1,0 +1,91 @@
+import { runTransaction } from '../../../models/db.ts';
+import { addMessage, crewAddress } from '../../../models/messageLog.ts';
+import { deleteRunningReply, listRunningReplies, saveRunningReply } from '../../../models/runningReplies.ts';
+import type { TurnMeta } from '../../../runtime/session/types.ts';
+import type { RunningReply, TurnSegment } from '../../../shared/records/chat.ts';
+import { segmentKey } from './turnSegments.ts';
+
+/** A crash costs at most what was written in this time. */
+const SAVE_MS = 1000;
+
+/** Replies that are being written, for pages that are opened now. */
+const replies = new Map<string, RunningReply>();
+/** When the turns that are under way began. */
+export const turnStarts = new Map<string, string>();
+
+/** Takes in how far a reply has come. What works for a job leaves nothing in a chat when it is killed. */
+export function keepRunning(meta: TurnMeta, agentId: string, segments: TurnSegment[]): void {
+  const { taskId = '', crewId = null, jobId } = meta;
+  const key = segmentKey(taskId, agentId);
+  const known = replies.get(key);
+  if (known) {
+    known.segments = segments;
+    return;
+  }
+  const startedAt = turnStarts.get(taskId) ?? new Date().toISOString();
+  replies.set(key, { taskId, agentId, crewId, startedAt, segments });
+  if (!jobId) setTimeout(save, SAVE_MS, key).unref();
+}
+
+/** Again and again, until the reply is over. */
+function save(key: string, saved = ''): void {
+  const reply = replies.get(key);
+  if (!reply) return;
+  const now = JSON.stringify(reply.segments);
+  try {
+    if (now !== saved) saveRunningReply(reply);
+  } catch (error) {
+    console.warn('[AgentProgress] A running reply could not be kept:', (error as Error).message);
+  }
+  setTimeout(save, SAVE_MS, key, now).unref();
+}
+
+/** Those of an agent in its own chat, or of a crew. */
+export function runningRepliesOf(chat: { agentId?: string; crewId?: string }): RunningReply[] {
+  return [...replies.values()].filter(({ agentId, crewId }) =>
+    chat.crewId ? crewId === chat.crewId : !crewId && agentId === chat.agentId,
+  );
+}
+
+/** The reply of one speaker is stored, or the whole task is over. */
+export function endRunning(taskId: string, agentId?: string): void {
+  for (const [key, reply] of replies) {
+    if (reply.taskId === taskId && (!agentId || reply.agentId === agentId)) replies.delete(key);
+  }
+  deleteRunningReply(taskId, agentId);
+}
+
+/** Puts into the history what a backend that was killed had written of its replies. */
+export function storeCutReplies(): void {
+  runTransaction(() => {
+    for (const { taskId, agentId, crewId, startedAt, segments } of listRunningReplies()) {
+      const texts = segments.flatMap(segment => (segment.type === 'text' ? segment.text : []));
+      addMessage({
+        type: 'chat',
+        from: agentId,
+        to: crewId ? crewAddress(crewId) : 'dashboard',
+        content: texts.join('\n\n'),
+        taskId,
+        crewId,
+        segments: segments.map(settled),
+        details: { startedAt, end: 'cut-off' },
+      });
+      deleteRunningReply(taskId, agentId);
+    }
+  });
+}
+
+/** Nothing goes on any more in a timeline whose backend has ended. */
+function settled(segment: TurnSegment): TurnSegment {
+  switch (segment.type) {
+    case 'tool':
+    case 'status':
+      return segment.pending || segment.ms === null
+        ? { ...segment, pending: false, ok: false, ms: segment.ms ?? 0 }
+        : segment;
+    case 'notification':
+      return segment;
+    default:
+      return { ...segment, stale: false };
+  }
+}
