@@ -75,10 +75,10 @@ test('a message that finds no model says so, also later, and leads to where one 
   await page.getByPlaceholder('Type a message').fill('Hello');
   await page.keyboard.press('Enter');
   const chat = page.getByRole('main').locator('article');
-  const reason = 'No model is set up yet. Please add one in the settings.';
-  await chat.getByText(`Agent execution error: ${reason}`).waitFor();
+  const failure = 'Agent execution error: No model is set up yet. Please add one in the settings.';
+  await chat.getByText(failure).waitFor();
   await page.reload();
-  await chat.getByText(reason, { exact: true }).waitFor();
+  await chat.getByText(failure).waitFor();
   await press(chat.getByRole('button', { name: 'Bind an LLM' }));
   await page.getByRole('button', { name: '+ Add Model' }).waitFor();
 });
@@ -267,7 +267,9 @@ test('the settings are there again after a restart in the middle', async () => {
   await backend.request('/api/crewai/config', { body: { llms: [{ id: 'a', name: 'Mine', model: 'm' }] } });
   await page.getByText('Healthy').waitFor();
   // The screen is fetched soon after the start.
-  await page.waitForResponse(/Settings.*\.js/);
+  await page.waitForFunction(() =>
+    performance.getEntriesByType('resource').some(({ name }) => /Settings.*\.js/.test(name)),
+  );
   await page.clock.install();
   await backend.stop('SIGKILL');
   await openTab(page, 'LLM');
