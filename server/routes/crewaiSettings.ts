@@ -15,7 +15,7 @@ import {
   updateConfig,
   updateCrew,
   updateMcpServer,
-} from '../services/settings/runtimeConfig/index.ts';
+} from '../services/settings/index.ts';
 import type { McpServerEntry } from '../shared/records/runtime.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { bare } from '../shared/rules/agentId.ts';

@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { agentTools, callTool } from '../../../testing/agentTools.ts';
 import { waitUntil } from '../../../testing/backend.ts';
 import { startMcpServer, stdioServer } from '../../../testing/mcpServer.ts';
-import { createMcpServer, updateMcpServer } from '../../services/settings/runtimeConfig/index.ts';
+import { createMcpServer, updateMcpServer } from '../../services/settings/index.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { saveRuntime } from '../../storage/settings/index.ts';
 import { createRuntime } from '../session/runtimeContext.ts';

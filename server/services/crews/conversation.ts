@@ -15,7 +15,7 @@ import type { RuntimeContext } from '../../runtime/session/types.ts';
 import { registerBuiltinTools } from '../../runtime/tools/index.ts';
 import { parseAgentMd } from '../../storage/personas/index.ts';
 import { buildAgentSystemPrompt, runtimeOf, subagents } from '../chat/index.ts';
-import { listCrews } from '../settings/runtimeConfig/index.ts';
+import { listCrews } from '../settings/index.ts';
 import { openDiscussion } from './history.ts';
 import { openModels } from './models.ts';
 import type { CrewReport } from './report.ts';

@@ -1,9 +1,9 @@
-import { broadcast } from '../../../events/sse.ts';
-import { invalidateCache, TRANSPORTS, tryMcpServer } from '../../../runtime/mcp/index.ts';
-import { nextNumberedId } from '../../../shared/nextNumber.ts';
-import type { McpServerEntry } from '../../../shared/records/runtime.ts';
-import { Refusal } from '../../../shared/refusal.ts';
-import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
+import { broadcast } from '../../events/sse.ts';
+import { invalidateCache, TRANSPORTS, tryMcpServer } from '../../runtime/mcp/index.ts';
+import { nextNumberedId } from '../../shared/nextNumber.ts';
+import type { McpServerEntry } from '../../shared/records/runtime.ts';
+import { Refusal } from '../../shared/refusal.ts';
+import { listOf, loadRuntime, saveRuntime } from '../../storage/settings/index.ts';
 
 export function createMcpServer(input: Partial<McpServerEntry>): McpServerEntry {
   if (!input.name) throw new Refusal(422, 'Field required: name');

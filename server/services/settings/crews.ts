@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { broadcast } from '../../../events/sse.ts';
-import { isRecord } from '../../../shared/isRecord.ts';
-import type { CrewDefinition, CrewRecord } from '../../../shared/records/runtime.ts';
-import { Refusal } from '../../../shared/refusal.ts';
-import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
-import { listAgents } from '../../agents/index.ts';
+import { broadcast } from '../../events/sse.ts';
+import { isRecord } from '../../shared/isRecord.ts';
+import type { CrewDefinition, CrewRecord } from '../../shared/records/runtime.ts';
+import { Refusal } from '../../shared/refusal.ts';
+import { listOf, loadRuntime, saveRuntime } from '../../storage/settings/index.ts';
+import { listAgents } from '../agents/index.ts';
 
 export function listCrews(): CrewRecord[] {
   const agents = new Map(listAgents().map(({ id, name, role }) => [id, { id, name, role }]));

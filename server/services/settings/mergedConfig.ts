@@ -1,10 +1,10 @@
-import { isRecord } from '../../../shared/isRecord.ts';
-import type { ModelsConfig } from '../../../shared/records/models.ts';
-import type { RuntimeConfig, SearchSource, WebSearchSettings } from '../../../shared/records/runtime.ts';
-import { MASK } from '../../../shared/rules/mask.ts';
-import { applyTestState, loadModels, maskModels } from '../../../storage/models/index.ts';
-import { listOf, loadRuntime, maskRuntime, saveRuntime } from '../../../storage/settings/index.ts';
-import { applyModelsUpdate } from '../../llm/index.ts';
+import { isRecord } from '../../shared/isRecord.ts';
+import type { ModelsConfig } from '../../shared/records/models.ts';
+import type { RuntimeConfig, SearchSource, WebSearchSettings } from '../../shared/records/runtime.ts';
+import { MASK } from '../../shared/rules/mask.ts';
+import { applyTestState, loadModels, maskModels } from '../../storage/models/index.ts';
+import { listOf, loadRuntime, maskRuntime, saveRuntime } from '../../storage/settings/index.ts';
+import { applyModelsUpdate } from '../llm/index.ts';
 
 const SECTIONS = ['resources', 'scriptExecution', 'webSearch'] as const;
 
