@@ -235,6 +235,9 @@ test('MCP servers are added, changed, switched off and deleted, also by others',
   await field(page, 'Arguments (one per line, or comma-separated)').fill('server.js, --all');
   await save(page);
   await row(page, 'files').getByText('node server.js --all (stdio)').waitFor();
+  await row(page, 'files')
+    .getByText(/Can't be used: .*Cannot find module/s)
+    .waitFor();
 
   await press(row(page, 'files').getByTitle('Edit'));
   await field(page, 'Environment Variables (one key=value per line, optional)').fill('ROOT=/tmp');

@@ -5,6 +5,7 @@ import type {
   CrewDefinition,
   CrewRecord,
   McpServerEntry,
+  McpServerState,
   SearchTemplate,
 } from '../../../server/shared/records/runtime.ts';
 import { request, url } from './request.ts';
@@ -24,7 +25,11 @@ export const runtimeApi = {
     request<ModelTestResult>('POST', '/api/crewai/test-llm', model, { timeoutMs: 180_000 }),
   getSearchTemplates: () => request<{ templates?: SearchTemplate[] }>('GET', '/api/crewai/search/templates'),
 
-  getMcpServers: () => request<{ servers?: McpServerEntry[] }>('GET', '/api/crewai/mcp/servers'),
+  getMcpServers: () =>
+    request<{ servers?: McpServerEntry[]; states?: Record<string, McpServerState> }>(
+      'GET',
+      '/api/crewai/mcp/servers',
+    ),
   addMcpServer: (server: Partial<McpServerEntry>) => request('POST', '/api/crewai/mcp/servers', server),
   updateMcpServer: (id: string, fields: Partial<McpServerEntry>) =>
     request('PATCH', url`/api/crewai/mcp/servers/${id}`, fields),

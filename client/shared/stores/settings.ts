@@ -8,6 +8,7 @@ import type {
   CrewDefinition,
   CrewRecord,
   McpServerEntry,
+  McpServerState,
   RuntimeConfig,
 } from '../../../server/shared/records/runtime.ts';
 import { bare } from '../../../server/shared/rules/agentId.ts';
@@ -26,6 +27,8 @@ export const useSettingsStore = defineStore('settings', () => {
   const crewaiAgents = ref<AgentRecord[]>([]);
   const crews = ref<CrewRecord[]>([]);
   const mcpServers = ref<McpServerEntry[]>([]);
+  /** How the servers are doing that were needed since the backend started, by id. */
+  const mcpStates = ref<Record<string, McpServerState>>({});
   const crewaiConfig = ref<WorkbenchConfig | null>(null);
   const features = ref<Record<string, boolean>>(NO_FEATURES);
   const locale = ref<LocaleSetting>('system');
@@ -61,6 +64,7 @@ export const useSettingsStore = defineStore('settings', () => {
       ...server,
       enabled: server.enabled !== false,
     }));
+    mcpStates.value = answer?.states ?? {};
     return answer && mcpServers.value;
   }
 
@@ -150,6 +154,10 @@ export const useSettingsStore = defineStore('settings', () => {
         else void fetchCrews();
       },
       mcp_updated: fetchMcpServers,
+      mcp_state: ({ serverId, state }) => {
+        if (state) mcpStates.value[serverId] = state;
+        else delete mcpStates.value[serverId];
+      },
       adapter_updated: fetchAdapters,
       adapter_connected: fetchAdapters,
       adapter_disconnected: fetchAdapters,
@@ -163,6 +171,7 @@ export const useSettingsStore = defineStore('settings', () => {
     crewaiAgents,
     crews,
     mcpServers,
+    mcpStates,
     crewaiConfig,
     features,
     ...appearance,

@@ -9,4 +9,5 @@ export {
   releaseProxy,
   retainProxy,
 } from './leases.ts';
+export { modelString } from './modelString.ts';
 export { registryModelCaps } from './registry.ts';

@@ -6,7 +6,6 @@ import {
 } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js';
-import { t } from '../../i18n/index.ts';
 import { describeFault } from '../../shared/modelConnection.ts';
 import { augmentPath } from '../../shared/pathEnv.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
@@ -55,7 +54,8 @@ async function callProgram(server: McpServerEntry, options: ConnectOptions): Pro
     if (error instanceof TimeoutFault || (error as NodeJS.ErrnoException).code === 'ENOENT') throw error;
     // A program that has ended says why; the protocol only knows that it is gone.
     await transport.close();
-    throw new ServerFault((await transport.lastWords()).slice(-EXCERPT) || t('mcp.ended'), { cause: error });
+    const reason = (await transport.describeEnd()).slice(-EXCERPT);
+    throw reason ? new ServerFault(reason, { cause: error }) : error;
   }
 }
 

@@ -35,6 +35,7 @@ const offer = async (ctx = createRuntime(), agentId = 'a1') => {
 const toolNames = (ctx: { tools: { registry: ReadonlyMap<string, unknown> } }) => [
   ...ctx.tools.registry.keys(),
 ];
+const ROOMY = { contextLimit: 500_000, maxTools: 500 };
 const stateOf = ({ id }: McpServerEntry) => mcpServerStates()[id];
 const isGone = (pid: string) => {
   try {
@@ -179,7 +180,7 @@ test.each([
   const server = entry(settings);
   configure(server, entry(stdioServer()));
   const ctx = createRuntime();
-  const note = await offerMcpTools(ctx, 'a1', 128_000);
+  const note = await offerMcpTools(ctx, 'a1', ROOMY);
   expect(toolNames(ctx)).toHaveLength(12);
   expect(stateOf(server)).toEqual({ status: 'failed', reason: expect.stringMatching(reason) });
   expect(note).toContain(`- "${server.name}" can't be reached: `);
@@ -204,7 +205,7 @@ test('a slow start costs a turn ten seconds and goes on, until nobody wants the 
   configure(server);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const ctx = createRuntime();
-  const offering = offerMcpTools(ctx, 'a1', 128_000);
+  const offering = offerMcpTools(ctx, 'a1', ROOMY);
   await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(1));
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await offering).toContain('is still starting');
@@ -213,7 +214,7 @@ test('a slow start costs a turn ten seconds and goes on, until nobody wants the 
 
   writeFileSync(go, '');
   await waitUntil(() => stateOf(server)?.status === 'ready', 10_000);
-  expect(await offerMcpTools(ctx, 'a1', 128_000)).toBeNull();
+  expect(await offerMcpTools(ctx, 'a1', ROOMY)).toBeNull();
   expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
 
   saveRuntime({});
@@ -240,18 +241,22 @@ test('a server whose tools are too many or too large is left out alone, and the 
   configure(large, small, endless, broken);
 
   const ctx = createRuntime();
-  const note = await offerMcpTools(ctx, 'a1', 32_000);
+  const note = await offerMcpTools(ctx, 'a1', { ...ROOMY, contextLimit: 32_000 });
   expect(ctx.tools.schemas().map(({ function: { name, parameters } }) => [name, parameters])).toEqual(
     ['t2_0', 't2_1', 'odd'].map(name => [name, { type: 'object', properties: {} }]),
   );
-  expect(note).toContain(`"${large.name}" was left out: its 100 tools don't fit into your model's window.`);
+  expect(note).toContain(
+    `"${large.name}" was left out: its 100 tools are more than your model has room for.`,
+  );
   expect([large, endless, broken].map(stateOf)).toEqual([
     { status: 'ready', tools: 100, leftOutFor: ['a1'] },
     { status: 'failed', reason: expect.stringContaining('more than 1000 tools') },
     { status: 'failed', reason: expect.stringContaining('no list of tools') },
   ]);
 
-  await offerMcpTools(ctx, 'a1', 500_000);
+  await offerMcpTools(ctx, 'a1', { ...ROOMY, maxTools: 50 });
+  expect(toolNames(ctx)).toHaveLength(3);
+  await offerMcpTools(ctx, 'a1', ROOMY);
   expect(toolNames(ctx)).toHaveLength(103);
   expect(stateOf(large)).toEqual({ status: 'ready', tools: 100 });
 });

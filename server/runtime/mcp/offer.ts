@@ -10,6 +10,14 @@ const TOOLS_SHARE = 0.4;
 /** and what those of MCP servers may take in any case. */
 const OWN_SHARE = 0.1;
 
+/** What an agent's model takes. */
+export interface ModelRoom {
+  /** The size of its window in tokens. */
+  contextLimit: number;
+  /** Most tools in one request. */
+  maxTools: number;
+}
+
 /**
  * Offers an agent the tools of the user's MCP servers, as far as its model has room for them. Answers what the agent
  * should know about the others.
@@ -17,13 +25,15 @@ const OWN_SHARE = 0.1;
 export async function offerMcpTools(
   ctx: RuntimeContext,
   agentId: string,
-  contextLimit: number,
+  { contextLimit, maxTools }: ModelRoom,
 ): Promise<string | null> {
   const discovered = await discoverMcpTools(agentId);
   registerMcpTools(ctx, []);
-  const taken = estimateToolsTokens(ctx.tools.schemas());
-  const room = Math.max(contextLimit * TOOLS_SHARE - taken, contextLimit * OWN_SHARE);
-  const offered = leaveOutLargest(discovered, room);
+  const others = ctx.tools.schemas();
+  const offered = leaveOutLargest(discovered, {
+    tokens: Math.max(contextLimit * TOOLS_SHARE - estimateToolsTokens(others), contextLimit * OWN_SHARE),
+    tools: maxTools - others.length,
+  });
   registerMcpTools(ctx, offered);
 
   const present = new Set(offered.map(({ server }) => server.id));
@@ -34,15 +44,19 @@ export async function offerMcpTools(
 }
 
 /** Without the largest servers there may be room for all the others. */
-export function leaveOutLargest(discovered: DiscoveredTool[], room: number): DiscoveredTool[] {
-  const servers = Map.groupBy(discovered, ({ server }) => server.id);
-  const sizes = [...servers.values()]
+function leaveOutLargest(
+  discovered: DiscoveredTool[],
+  room: { tokens: number; tools: number },
+): DiscoveredTool[] {
+  const servers = [...Map.groupBy(discovered, ({ server }) => server.id).values()]
     .map(tools => ({ tools, tokens: sizeOf(tools) }))
     .sort((a, b) => a.tokens - b.tokens);
-  let left = room;
-  const fitting = sizes.filter(({ tokens }) => {
-    left -= tokens;
-    return left >= 0;
+  const left = { ...room };
+  const fitting = servers.filter(({ tools, tokens }) => {
+    if (tokens > left.tokens || tools.length > left.tools) return false;
+    left.tokens -= tokens;
+    left.tools -= tools.length;
+    return true;
   });
   const kept = new Set(fitting.flatMap(({ tools }) => tools));
   return discovered.filter(tool => kept.has(tool));
@@ -68,7 +82,7 @@ function describeMissing(servers: McpServerEntry[]): string | null {
         return `- "${name}" can't be reached: ${state.reason}`;
       case 'ready':
         return state.tools > 0
-          ? `- "${name}" was left out: its ${state.tools} tools don't fit into your model's window.`
+          ? `- "${name}" was left out: its ${state.tools} tools are more than your model has room for.`
           : [];
       default:
         return [];

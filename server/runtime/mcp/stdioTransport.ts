@@ -6,13 +6,14 @@ import { serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
 import { DATA_DIR, programEnvironment } from '../../config.ts';
+import { t } from '../../i18n/index.ts';
 import { type Program, startProgram } from '../../shared/program.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { answeredCall, readLines } from './messageLines.ts';
 
 export interface StdioTransport extends Transport {
-  /** What the program has said last beside the protocol, as a rule why it failed. */
-  lastWords: () => Promise<string>;
+  /** Why the program has ended, in its own words where it had any; empty if it never ran. */
+  describeEnd: () => Promise<string>;
 }
 
 /**
@@ -42,7 +43,14 @@ export function openStdio(server: McpServerEntry): StdioTransport {
     async close() {
       await program?.stop();
     },
-    lastWords: async () => (await program?.lastWords()) ?? '',
+    async describeEnd() {
+      if (!program) return '';
+      const { code, signal } = await program.ended;
+      const words = await program.lastWords();
+      // Among the lines of a stack trace, one says what is wrong.
+      const error = words.split('\n').findLast(line => /^\s*[\w.]*(Error|Exception)\b.*: /.test(line));
+      return error?.trim() || words || t('mcp.ended', { code: code ?? signal });
+    },
   };
 
   /** Servers also print other lines; they are passed over. */

@@ -2,6 +2,6 @@
 export { askText } from './askText.ts';
 export { catalogModels } from './catalogModels.ts';
 export { getModelCatalog } from './modelCatalog.ts';
-export { contextLimitOf, openModelRoute, resolveContextLimit, resolveLlm } from './modelRoute.ts';
+export { contextLimitOf, maxToolsOf, openModelRoute, resolveContextLimit, resolveLlm } from './modelRoute.ts';
 export { applyModelsUpdate } from './modelsUpdate.ts';
 export { testLLM } from './testModel.ts';

@@ -3,6 +3,7 @@ import type { LlmCall } from '../../runtime/llm/types.ts';
 import {
   ensureProxy,
   type GatewayLease,
+  modelString,
   registryModelCaps,
   releaseProxy,
   viaDirect,
@@ -37,6 +38,14 @@ export function contextLimitOf(agent: AgentPersona | null, entry: LlmEntry): num
   const own = Number(agent?.contextLength);
   // A mistyped one would leave no room for any message.
   return Number.isInteger(own) && own > 0 ? own : ofModel || DEFAULT_CONTEXT_LIMIT;
+}
+
+/** How many tools one request may offer the model; some vendors refuse more for good. */
+export function maxToolsOf(entry: LlmEntry): number {
+  const isCounted = /^(azure|deepseek|groq)\//.test(modelString(entry));
+  const isOpenAi =
+    modelString(entry).startsWith('openai/') && /^$|\/\/api\.openai\.com/.test(entry.baseUrl ?? '');
+  return isCounted || isOpenAi ? 128 : Number.POSITIVE_INFINITY;
 }
 
 /** How a model is reached; the lease, when there is one, must be given back. */

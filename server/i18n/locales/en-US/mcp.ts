@@ -1,7 +1,7 @@
 export default {
   programMissing: 'The program "{command}" was not found on this computer.',
   noAnswer: 'The server did not answer in time.',
-  ended: 'The program ended without a word.',
+  ended: 'The program ended without a word ({code}).',
   loginNeeded: 'The server wants a login or a key (HTTP {status}). Enter it under "Headers".',
   httpStatus: 'The address answers with HTTP {status}. Please check the URL.',
   brokenToolList: 'The server answered with something that is no list of tools.',

@@ -1,7 +1,7 @@
 export default {
   programMissing: '在本机上找不到程序“{command}”。',
   noAnswer: '服务器未在规定时间内响应。',
-  ended: '程序已退出，未给出任何说明。',
+  ended: '程序已退出（{code}），未给出任何说明。',
   loginNeeded: '服务器要求登录或密钥（HTTP {status}），请在“Headers”中填写。',
   httpStatus: '该地址返回 HTTP {status}，请检查 URL。',
   brokenToolList: '服务器返回的内容不是工具列表。',

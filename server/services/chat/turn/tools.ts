@@ -3,7 +3,7 @@ import {
   unregisterConversationTools,
 } from '../../../runtime/conversation/index.ts';
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
-import { offerMcpTools } from '../../../runtime/mcp/index.ts';
+import { type ModelRoom, offerMcpTools } from '../../../runtime/mcp/index.ts';
 import type { RuntimeContext } from '../../../runtime/session/types.ts';
 import { registerBuiltinTools } from '../../../runtime/tools/index.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
@@ -15,8 +15,7 @@ interface TurnToolOptions {
   scope: ConversationScope | null;
   /** Tokens that one answer from the conversation may take. */
   tokenBudget: number;
-  /** The size of the model's window in tokens. */
-  contextLimit: number;
+  room: ModelRoom;
 }
 
 /**
@@ -26,10 +25,10 @@ interface TurnToolOptions {
  */
 export async function registerTurnTools(
   ctx: RuntimeContext,
-  { agentId, agent, scope, tokenBudget, contextLimit }: TurnToolOptions,
+  { agentId, agent, scope, tokenBudget, room }: TurnToolOptions,
 ): Promise<string | null> {
   registerBuiltinTools(ctx, { agentId, agent });
-  const missing = await offerUsersTools(ctx, agentId, contextLimit);
+  const missing = await offerUsersTools(ctx, agentId, room);
   if (scope) registerConversationTools(ctx, scope, { tokenBudget });
   else unregisterConversationTools(ctx);
   return missing;
@@ -38,10 +37,10 @@ export async function registerTurnTools(
 async function offerUsersTools(
   ctx: RuntimeContext,
   agentId: string,
-  contextLimit: number,
+  room: ModelRoom,
 ): Promise<string | null> {
   try {
-    return await offerMcpTools(ctx, agentId, contextLimit);
+    return await offerMcpTools(ctx, agentId, room);
   } catch (error) {
     console.warn('[NodeRuntimeChat] MCP 工具发现失败:', (error as Error).message);
     return null;

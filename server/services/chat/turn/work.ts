@@ -8,7 +8,7 @@ import { unlessAborted } from '../../../shared/unlessAborted.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 import { listAgents } from '../../agents/index.ts';
 import { appWorkspaceSection } from '../../apps/workspace.ts';
-import { contextLimitOf, openModelRoute, resolveLlm } from '../../llm/index.ts';
+import { contextLimitOf, maxToolsOf, openModelRoute, resolveLlm } from '../../llm/index.ts';
 import { buildSystemPrompt } from '../prompt/turnPrompt.ts';
 import * as subagents from '../subagentManager/index.ts';
 import { isPlainChat, isWork, type TurnMessage } from '../turnMessage.ts';
@@ -52,7 +52,8 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   // Before the slow steps too: the next turn must know of this message even if the user interrupts it here.
   const conversation = scope && loadPlainChat(scope, message);
 
-  const tools = registerTurnTools(ctx, { agentId, agent, scope, tokenBudget: historyBudget, contextLimit });
+  const room = { contextLimit, maxTools: maxToolsOf(model) };
+  const tools = registerTurnTools(ctx, { agentId, agent, scope, tokenBudget: historyBudget, room });
   const missingTools = await unlessAborted(tools, signal);
   const route = openModelRoute(model);
   held.defer(() => void route.then(({ lease }) => releaseProxy(lease)).catch(() => {}));
