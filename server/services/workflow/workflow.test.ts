@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
 import { withModel } from '../../../testing/chat.ts';
@@ -195,4 +197,15 @@ test('a run fails whose next step is for nobody', async () => {
   expect(await recover('skip', id, stepIds[0]!)).toEqual({ success: false, error });
   expect(await ended(id, 'workflow_error')).toEqual({ jobId: id, error });
   expect(await jobOf(id)).toMatchObject({ status: 'idle', lastExecution: { status: 'error' } });
+});
+
+test('keeps the files of a mini app before the eyes of its agents', async () => {
+  const { id } = await addJob(backend, [{ title: 'One' }]);
+  const folder = join(backend.dataDir, 'app-data', id);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'prices.csv'), '');
+  await start(id);
+  await ended(id);
+  const system = model.requests[0]!.body.messages.filter(({ role }: any) => role === 'system');
+  expect(system.at(-1).content).toContain(`[App Workspace]\nThis app bundles resource files at: ${folder}\n`);
 });
