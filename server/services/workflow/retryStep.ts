@@ -1,0 +1,54 @@
+import { broadcast } from '../../events/sse.ts';
+import { t } from '../../i18n/index.ts';
+import { dropCloseout } from '../../models/executionCloseout.ts';
+import { cancelExecution } from '../../models/jobExecutions.ts';
+import { archiveStepHistory, updateStep } from '../../models/jobSteps.ts';
+import { getWorkflowState } from '../../models/workflowState.ts';
+import type { Job } from '../../shared/records/jobs.ts';
+import { watchRetriedExecution } from '../map/index.ts';
+import { resolveAgentDisplayName, resolveStepAgent } from './agents.ts';
+import { pursue } from './engine.ts';
+import { sendSystemMessageToChat } from './notices.ts';
+import { type Failure, findStep, recover, refuse, succeed } from './recovery.ts';
+
+type Answer = { success: true; stepIndex: number; totalSteps: number; executionId: string } | Failure;
+
+/** Runs a step anew, in a run of its own that goes on from there. */
+export async function retryStep(jobId: string, stepId: string, note: string | null = null): Promise<Answer> {
+  const found = findStep(jobId, stepId);
+  if (!found.success) return found;
+  const { job, steps, step, position } = found;
+  if (step.status !== 'error' && step.status !== 'in-progress') return refuse(t('workflow.retry.onlyError'));
+  const agent = resolveStepAgent(step, job);
+  if (!agent) return refuse(t('workflow.retry.noAgent'));
+
+  const replaceRun = () => {
+    const previousId = getWorkflowState(jobId)?.execution_id;
+    // A run that is replaced has not ended, so nobody takes over what it has done.
+    if (previousId && cancelExecution(previousId, steps)) dropCloseout(previousId);
+    archiveStepHistory(stepId);
+    updateStep(stepId, { status: 'pending', output: null });
+    return succeed(jobId, previousId, position);
+  };
+  return recover<Answer>(job, replaceRun, async newId => {
+    const executionId = newId!;
+    await pursue({ job, executionId, position, agent, note });
+    watchRetriedExecution(executionId);
+    await announce(job, position, steps.length, agent, note);
+    return { success: true, stepIndex: position, totalSteps: steps.length, executionId };
+  });
+}
+
+async function announce(job: Job, step: number, total: number, agent: string, note: string | null) {
+  const agentName = await resolveAgentDisplayName(agent);
+  broadcast('workflow_step_advanced', { jobId: job.id, currentStep: step, totalSteps: total });
+  const message = t(note ? 'workflow.retry.messageNote' : 'workflow.retry.message', {
+    title: job.title,
+    step,
+    total,
+    agent: agentName,
+  });
+  const title = t(note ? 'workflow.retry.titleNote' : 'workflow.retry.title');
+  const notice = { title, message, agentName, currentStep: step, totalSteps: total };
+  sendSystemMessageToChat(job.id, 'workflow_retry', notice, agent);
+}
