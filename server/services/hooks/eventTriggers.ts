@@ -24,8 +24,10 @@ export function onBroadcast(event: LiveEventName, data: LiveEvents[LiveEventName
       removeAgentHooks((data as LiveEvents['agent_deleted']).pureId);
       return;
     }
+    // To be asked before a turn's end is noted: a long one would otherwise begin again by its own end.
+    const isOwnEvent = isOfTrigger(data);
     if (event === 'agent_progress') endWakes(data as LiveProgress);
-    wakeWaiting(event, data);
+    if (!isOwnEvent) wakeWaiting(event, data);
   } catch (error) {
     console.error('[HookEngine] 事件分发异常:', (error as Error).message);
   }
@@ -48,10 +50,8 @@ function endWakes(progress: LiveProgress): void {
 }
 
 function wakeWaiting(event: string, data: unknown): void {
-  const hooks = hooksWaitingFor(event);
-  if (hooks.length === 0 || isOfTrigger(data)) return;
   const cause = { event, data };
-  for (const hook of hooks) {
+  for (const hook of hooksWaitingFor(event)) {
     if (!matches(hook, event, data)) continue;
     if (!isFiring(hook.id) && isRested(hook, new Date())) startFire(hook, { cause });
     else if (event === 'table_updated') keepWaiting(hook.id, cause);

@@ -23,7 +23,7 @@ interface Occasion {
 }
 
 /** Since midnight, by all its triggers together. */
-export const MAX_WAKES_PER_AGENT_PER_DAY = 50;
+const MAX_WAKES_PER_AGENT_PER_DAY = 50;
 
 /**
  * The triggers whose agents are being told, with these agents: from before the message is sent, which raises events

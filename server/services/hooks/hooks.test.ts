@@ -119,6 +119,15 @@ test('a trigger on messages is not woken by its own wake, nor by those of others
   expect(sent).toHaveLength(4);
 });
 
+test('the end of a turn that a trigger began doesn’t begin the next one, however long it took', async () => {
+  onEvent('agent_progress', { filters: { type: 'complete' } });
+  end('nr-0', 'complete');
+  await minutes(6);
+  end('nr-1', 'complete');
+  await settle();
+  expect(sent).toHaveLength(1);
+});
+
 test.each([
   ['', 'r10'],
   [', also over a restart', 'r2'],

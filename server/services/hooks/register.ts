@@ -8,7 +8,7 @@ import { loadHooks } from './eventHooks.ts';
 import { computeNextFire, momentText } from './schedule.ts';
 
 /** However many of them are paused. */
-export const MAX_TRIGGERS_PER_AGENT = 20;
+const MAX_TRIGGERS_PER_AGENT = 20;
 const MAX_DESCRIPTION_CHARS = 200;
 
 /** A trigger as a model or another service asks for it; only its content is checked here. */

@@ -5,7 +5,7 @@ const MINUTE_MS = 60_000;
 /** So long after its moment a fire is still made up for. */
 const GRACE_MS = 2 * MINUTE_MS;
 /** One check comes a moment earlier or later in its minute than another. */
-export const TOLERANCE_MS = 5000;
+const TOLERANCE_MS = 5000;
 
 type Finding =
   | { state: 'due' | 'not due' | 'expired' }

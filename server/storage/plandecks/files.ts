@@ -13,7 +13,7 @@ export const PLANDECKS_DIR = join(DATA_DIR, 'plandecks');
 export const PLANDECKS_MD_DIR = join(DATA_DIR, 'plandecks-md');
 
 /** The id, if it may name a file. */
-export function _safeId(id: unknown): string {
+function _safeId(id: unknown): string {
   if (typeof id !== 'string') throw new Error('Invalid ID');
   if (id.includes('..') || /[/\\]/.test(id)) throw new Error('Invalid ID: path traversal detected');
   return id;
