@@ -50,8 +50,8 @@ async function startVendor({ protocol, refuse }: StrictVendor) {
 
 test.each<[keyof typeof strictVendors, number]>([
   ['groq', 0],
-  ['unknown', 1],
   ['mistral', 0],
+  ['unknown', 3],
   ['anthropic', 0],
   ['gemini', 0],
   ['ollama', 0],

@@ -23,9 +23,6 @@ const groq: StrictVendor = {
   },
 };
 
-/** The same vendor under an address that nobody knows: what it refuses has to be learnt. */
-const unknown: StrictVendor = { ...groq, provider: 'openai' };
-
 const mistral: StrictVendor = {
   provider: 'mistral',
   protocol: openAi,
@@ -63,6 +60,9 @@ const mistral: StrictVendor = {
         );
   },
 };
+
+/** The same vendor under an address that nobody knows: what it refuses has to be learnt. */
+const unknown: StrictVendor = { ...mistral, provider: 'openai' };
 
 const MISTRAL_ORDER: Record<string, string[]> = {
   system: ['system', 'user', 'assistant'],
