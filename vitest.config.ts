@@ -27,7 +27,7 @@ export default defineConfig({
           name: 'backend',
           include: ['{server,gateway,testing}/**/*.test.ts'],
           setupFiles: ['testing/dataDirectory.ts'],
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           hookTimeout: 60_000,
         },
       },

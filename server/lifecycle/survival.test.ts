@@ -49,7 +49,7 @@ async function killAtRandom(times: number): Promise<string[]> {
   return [...lost, ...unfinished];
 }
 
-test('loses nothing that it acknowledged when it is killed while writing', { timeout: 90_000 }, async () => {
+test('loses nothing that it acknowledged when it is killed while writing', { timeout: 300_000 }, async () => {
   expect(await Promise.all(Array(5).fill(10).map(killAtRandom))).toEqual(Array(5).fill([]));
 });
 

@@ -55,6 +55,12 @@ export function setMessageState(id: string, state: MessageDetails['state'] | nul
   ]);
 }
 
+/** Whether a task came from a message of the user, in an agent's own chat. */
+export function isReplyToUser(taskId: string): boolean {
+  const sql = `SELECT 1 FROM message_log WHERE from_agent = 'dashboard' AND details_json ->> '$.taskId' = ?`;
+  return queryGet(sql, [taskId]) !== null;
+}
+
 /** What waited when the backend ended waits no more. */
 export function dropWaitingMessages(): void {
   queryRun(`UPDATE message_log SET details_json = json_set(details_json, '$.state', 'dropped')

@@ -1,4 +1,12 @@
 export { registerConversationTools, unregisterConversationTools } from './conversationTools.ts';
 export { contextProtocol } from './protocol.ts';
 export { maybeCompact } from './segment/compact.ts';
-export { append, getSnapshot, listActiveEvents, prepareScope } from './store/index.ts';
+export {
+  append,
+  appendWaiting,
+  enterWaiting,
+  getSnapshot,
+  listActiveEvents,
+  listWaiting,
+  prepareScope,
+} from './store/index.ts';

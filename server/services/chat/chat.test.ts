@@ -186,7 +186,7 @@ test('lets a message wait for the turn before it', async () => {
 test('cancels a running and a waiting turn', async () => {
   script.set('Work', endless('Working'));
   const running = await say(backend, 'dan', 'Work');
-  const waiting = await say(backend, 'dan', 'Never read', { preempt: false });
+  const waiting = await say(backend, 'dan', 'Not now', { preempt: false });
   await events.next('agent_progress', data => data.taskId === running.taskId && data.type === 'delta');
   const { agents } = await backend.json('/api/agents');
   expect(agents.find((agent: any) => agent.id === 'CrewAI:dan').status).toBe('busy');
@@ -200,7 +200,7 @@ test('cancels a running and a waiting turn', async () => {
   expect((await ended(waiting.taskId)).data).toEqual({ message: 'Task cancelled by user' });
   expect(events.of('agent_progress').filter(data => data.taskId === waiting.taskId)).toHaveLength(1);
   expect((await backend.json(`/api/messages/by-task/${waiting.taskId}`)).message).toBeNull();
-  expect(requestFor('Never read')).toBeUndefined();
+  expect(requestFor('Not now')).toBeUndefined();
 
   const again = await backend.json(`/api/crewai/chat/cancel/${running.taskId}`, { method: 'POST' });
   expect(again).toEqual({ success: false, error: 'Task not found' });
@@ -208,6 +208,7 @@ test('cancels a running and a waiting turn', async () => {
   expect(conversation(requestFor('Afterwards'))).toEqual([
     'user: Work',
     'assistant: Working',
+    'user: Not now',
     'user: Afterwards',
   ]);
 });

@@ -1,22 +1,48 @@
-import { append } from '../../runtime/conversation/index.ts';
+import { runTransaction } from '../../models/db.ts';
+import { isReplyToUser, setMessageState } from '../../models/messageLog.ts';
+import {
+  append,
+  appendWaiting,
+  enterWaiting,
+  listActiveEvents,
+  listWaiting,
+} from '../../runtime/conversation/index.ts';
+import type { MessageDetails, RunningReply } from '../../shared/records/chat.ts';
 import { prepareChat } from './turn/history.ts';
 import { userEvent } from './turn/userEvent.ts';
 import type { TurnMessage } from './turnMessage.ts';
 
 /**
- * Enters an accepted message into the agent's conversation. One that has to wait is entered by its own turn,
- * or the turns before it would already read it. The turn enters it again under the same id, which changes
- * nothing, so a failure here costs nothing.
+ * Enters an accepted message into the agent's conversation, where it waits for its turn: the turns before it must not
+ * read it yet, but the agent will, whatever happens to the backend or the turn.
  */
 export function recordPlainUser(
   agentId: string,
   message: Pick<TurnMessage, 'content' | 'imagePaths' | 'messageId' | 'contextResetAt'>,
-  { startsAtOnce }: { startsAtOnce: boolean },
 ): void {
-  try {
-    prepareChat({ agentId, resetAt: message.contextResetAt ?? null }, message.messageId);
-    if (startsAtOnce) append(agentId, userEvent(message));
-  } catch (error) {
-    console.error('[Messages API] Failed to record the conversation event:', (error as Error).message);
-  }
+  prepareChat({ agentId, resetAt: message.contextResetAt ?? null }, message.messageId);
+  appendWaiting(agentId, userEvent(message));
+}
+
+/** The turn of a message has come, or it was given up before; either way the agent has heard it from now on. */
+export function takeUp(agentId: string, messageId: string, state: MessageDetails['state'] | null): void {
+  runTransaction(() => {
+    enterWaiting(agentId, messageId);
+    setMessageState(messageId, state);
+  });
+}
+
+/** After a kill, the agents remember what they were saying and what they were still to hear. */
+export function restoreConversations(cutReplies: RunningReply[]): void {
+  for (const reply of cutReplies) if (isReplyToUser(reply.taskId)) rememberCutReply(reply);
+  for (const { agentId, eventId } of listWaiting()) enterWaiting(agentId, eventId);
+}
+
+/** What a turn says is kept step by step: only its last words are missing. */
+function rememberCutReply({ agentId, segments }: RunningReply): void {
+  const last = segments.at(-1);
+  if (last?.type !== 'text') return;
+  const known = listActiveEvents({ agentId }).at(-1);
+  if (known?.type === 'assistant/message' && known.content?.startsWith(last.text)) return;
+  append(agentId, { type: 'assistant/message', content: last.text });
 }

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../events/sse.ts';
 import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
-import { addMessage, setMessageState } from '../../models/messageLog.ts';
+import { addMessage } from '../../models/messageLog.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import { newTaskId } from '../../shared/taskId.ts';
 import { setBusyProbe } from '../agents/index.ts';
+import { takeUp } from './plainChat.ts';
 import { awaitOutcome } from './progress.ts';
 import { clearTurnSegments } from './streaming/turnSegments.ts';
 import { cancelParent, deliverThrough } from './subagentManager/index.ts';
@@ -110,11 +111,6 @@ export async function endChats(): Promise<void> {
   await Promise.all(chats.map(([, { agentId }]) => lines.get(agentId)));
 }
 
-/** Whether an accepted message is still to have its turn. */
-export function isWaiting(taskId: string): boolean {
-  return tasks.get(taskId)?.startedAt === null;
-}
-
 /** From the moment a message is accepted until the last turn has ended. */
 export function isAgentBusy(agentId: string): boolean {
   return lines.has(agentId);
@@ -139,6 +135,7 @@ export function lineUp(agentId: string, work: () => Promise<unknown>): void {
 
 function enqueue(agentId: string, message: TurnMessage): Acceptance {
   const taskId = newTaskId('nr');
+  message.keep?.(taskId);
   if (!message.jobId && message.preempt !== false) interruptChat(agentId);
   const task: Task = {
     agentId,
@@ -172,7 +169,7 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
   const report = openTurnReport(taskId, agentId, jobId);
   const label = `chat:${agentId}`;
   try {
-    if (message.messageId) setMessageState(message.messageId, signal.aborted ? 'dropped' : null);
+    if (message.messageId) takeUp(agentId, message.messageId, signal.aborted ? 'dropped' : null);
     if (signal.aborted) {
       await report.end('cancelled', { message: CANCELLED_MESSAGE });
       return;

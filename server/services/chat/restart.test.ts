@@ -45,7 +45,7 @@ test('goes on with the conversation after a crash, through the gateway and with 
         .at(-1)!
         .body.messages.slice(1)
         .map((message: any) => message.content),
-    ).toEqual(['I am Kim', 'Nice to meet you.', 'Tell me a story', 'Who am I?']);
+    ).toEqual(['I am Kim', 'Nice to meet you.', 'Tell me a story', 'Once upon', 'Who am I?']);
   } finally {
     await first.stop('SIGKILL');
     rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });

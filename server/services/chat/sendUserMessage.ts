@@ -2,13 +2,15 @@ import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
+import { runTransaction } from '../../models/db.ts';
 import { addMessage, type NewMessage } from '../../models/messageLog.ts';
 import type { Acceptance, Attachment, MessageDetails, SendMessageBody } from '../../shared/records/chat.ts';
+import { Refusal } from '../../shared/refusal.ts';
 import { activeAdapters } from '../adapters/activeAdapters.ts';
 import { callbackUrl } from '../adapters/callback.ts';
 import { recordPlainUser } from './plainChat.ts';
-import { isAgentBusy, isWaiting, send } from './queue.ts';
-import { isWork } from './turnMessage.ts';
+import { send } from './queue.ts';
+import { isWork, type TurnMessage } from './turnMessage.ts';
 
 /** Whom a message is for, and how it gets there. */
 export interface Recipient {
@@ -32,44 +34,53 @@ export function findRecipient(reference: string): Recipient {
 }
 
 /**
- * Hands a message of the user to an agent and, once it is accepted, keeps it in the history: a message is
- * never recorded without having been delivered.
+ * Hands a message of the user to an agent, and keeps it in the history. What can't be kept is refused: the user would
+ * find it gone.
  */
 export async function sendUserMessage(
   recipient: Recipient,
   body: SendMessageBody,
 ): Promise<Acceptance & { messageId: string }> {
-  const { agentId } = recipient;
   const messageId = randomUUID();
   const text = typeof body.content === 'string' ? body.content : JSON.stringify(body.content);
-  // Asked before the message itself makes the agent busy.
-  const startsAtOnce = !isAgentBusy(agentId);
-  const acceptance = await deliver(recipient, { ...body, content: text }, messageId);
+  const keep = (taskId: string) => keepUserMessage(recipient, body, { messageId, taskId, text });
+  const message = { ...body, content: text };
+  if (recipient.isBuiltIn) return { ...(await handOver(recipient, message, { messageId, keep })), messageId };
+  const acceptance = await sendOut(recipient, message);
+  keep(acceptance.taskId);
+  return { ...acceptance, messageId };
+}
 
+/** Stores and announces a message for the chat, and for the agent that is to read it. */
+function keepUserMessage(
+  { agentId, isBuiltIn }: Recipient,
+  body: SendMessageBody,
+  { messageId, taskId, text }: { messageId: string; taskId: string; text: string },
+): void {
+  const { agentId: to, content, shown = {}, imagePaths = [], contextResetAt } = body;
   const type = body.type || 'chat';
   const timestamp = new Date().toISOString();
-  const { taskId } = acceptance;
-  const { shown = {}, imagePaths = [] } = body;
   const attachments = shown.attachments ?? imagePaths.map(nameImage);
   const details: MessageDetails = {
     ...shown,
     ...(attachments.length > 0 && { attachments }),
     taskId,
-    ...(isWaiting(taskId) && { state: 'waiting' }),
+    ...(isBuiltIn && { state: 'waiting' }),
   };
   try {
-    addMessage({ id: messageId, type, from: 'dashboard', to: agentId, content: text, timestamp, details });
-  } catch (error) {
-    console.error('[Messages API] Failed to persist sent message:', (error as Error).message);
+    runTransaction(() => {
+      if (isBuiltIn && !isWork(body)) {
+        recordPlainUser(agentId, { content: text, imagePaths, messageId, contextResetAt });
+      }
+      addMessage({ id: messageId, type, from: 'dashboard', to: agentId, content: text, timestamp, details });
+      broadcast('message_sent', { messageId, agentId: to, content });
+      broadcast('log', { id: messageId, type, from: 'dashboard', to, content, timestamp });
+    });
+  } catch (cause) {
+    const reason = (cause as Error).message;
+    console.error('[Messages API] Failed to persist sent message:', reason);
+    throw new Refusal(507, t('chat.notKept', { reason }), { code: 'NOT_KEPT', cause });
   }
-  if (recipient.isBuiltIn && !isWork(body)) {
-    const { contextResetAt } = body;
-    recordPlainUser(agentId, { content: text, imagePaths, messageId, contextResetAt }, { startsAtOnce });
-  }
-  const { agentId: to, content } = body;
-  broadcast('message_sent', { messageId, agentId: to, content });
-  broadcast('log', { id: messageId, type, from: 'dashboard', to, content, timestamp });
-  return { ...acceptance, messageId };
 }
 
 /** Keeps a message that the page has handed over by itself, such as the user's to a crew, and tells other pages. */
@@ -83,29 +94,32 @@ export function keepMessage(message: NewMessage): void {
 
 const nameImage = (path: string): Attachment => ({ path, name: basename(path), isImage: true });
 
-async function deliver(
-  { adapterName, agentId, isBuiltIn }: Recipient,
-  { type = 'chat', content, history = [], imagePaths = [], ...body }: SendMessageBody,
-  messageId: string,
+function handOver(
+  { agentId }: Recipient,
+  { type = 'chat', content, history = [], imagePaths = [], ...body }: SendMessageBody & { content: string },
+  kept: Pick<TurnMessage, 'messageId' | 'keep'>,
 ): Promise<Acceptance> {
-  const preempt = body.preempt !== false;
-  if (isBuiltIn) {
-    return send(agentId, {
-      type,
-      content,
-      history,
-      imagePaths,
-      jobId: body.jobId ?? null,
-      turnKind: 'plain_chat',
-      preempt,
-      chatSessionId: body.chatSessionId ?? null,
-      messageId,
-      contextResetAt: body.contextResetAt ?? null,
-    });
-  }
-  const adapter = activeAdapters.get(adapterName)!;
-  const callback = callbackUrl();
-  const answer = await adapter.send(agentId, { type, content, history, imagePaths, preempt, callback });
+  return send(agentId, {
+    type,
+    content,
+    history,
+    imagePaths,
+    jobId: body.jobId ?? null,
+    turnKind: 'plain_chat',
+    preempt: body.preempt !== false,
+    chatSessionId: body.chatSessionId ?? null,
+    contextResetAt: body.contextResetAt ?? null,
+    ...kept,
+  });
+}
+
+/** Hands a message to an agent of another framework. */
+async function sendOut(
+  { adapterName, agentId }: Recipient,
+  { type = 'chat', content, history = [], imagePaths = [], preempt }: SendMessageBody & { content: string },
+): Promise<Acceptance> {
+  const message = { type, content, history, imagePaths, preempt: preempt !== false, callback: callbackUrl() };
+  const answer = await activeAdapters.get(adapterName)!.send(agentId, message);
   if (!answer.success) throw new Error(answer.error || t('api.messages.agentFailed'));
   return answer;
 }

@@ -28,6 +28,8 @@ export interface TurnMessage extends InboxMessage {
   /** The id of the user's message in the history. */
   messageId?: string;
   contextResetAt?: string | null;
+  /** Stores the message before anybody acts on it. What it throws refuses the message. */
+  keep?: (taskId: string) => void;
   /** Called once, before `send` returns. */
   onAccepted?: (acceptance: Acceptance) => void;
   /** Called when the running turn had taken the message but ended without reading it. */

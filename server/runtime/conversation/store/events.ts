@@ -39,11 +39,11 @@ export function append(agentId: string, event: NewSessionEvent): StoredEvent {
 }
 
 /** Needs an open transaction, and an id that is not taken. */
-export function insertEvent(agentId: string, event: NewSessionEvent): StoredEvent {
+export function insertEvent(agentId: string, event: NewSessionEvent, place = takeSeq(agentId)): StoredEvent {
   const stored = {
     ...event,
     eventId: event.eventId ?? randomUUID(),
-    seq: takeSeq(agentId),
+    seq: place,
     role: ROLES[event.type],
     fidelity: event.fidelity ?? 'raw',
     timestamp: toStoredTime(event.timestamp) ?? new Date().toISOString(),

@@ -86,7 +86,7 @@ function ensureLegacyArchive({ agentId, resetAt }: ConversationScope): void {
 
 function rangeBeforeLatestTurn(agentId: string): SegmentRange | null {
   const latestUser = queryGet<{ seq: number }>(
-    `SELECT seq FROM runtime_context_events WHERE agent_id = ? AND event_type = 'user/message'
+    `SELECT seq FROM runtime_context_events WHERE agent_id = ? AND seq > 0 AND event_type = 'user/message'
       ORDER BY seq DESC LIMIT 1`,
     [agentId],
   );
@@ -98,7 +98,8 @@ function rangeBeforeLatestTurn(agentId: string): SegmentRange | null {
 
 /** From the agent's first event to the one before `seq`. */
 function rangeBefore(agentId: string, seq: number): SegmentRange | null {
-  const ofAgent = 'SELECT seq, event_id AS id FROM runtime_context_events WHERE agent_id = ? AND seq < ?';
+  const ofAgent =
+    'SELECT seq, event_id AS id FROM runtime_context_events WHERE agent_id = ? AND seq BETWEEN 1 AND ? - 1';
   const first = queryGet<{ seq: number; id: string }>(`${ofAgent} ORDER BY seq LIMIT 1`, [agentId, seq]);
   const last = queryGet<{ seq: number; id: string }>(`${ofAgent} ORDER BY seq DESC LIMIT 1`, [agentId, seq]);
   return (

@@ -14,14 +14,14 @@ export function toStoredTime(value: string | null | undefined): string | null {
   return Number.isNaN(time.getTime()) ? null : time.toISOString();
 }
 
-/** The condition that picks the events `e` that a scope can see, and its values. */
+/** The condition that picks the events `e` that a scope can see, and its values; those that wait have no place yet. */
 export function visibleEvents({ agentId, resetAt }: ConversationScope): {
   condition: string;
   values: string[];
 } {
-  if (!resetAt) return { condition: 'e.agent_id = ?', values: [agentId] };
+  if (!resetAt) return { condition: 'e.agent_id = ? AND e.seq > 0', values: [agentId] };
   return {
-    condition: 'e.agent_id = ? AND e.timestamp > ?',
+    condition: 'e.agent_id = ? AND e.seq > 0 AND e.timestamp > ?',
     values: [agentId, toStoredTime(resetAt) ?? NEVER],
   };
 }

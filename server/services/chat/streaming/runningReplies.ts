@@ -55,10 +55,11 @@ export function endRunning(taskId: string, agentId?: string): void {
   deleteRunningReply(taskId, agentId);
 }
 
-/** Puts into the history what a backend that was killed had written of its replies. */
-export function storeCutReplies(): void {
-  runTransaction(() => {
-    for (const { taskId, agentId, crewId, startedAt, segments } of listRunningReplies()) {
+/** Puts into the history what a backend that was killed had written of its replies; answers them. */
+export function storeCutReplies(): RunningReply[] {
+  return runTransaction(() => {
+    const cut = listRunningReplies();
+    for (const { taskId, agentId, crewId, startedAt, segments } of cut) {
       const texts = segments.flatMap(segment => (segment.type === 'text' ? segment.text : []));
       addMessage({
         type: 'chat',
@@ -72,6 +73,7 @@ export function storeCutReplies(): void {
       });
       deleteRunningReply(taskId, agentId);
     }
+    return cut;
   });
 }
 

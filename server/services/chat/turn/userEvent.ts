@@ -15,8 +15,8 @@ export function userEvent({ content, imagePaths = [], messageId }: TurnMessage):
 function readImage(path: string): string | null {
   try {
     const file = resolve(path);
-    const { size } = statSync(file);
-    if (size > MAX_IMAGE_BYTES) return null;
+    const stats = statSync(file);
+    if (!stats.isFile() || stats.size > MAX_IMAGE_BYTES) return null;
     const extension = extname(file).slice(1).toLowerCase() || 'png';
     const type = extension === 'jpg' ? 'jpeg' : extension;
     return `data:image/${type};base64,${readFileSync(file).toString('base64')}`;
