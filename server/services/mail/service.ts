@@ -5,7 +5,7 @@ import { MailDatabase } from './database/index.ts';
 import { createMailHelper } from './helper/index.ts';
 import { createImapService } from './imap/index.ts';
 import { Lines } from './lines.ts';
-import { createOutbox } from './outbox/index.ts';
+import { Outbox } from './outbox/index.ts';
 import type { MailBase, MailService } from './types.ts';
 import { cleanupUploads } from './uploads.ts';
 
@@ -21,7 +21,7 @@ export function createMailService(dataDir: string, parentPort: ParentPort | null
       proxy: createProxyResolver(parentPort),
     };
     const imap = createImapService(base);
-    const mail: MailService = { ...base, imap, outbox: createOutbox(base, imap), draftSends: new Lines() };
+    const mail: MailService = { ...base, imap, outbox: new Outbox(base, imap), draftSends: new Lines() };
     cleanupUploads(store);
     mail.outbox.recoverInterrupted();
     imap.start();

@@ -56,6 +56,27 @@ export default {
     missing: 'The server does not say which folder holds sent mail',
     refused: 'The server refused to store the message in the Sent folder',
   },
+  outbox: {
+    notFound: 'There is no record of this message',
+    noRecipient: 'Enter at least one recipient',
+    changed: 'The message has changed meanwhile. Reload and try again',
+    closing: 'Mail is closing. Try again later',
+    sending: 'This message is being sent',
+    blocked:
+      'Nobody can tell yet whether this message has arrived, so it isn’t sent again. Look for it first',
+    decideFirst: 'Find out first whether the message has arrived, then decide whether to send it again',
+    notUncertain: 'What became of this message is known',
+    unknownOutcome: 'Say whether the message was sent or not',
+    notSent: 'You have found that the server did not take it; it can be sent again',
+    interrupted: 'The program ended while this message was being sent. Look whether it has arrived',
+    partlyRefused:
+      'The server refused {count} of the recipients; the others get the message, and it isn’t sent again',
+    uncertain: 'The message may have arrived, or not. It isn’t sent again until you have looked',
+    noCopy: 'The message was sent, but its copy is not in the Sent folder yet. Fetch mail and look again',
+    failed: 'The message could not be sent',
+    serverStatus: 'server status {responseCode}',
+    stage: 'at {command}',
+  },
   thread: {
     notFound: 'This conversation does not exist',
     noSubject: '(no subject)',

@@ -34,6 +34,16 @@ export class MailDatabase extends Statements {
   transaction<Result>(work: () => Result extends PromiseLike<unknown> ? never : Result): Result {
     return holdUntilCommit(() => this.db.transaction(work).immediate());
   }
+
+  /** As `transaction`, and it outlives a loss of power; others outlive the end of the backend alone. */
+  lastingTransaction<Result>(work: () => Result extends PromiseLike<unknown> ? never : Result): Result {
+    this.db.pragma('synchronous = FULL');
+    try {
+      return this.transaction(work);
+    } finally {
+      this.db.pragma('synchronous = NORMAL');
+    }
+  }
 }
 
 function open(file: string): Database.Database {
