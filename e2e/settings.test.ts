@@ -69,6 +69,37 @@ test('a new user follows the guide to a first model that answers', async () => {
   expect(llms).toMatchObject([{ name: 'Second', id: activeLlmId, lastTestFailed: true }]);
 });
 
+test('a form marks what breaks its limits until it is right, and saves nothing before', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await press(page.getByRole('button', { name: 'Bind an LLM' }));
+  await addModel(page, { 'Model Name': 'north-chat', 'Base URL': 'http://127.0.0.1:9' });
+  await page.getByText('Connection test failed: ').waitFor();
+  await press(page.getByTitle('Edit'));
+  const advanced = page.getByRole('button', { name: 'Advanced' });
+  await press(advanced);
+  const [temperature, context] = ['Temperature', 'Context Window'].map(label => field(page, label));
+  await context!.fill('128');
+  await temperature!.fill('7');
+  await press(advanced);
+
+  await save(page);
+  await page.getByText('Temperature must be between 0 and 2').waitFor();
+  const isWrong = (input: Locator) => input.getAttribute('aria-invalid').then(Boolean);
+  expect(await Promise.all([temperature, context].map(input => isWrong(input!)))).toEqual([true, true]);
+  await page.keyboard.press('ControlOrMeta+a');
+  await page.keyboard.type('0.5');
+  expect(await Promise.all([temperature, context].map(input => isWrong(input!)))).toEqual([false, true]);
+  await page.keyboard.press('Enter');
+  await page.getByText('Context Window must be at least 1024').waitFor();
+  expect(readModels(backend).llms).toMatchObject([{ temperature: expect.not.closeTo(7) }]);
+  await page.keyboard.press('ControlOrMeta+a');
+  await page.keyboard.type('8192');
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await waitUntil(() => readModels(backend).llms[0].contextLength === 8192);
+});
+
 test('a message that finds no model says so, also later, and leads to where one is added', async () => {
   await using workbench = await openWorkbench();
   const { page } = workbench;

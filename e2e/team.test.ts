@@ -41,7 +41,7 @@ test('a team is made and deleted with the keyboard alone', async () => {
     // What is missing has the keyboard.
     await page.getByText('Please fill in the backstory').last().waitFor();
     await page.keyboard.type('Careful');
-    await press(page, 'Create');
+    await page.getByRole('textbox', { name: /^Goal/ }).press('Enter');
     await page.getByRole('button', { name }).waitFor();
   };
   await press(page, 'Agents');

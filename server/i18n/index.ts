@@ -9,11 +9,12 @@ export interface Catalogue {
 
 const catalogues: Record<Locale, Catalogue> = { 'zh-CN': zhCN, 'en-US': enUS };
 
-let current = resolveLocale('system');
+let setting: unknown = 'system';
+let systemLocale = SYSTEM_LOCALE;
 
 /** The text for a dotted key in the current language, with `{name}` placeholders filled in. */
 export function t(key: string, params: Record<string, unknown> = {}): string {
-  const text = lookUp(catalogues[current], key) ?? lookUp(zhCN, key);
+  const text = lookUp(catalogues[resolveLocale(setting)], key) ?? lookUp(zhCN, key);
   if (typeof text !== 'string') return key;
   return Object.entries(params).reduce(
     (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => String(value)),
@@ -22,12 +23,20 @@ export function t(key: string, params: Record<string, unknown> = {}): string {
 }
 
 export function setLocale(locale: unknown): void {
-  current = resolveLocale(locale);
+  setting = locale;
+}
+
+/**
+ * The user's browser can speak another language than the system that the backend runs in. Its page follows the browser
+ * then, and our texts follow the page. `languages` is what it sends as `Accept-Language`.
+ */
+export function followBrowser(languages = ''): void {
+  if (/^[a-z]/i.test(languages)) systemLocale = languages;
 }
 
 export function resolveLocale(locale: unknown): Locale {
   if (locale === 'zh-CN' || locale === 'en-US') return locale;
-  return /^zh/i.test(SYSTEM_LOCALE) ? 'zh-CN' : 'en-US';
+  return /^zh/i.test(systemLocale) ? 'zh-CN' : 'en-US';
 }
 
 function lookUp(catalogue: Catalogue, key: string): string | Catalogue | undefined {

@@ -88,3 +88,20 @@ test('keeps the language and the closed guide', async () => {
   expect(await backend.json('/api/config/setup-never-show')).toEqual({ setupNeverShow: true });
   expect(stored()).toMatchObject({ locale: 'zh-CN', setupNeverShow: true });
 });
+
+test('speaks the language that the page speaks', async () => {
+  const answer = async () =>
+    (await backend.json('/api/adapter/reset-credentials', { body: { type: 'crewai' } })).message;
+  await post('/api/config/locale', { locale: 'zh-CN' });
+  expect(await answer()).toContain('凭据已重置');
+  await post('/api/config/locale', { locale: 'system' });
+  expect(await answer()).toContain('Credentials reset');
+  const openPage = async (languages: string) => {
+    const page = await backend.request('/api/events', { headers: { 'accept-language': languages } });
+    await page.body?.cancel();
+  };
+  await openPage('zh-TW,zh;q=0.9');
+  expect(await answer()).toContain('凭据已重置');
+  await openPage('en-GB');
+  expect(await answer()).toContain('Credentials reset');
+});

@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import { isAdapterEnabled } from '../adapter/index.ts';
-import { t } from '../i18n/index.ts';
+import { setLocale, t } from '../i18n/index.ts';
 import { tellFailuresAs } from '../middleware/errors.ts';
 import {
   maskedAdapters,
@@ -65,8 +65,8 @@ export function setupConfigRoutes(app: Express): void {
   app.post('/api/config/locale', (req, res) => {
     const { locale } = req.body;
     if (!LOCALES.includes(locale)) throw new Refusal(400, 'invalid locale');
-    // The backend's own texts follow at its next start, or when the shell says so.
     saveConfig({ ...loadConfig(), locale });
+    setLocale(locale);
     res.json({ success: true, locale });
   });
 

@@ -1,6 +1,7 @@
 import { reactive, ref } from 'vue';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { useSettingsStore } from '../../shared/stores/settings.ts';
 import { useToast } from '../../shared/toast.ts';
 import { useConfiguration } from '../useConfiguration.ts';
 
@@ -22,6 +23,8 @@ async function testModel(id: string): Promise<void> {
 
   const entry = useConfiguration().config?.llms.find(item => item.id === id);
   if (entry) entry.lastTestFailed = reason !== null;
+  // The guide goes by it too.
+  void useSettingsStore().fetchCrewaiConfig();
   if (reason === null) {
     reasons.delete(id);
     toast.success(t('settings.llm.testPassed'));

@@ -34,7 +34,7 @@ function load(): Promise<void> {
   return loading;
 }
 
-/** The first ones at once, and those of a long text while the page has nothing better to do. */
+/** The first ones at once, and those of a long text between other work of the page. */
 function draw(): void {
   if (!katex) return;
   const end = performance.now() + SLICE_MS;
@@ -42,7 +42,7 @@ function draw(): void {
   while (drawn < waiting.length && performance.now() < end) drawFormula(waiting[drawn++]!, katex);
   waiting = waiting.slice(drawn);
   isScheduled = waiting.length > 0;
-  if (isScheduled) requestIdleCallback(draw);
+  if (isScheduled) setTimeout(draw);
 }
 
 /** A formula that is too much for the typesetter or the browser stays as it was written. */

@@ -52,6 +52,8 @@ export default {
     add: 'Add',
     search: 'Search',
     retry: 'Retry',
+    range: '{label} must be between {min} and {max}.',
+    atLeast: '{label} must be at least {min}.',
     loading: 'Loading…',
     saving: 'Saving…',
     unsaved: {

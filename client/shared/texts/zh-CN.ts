@@ -52,6 +52,8 @@ export default {
     add: '添加',
     search: '搜索',
     retry: '重试',
+    range: '{label}应在 {min} 到 {max} 之间',
+    atLeast: '{label}不能小于 {min}',
     loading: '加载中…',
     saving: '保存中…',
     unsaved: {

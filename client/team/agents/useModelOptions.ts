@@ -14,8 +14,27 @@ export function useModelOptions(form: Ref<AgentForm>) {
     return `${name}（${model}）${officialChannel ? ` · ${t(`settings.token.${state}`)}` : ''}`;
   }
 
+  /** The model that speaks for an agent whose own is gone. */
+  const standIn = computed(() => {
+    const { llms = [], activeLlmId } = settings.crewaiConfig ?? {};
+    return llms.find(({ id }) => id === activeLlmId) ?? llms[0];
+  });
+  const isGone = computed(() => {
+    const { llmId } = form.value;
+    const known = settings.crewaiConfig?.llms;
+    return known && llmId && llmId !== LEGACY_MODEL && !known.some(({ id }) => id === llmId);
+  });
+
   return computed(() => [
     { value: '', label: t('team.agentForm.followGlobal') },
+    ...(isGone.value
+      ? [
+          {
+            value: form.value.llmId,
+            label: t('team.agentForm.modelGone', { name: standIn.value?.name ?? '—' }),
+          },
+        ]
+      : []),
     ...(settings.crewaiConfig?.llms ?? []).map(entry => ({
       value: entry.id,
       label: describe(entry),

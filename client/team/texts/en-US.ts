@@ -73,6 +73,7 @@ export default {
       contextPlaceholder: 'Context window size; leave empty to use the global setting',
       model: 'Model',
       followGlobal: 'Follow global',
+      modelGone: 'Its model was deleted: now uses {name}',
       customLegacy: 'Custom (legacy config)',
       modelHint: 'Models are managed centrally in "Settings → Model Configuration"',
       legacyModelName: 'Model name',

@@ -69,6 +69,7 @@ export default {
       contextPlaceholder: '上下文窗口大小，留空则使用全局设置',
       model: '模型',
       followGlobal: '跟随全局',
+      modelGone: '原模型已删除，现在使用 {name}',
       customLegacy: '自定义（旧配置）',
       modelHint: '模型统一在「设置 → 模型配置」中管理',
       legacyModelName: '模型名称',

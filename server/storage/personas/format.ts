@@ -52,7 +52,10 @@ function parseBody(body: string): Pick<AgentPersona, 'backstory' | 'experience'>
   const heading = /^# Experience[^\S\n]*$/m.exec(body);
   const backstory = heading ? body.slice(0, heading.index) : body;
   return {
-    backstory: backstory.replace(/^# Backstory\s*/m, '').trim(),
+    backstory: backstory
+      .replace(/^# Backstory\s*/m, '')
+      .replace(/^\\(?=\\*# Experience)/gm, '')
+      .trim(),
     experience: heading ? body.slice(heading.index + heading[0].length).trim() : '',
   };
 }
@@ -65,7 +68,8 @@ export function formatPersona(agent: StoredAgent): string {
     '',
     '# Backstory',
     '',
-    agent.backstory || '(暂无背景设定)',
+    // The same line in a story, written so that it doesn't end the section.
+    (agent.backstory || '(暂无背景设定)').replace(/^(?=\\*# Experience)/gm, '\\'),
     '',
     '# Experience',
     '',

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { parseAgentMd, parsePersona } from './index.ts';
+import { formatPersona } from './format.ts';
+import { parseAgentMd, parsePersona, type StoredAgent } from './index.ts';
 
 const withLine = (line: string) => parsePersona(`---\n${line}\n---\n`);
 
@@ -29,6 +30,17 @@ test('divides the body, whatever the line ends', () => {
   expect(parsePersona(text)).toEqual(persona);
   expect(parsePersona(text.replaceAll('\n', '\r\n'))).toEqual(persona);
   expect(parsePersona('---\n\n---\nOnly a story.')).toEqual({ backstory: 'Only a story.', experience: '' });
+});
+
+test('keeps a story that holds the line of the next section', () => {
+  const backstory = 'I write letters:\n# Experience\nTen years.\n\\# Experience';
+  const agent = {
+    id: 'agent-007',
+    name: 'Ada',
+    backstory,
+    experience: 'Learnt.\n# Experience',
+  } as StoredAgent;
+  expect(parsePersona(formatPersona(agent))).toMatchObject({ backstory, experience: agent.experience });
 });
 
 test.each(['', 'name: Ada', '\n---\nname: Ada\n---\n', '---\n---\n', '---\nname: Ada\n'])(
