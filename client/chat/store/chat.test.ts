@@ -134,9 +134,8 @@ describe('a reply', () => {
     ];
     answers['/api/messages/by-task'] = () => ({ message: rows.shift() });
     report('complete', { response: 'Streamed' });
-    await vi.advanceTimersByTimeAsync(1000);
+    await vi.waitFor(() => expect(texts(session)).toEqual(['IRIS: Stored']));
     vi.useRealTimers();
-    expect(texts(session)).toEqual(['IRIS: Stored']);
   });
 
   test('shows the sub-agents that are at work', async () => {
