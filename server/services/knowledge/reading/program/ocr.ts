@@ -9,12 +9,18 @@ const LANGUAGES = ['chi_sim', 'eng'];
 /** Starts text recognition; a worker takes about a second to start, and then reads any number of pictures. */
 export async function startOcr(dataFolder: string): Promise<Worker> {
   const { createWorker } = await import('tesseract.js');
-  const worker = await createWorker(LANGUAGES, OEM.LSTM_ONLY, {
-    langPath: existsSync(dataFolder) ? dataFolder : gatherLanguages(),
-    cacheMethod: 'none',
-    gzip: true,
-    errorHandler: error => console.error('[LibraryEngine] tesseract worker error:', error),
-  });
+  const worker = await createWorker(
+    LANGUAGES,
+    OEM.LSTM_ONLY,
+    {
+      langPath: existsSync(dataFolder) ? dataFolder : gatherLanguages(),
+      cacheMethod: 'none',
+      gzip: true,
+      errorHandler: error => console.error('[LibraryEngine] tesseract worker error:', error),
+    },
+    // The Chinese data asks for that of vertical writing, which isn't there.
+    'tessedit_load_sublangs ',
+  );
   // Otherwise there are blanks between Chinese characters.
   await worker.setParameters({ preserve_interword_spaces: '1' });
   return worker;
