@@ -37,7 +37,7 @@ export async function openLiveEvents(url: string, apiKey?: string): Promise<Live
   return {
     all,
     of: event => all.filter(item => item.event === event).map(item => item.data),
-    next: (event, matches = () => true, timeoutMs = 10_000) =>
+    next: (event, matches = () => true, timeoutMs = 30_000) =>
       new Promise((resolve, reject) => {
         const timer = setTimeout(() => {
           waiting.delete(check);

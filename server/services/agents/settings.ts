@@ -8,6 +8,7 @@ import {
   deletePersonaFile,
   parseAgentMd,
   type StoredAgent,
+  usedAgentIds,
   writeAgentMd,
 } from '../../storage/personas/index.ts';
 import { listOf, loadRuntime } from '../../storage/settings/index.ts';
@@ -38,7 +39,7 @@ export function createAgent(input: AgentInput): StoredAgent {
     if (typeof value !== 'string' || !value.trim()) throw new Refusal(422, `Field required: ${field}`);
   }
   const id = nextNumberedId('agent-', [
-    ...agentIds(),
+    ...usedAgentIds(),
     ...listOf(loadRuntime().agents).map(agent => String(agent.id)),
   ]);
   const text = (field: string) => String(input[field] ?? '');

@@ -2,6 +2,7 @@
 
 export { resolveContextLimit } from '../llm/index.ts';
 export { compactChat, summariseText } from './compact.ts';
+export { endDeletedAgents } from './endDeleted.ts';
 export { relayProgress, settleEnd } from './intake.ts';
 export {
   type AwaitedReply,
@@ -22,6 +23,7 @@ export type { TurnMessage } from './turnMessage.ts';
 
 // What crews give their members to work with, and how they tell of it.
 
+export { noteDeleted } from './deletions.ts';
 export { postProgress } from './progress.ts';
 export { buildAgentSystemPrompt } from './prompt/personaPrompt.ts';
 export { endRunning } from './streaming/runningReplies.ts';

@@ -11,6 +11,7 @@ import type {
   RelayedProgress,
 } from '../../shared/records/chat.ts';
 import { describeCrewEvent } from './crewNotices.ts';
+import { isForNobody } from './deletions.ts';
 import { endRunning, turnStarts } from './streaming/runningReplies.ts';
 import { isTaskEnd, keepsReply, type TaskEnd } from './taskEnds.ts';
 
@@ -23,6 +24,7 @@ export function relayProgress(event: AgentProgressEvent): void {
     if (data.status === 'idle') turnStarts.delete(taskId);
   }
   const crewId = crewOf(event);
+  if (isForNobody(agentId, crewId)) return;
   const progress = { taskId, agentId, type, data, timestamp, workflowJobId: jobId, crewId };
   broadcast('agent_progress', progress as RelayedProgress);
   if (type === 'agent_status') {
@@ -39,7 +41,7 @@ export async function settleEnd(event: AgentProgressEvent): Promise<void> {
   if (!isTaskEnd(event)) return;
   const { taskId, agentId } = event;
   const startedAt = turnStarts.get(taskId ?? '');
-  const isKept = await keepsReply(event);
+  const isKept = (await keepsReply(event)) && !isForNobody(agentId, crewOf(event));
   runTransaction(() => {
     if (isKept) storeReply(event, startedAt);
     if (taskId) endRunning(taskId, agentId);

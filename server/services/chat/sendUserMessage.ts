@@ -8,6 +8,7 @@ import type { Acceptance, Attachment, MessageDetails, SendMessageBody } from '..
 import { Refusal } from '../../shared/refusal.ts';
 import { activeAdapters } from '../adapters/activeAdapters.ts';
 import { callbackUrl } from '../adapters/callback.ts';
+import { isForNobody } from './deletions.ts';
 import { recordPlainUser } from './plainChat.ts';
 import { send } from './queue.ts';
 import { isWork, type TurnMessage } from './turnMessage.ts';
@@ -41,6 +42,8 @@ export async function sendUserMessage(
   recipient: Recipient,
   body: SendMessageBody,
 ): Promise<Acceptance & { messageId: string }> {
+  if (isForNobody(recipient.agentId))
+    throw new Refusal(410, t('chat.agentDeleted'), { code: 'AGENT_DELETED' });
   const messageId = randomUUID();
   const text = typeof body.content === 'string' ? body.content : JSON.stringify(body.content);
   const keep = (taskId: string) => keepUserMessage(recipient, body, { messageId, taskId, text });

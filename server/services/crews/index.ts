@@ -1,1 +1,1 @@
-export { cancelByTaskId, endRuns, runCrew } from './runs.ts';
+export { cancelByTaskId, endDeletedCrews, endRuns, runCrew } from './runs.ts';

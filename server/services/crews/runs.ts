@@ -1,9 +1,11 @@
+import { addListener } from '../../events/sse.ts';
 import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
 import { isCancellation, isRestIntent } from '../../runtime/crew/index.ts';
 import type { CrewAcceptance } from '../../shared/records/chat.ts';
+import type { LiveEvents } from '../../shared/records/liveEvents.ts';
 import { nameOfFailure } from '../../shared/refusal.ts';
 import { newTaskId } from '../../shared/taskId.ts';
-import type { CancelAnswer } from '../chat/index.ts';
+import { type CancelAnswer, noteDeleted } from '../chat/index.ts';
 import { answerUser, type CrewMessage, pauseDiscussion } from './conversation.ts';
 import { openCrewReport } from './report.ts';
 
@@ -46,6 +48,17 @@ export function cancelByTaskId(taskId: string): CancelAnswer {
   const found = runs.values().find(run => run.taskId === taskId);
   found?.controller.abort();
   return found ? { success: true } : { success: false, error: 'Task not found' };
+}
+
+/** Ends the run of a crew with the crew. Answers what ends this. */
+export function endDeletedCrews(): () => void {
+  return addListener((event, data) => {
+    if (event !== 'crew_updated') return;
+    const change = data as LiveEvents['crew_updated'];
+    if (change.action !== 'deleted') return;
+    noteDeleted(change.crewId);
+    runs.get(change.crewId)?.controller.abort();
+  });
 }
 
 /** Ends all runs and waits until what was said in them is kept. */

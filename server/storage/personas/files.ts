@@ -11,6 +11,9 @@ export const BUILT_IN_AGENTS_DIR = join(SERVER_DIR, 'routes', 'default-agents');
 /** The file names, one a line, of the built-in agents that the user has deleted. */
 export const DELETED_BUILT_INS_FILE = join(AGENTS_DIR, '.deleted-defaults');
 
+/** The ids, one a line, of deleted agents: another one would inherit what they have left behind. */
+const USED_IDS_FILE = join(AGENTS_DIR, '.used-ids');
+
 /** The persona file of an agent; null when the id can't name a file in the agents' folder. */
 export function personaFile(agentId: string): string | null {
   return canNameAgent(agentId) ? join(AGENTS_DIR, `${agentId}.md`) : null;
@@ -22,6 +25,12 @@ export function agentIds(): string[] {
   return readdirSync(AGENTS_DIR)
     .filter(name => name.endsWith('.md'))
     .map(name => name.slice(0, -'.md'.length));
+}
+
+/** What no new agent may be called. */
+export function usedAgentIds(): string[] {
+  const deleted = existsSync(USED_IDS_FILE) ? readFileSync(USED_IDS_FILE, 'utf8').split('\n') : [];
+  return [...agentIds(), ...deleted];
 }
 
 /** The agent with this bare id as its file describes it now; null when there is no such agent. */
@@ -46,7 +55,8 @@ export function writeAgentMd(agent: StoredAgent): void {
 /** An id without a file is deleted already; a file that can't be removed is an error. */
 export function deletePersonaFile(id: string): void {
   const file = personaFile(id);
-  if (!file) return;
+  if (!file || !existsSync(file)) return;
+  appendFileSync(USED_IDS_FILE, `${id}\n`);
   try {
     unlinkSync(file);
   } catch (error) {

@@ -6,6 +6,7 @@ export {
   deletePersonaFile,
   parseAgentMd,
   personaFile,
+  usedAgentIds,
   writeAgentMd,
 } from './files.ts';
 export { parsePersona, type StoredAgent } from './format.ts';

@@ -1,6 +1,7 @@
 import { broadcast } from '../../../events/sse.ts';
 import type { ContextListeners, RuntimeContext, TurnMeta } from '../../../runtime/session/types.ts';
 import type { StreamedProgress } from '../../../shared/records/chat.ts';
+import { isForNobody } from '../deletions.ts';
 import { keepRunning } from './runningReplies.ts';
 import { createTimeline, type Timeline } from './timeline.ts';
 import { keepTurnSegments, segmentKey } from './turnSegments.ts';
@@ -141,6 +142,7 @@ function flushSegments(turn: LiveTurn): void {
 }
 
 function announce({ meta }: LiveTurn, type: StreamedProgress['type'], data: object): void {
+  if (isForNobody(speakerOf(meta), meta.crewId)) return;
   broadcast('agent_progress', {
     taskId: meta.taskId!,
     agentId: speakerOf(meta),
