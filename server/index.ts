@@ -76,6 +76,7 @@ async function runStart(): Promise<void> {
   setPhase(3, 'HTTP 服务启动');
   // It leaves after the last page, which would take its end for a failure.
   await startPart('CrewAI service', () => disconnectBuiltInRuntime);
+  await startPart('Knowledge', () => startKnowledge());
   await startPart('HTTP server', () => listen(app), { essential: true });
   await startPart('MCP servers', () => closeMcpServers);
   await startPart('Deleted agents', endDeletedAgents);
@@ -91,7 +92,6 @@ async function runStart(): Promise<void> {
   await startPart('Scheduler', () => startScheduler(startWorkflow));
   await startPart('Trigger engine', () => startHookEngine(send));
   await startPart('Mail', startMail);
-  await startPart('Knowledge', () => startKnowledge());
   checkAgentRuntime();
   if (!API_KEY) {
     console.warn('[WARNING] MORLITH_API_KEY not set. API requests are currently unauthenticated.');

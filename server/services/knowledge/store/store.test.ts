@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
@@ -147,6 +147,16 @@ test('brings a file of an earlier release up to date', () => {
   expect(texts(keywordSearchChunks(db, 'old text'))).toEqual(['an old text']);
   deleteChunksByEntry(db, 'text');
   expect(db.prepare(`INSERT INTO chunks_fts (chunks_fts) VALUES ('integrity-check')`).run()).toBeTruthy();
+});
+
+test('sets a damaged file aside and begins anew', () => {
+  const file = join(folder, 'damaged.db');
+  writeFileSync(file, 'This is no database at all. '.repeat(100));
+  db.close();
+  db = openVectorStore(file);
+  addChunks(db, [chunk('a', 'findable again')]);
+  expect(texts(keywordSearchChunks(db, 'findable'))).toEqual(['findable again']);
+  expect(readdirSync(folder).filter(name => name.startsWith('damaged.db.damaged-'))).toHaveLength(1);
 });
 
 test('numbers the chunks anew when most row ids are unused', () => {
