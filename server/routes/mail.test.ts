@@ -1,8 +1,9 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startBackend, type TestBackend } from '../../testing/backend.ts';
 import { type ImapServer, mail, startImapServer } from '../../testing/imap/index.ts';
+import { startSmtpServer } from '../../testing/smtpServer.ts';
 
 let server: ImapServer;
 let backend: TestBackend;
@@ -166,4 +167,42 @@ test('serves nothing from the folder of mail, and leaves nothing of a deleted ac
   expect(existsSync(join(folder, 'attachments', accountId))).toBe(false);
   expect(readdirSync(join(folder, 'secrets'))).toEqual(['.local-key']);
   expect(server.connections()).toBe(0);
+});
+
+test('a backend that is killed while it sends leaves the decision to the user', {
+  timeout: 60_000,
+}, async () => {
+  await using smtp = await startSmtpServer();
+  const first = await startBackend();
+  const json = (path: string, options?: object) => first.json(`/api/mail${path}`, options);
+  const { account: added } = await json('/accounts', {
+    body: account({ smtpPort: smtp.port, enabled: false }),
+  });
+  const input = { accountId: added.id, to: 'bob@example.org', subject: 'Once' };
+  const { draft } = await json('/drafts', { body: input });
+  const { draft: changed } = await json(`/drafts/${draft.id}`, { method: 'PATCH', body: { text: 'Hi' } });
+  expect(changed).toMatchObject({ subject: 'Once', text: 'Hi' });
+  smtp.fallSilent();
+  const sending = json(`/drafts/${draft.id}/send`, { method: 'POST' }).catch(() => null);
+  await vi.waitFor(() => expect(smtp.mails).toHaveLength(1), WAIT);
+  await first.stop('SIGKILL');
+  await sending;
+
+  await using second = await startBackend({ dataDir: first.dataDir });
+  const [item] = (await second.json('/api/mail/outbox')).outbox;
+  expect(item).toMatchObject({ status: 'uncertain', draftId: draft.id });
+  const send = () => second.request(`/api/mail/drafts/${draft.id}/send`, { method: 'POST' });
+  const blocked = await send();
+  expect([blocked.status, await blocked.json()]).toEqual([
+    409,
+    { success: false, error: expect.any(String), outboxId: item.id, outboxStatus: 'uncertain' },
+  ]);
+  smtp.refuse(null);
+  const decide = (outcome: string) =>
+    second.json(`/api/mail/outbox/${item.id}/resolve`, { body: { outcome } });
+  expect((await decide('maybe')).success).toBe(false);
+  expect((await decide('sent')).outbox).toMatchObject({ status: 'sent', messageId: item.messageId });
+  expect((await second.json('/api/mail/drafts')).drafts).toEqual([]);
+  expect(smtp.mails).toHaveLength(1);
+  rmSync(first.dataDir, { recursive: true });
 });

@@ -3,18 +3,28 @@ import { tellFailuresAs } from '../middleware/errors.ts';
 import {
   addAccount,
   deleteAccount,
+  deleteDraft,
   getThread,
   listAccounts,
+  listDrafts,
   listFolders,
+  listOutbox,
   listThreads,
   type MailService,
   mailService,
+  performAction,
   providers,
+  reconcileOutbox,
+  resolveOutbox,
+  retryOutbox,
+  saveDraft,
+  sendDraft,
   setRemoteContentAllowed,
+  storeSent,
   testAccount,
   updateAccount,
 } from '../services/mail/index.ts';
-import type { MailAccountInput } from '../shared/records/mail.ts';
+import type { MailAccountInput, MailDraftInput } from '../shared/records/mail.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { expectShapes } from './input.ts';
 import { setupMailFileRoutes } from './mailFiles.ts';
@@ -78,6 +88,54 @@ export function setupMailRoutes(app: Express): void {
     })),
   );
 
+  routes.post(
+    '/actions/:type',
+    answer(async (mail, req: Request<{ type: string }>) => ({
+      operation: await performAction(mail, req.params.type, req.body),
+    })),
+  );
+
+  routes.get(
+    '/drafts',
+    answer((mail, { query }) => ({ drafts: listDrafts(mail, textIn(query.accountId)) })),
+  );
+  routes.post(
+    '/drafts',
+    answer((mail, { body }) => ({ draft: saveDraft(mail, draftInput(body)) })),
+  );
+  routes.patch(
+    '/drafts/:id',
+    answer((mail, { params: { id }, body }: IdRequest) => ({
+      draft: saveDraft(mail, draftInput({ ...body, id })),
+    })),
+  );
+  routes.delete(
+    '/drafts/:id',
+    answer((mail, req: IdRequest) => deleteDraft(mail, req.params.id)),
+  );
+  routes.post(
+    '/drafts/:id/send',
+    answer(async (mail, req: IdRequest) => ({ outbox: await sendDraft(mail, req.params.id) })),
+  );
+
+  routes.get(
+    '/outbox',
+    answer((mail, { query }) => ({ outbox: listOutbox(mail, textIn(query.accountId)) })),
+  );
+  const mends = { retry: retryOutbox, reconcile: reconcileOutbox, 'store-sent': storeSent };
+  for (const [name, mend] of Object.entries(mends)) {
+    routes.post(
+      `/outbox/:id/${name}`,
+      answer(async (mail, req: IdRequest) => ({ outbox: await mend(mail, req.params.id) })),
+    );
+  }
+  routes.post(
+    '/outbox/:id/resolve',
+    answer(async (mail, { params, body }: IdRequest) => ({
+      outbox: await resolveOutbox(mail, params.id, body.outcome),
+    })),
+  );
+
   setupMailFileRoutes(routes);
 }
 
@@ -103,8 +161,16 @@ function accountInput(body: Record<string, unknown>): MailAccountInput {
   return expectShapes(body, Object.fromEntries(texts.map(name => [name, 'text'])));
 }
 
-/** An empty parameter counts as none. */
+function draftInput(body: Record<string, unknown>): MailDraftInput {
+  const names = ['id', 'accountId', 'mode', 'messageId', 'subject', 'text', 'html'] as const;
+  const texts = Object.fromEntries(names.map(name => [name, 'text' as const]));
+  return expectShapes(body, { ...texts, attachments: 'objects' }) as MailDraftInput;
+}
+
 function threadQuery(query: Request['query']): Record<string, string | undefined> {
   const names = ['accountId', 'folderId', 'query', 'cursor', 'limit'];
-  return Object.fromEntries(names.map(name => [name, query[name] ? String(query[name]) : undefined]));
+  return Object.fromEntries(names.map(name => [name, textIn(query[name])]));
 }
+
+/** An empty parameter counts as none. */
+const textIn = (parameter: unknown): string | undefined => (parameter ? String(parameter) : undefined);

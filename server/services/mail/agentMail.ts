@@ -1,7 +1,6 @@
-import { t } from '../../i18n/index.ts';
 import type { AgentMail } from '../../runtime/tools/mailTypes.ts';
-import { Refusal } from '../../shared/refusal.ts';
 import { agentExportAttachment, agentRead, agentSearch } from './agentAccess.ts';
+import { saveDraft, sendDraft } from './drafts/index.ts';
 import { mailService } from './running.ts';
 
 /** The user's mail as the tools of agents reach it. */
@@ -9,10 +8,6 @@ export const agentMail: AgentMail = {
   search: search => agentSearch(mailService(), search),
   read: page => agentRead(mailService(), page),
   exportAttachment: attachment => agentExportAttachment(mailService(), attachment),
-  saveDraft() {
-    throw new Refusal(503, t('mail.unavailable'));
-  },
-  async sendDraft() {
-    throw new Refusal(503, t('mail.unavailable'));
-  },
+  saveDraft: draft => saveDraft(mailService(), draft, 'agent'),
+  sendDraft: draftId => sendDraft(mailService(), draftId, 'agent'),
 };

@@ -7,10 +7,19 @@ export {
   testAccount,
   updateAccount,
 } from './accounts/index.ts';
+export { performAction } from './actions.ts';
 export { agentMail } from './agentMail.ts';
 export { attachmentPath } from './attachments.ts';
+export { deleteDraft, listDrafts, saveDraft, sendDraft } from './drafts/index.ts';
 export { listFolders } from './folders.ts';
 export { getThread, listThreads, setRemoteContentAllowed } from './messages/index.ts';
+export {
+  listOutbox,
+  reconcileOutbox,
+  resolveOutbox,
+  retryOutbox,
+  storeSent,
+} from './outbox/operations.ts';
 export { mailService, startMail } from './running.ts';
 export type { MailService } from './types.ts';
 export { MAX_UPLOAD_BYTES, registerUpload } from './uploads.ts';

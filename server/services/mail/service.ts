@@ -1,4 +1,5 @@
 import type { ParentPort } from '../../lifecycle/parentPort.ts';
+import { processOperation } from './actions.ts';
 import { createProxyResolver } from './connections/proxy.ts';
 import { MailSecrets } from './connections/secrets.ts';
 import { MailDatabase } from './database/index.ts';
@@ -21,10 +22,12 @@ export function createMailService(dataDir: string, parentPort: ParentPort | null
       proxy: createProxyResolver(parentPort),
     };
     const imap = createImapService(base);
-    const mail: MailService = { ...base, imap, outbox: new Outbox(base, imap), draftSends: new Lines() };
+    const outbox = new Outbox(base, imap);
+    const mail: MailService = { ...base, imap, outbox, draftSends: new Lines(), operations: new Lines() };
     cleanupUploads(store);
-    mail.outbox.recoverInterrupted();
+    outbox.recoverInterrupted();
     imap.start();
+    resume(mail);
     return mail;
   } catch (error) {
     store.close();
@@ -32,8 +35,19 @@ export function createMailService(dataDir: string, parentPort: ParentPort | null
   }
 }
 
-export async function stopMailService({ imap, outbox, proxy, helper, store }: MailService): Promise<void> {
+/** Goes on with what never reached a server. What has failed, or may have arrived, waits for the user. */
+function resume(mail: MailService): void {
+  const queued = (table: 'mail_outbox' | 'mail_operations') =>
+    mail.store.all<{ id: string }>(`SELECT id FROM ${table} WHERE status = 'queued' ORDER BY created_at`);
+  // The outcome of each is stored with it.
+  for (const { id } of queued('mail_outbox')) mail.outbox.send(id).catch(() => {});
+  for (const { id } of queued('mail_operations')) processOperation(mail, id).catch(() => {});
+}
+
+export async function stopMailService(mail: MailService): Promise<void> {
+  const { imap, outbox, draftSends, operations, proxy, helper, store } = mail;
   const ends = await Promise.allSettled([imap.stop(), outbox.stop()]);
+  await Promise.all([draftSends.ended(), operations.ended()]);
   proxy.close();
   await helper.end();
   store.close();

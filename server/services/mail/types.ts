@@ -20,6 +20,8 @@ export interface MailService extends MailBase {
   outbox: OutboxService;
   /** One line for each draft: two sends of it never make two messages. */
   draftSends: Lines;
+  /** What the user has done, on its way to the servers. */
+  operations: Lines;
 }
 
 /** Keeps the database in step with the servers, and brings there what the user does. */

@@ -45,6 +45,11 @@ export default {
     failedWithCode: 'Mail could not be fetched ({code})',
   },
   action: {
+    unknown: 'This can’t be done with mail',
+    chooseMessages: 'Choose a message',
+    otherAccount: 'The messages belong to another account',
+    notDone:
+      'The server has not done this yet. It is tried again when the program starts; if it keeps failing, check the folders',
     noMessages: 'No message was chosen',
     unknownType: 'This can’t be done with mail',
     notLocal: 'The message is in no folder any longer. Fetch mail first',
@@ -77,6 +82,20 @@ export default {
     serverStatus: 'server status {responseCode}',
     stage: 'at {command}',
   },
+  draft: {
+    notFound: 'This draft does not exist',
+    badMode: 'A draft is new, a reply, a reply to all or a forward',
+    noOriginal: 'The message that this answers does not exist',
+    original: '---- Original message ----',
+    tooManyRecipients: 'A line can hold 100 recipients at most',
+    badAddress: 'This is no email address: {address}',
+    noAddress: '(empty)',
+    tooLong: 'The text of the draft is too long',
+    badAttachmentCount: 'A message can carry 20 attachments at most',
+    foreignAttachment: 'Attach an uploaded file, or an attachment of a received message',
+    attachmentsTooLarge: 'The attachments of a message can have 50 MB together at most',
+    uncertain: 'The message may have arrived, or not. Look at what was sent before you send it again',
+  },
   thread: {
     notFound: 'This conversation does not exist',
     noSubject: '(no subject)',
@@ -96,6 +115,7 @@ export default {
     tooLarge: 'An attachment may have 25 MB at most',
     badForm: 'The attachment could not be uploaded',
     badId: 'This is no uploaded attachment',
+    gone: 'The uploaded attachment is gone. Add it again',
   },
   search: {
     openQuote: 'A quotation mark in the search is not closed',
@@ -111,6 +131,9 @@ export default {
     badUse: 'There is no such kind of mail folder',
   },
   agent: {
+    noDraft: 'The draft does not belong to that account',
+    disabled: 'The mailbox is switched off, so agents can’t send from it',
+    closedForSending: 'This mailbox is not open to agents',
     closed: 'This mailbox is not open to agents',
     noFolder: 'The folder does not exist in an account that is open to agents',
     noMessage: 'The message does not exist in an account that is open to agents',

@@ -71,14 +71,10 @@ export function refillItem(store: MailDatabase, outboxId: string, content: Conte
 
 /** Changes an item; what became of one whose account was deleted interests nobody. */
 export function changeItem(store: MailDatabase, item: OutboxRow, changes: Changes): OutboxRow {
-  const names = Object.keys(changes).map(column => `${column} = ?`);
-  store.run(
-    `UPDATE mail_outbox SET ${names.join(', ')}, updated_at = ? WHERE id = ?`,
-    ...Object.values(changes),
-    new Date().toISOString(),
-    item.id,
-  );
-  return { ...item, ...changes };
+  const columns = { ...changes, updated_at: new Date().toISOString() };
+  const names = Object.keys(columns).map(column => `${column} = ?`);
+  store.run(`UPDATE mail_outbox SET ${names.join(', ')} WHERE id = ?`, ...Object.values(columns), item.id);
+  return { ...item, ...columns };
 }
 
 export function announce(item: OutboxRow, withCopy = false): OutboxRow {

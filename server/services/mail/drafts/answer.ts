@@ -1,0 +1,52 @@
+import { t } from '../../../i18n/index.ts';
+import type { DraftMode } from '../../../shared/records/mail.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import type { MailDatabase } from '../database/index.ts';
+import type { AccountRow, AttachmentRow, MessageRow } from '../database/rows.ts';
+import { storedList } from '../storedList.ts';
+import { type DraftContent, MAX_TEXT_LENGTH } from './content.ts';
+import { defaultRecipients } from './recipients.ts';
+
+/** What a new draft begins with that answers or forwards a message. */
+export function answerTo(
+  store: MailDatabase,
+  account: AccountRow,
+  mode: DraftMode,
+  messageId: string,
+): DraftContent {
+  const message = store.get<MessageRow>(
+    'SELECT * FROM mail_messages WHERE id = ? AND account_id = ?',
+    messageId,
+    account.id,
+  );
+  if (!message) throw new Refusal(400, t('mail.draft.noOriginal'));
+  const isForward = mode === 'forward';
+  const subject = message.subject.replace(/^(?:re|fwd):\s*/i, '');
+  const references = [...storedList<string>(message.references_json), message.rfc_message_id];
+  return {
+    ...defaultRecipients(mode, message, account.email),
+    bcc: [],
+    subject: `${isForward ? 'Fwd' : 'Re'}: ${subject}`,
+    text: quote(message.text_body),
+    html: '',
+    attachments: isForward ? attachmentsOf(store, message.id) : [],
+    inReplyTo: message.rfc_message_id,
+    references: references.filter(id => id !== null),
+    threadId: message.thread_id,
+  };
+}
+
+/** Below two empty lines for what the author writes. The end of a very long text stays away. */
+function quote(text: string): string {
+  const lines = text.split(/\r?\n/).map(line => `> ${line}`);
+  return ['', '', t('mail.draft.original'), ...lines].join('\n').slice(0, MAX_TEXT_LENGTH);
+}
+
+function attachmentsOf(store: MailDatabase, messageId: string): DraftContent['attachments'] {
+  return store
+    .all<AttachmentRow>(
+      'SELECT id FROM mail_attachments WHERE message_id = ? AND storage_path IS NOT NULL ORDER BY id',
+      messageId,
+    )
+    .map(({ id }) => ({ attachmentId: id }));
+}

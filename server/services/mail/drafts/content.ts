@@ -1,0 +1,47 @@
+import type { MailAddress, MailDraftInput } from '../../../shared/records/mail.ts';
+import type { DraftRow, StoredAttachment } from '../database/rows.ts';
+import { storedList } from '../storedList.ts';
+
+export const MAX_TEXT_LENGTH = 2 * 1024 * 1024;
+
+/** What a draft says and what it answers. */
+export interface DraftContent {
+  to: MailAddress[];
+  cc: MailAddress[];
+  bcc: MailAddress[];
+  subject: string;
+  text: string;
+  html: string;
+  attachments: NonNullable<MailDraftInput['attachments']>;
+  inReplyTo: string | null;
+  references: string[];
+  threadId: string | null;
+}
+
+export const EMPTY_CONTENT: DraftContent = {
+  to: [],
+  cc: [],
+  bcc: [],
+  subject: '',
+  text: '',
+  html: '',
+  attachments: [],
+  inReplyTo: null,
+  references: [],
+  threadId: null,
+};
+
+export function contentOf(row: DraftRow): DraftContent {
+  return {
+    to: storedList(row.to_json),
+    cc: storedList(row.cc_json),
+    bcc: storedList(row.bcc_json),
+    subject: row.subject,
+    text: row.text_body,
+    html: row.html_body,
+    attachments: storedList<StoredAttachment>(row.attachments_json),
+    inReplyTo: row.in_reply_to,
+    references: storedList(row.references_json),
+    threadId: row.thread_id,
+  };
+}

@@ -1,0 +1,176 @@
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type ImapServer, mail as source, startImapServer } from '../../../../testing/imap/index.ts';
+import { startSmtpServer, type TestSmtpServer } from '../../../../testing/smtpServer.ts';
+import type { MailAddress, MailDraftInput } from '../../../shared/records/mail.ts';
+import { addAccount, updateAccount } from '../accounts/index.ts';
+import { listOutbox, resolveOutbox } from '../outbox/operations.ts';
+import { createMailService, stopMailService } from '../service.ts';
+import type { MailService } from '../types.ts';
+import { registerUpload } from '../uploads.ts';
+import { deleteDraft, listDrafts, saveDraft, sendDraft } from './index.ts';
+
+let imap: ImapServer;
+let smtp: TestSmtpServer;
+let dataDir: string;
+let mail: MailService;
+let accountId: string;
+
+beforeAll(async () => {
+  imap = await startImapServer();
+  smtp = await startSmtpServer();
+  dataDir = mkdtempSync(join(tmpdir(), 'mail-drafts-'));
+  mail = createMailService(dataDir, null);
+  const account = await addAccount(mail, {
+    email: 'ann@example.com',
+    password: 'secret',
+    imapHost: '127.0.0.1',
+    imapPort: imap.port,
+    imapSecurity: 'none',
+    smtpHost: '127.0.0.1',
+    smtpPort: smtp.port,
+    smtpTls: false,
+    enabled: false,
+  });
+  accountId = account.id;
+  const letter = {
+    id: '<l@x>',
+    subject: 'Re: Plan',
+    from: 'Bob <bob@example.org>',
+    to: 'Ann <ann@example.com>, Cy <cy@example.org>, Robert <bob@example.org>',
+    text: 'One\r\nTwo',
+    headers: ['Cc: dee@example.org', 'References: <k@x>'],
+  };
+  imap.folder('INBOX').add(source(letter));
+  const list = [
+    'Reply-To: list@example.org',
+    'Content-Type: text/csv; name=a.csv',
+    'Content-Disposition: attachment',
+  ];
+  imap.folder('INBOX').add(source({ subject: 'News', text: '1,2', headers: list }));
+  await mail.imap.syncAccount(accountId);
+});
+afterAll(async () => {
+  await stopMailService(mail);
+  rmSync(dataDir, { recursive: true });
+  await smtp[Symbol.asyncDispose]();
+  await imap[Symbol.asyncDispose]();
+});
+beforeEach(() => smtp.mails.splice(0));
+
+const draft = (input: MailDraftInput) => saveDraft(mail, { accountId, ...input });
+const messageId = (subject: string): string =>
+  mail.store.get<{ id: string }>('SELECT id FROM mail_messages WHERE subject = ?', subject)!.id;
+const addresses = (people: MailAddress[]) => people.map(({ address }) => address.split('@')[0]).join(' ');
+const uploads = () => readdirSync(join(dataDir, 'mail', 'uploads')).length;
+const upload = () => registerUpload(mail.store, { name: 'a.txt', bytes: Buffer.from('a') });
+
+test.each([
+  [{ mode: 'reply' }, 'Re: Plan', ['bob', '']],
+  [{ mode: 'replyAll' }, 'Re: Plan', ['bob cy', 'dee']],
+  [{ mode: 'forward' }, 'Fwd: Plan', ['', '']],
+  [{ mode: 'reply', to: 'X@example.org , y@example.org', cc: [] }, 'Re: Plan', ['x y', '']],
+] as const)('answers with %j', (input, subject, [to, cc]) => {
+  const answer = draft({ ...(input as MailDraftInput), messageId: messageId('Re: Plan') });
+  expect([answer.subject, addresses(answer.to), addresses(answer.cc)]).toEqual([subject, to, cc]);
+  expect(answer.text).toBe('\n\n---- Original message ----\n> One\n> Two\n> ');
+  expect(answer).toMatchObject({ messageId: '<l@x>', createdBy: 'user' });
+});
+
+test('keeps what a change leaves open', () => {
+  const { id, ...answer } = draft({ mode: 'replyAll', messageId: messageId('Re: Plan'), text: '' });
+  const changed = draft({ id, text: 'New', mode: 'new', messageId: messageId('News') });
+  expect(changed).toEqual({ ...answer, id, text: 'New', updatedAt: expect.any(String) });
+  expect(listDrafts(mail, accountId)[0]!.id).toBe(id);
+  expect(addresses(draft({ mode: 'reply', messageId: messageId('News') }).to)).toBe('list');
+});
+
+test.each([
+  [{ to: 'a@b,' }, 'This is no email address: (empty)'],
+  [{ to: ['a b@c'] }, 'a b@c'],
+  [{ cc: Array(101).fill('a@b') }, '100 recipients'],
+  [{ text: 'x'.repeat(2 * 1024 * 1024 + 1) }, 'too long'],
+  [{ mode: 'x' }, 'new, a reply'],
+  [{ mode: 'reply', messageId: 'msg-none' }, 'does not exist'],
+  [{ attachments: Array(21).fill({ uploadId: 'x' }) }, '20 attachments'],
+  [{ attachments: [{ uploadId: '../x' }] }, 'Attach an uploaded file'],
+  [{ attachments: [{ id: 'upload-none' }] }, 'is gone'],
+  [{ id: 'draft-none' }, 'does not exist'],
+  [{ accountId: 'none' }, 'account does not exist'],
+])('refuses %j', (input, reason) => {
+  expect(() => draft(input as MailDraftInput)).toThrow(reason);
+});
+
+test('keeps uploads as long as a draft carries them', async () => {
+  const { id: uploadId } = await upload();
+  const [one, other] = [draft({ attachments: [{ uploadId }] }), draft({ attachments: [{ id: uploadId }] })];
+  draft({ id: one.id, text: 'x' });
+  draft({ id: one.id, attachments: [] });
+  expect(uploads()).toBe(2);
+  deleteDraft(mail, other.id);
+  expect(uploads()).toBe(0);
+  expect(() => deleteDraft(mail, other.id)).toThrow('does not exist');
+});
+
+test('sends a draft once, with what it carries', async () => {
+  const { id: uploadId } = await upload();
+  const forward = draft({ mode: 'forward', messageId: messageId('News'), to: 'bob@example.org' });
+  expect(forward.attachments).toMatchObject([{ filename: 'a.csv', size: 5 }]);
+  const attachments = [...forward.attachments, { uploadId }];
+  draft({ id: forward.id, attachments });
+  const items = await Promise.all([sendDraft(mail, forward.id), sendDraft(mail, forward.id)]);
+  expect(items[0]).toMatchObject({ status: 'sent', draftId: forward.id, sentAppendStatus: 'stored' });
+  expect(items[1]).toEqual(items[0]);
+  expect(smtp.mails).toHaveLength(1);
+  for (const part of ['a.csv', 'a.txt', 'References: ', 'Subject: Fwd: News']) {
+    expect(smtp.mails[0]!.source).toContain(part);
+  }
+  expect(imap.folder('Sent').mails).toHaveLength(1);
+  expect(listDrafts(mail).map(({ id }) => id)).not.toContain(forward.id);
+  expect(uploads()).toBe(0);
+  await expect(sendDraft(mail, 'draft-none')).rejects.toMatchObject({ status: 404 });
+});
+
+test('sends a changed draft under the same identity after a failure', async () => {
+  const { id } = draft({ to: 'refused@example.org', text: 'old' });
+  const failure = await sendDraft(mail, id).catch(error => error);
+  expect(failure).toMatchObject({ status: 400, details: { outboxStatus: 'failed', outboxId: /^out-/ } });
+  draft({ id, to: 'bob@example.org', text: 'new' });
+  const item = await sendDraft(mail, id);
+  expect(item).toMatchObject({ id: failure.details.outboxId, status: 'sent', attempts: 2 });
+  expect(smtp.mails[0]!.source).toContain('new');
+});
+
+test('blocks a draft that may have arrived until the user decides', async () => {
+  const { id } = draft({ to: 'bob@example.org' });
+  smtp.lose('answer');
+  await expect(sendDraft(mail, id)).rejects.toMatchObject({
+    status: 409,
+    details: { outboxStatus: 'uncertain' },
+  });
+  const again = await sendDraft(mail, id).catch(error => error);
+  expect(again).toMatchObject({ status: 409, details: { outboxStatus: 'uncertain', outboxId: /^out-/ } });
+  expect(smtp.mails).toHaveLength(1);
+  await resolveOutbox(mail, again.details.outboxId, 'not_sent');
+  expect(await sendDraft(mail, id)).toMatchObject({ id: again.details.outboxId, status: 'sent' });
+  expect(listOutbox(mail, accountId)[0]!.id).toBe(again.details.outboxId);
+});
+
+test('agents write and send only where the user lets them', async () => {
+  const asAgent = (input: MailDraftInput = {}) =>
+    saveDraft(mail, { accountId, to: 'bob@example.org', ...input }, 'agent');
+  const { id } = draft({ to: 'bob@example.org' });
+  expect(() => asAgent()).toThrow('not open to agents');
+  await expect(sendDraft(mail, id, 'agent')).rejects.toThrow('switched off');
+  await updateAccount(mail, accountId, { enabled: true });
+  await expect(sendDraft(mail, id, 'agent')).rejects.toThrow('not open to agents');
+  await updateAccount(mail, accountId, { agentRead: true, enabled: false });
+  const own = asAgent({ text: 'Hi' });
+  expect(own.createdBy).toBe('agent');
+  await expect(sendDraft(mail, own.id, 'agent')).rejects.toThrow('switched off');
+  await updateAccount(mail, accountId, { enabled: true });
+  expect(await sendDraft(mail, own.id, 'agent')).toMatchObject({ status: 'sent' });
+  expect(existsSync(join(dataDir, 'mail', 'uploads'))).toBe(true);
+});

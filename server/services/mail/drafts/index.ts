@@ -1,0 +1,149 @@
+import { broadcast } from '../../../events/sse.ts';
+import { t } from '../../../i18n/index.ts';
+import type { DraftMode, MailDraft, MailDraftInput, MailSender } from '../../../shared/records/mail.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import { accountRow } from '../accounts/accountRow.ts';
+import { openAccount } from '../agentAccess.ts';
+import type { MailDatabase } from '../database/index.ts';
+import type { AccountRow, DraftRow, StoredAttachment } from '../database/rows.ts';
+import { newId } from '../ids.ts';
+import { storedList } from '../storedList.ts';
+import type { MailService } from '../types.ts';
+import { cleanupUploads, uploadIds } from '../uploads.ts';
+import { answerTo } from './answer.ts';
+import { normalizeAttachments } from './attachments.ts';
+import { contentOf, type DraftContent, EMPTY_CONTENT, MAX_TEXT_LENGTH } from './content.ts';
+import { readRecipients } from './recipients.ts';
+
+export { sendDraft } from './send.ts';
+
+const MODES: DraftMode[] = ['new', 'reply', 'replyAll', 'forward'];
+const MAX_SUBJECT_LENGTH = 1000;
+
+export function listDrafts({ store }: MailService, accountId?: string): MailDraft[] {
+  const rows = accountId
+    ? store.all<DraftRow>(
+        'SELECT * FROM mail_drafts WHERE account_id = ? ORDER BY updated_at DESC',
+        accountId,
+      )
+    : store.all<DraftRow>('SELECT * FROM mail_drafts ORDER BY updated_at DESC');
+  return rows.map(publicDraft);
+}
+
+/** Makes a draft, or changes one; whatever the input leaves open stays, or follows from the answered message. */
+export function saveDraft(mail: MailService, input: MailDraftInput, caller: MailSender = 'user'): MailDraft {
+  const { store } = mail;
+  const stored = input.id ? findDraft(store, input.id) : undefined;
+  const account = accountOf(mail, input.accountId ?? stored?.account_id, stored, caller);
+  const mode = input.mode ?? stored?.mode ?? 'new';
+  if (!MODES.includes(mode)) throw new Refusal(400, t('mail.draft.badMode'));
+
+  const base = stored ? contentOf(stored) : beginningOf(store, account, mode, input.messageId);
+  const text = String(input.text ?? base.text);
+  const html = String(input.html ?? base.html);
+  if (Math.max(text.length, html.length) > MAX_TEXT_LENGTH) throw new Refusal(400, t('mail.draft.tooLong'));
+  // What a stored draft carries was checked when it was chosen, and is read again when it is sent.
+  const attachments =
+    stored && !input.attachments
+      ? stored.attachments_json
+      : JSON.stringify(
+          normalizeAttachments(store, account.id, input.attachments ?? base.attachments, caller),
+        );
+  const content = {
+    to_json: JSON.stringify(readRecipients(input.to ?? base.to)),
+    cc_json: JSON.stringify(readRecipients(input.cc ?? base.cc)),
+    bcc_json: JSON.stringify(readRecipients(input.bcc ?? base.bcc)),
+    subject: String(input.subject ?? base.subject).slice(0, MAX_SUBJECT_LENGTH),
+    text_body: text,
+    html_body: html,
+    attachments_json: attachments,
+    updated_at: new Date().toISOString(),
+  };
+
+  let draftId = stored?.id;
+  if (draftId) {
+    const columns = Object.keys(content).map(column => `${column} = ?`);
+    store.run(
+      `UPDATE mail_drafts SET ${columns.join(', ')} WHERE id = ?`,
+      ...Object.values(content),
+      draftId,
+    );
+  } else {
+    draftId = newId('draft');
+    const row = {
+      id: draftId,
+      account_id: account.id,
+      mode,
+      in_reply_to: base.inReplyTo,
+      references_json: JSON.stringify(base.references),
+      thread_id: base.threadId,
+      ...content,
+      created_by: caller,
+      created_at: content.updated_at,
+    };
+    const columns = Object.keys(row);
+    store.run(
+      `INSERT INTO mail_drafts (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`,
+      ...Object.values(row),
+    );
+  }
+  if (stored) cleanupUploads(store, uploadIds(stored));
+  broadcast('mail_thread_updated', { accountId: account.id, draftId });
+  return publicDraft(findDraft(store, draftId));
+}
+
+export function deleteDraft({ store }: MailService, draftId: string): { deleted: true } {
+  const draft = findDraft(store, draftId);
+  store.run('DELETE FROM mail_drafts WHERE id = ?', draftId);
+  cleanupUploads(store, uploadIds(draft));
+  return { deleted: true };
+}
+
+function findDraft(store: MailDatabase, draftId: string): DraftRow {
+  const draft = store.get<DraftRow>('SELECT * FROM mail_drafts WHERE id = ?', draftId);
+  if (!draft) throw new Refusal(404, t('mail.draft.notFound'));
+  return draft;
+}
+
+/** The account that a draft is written for; agents write only for those that are open to them. */
+function accountOf(
+  mail: MailService,
+  accountId: string | undefined,
+  stored: DraftRow | undefined,
+  caller: MailSender,
+): AccountRow {
+  if (caller === 'user') return accountRow(mail.store, accountId);
+  const account = openAccount(mail, String(accountId));
+  if (stored && stored.account_id !== account.id) throw new Refusal(400, t('mail.agent.noDraft'));
+  return account;
+}
+
+function beginningOf(
+  store: MailDatabase,
+  account: AccountRow,
+  mode: DraftMode,
+  messageId: string | undefined,
+): DraftContent {
+  return messageId && mode !== 'new' ? answerTo(store, account, mode, messageId) : EMPTY_CONTENT;
+}
+
+function publicDraft(row: DraftRow): MailDraft {
+  const { to, cc, bcc, subject, text, html, inReplyTo, threadId } = contentOf(row);
+  return {
+    id: row.id,
+    accountId: row.account_id,
+    mode: row.mode,
+    messageId: inReplyTo,
+    threadId,
+    to,
+    cc,
+    bcc,
+    subject,
+    text,
+    html,
+    attachments: storedList<StoredAttachment>(row.attachments_json).map(({ kind: _kind, ...rest }) => rest),
+    createdBy: row.created_by,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  };
+}

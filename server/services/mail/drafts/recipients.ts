@@ -1,0 +1,60 @@
+import { t } from '../../../i18n/index.ts';
+import type { AddressInput, DraftMode, MailAddress } from '../../../shared/records/mail.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import type { MessageRow } from '../database/rows.ts';
+import { storedList } from '../storedList.ts';
+
+const MAX_RECIPIENTS = 100;
+const MAX_NAME_LENGTH = 200;
+
+/** The people in one line of a draft; a text holds addresses with commas between them. */
+export function readRecipients(input: AddressInput | null | undefined): MailAddress[] {
+  const entries = typeof input === 'string' ? input.split(',') : (input ?? []);
+  if (!Array.isArray(entries) || entries.length > MAX_RECIPIENTS) {
+    throw new Refusal(400, t('mail.draft.tooManyRecipients'));
+  }
+  return entries.map(entry => {
+    const { name = '', address = '' } = typeof entry === 'string' ? { address: entry } : (entry ?? {});
+    return {
+      name: String(name ?? '')
+        .replace(/[\r\n]+/g, ' ')
+        .trim()
+        .slice(0, MAX_NAME_LENGTH),
+      address: readAddress(String(address ?? '')),
+    };
+  });
+}
+
+function readAddress(text: string): string {
+  const address = text.trim().toLowerCase();
+  if (/^[^\s@]+@[^\s@]+$/.test(address)) return address;
+  throw new Refusal(400, t('mail.draft.badAddress', { address: address || t('mail.draft.noAddress') }));
+}
+
+/** Whom an answer to a message goes to, as long as its author says nothing else. */
+export function defaultRecipients(
+  mode: DraftMode,
+  message: MessageRow,
+  ownAddress: string,
+): { to: MailAddress[]; cc: MailAddress[] } {
+  const replyTo = storedList<MailAddress>(message.reply_to_json);
+  const author = replyTo.length > 0 ? replyTo : storedList<MailAddress>(message.from_json);
+  const others = (people: MailAddress[]) => people.filter(({ address }) => address !== ownAddress);
+  switch (mode) {
+    case 'reply':
+      return { to: withoutDoubles(author), cc: [] };
+    case 'replyAll': {
+      const to = [...author, ...storedList<MailAddress>(message.to_json)];
+      const cc = storedList<MailAddress>(message.cc_json);
+      return { to: withoutDoubles(others(to)), cc: withoutDoubles(others(cc)) };
+    }
+    case 'new':
+    case 'forward':
+      return { to: [], cc: [] };
+  }
+}
+
+/** Everybody once, at the first place and under the last name. */
+function withoutDoubles(people: MailAddress[]): MailAddress[] {
+  return [...new Map(people.map(person => [person.address, person])).values()];
+}

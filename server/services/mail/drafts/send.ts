@@ -1,0 +1,98 @@
+import { t } from '../../../i18n/index.ts';
+import type { MailOutboxItem, MailSender } from '../../../shared/records/mail.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import { accountRow } from '../accounts/accountRow.ts';
+import type { DraftRow, OutboxRow, StoredAttachment } from '../database/rows.ts';
+import { OUTBOX_COLUMNS } from '../outbox/items.ts';
+import { publicItem } from '../outbox/publicItem.ts';
+import { storedList } from '../storedList.ts';
+import type { MailService } from '../types.ts';
+import { cleanupUploads, uploadIds } from '../uploads.ts';
+import { readAttachments } from './attachments.ts';
+import { contentOf } from './content.ts';
+
+/** Sends a draft at most once, however often it is asked to: what became of earlier attempts decides. */
+export async function sendDraft(
+  mail: MailService,
+  draftId: string,
+  caller: MailSender = 'user',
+): Promise<MailOutboxItem> {
+  if (caller === 'agent') checkAgent(mail, draftId);
+  return publicItem(await mail.draftSends.run(draftId, () => sendInLine(mail, draftId)));
+}
+
+function checkAgent({ store }: MailService, draftId: string): void {
+  const accountId =
+    findDraft({ store }, draftId)?.account_id ?? findHistory({ store }, draftId)[0]?.account_id;
+  if (!accountId) throw new Refusal(404, t('mail.draft.notFound'));
+  const account = accountRow(store, accountId);
+  if (account.enabled !== 1) throw new Refusal(400, t('mail.agent.disabled'));
+  if (account.agent_read !== 1) throw new Refusal(400, t('mail.agent.closedForSending'));
+}
+
+async function sendInLine(mail: MailService, draftId: string): Promise<OutboxRow> {
+  const { store, outbox } = mail;
+  const draft = findDraft(mail, draftId);
+  const history = findHistory(mail, draftId);
+  const [newest] = history;
+  const uploads = draft ? uploadIds(draft) : [];
+
+  const uncertain = history.find(({ status }) => status === 'uncertain');
+  if (uncertain) throw blocked(uncertain, t('mail.draft.uncertain'));
+  const sent = history.find(({ status }) => status === 'sent');
+  if (sent) {
+    cleanupUploads(store, uploads);
+    return sent;
+  }
+  if (newest?.status === 'sending') throw blocked(newest, t('mail.outbox.sending'));
+  if (!draft) {
+    if (!newest) throw new Refusal(404, t('mail.draft.notFound'));
+    return outbox.retry(newest.id);
+  }
+  const item =
+    newest?.status === 'queued' ? await outbox.send(newest.id) : await sendAnew(mail, draft, newest);
+  cleanupUploads(store, uploads);
+  return item;
+}
+
+/** Sends what the draft says now, under the identity of the attempt that has failed, if there was one. */
+async function sendAnew(
+  { store, outbox }: MailService,
+  draft: DraftRow,
+  existing: OutboxRow | undefined,
+): Promise<OutboxRow> {
+  const { to, cc, bcc, subject, text, html, inReplyTo, references } = contentOf(draft);
+  const attachments = await readAttachments(store, storedList<StoredAttachment>(draft.attachments_json));
+  const { id } = await outbox.enqueue({
+    account: accountRow(store, draft.account_id),
+    draft: { id: draft.id, subject, textBody: text, htmlBody: html, inReplyTo, references },
+    to,
+    cc,
+    bcc,
+    attachments,
+    existing,
+  });
+  try {
+    return await outbox.send(id);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    throw new Refusal(error.status, error.message, { details: { ...error.details, outboxId: id } });
+  }
+}
+
+const blocked = ({ id: outboxId, status: outboxStatus }: OutboxRow, reason: string): Refusal =>
+  new Refusal(409, reason, { details: { outboxId, outboxStatus } });
+
+function findDraft({ store }: Pick<MailService, 'store'>, draftId: string): DraftRow | undefined {
+  return store.get<DraftRow>('SELECT * FROM mail_drafts WHERE id = ?', draftId);
+}
+
+/** What was sent of a draft, or tried to, the newest first. */
+function findHistory({ store }: Pick<MailService, 'store'>, draftId: string): OutboxRow[] {
+  return store.all<OutboxRow>(
+    `SELECT ${OUTBOX_COLUMNS} FROM mail_outbox WHERE draft_key = ? OR draft_id = ?
+     ORDER BY created_at DESC, rowid DESC`,
+    draftId,
+    draftId,
+  );
+}
