@@ -41,7 +41,10 @@ for (let i = 0; i < TRIGGERS; i++) {
   const config = { event: 'job_updated', filters: { jobId: `job-${i}` } };
   registerTrigger(`agent-${i % 20}`, { description: 'D', type: 'event', instruction: 'I', config });
 }
-startHookEngine(() => Promise.reject(new Error('nobody is to be woken')));
+startHookEngine(
+  () => Promise.reject(new Error('nobody is to be woken')),
+  async () => null,
+);
 const rates = { paused: [] as number[], enabled: [] as number[] };
 for (let round = 0; round < 21; round++) {
   for (const state of ['paused', 'enabled'] as const) {

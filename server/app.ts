@@ -20,6 +20,8 @@ import { setupJobStepsRoutes } from './routes/jobSteps.ts';
 import { setupJobsRoutes } from './routes/jobs.ts';
 import { setupLogsRoutes } from './routes/logs.ts';
 import { setupMailRoutes } from './routes/mail.ts';
+import { setupMapRoutes } from './routes/map.ts';
+import { setupMapTablesRoutes } from './routes/mapTables.ts';
 import { setupMessagesRoutes } from './routes/messages.ts';
 import { setupPage } from './routes/page.ts';
 import { setupPlandecksRoutes } from './routes/plandecks.ts';
@@ -74,6 +76,8 @@ export function createApp(): Express {
   setupHooksRoutes(app);
   setupMailRoutes(app);
   setupDocsRoutes(app);
+  setupMapRoutes(app);
+  setupMapTablesRoutes(app);
   setupUploadRoute(app);
   app.use(answerErrors(() => t('api.uploadFailed')));
 

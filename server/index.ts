@@ -25,6 +25,7 @@ import { startHookEngine } from './services/hooks/index.ts';
 import { migrateFlatDocs, startKnowledge } from './services/knowledge/index.ts';
 import { getModelCatalog } from './services/llm/index.ts';
 import { startMail } from './services/mail/index.ts';
+import { assembleKnowledge } from './services/map/index.ts';
 import { toolServices } from './services/toolServices.ts';
 import {
   reconcileInterrupted,
@@ -90,7 +91,7 @@ async function runStart(): Promise<void> {
   await initAdapters();
   await startPart('Step patrol', startPatrol);
   await startPart('Scheduler', () => startScheduler(startWorkflow));
-  await startPart('Trigger engine', () => startHookEngine(send));
+  await startPart('Trigger engine', () => startHookEngine(send, assembleKnowledge));
   await startPart('Mail', startMail);
   checkAgentRuntime();
   if (!API_KEY) {

@@ -8,13 +8,12 @@ import type {
   StepRow,
   StepSnapshot,
 } from '../shared/records/jobs.ts';
+import { NODE_ID } from './contextMembers.ts';
 import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 import { readList, readRecord } from './jsonColumns.ts';
 
 /** Times of one second sort by their rows. */
 const NEWEST_FIRST = 'ORDER BY julianday(started_at) DESC, rowid DESC';
-/** The context is read only where it is JSON, as one damaged row would fail the whole statement. */
-const NODE_ID = `CASE WHEN json_valid(context_json) THEN json_extract(context_json, '$.nodeId') END`;
 
 type Steps = Pick<StepRow, 'id' | 'title' | 'status' | 'output' | 'agent'>[];
 
@@ -80,13 +79,9 @@ export function listExecutionsOfJob(jobId: string): ExecutionSummary[] {
   );
 }
 
-/** The runs that belong to any node of the business map. */
-export function getMapExecutions(): JobExecution[] {
-  return executions(`WHERE ${NODE_ID} IS NOT NULL`, []);
-}
-
-export function getExecutionsForNode(nodeId: string): JobExecution[] {
-  return executions(`WHERE ${NODE_ID} = ?`, [nodeId]);
+/** The newest runs for a node of the business map. */
+export function getExecutionsForNode(nodeId: string, limit = -1): JobExecution[] {
+  return executions(`WHERE ${NODE_ID} = ?`, [nodeId, limit], 'LIMIT ?');
 }
 
 /** Merges the patch into what is known of the run; false when there is no such run. */
@@ -121,10 +116,9 @@ export function businessOutput(reply: unknown): unknown {
   return (marker ? reply.slice(0, marker.index) : reply).trim();
 }
 
-function executions(where: string, params: unknown[]): JobExecution[] {
-  return queryAll<ExecutionRow>(`SELECT * FROM job_executions ${where} ${NEWEST_FIRST}`, params).map(
-    asExecution,
-  );
+function executions(where: string, params: unknown[], limit = ''): JobExecution[] {
+  const sql = `SELECT * FROM job_executions ${where} ${NEWEST_FIRST} ${limit}`;
+  return queryAll<ExecutionRow>(sql, params).map(asExecution);
 }
 
 function asExecution(row: ExecutionRow): JobExecution {

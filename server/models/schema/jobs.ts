@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { NODE_ID, REPLACED_BY, RETURN_AGENT } from '../contextMembers.ts';
 import { addColumns } from './columns.ts';
 
 /** Jobs, the steps of their workflows, and each run of them. */
@@ -99,4 +100,8 @@ export function createJobTables(db: Database): void {
   // As its readers sort, so that the newest run of a job is found at once among thousands.
   db.exec(`CREATE INDEX IF NOT EXISTS idx_job_executions_job
     ON job_executions (job_id, julianday(started_at))`);
+  // All that the business map shows of the runs of its nodes.
+  db.exec(`CREATE INDEX IF NOT EXISTS idx_job_executions_node ON job_executions
+    (${NODE_ID}, julianday(started_at), id, job_id, status, closeout_status, ${RETURN_AGENT},
+      ${REPLACED_BY})`);
 }

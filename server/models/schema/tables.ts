@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { addColumns } from './columns.ts';
+import { addColumns, hasColumn } from './columns.ts';
 
 /** The business tables of the map. */
 export function createBusinessTables(db: Database): void {
@@ -48,4 +48,43 @@ export function createBusinessTables(db: Database): void {
     updated_at DATETIME DEFAULT CURRENT_TIMESTAMP
   )`);
   db.exec('CREATE INDEX IF NOT EXISTS idx_map_table_rows_table ON map_table_rows (table_id)');
+  db.exec('CREATE INDEX IF NOT EXISTS idx_map_table_rows_age ON map_table_rows (table_id, created_at)');
+  indexStates(db);
+}
+
+/**
+ * Which row is in which state, by select field. Users define these fields, so no index of SQLite's can hold them; without
+ * one, every glance at the map would read all values of all rows. Triggers keep it, whoever writes.
+ */
+function indexStates(db: Database): void {
+  const isNew = !hasColumn(db, 'map_row_states', 'state');
+  db.exec(`CREATE TABLE IF NOT EXISTS map_row_states (
+    row_id TEXT NOT NULL,
+    field_id TEXT NOT NULL,
+    state TEXT NOT NULL,
+    updated_at DATETIME NOT NULL,
+    PRIMARY KEY (row_id, field_id)
+  ) WITHOUT ROWID`);
+  db.exec(`CREATE INDEX IF NOT EXISTS idx_map_row_states
+    ON map_row_states (field_id, state, updated_at)`);
+  db.exec(`CREATE VIEW IF NOT EXISTS map_read_states AS
+    SELECT row.id AS row_id, field.id AS field_id, row.updated_at, CASE WHEN json_valid(row.values_json)
+      THEN json_extract(row.values_json, '$."' || field.id || '"') END AS state
+    FROM map_table_rows AS row JOIN map_table_fields AS field
+      ON field.table_id = row.table_id AND field.type = 'select'`);
+  const fill = (where: string) => `INSERT INTO map_row_states (row_id, field_id, state, updated_at)
+    SELECT row_id, field_id, state, COALESCE(updated_at, '') FROM map_read_states WHERE state IS NOT NULL ${where};`;
+  const forget = 'DELETE FROM map_row_states WHERE';
+  const keep = (name: string, event: string, action: string) =>
+    db.exec(`CREATE TRIGGER IF NOT EXISTS map_states_${name} AFTER ${event} BEGIN ${action} END`);
+  keep('row_added', 'INSERT ON map_table_rows', fill('AND row_id = NEW.id'));
+  keep(
+    'row_changed',
+    'UPDATE ON map_table_rows',
+    `${forget} row_id = OLD.id; ${fill('AND row_id = NEW.id')}`,
+  );
+  keep('row_deleted', 'DELETE ON map_table_rows', `${forget} row_id = OLD.id;`);
+  keep('field_added', 'INSERT ON map_table_fields', fill('AND field_id = NEW.id'));
+  keep('field_deleted', 'DELETE ON map_table_fields', `${forget} field_id = OLD.id;`);
+  if (isNew) db.exec(fill(''));
 }

@@ -1,6 +1,6 @@
+import { getTable } from '../../models/mapTables/tables.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { HookType } from '../../shared/records/hooks.ts';
-import { getTable } from '../map/index.ts';
 import { momentText } from './schedule.ts';
 
 type Fields = Record<string, unknown>;

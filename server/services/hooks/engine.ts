@@ -5,11 +5,13 @@ import { everyMinute } from '../../shared/everyMinute.ts';
 import { countEventHooks, loadHooks } from './eventHooks.ts';
 import { fireWaitingEvents, loadWaitingEvents, onBroadcast } from './eventTriggers.ts';
 import { type Send, sendThrough } from './fire.ts';
+import { type AssembleKnowledge, learnThrough } from './nodeFire.ts';
 import { checkTimeTriggers } from './timeTriggers.ts';
 
 /** Wakes agents at the times and by the events that they have asked for, until the returned function is called. */
-export function startHookEngine(send: Send): () => void {
+export function startHookEngine(send: Send, assembleKnowledge: AssembleKnowledge): () => void {
   sendThrough(send);
+  learnThrough(assembleKnowledge);
   endInterruptedFires(t('hooks.interrupted'));
   loadHooks();
   loadWaitingEvents();

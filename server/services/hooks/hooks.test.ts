@@ -33,7 +33,7 @@ async function send(to: string, message: TurnMessage) {
 
 const start = () => {
   stop();
-  stop = startHookEngine(send);
+  stop = startHookEngine(send, async () => null);
 };
 const minutes = (count: number) => vi.advanceTimersByTimeAsync(count * 60_000);
 const settle = () => vi.advanceTimersByTimeAsync(0);

@@ -1,12 +1,25 @@
 import { broadcast } from '../../events/sse.ts';
 import { addFire, endFire, type HookEvent, setFireKnowledge } from '../../models/hooks.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { assembleKnowledge } from '../map/index.ts';
 import type { Wake } from './carriers.ts';
 import { loadHooks } from './eventHooks.ts';
 import { recordFailure } from './failures.ts';
 
 const MAX_NOTE_CHARS = 1000;
+
+/** What the agents of a node must know for a run there. */
+export type AssembleKnowledge = (run: {
+  nodeId: string;
+  userInput: string;
+  vars: Record<string, unknown> | null;
+}) => Promise<{ status: string; error?: string | null; promptBlock?: string } | null>;
+
+let assembleKnowledge: AssembleKnowledge;
+
+/** Hands over who puts it together. */
+export function learnThrough(theirs: AssembleKnowledge): void {
+  assembleKnowledge = theirs;
+}
 
 interface NodeFire {
   nodeId: string;
@@ -33,7 +46,7 @@ export async function prepareNodeFire(
       const details = { fireId };
       throw new Refusal(400, '触发器已删除，本次唤醒已取消', { code: 'HOOK_DELETED', details });
     }
-    if (knowledge?.status === 'error') throw new Error(knowledge.error);
+    if (knowledge?.status === 'error') throw new Error(knowledge.error ?? '');
     return knowledge?.promptBlock ? `\n\n---\n\n${knowledge.promptBlock}\n` : '';
   } catch (error) {
     throw error instanceof Refusal

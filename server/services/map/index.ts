@@ -3,6 +3,11 @@
  * nothing to know for it and nobody who takes a result over.
  */
 
+export { computeOverview, findFile, findOutput, listOutputs, listRuns, readRun } from './runs/index.ts';
+export * from './structure/index.ts';
+export * from './tables/index.ts';
+export { isTeamId, namesTeamStructure, refuseTeamShell } from './team.ts';
+
 type Check = { success: true } | { success: false; error: string };
 
 /** The node that a job runs for when its start names none. */
@@ -46,8 +51,3 @@ export async function onExecutionTerminal(_executionId: string): Promise<void> {
 
 /** Lets the table row that a run works for wait for the run that goes on in its place. */
 export function watchRetriedExecution(_executionId: string): void {}
-
-/** A table of the business, for those who wait for changes in its fields. */
-export function getTable(_tableId: string): { fields: { id: string }[] } | null {
-  return null;
-}

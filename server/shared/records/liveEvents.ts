@@ -4,8 +4,10 @@ import type { DocEvents } from './docs.ts';
 import type { HookEvents } from './hooks.ts';
 import type { JobEvents } from './jobs.ts';
 import type { MailEvents } from './mail.ts';
+import type { MapEvents } from './map.ts';
 import type { PlandeckEvents } from './plandecks.ts';
 import type { CrewDefinition, McpServerEntry, McpServerState } from './runtime.ts';
+import type { TableEvents } from './tables.ts';
 
 /** Every live event by name, with the data that it carries; each area describes its own. */
 export interface LiveEvents
@@ -18,7 +20,9 @@ export interface LiveEvents
     DocEvents,
     LibraryEvents,
     AppEvents,
-    MailEvents {}
+    MailEvents,
+    MapEvents,
+    TableEvents {}
 
 export type LiveEventName = keyof LiveEvents;
 

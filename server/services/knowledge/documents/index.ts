@@ -1,4 +1,5 @@
 export { agentDocuments } from './agentDocuments.ts';
+export { findDocument } from './files.ts';
 export {
   addAsset,
   createDoc,

@@ -1,0 +1,52 @@
+import { randomUUID } from 'node:crypto';
+import type { RowValues, TableRow } from '../../shared/records/tables.ts';
+import { queryGet, queryRun } from '../db.ts';
+import { readRecord } from '../jsonColumns.ts';
+
+export type RowRecord = Omit<TableRow, 'values'>;
+
+export function getRow(id: string): TableRow | null {
+  const record = queryGet<RowRecord>('SELECT * FROM map_table_rows WHERE id = ?', [id]);
+  return record && asRow(record);
+}
+
+export function addRow(tableId: string, values: RowValues, actor: string): string {
+  const id = randomUUID();
+  queryRun(
+    'INSERT INTO map_table_rows (id, table_id, values_json, created_by, updated_by) VALUES (?, ?, ?, ?, ?)',
+    [id, tableId, JSON.stringify(values), actor, actor],
+  );
+  return id;
+}
+
+export function setRowValues(id: string, values: RowValues, actor: string): void {
+  queryRun(
+    `UPDATE map_table_rows SET values_json = ?, updated_by = ?, updated_at = CURRENT_TIMESTAMP WHERE id = ?`,
+    [JSON.stringify(values), actor, id],
+  );
+}
+
+export function deleteRow(id: string): void {
+  queryRun('DELETE FROM map_table_rows WHERE id = ?', [id]);
+}
+
+export const asRow = (record: RowRecord): TableRow => ({
+  ...record,
+  values: readRecord<RowValues>(record.values_json) ?? {},
+});
+
+/** Gives the rows in some states of a field the new names of these states. */
+export function renameStates(
+  { id, table_id: tableId }: { id: string; table_id: string },
+  names: Record<string, string>,
+): void {
+  const newNames = JSON.stringify(names);
+  const path = `$."${id}"`;
+  queryRun(
+    `UPDATE map_table_rows SET values_json = json_set(values_json, ?,
+        (SELECT value FROM json_each(?) WHERE key = json_extract(values_json, ?)))
+      WHERE table_id = ? AND id IN (SELECT row_id FROM map_row_states
+        WHERE field_id = ? AND state IN (SELECT key FROM json_each(?)))`,
+    [path, newNames, path, tableId, id, newNames],
+  );
+}

@@ -1,0 +1,72 @@
+import type { Dirent } from 'node:fs';
+import { readdir, realpath, stat } from 'node:fs/promises';
+import { isAbsolute, join, resolve, sep } from 'node:path';
+import { DATA_DIR } from '../../../config.ts';
+import { resolveAppDataJobId } from '../../../models/appWorkflows.ts';
+import { listMounts } from '../../../models/map/mounts.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+
+interface OutputFile {
+  /** The path within the folder of its job, with "/" between the names. */
+  name: string;
+  size: number;
+  mtime: Date;
+}
+
+const MAX_FILES = 50;
+/** Folders below that of a job. */
+const MAX_DEPTH = 3;
+
+/** The newest files that the jobs of a node have left in their folders. */
+export async function listOutputs(nodeId: string): Promise<OutputFile[]> {
+  const files = await Promise.all(outputFolders(nodeId).map(folder => walk(folder, '', MAX_DEPTH)));
+  return files
+    .flat()
+    .sort((one, other) => other.mtime.getTime() - one.mtime.getTime())
+    .slice(0, MAX_FILES);
+}
+
+/** The absolute path of such a file; links don't lead out of the folder. */
+export async function findOutput(nodeId: string, path: unknown): Promise<string> {
+  if (typeof path !== 'string' || !path || path.includes('..') || isAbsolute(path)) {
+    throw new Refusal(400, 'invalid path');
+  }
+  for (const folder of outputFolders(nodeId)) {
+    const file = await findFile(folder, resolve(folder, path));
+    if (typeof file === 'string') return file;
+  }
+  throw new Refusal(404, 'file not found');
+}
+
+/** The real path of a file if it lies in the folder, also after all links; else why there is none. */
+export async function findFile(
+  folder: string,
+  path: string,
+): Promise<string | { reason: 'missing' | 'outside' }> {
+  if (!path.startsWith(folder + sep)) return { reason: 'outside' };
+  try {
+    const [realFolder, file] = await Promise.all([realpath(folder), realpath(path)]);
+    const isInside = file.startsWith(realFolder + sep) && (await stat(file)).isFile();
+    return isInside ? file : { reason: 'outside' };
+  } catch {
+    return { reason: 'missing' };
+  }
+}
+
+function outputFolders(nodeId: string): string[] {
+  const jobIds = listMounts(nodeId, 'app', 'workflow').map(mount => resolveAppDataJobId(mount.item_id));
+  return [...new Set(jobIds)].map(id => join(DATA_DIR, 'app-data', id));
+}
+
+async function walk(folder: string, path: string, depth: number): Promise<OutputFile[]> {
+  const entries = await readdir(join(folder, path), { withFileTypes: true }).catch((): Dirent[] => []);
+  const found = entries
+    .filter(({ name }) => !name.startsWith('.') && name !== 'kv.json')
+    .map(async entry => {
+      const name = path ? `${path}/${entry.name}` : entry.name;
+      if (entry.isDirectory()) return depth > 0 ? walk(folder, name, depth - 1) : [];
+      const stats = await stat(join(folder, name)).catch(() => null);
+      return stats?.isFile() ? [{ name, size: stats.size, mtime: stats.mtime }] : [];
+    });
+  return (await Promise.all(found)).flat();
+}

@@ -1,0 +1,62 @@
+import { getJob } from '../../../models/job.ts';
+import { finalOutput, getExecution, getExecutionsForNode } from '../../../models/jobExecutions.ts';
+import { getStepsForJob } from '../../../models/jobSteps.ts';
+import { listMounts } from '../../../models/map/mounts.ts';
+import { getWorkflowState } from '../../../models/workflowState.ts';
+import type { JobExecution } from '../../../shared/records/jobs.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+
+const MAX_RUNS = 20;
+
+/** The newest runs for a node, under the names that its jobs have there. */
+export function listRuns(nodeId: string) {
+  const aliases = new Map(listMounts(nodeId, 'app', 'workflow').map(mount => [mount.item_id, mount.alias]));
+  return getExecutionsForNode(nodeId, MAX_RUNS).map(run => describeRun(run, aliases.get(run.job_id)));
+}
+
+/** One run with its steps. */
+export function readRun(executionId: string) {
+  const run = getExecution(executionId);
+  if (!run) throw new Refusal(404, 'run not found');
+  const payload = describeRun(run);
+  if (run.status !== 'running') {
+    const steps = run.stepsData.map(({ title, status, output }, order) => ({
+      order,
+      title,
+      status: status || 'pending',
+      output: output || null,
+    }));
+    return { ...payload, steps, output: run.status === 'completed' ? finalOutput(run) : null };
+  }
+  const steps = getStepsForJob(run.job_id).map(({ title, status }) => ({
+    title,
+    status: status || 'pending',
+  }));
+  const place = {
+    currentStep: getWorkflowState(run.job_id)?.current_step ?? 0,
+    totalSteps: steps.length || 1,
+  };
+  return { ...payload, ...place, steps, output: null };
+}
+
+/** A run as the map shows it; what its agents had to know would weigh too much. */
+function describeRun(run: JobExecution, name?: string | null) {
+  const { knowledge: _knowledge, ...context } = run.context ?? {};
+  return {
+    id: run.id,
+    jobId: run.job_id,
+    name: name || getJob(run.job_id)?.title || run.job_id,
+    status: run.status,
+    executionStatus: run.status,
+    closeoutStatus: run.closeout_status,
+    closeoutMessage: run.closeout_message ?? '',
+    returnToAgentId: context.returnToAgentId ?? null,
+    writeback: context.writeback ?? null,
+    context,
+    knowledge: null,
+    startedAt: run.started_at,
+    completedAt: run.completed_at,
+    closedAt: run.closed_at,
+    inputSummary: run.input_summary ?? '',
+  };
+}

@@ -1,0 +1,62 @@
+import { businessOfNode, storeContract } from '../../../models/map/nodes.ts';
+import { getTable } from '../../../models/mapTables/tables.ts';
+import { isRecord } from '../../../shared/isRecord.ts';
+import type { NodeContract } from '../../../shared/records/map.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import { changeMap } from './changeMap.ts';
+
+/** Says which tables a node takes its work from and which it fills; what it said before is forgotten. */
+export function setContract(nodeId: string, given: unknown): NodeContract {
+  const businessId = businessOfNode(nodeId);
+  if (!businessId) throw new Refusal(400, `node not found: ${nodeId}`);
+  const { consumes, produces, dismissed } = isRecord(given) ? given : {};
+  const contract: NodeContract = {
+    consumes: withoutDoubles(readEntries(consumes, 'consumes', businessId)),
+    produces: withoutDoubles(
+      readEntries(produces, 'produces', businessId).map(({ tableId }) => ({ tableId })),
+    ),
+    dismissed: withoutDoubles(readDismissed(dismissed)),
+  };
+  changeMap(() => storeContract(nodeId, contract));
+  return contract;
+}
+
+function readEntries(
+  given: unknown,
+  kind: string,
+  businessId: string,
+): { tableId: string; state?: string }[] {
+  return listOf(given, kind).map(entry => {
+    const { tableId, state } = isRecord(entry) ? entry : {};
+    if (!tableId) throw new Refusal(400, `${kind} entry requires tableId`);
+    const table = getTable(String(tableId));
+    if (!table) throw new Refusal(400, `table not found: ${tableId}`);
+    if (table.business_id !== businessId) {
+      throw new Refusal(400, 'contract table must belong to the same business');
+    }
+    return { tableId: table.id, ...stateMember(state) };
+  });
+}
+
+function readDismissed(given: unknown): NodeContract['dismissed'] {
+  return listOf(given, 'dismissed').flatMap(entry => {
+    const { kind, tableId, state } = isRecord(entry) ? entry : {};
+    if (!tableId || (kind !== 'consumes' && kind !== 'produces')) return [];
+    return [{ kind, tableId: String(tableId), ...stateMember(state) }];
+  });
+}
+
+function listOf(given: unknown, name: string): unknown[] {
+  if (given === null || given === undefined) return [];
+  if (!Array.isArray(given)) throw new Refusal(400, `${name} must be a list`);
+  return given;
+}
+
+function stateMember(given: unknown): { state?: string } {
+  const state = String(given ?? '').trim();
+  return state ? { state } : {};
+}
+
+function withoutDoubles<Entry extends object>(entries: Entry[]): Entry[] {
+  return [...new Map(entries.map(entry => [JSON.stringify(entry), entry])).values()];
+}

@@ -1,0 +1,110 @@
+import { getHook } from '../../../models/hooks.ts';
+import { getJob } from '../../../models/job.ts';
+import * as mounts from '../../../models/map/mounts.ts';
+import { businessOfNode, getContract } from '../../../models/map/nodes.ts';
+import { getTable } from '../../../models/mapTables/tables.ts';
+import { isRecord } from '../../../shared/isRecord.ts';
+import type { MapMount, MountType, TableMapping } from '../../../shared/records/map.ts';
+import type { BusinessTable } from '../../../shared/records/tables.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import { parseAgentMd } from '../../../storage/personas/index.ts';
+import { changeMap } from './changeMap.ts';
+import { requireNode } from './nodes.ts';
+
+export const MOUNT_TYPES: MountType[] = ['app', 'workflow', 'agent', 'hook'];
+
+interface NewMount {
+  nodeId: string;
+  itemType: MountType;
+  itemId: string;
+  alias?: string | null;
+}
+
+/** Hangs something on a node that can work there. */
+export function attachMount(mount: NewMount): string {
+  const { nodeId, itemType, itemId } = mount;
+  requireNode(nodeId);
+  if (!MOUNT_TYPES.includes(itemType)) throw new Refusal(400, `unknown mount type: ${itemType}`);
+  if (!isThere(itemType, itemId)) throw new Refusal(400, `${itemType} not found: ${itemId}`);
+  if (mounts.listMounts(nodeId, itemType).some(other => other.item_id === itemId)) {
+    throw new Refusal(409, '该条目已挂载到这个环节');
+  }
+  return changeMap(() => mounts.addMount(mount));
+}
+
+function isThere(type: MountType, id: string): boolean {
+  if (type === 'agent') return parseAgentMd(id) !== null;
+  return (type === 'hook' ? getHook(id) : getJob(id)) !== null;
+}
+
+/** Answers what hung there. */
+export function detachMount(id: string): MapMount | null {
+  const mount = mounts.getMount(id);
+  changeMap(() => mounts.removeMount(id));
+  return mount;
+}
+
+/** How a mounted job works on the rows of a table. */
+export function getMountTableConfig(mount: MapMount, tableId: string): TableMapping {
+  const stored = mounts.readMountConfig(mount).tables?.[tableId];
+  try {
+    return cleanMapping(stored);
+  } catch {
+    return { inputMapping: {}, outputMapping: {} };
+  }
+}
+
+/** Says how it does; what is wrong with that is refused. */
+export function setMountTableConfig(id: string, tableId: string, given: unknown): TableMapping {
+  const table = getTable(tableId);
+  if (!table) throw new Refusal(404, 'table not found');
+  const mount = mounts.getMount(id);
+  if (!mount) throw new Refusal(404, 'mount not found');
+  if (!canMountDriveTable(mount, table)) throw new Refusal(400, 'mount cannot drive this table');
+  const mapping = cleanMapping(given);
+  assertFieldsNamed(table, mapping);
+
+  const config = mounts.readMountConfig(mount);
+  const { [tableId]: _replaced, ...others } = isRecord(config.tables) ? config.tables : {};
+  const isEmpty = Object.values(mapping).every(names => Object.keys(names).length === 0);
+  const tables = isEmpty ? others : { ...others, [tableId]: mapping };
+  changeMap(() => mounts.storeMountConfig(id, { ...config, tables }));
+  return mapping;
+}
+
+/** Refuses a mapping that names a field which the table doesn't have. */
+export function assertFieldsNamed(
+  { fields }: BusinessTable,
+  { inputMapping, outputMapping }: TableMapping,
+): void {
+  const named = [...Object.values(inputMapping), ...Object.keys(outputMapping)];
+  const unknown = named.find(fieldId => !fields.some(({ id }) => id === fieldId));
+  if (unknown) throw new Refusal(400, `mapping references unknown field: ${unknown}`);
+}
+
+function cleanMapping(mapping: unknown): TableMapping {
+  const { inputMapping, outputMapping } = isRecord(mapping) ? mapping : {};
+  return {
+    inputMapping: cleanNames(inputMapping, 'inputMapping'),
+    outputMapping: cleanNames(outputMapping, 'outputMapping'),
+  };
+}
+
+function cleanNames(given: unknown, name: string): Record<string, string> {
+  if (given === null || given === undefined) return {};
+  if (!isRecord(given)) throw new Refusal(400, `${name} must be an object`);
+  const isText = (value: unknown) => typeof value === 'string' && value.trim() !== '';
+  const entries = Object.entries(given);
+  if (!entries.every(entry => entry.every(isText))) {
+    throw new Refusal(400, `${name} keys and values must be non-empty strings`);
+  }
+  return Object.fromEntries(entries.map(([key, value]) => [key, String(value).trim()]));
+}
+
+/** A job works on the tables that were made at its node, and on others of the business that the node fills. */
+export function canMountDriveTable(mount: MapMount | null, table: BusinessTable | null): boolean {
+  if (!mount || !table || !['app', 'workflow'].includes(mount.item_type)) return false;
+  if (table.node_id === mount.node_id) return true;
+  if (!table.business_id || businessOfNode(mount.node_id) !== table.business_id) return false;
+  return getContract(mount.node_id).produces.some(({ tableId }) => tableId === table.id);
+}

@@ -1,0 +1,82 @@
+import { runTransaction } from '../../../models/db.ts';
+import * as fields from '../../../models/mapTables/fields.ts';
+import { renameStates } from '../../../models/mapTables/rows.ts';
+import { getTable } from '../../../models/mapTables/tables.ts';
+import { isRecord } from '../../../shared/isRecord.ts';
+import type { TableField } from '../../../shared/records/tables.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import { FIELD_TYPES } from '../../../shared/rules/fieldValues.ts';
+import { findOptionFault, normalizeOptions } from '../../../shared/rules/selectOptions.ts';
+import { announce } from './changes.ts';
+import { requireTable } from './rows.ts';
+
+type Given = Record<string, unknown>;
+
+/** Adds a field as a `FieldSpec` describes it. */
+export function addField(tableId: string, given: Given, actor?: string): string {
+  requireTable(tableId);
+  const id = fields.addField(tableId, readFieldSpec(given, tableId));
+  announce(tableId, { action: 'table_changed', actor });
+  return id;
+}
+
+/** A field's type and the table that it names stay what they are. */
+export function updateField(id: string, changes: Given, actor?: string): void {
+  const field = fields.getField(id);
+  if (!field) throw new Refusal(400, `field not found: ${id}`);
+  runTransaction(() => changeField(field, changes));
+  announce(field.table_id, { action: 'table_changed', actor });
+}
+
+/** What the rows hold in the field stays in them. */
+export function deleteField(id: string, actor?: string): void {
+  const field = fields.getField(id);
+  fields.deleteField(id);
+  announce(field?.table_id ?? null, { action: 'table_changed', actor });
+}
+
+/** A field as somebody wants to have it in a table; one that can't be made is refused. */
+export function readFieldSpec(given: unknown, tableId: string): fields.NewField {
+  const refuse = (text: string) => new Refusal(400, text);
+  if (!isRecord(given)) throw refuse('invalid field');
+  const { name, options, refTableId, required } = given;
+  if (typeof name !== 'string' || !name.trim()) throw refuse('field name required');
+  const type = FIELD_TYPES.find(each => each === (given.type || 'text'));
+  if (!type) throw refuse(`unknown field type: ${given.type}`);
+  const fault = type === 'select' && findOptionFault(options);
+  if (fault) throw refuse(fault);
+  if (type === 'relation') {
+    if (!refTableId) throw refuse('relation field requires refTableId');
+    if (refTableId === tableId) throw refuse('relation field cannot reference its own table');
+    if (!getTable(String(refTableId))) throw refuse(`ref table not found: ${refTableId}`);
+  }
+  return {
+    name: name.trim(),
+    type,
+    options: type === 'select' ? normalizeOptions(options) : null,
+    ref_table_id: type === 'relation' ? String(refTableId) : null,
+    required: Boolean(required),
+  };
+}
+
+/** What is absent stays. Rows in a state that gets another name go with it; to be called in a transaction. */
+export function changeField(field: TableField, changes: Given): void {
+  const refuse = (text: string) => new Refusal(400, text);
+  const { name = null, options = null, required = null, renamedOptions = null } = changes;
+  if (name !== null && (typeof name !== 'string' || !name.trim())) throw refuse('field name required');
+  if (options !== null && field.type !== 'select') throw refuse('options only apply to select fields');
+  const fault = options !== null && findOptionFault(options);
+  if (fault) throw refuse(fault);
+  const states = options === null ? field.options : normalizeOptions(options);
+  fields.changeField(field.id, {
+    name: name?.trim(),
+    options: options === null ? null : states,
+    required: required === null ? null : Boolean(required),
+  });
+  if (renamedOptions === null) return;
+  const isState = (value: unknown) => states?.some(option => option.value === value) ?? false;
+  if (!isRecord(renamedOptions) || !Object.values(renamedOptions).every(isState)) {
+    throw refuse('renamedOptions must name the new options by the old ones');
+  }
+  renameStates(field, renamedOptions as Record<string, string>);
+}

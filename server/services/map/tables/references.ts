@@ -1,0 +1,32 @@
+import { tableRefs } from '../../../models/mapTables/references.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+
+interface Leaving {
+  nodeIds: string[];
+  tableIds: string[];
+}
+
+/**
+ * Refuses to delete a table that something names, and says what. References that go together with the table don't
+ * count: those of nodes, with their triggers, and of tables.
+ */
+export function assertTableDeletable(id: string, leaving: Leaving = { nodeIds: [], tableIds: [] }): void {
+  const origins = leaving.nodeIds.flatMap(nodeId => [`auto:${nodeId}`, `suggested:${nodeId}`]);
+  const all = tableRefs(id);
+  const contracts = all.contracts.filter(({ nodeId }) => !leaving.nodeIds.includes(nodeId));
+  const hooks = all.hooks.filter(({ origin }) => !origins.includes(origin));
+  const relationFields = all.relationFields.filter(field => !leaving.tableIds.includes(field.table_id));
+
+  const quote = (names: string[]) => names.map(name => `「${name}」`).join('、');
+  const parts = [
+    contracts.length > 0 &&
+      `环节契约 ${contracts.length} 处（${quote(contracts.map(({ nodeName }) => nodeName))}）`,
+    relationFields.length > 0 &&
+      `relation 字段 ${relationFields.length} 处（${quote(relationFields.map(field => `${field.table_name}.${field.name}`))}）`,
+    hooks.length > 0 && `表订阅钩子 ${hooks.length} 个`,
+  ].filter(Boolean);
+  if (parts.length === 0) return;
+  throw new Refusal(409, `表被引用，不可删除：${parts.join('；')}`, {
+    details: { refs: { contracts, hooks, relationFields } },
+  });
+}
