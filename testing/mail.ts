@@ -5,7 +5,8 @@ import { addListener } from '../server/events/sse.ts';
 import { createProxyResolver } from '../server/services/mail/connections/proxy.ts';
 import { MailSecrets } from '../server/services/mail/connections/secrets.ts';
 import { MailDatabase } from '../server/services/mail/database/index.ts';
-import { createMailHelper } from '../server/services/mail/helper/index.ts';
+import type { MailHelper } from '../server/services/mail/helper/index.ts';
+import { mailOperations } from '../server/services/mail/helper/operations.ts';
 import type { MailBase } from '../server/services/mail/types.ts';
 import type { LiveEventName } from '../server/shared/records/liveEvents.ts';
 
@@ -17,7 +18,7 @@ export function openMailBase() {
   const store = new MailDatabase(dataDir);
   const mail: MailBase = {
     store,
-    helper: createMailHelper(store.file),
+    helper: helpAtOnce(store),
     secrets: new MailSecrets(dataDir),
     proxy: createProxyResolver(null),
   };
@@ -31,6 +32,19 @@ export function openMailBase() {
       mail.store.close();
       rmSync(dataDir, { recursive: true });
     },
+  };
+}
+
+/** Does without a thread, which takes longer to start than most tests. */
+function helpAtOnce(store: MailDatabase): MailHelper {
+  const { parseMime, findThreads, readThread, readCopies, planThreads } = mailOperations(() => store);
+  return {
+    parse: parseMime,
+    findThreads: async search => findThreads(search),
+    readThread: async threadId => readThread(threadId),
+    readCopies: async folderId => readCopies(folderId),
+    planThreads: async accountId => planThreads(accountId),
+    end: async () => {},
   };
 }
 

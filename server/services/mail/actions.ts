@@ -94,8 +94,10 @@ export function processOperation(mail: MailService, operationId: string): Promis
       const isOver = error instanceof HopelessAction || operation.attempts >= MAX_ATTEMPTS;
       change(store, operation, isOver ? 'failed' : 'queued', t('mail.action.notDone'));
     }
-    broadcast('mail_account_updated', { accountId: operation.account_id });
-    return findOperation(store, operationId);
+    const settled = findOperation(store, operationId);
+    // It went with its account, if that was deleted meanwhile.
+    if (settled) broadcast('mail_account_updated', { accountId: settled.account_id });
+    return settled;
   });
 }
 

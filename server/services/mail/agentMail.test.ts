@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { agentTools } from '../../../testing/agentTools.ts';
 import { type ImapServer, mail, startImapServer } from '../../../testing/imap/index.ts';
+import { startSmtpServer, type TestSmtpServer } from '../../../testing/smtpServer.ts';
 import { addAccount, updateAccount } from './accounts/index.ts';
 import { safeName } from './agentAccess.ts';
 import { readThread } from './messages/read.ts';
@@ -12,12 +13,14 @@ const { call } = agentTools();
 const use = async (tool: string, args: object = {}): Promise<any> => JSON.parse(await call(tool, args));
 
 let server: ImapServer;
+let smtp: TestSmtpServer;
 let stop: () => unknown;
 let open: string;
 let closed: string;
 
 beforeAll(async () => {
   server = await startImapServer();
+  smtp = await startSmtpServer();
   const headers = ['Content-Type: text/csv; name="a/b:c.csv"', 'Content-Disposition: attachment'];
   server.folder('INBOX').add(
     mail({
@@ -42,6 +45,8 @@ beforeAll(async () => {
       imapPort: server.port,
       imapSecurity: 'none',
       smtpHost: '127.0.0.1',
+      smtpPort: smtp.port,
+      smtpTls: false,
       enabled: false,
     });
   open = (await account('open@example.com', true)).id;
@@ -51,6 +56,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await stop();
   await server[Symbol.asyncDispose]();
+  await smtp[Symbol.asyncDispose]();
 });
 
 test('an agent finds a mail, reads it page by page, and takes its attachment', async () => {
@@ -84,6 +90,24 @@ test('an agent finds a mail, reads it page by page, and takes its attachment', a
   expect(basename(exported.path)).toBe(`${attachment!.id}-a_b_c.csv`);
   expect(readFileSync(exported.path, 'utf8')).toBe('1,2\r\n');
   expect(await call('read_file', { file_path: exported.path })).toContain('1,2');
+});
+
+test('an agent answers a mail when it is asked to', async () => {
+  const [found] = (await use('mail_search', { query: 'subject:letter' })).items;
+  const answer = { account_id: open, message_id: found.messageId, mode: 'reply', text: 'Thanks!' };
+  const { draft, sent } = await use('mail_create_draft', answer);
+  expect([draft.subject, draft.to, sent]).toEqual([
+    'Re: Letter',
+    [{ name: 'Bob', address: 'bob@example.org' }],
+    false,
+  ]);
+  await use('mail_create_draft', { account_id: open, draft_id: draft.id, cc: ['cy@example.org'] });
+  expect(smtp.mails).toEqual([]);
+  expect(await use('mail_send_draft', { draft_id: draft.id })).toMatchObject({ status: 'sent' });
+  expect(smtp.mails).toMatchObject([{ to: ['bob@example.org', 'cy@example.org'] }]);
+  expect(await call('mail_send_draft', { draft_id: 'draft-none' })).toBe(
+    'Error sending mail draft: This draft does not exist',
+  );
 });
 
 test('an agent sees nothing of other accounts', async () => {

@@ -1,36 +1,28 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { mail } from '../../../../testing/imap/index.ts';
-import { openMailBase } from '../../../../testing/mail.ts';
+import { Worker } from 'node:worker_threads';
+import { expect, test } from 'vitest';
 import { UnreadableMail } from '../mime/parse.ts';
-import { createMailHelper, type MailHelper } from './index.ts';
+import { createMailHelper } from './index.ts';
 
-let base: ReturnType<typeof openMailBase>;
-let helper: MailHelper;
+/** A thread that ends when it is to read a hostile mail. */
+const FRAGILE = `require('node:worker_threads').parentPort.on('message', function ({ id, args: [source] }) {
+  const subject = Buffer.from(source).toString();
+  if (subject === 'hostile') process.exit(1);
+  this.postMessage({ id, result: { subject } });
+})`;
 
-beforeAll(() => {
-  base = openMailBase();
-  helper = createMailHelper(base.store.file, { parseTimeoutMs: 4000 });
-});
-afterAll(async () => {
-  await helper.end();
-  await base.close();
-});
-
-test('a mail that never ends spoils no other', { timeout: 60_000 }, async () => {
-  const parse = (source: string) =>
-    helper.parse(Buffer.from(source), {
-      attachmentsDir: base.store.attachmentsDir,
-      accountId: 'mail-1',
-      messageKey: 'k',
-    });
-  await parse(mail());
-  // Each part names so many people that the parser needs a second for it.
-  const part = `--x\r\nTo: ${'a@b,'.repeat(200_000)}\r\n\r\n`;
-  const endless = mail({ headers: ['Content-Type: multipart/mixed; boundary=x'], text: part.repeat(40) });
-  const answers = await Promise.allSettled([parse(endless), parse(mail({ subject: 'Fine' })), parse('')]);
-  expect(answers).toMatchObject([
+test('a mail that ends the thread spoils no other', async () => {
+  const helper = createMailHelper('', () => new Worker(FRAGILE, { eval: true }));
+  const options = { attachmentsDir: '', accountId: '', messageKey: '' };
+  const subjects = ['first', 'hostile', 'second'];
+  const answers = subjects.map(subject => helper.parse(Buffer.from(subject), options));
+  expect(await Promise.allSettled(answers)).toMatchObject([
+    { value: { subject: 'first' } },
     { reason: expect.any(UnreadableMail) },
-    { value: { subject: 'Fine' } },
-    { value: { subject: '', rfcMessageId: null } },
+    { value: { subject: 'second' } },
   ]);
+  // When mail closes, nobody is to blame.
+  const last = helper.parse(Buffer.from('third'), options);
+  await new Promise(setImmediate);
+  await helper.end();
+  await expect(last).rejects.not.toBeInstanceOf(UnreadableMail);
 });

@@ -20,8 +20,11 @@ interface Action extends MailOperationPayload {
 
 /** What the server has to do for an action. Whatever can't work is refused here, before anything is changed. */
 export function planAction(action: Action, copies: FolderCopies[], folders: FolderRow[]): Step[] {
-  const { type, value, folderId, destinationFolderId } = action;
-  if (copies.length === 0) throw new HopelessAction(t('mail.action.notLocal'));
+  const { type, value, destinationFolderId, isRepeated } = action;
+  if (copies.length === 0) {
+    if (isRepeated && type === 'delete') return [];
+    throw new HopelessAction(t('mail.action.notLocal'));
+  }
   switch (type) {
     case 'read':
     case 'star': {
@@ -30,7 +33,7 @@ export function planAction(action: Action, copies: FolderCopies[], folders: Fold
     }
     case 'move':
     case 'archive': {
-      const sources = sourcesOf(copies, folderId);
+      const sources = sourcesOf(copies, action);
       const destination =
         type === 'move' ? folders.find(({ id }) => id === destinationFolderId) : archiveOf(folders);
       if (!destination) throw new HopelessAction(t('mail.action.noDestination'));
@@ -39,18 +42,21 @@ export function planAction(action: Action, copies: FolderCopies[], folders: Fold
         .map(copy => ({ ...copy, do: 'move', destination: destination.path }));
     }
     case 'delete':
-      return planDeletion(sourcesOf(copies, folderId), folders, action.isRepeated);
+      return planDeletion(sourcesOf(copies, action), folders, isRepeated);
     default:
       throw new HopelessAction(t('mail.action.unknownType'));
   }
 }
 
-/** A folder of all mail is no second place to take a message from. */
-function sourcesOf(copies: FolderCopies[], folderId: string | undefined): FolderCopies[] {
+/**
+ * The copies to take away. A folder of all mail is no second place to take a message from; and where a repeated
+ * action finds none, the first attempt has done it.
+ */
+function sourcesOf(copies: FolderCopies[], { folderId, isRepeated }: Action): FolderCopies[] {
   const sources = copies.filter(({ folder }) =>
     folderId ? folder.id === folderId : folder.special_use !== '\\All',
   );
-  if (sources.length === 0) throw new HopelessAction(t('mail.action.notInSource'));
+  if (sources.length === 0 && !isRepeated) throw new HopelessAction(t('mail.action.notInSource'));
   return sources;
 }
 

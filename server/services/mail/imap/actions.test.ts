@@ -191,6 +191,21 @@ test('watches an account until it is told to stop', async () => {
   expect(server.commands).toHaveLength(length);
 });
 
+test('a run that is broken off is no failure of the account', async () => {
+  server.fail(/^UID FETCH/, 'silence');
+  server.folder('INBOX').add(mail());
+  const run = sync().catch(error => error);
+  await vi.waitFor(() => expect(server.commands.at(-1)).toMatch(/^UID FETCH/));
+  await imap.unwatch('mail-1');
+  expect(await run).toBeInstanceOf(Error);
+  expect(base.store.get('SELECT sync_status, last_error, last_sync_at FROM mail_accounts')).toEqual({
+    sync_status: 'idle',
+    last_error: null,
+    last_sync_at: null,
+  });
+  await sync();
+});
+
 test('asks a server that has refused the password only when the user does', async () => {
   await close();
   await open({}, 20);

@@ -44,6 +44,11 @@ export class Connections {
     }
   }
 
+  /** Whether an account gets no connection now; what fails meanwhile is nobody's fault. */
+  isShut(accountId: string): boolean {
+    return this.#isStopped || this.#closed.has(accountId);
+  }
+
   /** Closes everything for good. */
   stop(): void {
     this.#isStopped = true;
@@ -57,7 +62,7 @@ export class Connections {
       loadMailLibraries(),
       this.#mail.proxy.resolve(host, port),
     ]);
-    if (this.#isStopped || this.#closed.has(account.id)) throw new Refusal(503, t('mail.unavailable'));
+    if (this.isShut(account.id)) throw new Refusal(503, t('mail.unavailable'));
     const client = new ImapFlow({
       host,
       port,

@@ -32,7 +32,8 @@ export async function syncAccount(
     showStatus(store, accountId, 'idle', null);
     return { folders };
   } catch (error) {
-    showStatus(store, accountId, 'error', failureText(error));
+    if (context.connections.isShut(accountId)) showStatus(store, accountId, 'idle', null, false);
+    else showStatus(store, accountId, 'error', failureText(error));
     throw error;
   }
 }
@@ -72,9 +73,10 @@ function showStatus(
   accountId: string,
   syncStatus: 'syncing' | 'idle' | 'error',
   error: string | null,
+  isDone = syncStatus === 'idle',
 ): void {
   const now = new Date().toISOString();
-  const lastSyncAt = syncStatus === 'idle' ? now : null;
+  const lastSyncAt = isDone ? now : null;
   const { changes } = store.run(
     `UPDATE mail_accounts SET sync_status = ?, last_error = ?, last_sync_at = coalesce(?, last_sync_at),
        updated_at = ? WHERE id = ?`,

@@ -35,7 +35,9 @@ export class Watchers {
     const end = new AbortController();
     const watcher: Watcher = { end, wake: () => {}, loop: Promise.resolve() };
     this.#running.set(accountId, watcher);
-    watcher.loop = this.#run(accountId, watcher).finally(() => this.#running.delete(accountId));
+    watcher.loop = this.#run(accountId, watcher)
+      .catch(error => console.error(`[IMAP] ${accountId} is no longer watched:`, error))
+      .finally(() => this.#running.delete(accountId));
   }
 
   /** Has a watcher that pauses after a failure try again now. */
