@@ -18,6 +18,7 @@ import { setupHealthRoutes } from './routes/health.ts';
 import { setupHooksRoutes } from './routes/hooks.ts';
 import { setupJobStepsRoutes } from './routes/jobSteps.ts';
 import { setupJobsRoutes } from './routes/jobs.ts';
+import { setupLibrariesRoutes } from './routes/libraries.ts';
 import { setupLogsRoutes } from './routes/logs.ts';
 import { setupMailRoutes } from './routes/mail.ts';
 import { setupMapRoutes } from './routes/map.ts';
@@ -76,6 +77,7 @@ export function createApp(): Express {
   setupHooksRoutes(app);
   setupMailRoutes(app);
   setupDocsRoutes(app);
+  setupLibrariesRoutes(app);
   setupMapRoutes(app);
   setupMapTablesRoutes(app);
   setupUploadRoute(app);

@@ -29,4 +29,21 @@ export function createLibraryTables(db: Database): void {
     y REAL,
     PRIMARY KEY (library_id, entry_id)
   )`);
+  db.exec(`CREATE TABLE IF NOT EXISTS library_neighbours (
+    library_id TEXT NOT NULL,
+    entry_id TEXT NOT NULL,
+    neighbour_id TEXT NOT NULL,
+    PRIMARY KEY (library_id, entry_id, neighbour_id)
+  ) WITHOUT ROWID`);
+  nameFilesWithinData(db);
+}
+
+/** Earlier releases stored whole paths, which were wrong once the data directory had been moved. */
+function nameFilesWithinData(db: Database): void {
+  for (const column of ['source_path', 'extracted_path']) {
+    const path = `replace(${column}, '\\', '/')`;
+    const folder = `'/libraries/' || library_id || '/'`;
+    db.exec(`UPDATE library_entries SET ${column} = substr(${path}, instr(${path}, ${folder}) + 1)
+      WHERE instr(${path}, ${folder}) > 0`);
+  }
 }

@@ -1,3 +1,4 @@
 export * from './documents/index.ts';
+export * from './libraries/index.ts';
 export { agentMemory, saveTurnMemory } from './memory.ts';
 export { startKnowledge } from './upkeep.ts';

@@ -3,6 +3,7 @@ import type { AdapterEntry } from './config.ts';
 import type { DocEvents } from './docs.ts';
 import type { HookEvents } from './hooks.ts';
 import type { JobEvents } from './jobs.ts';
+import type { LibraryEvents } from './libraries.ts';
 import type { MailEvents } from './mail.ts';
 import type { MapEvents } from './map.ts';
 import type { PlandeckEvents } from './plandecks.ts';
@@ -49,10 +50,6 @@ interface SettingsEvents {
     | { action: 'deleted'; serverId: string };
   /** Null once the backend has nothing to do with the server any more. */
   mcp_state: { serverId: string; state: McpServerState | null };
-}
-
-interface LibraryEvents {
-  library_auto_index_progress: { libraryId: unknown; percent: unknown; message: unknown; timestamp: string };
 }
 
 interface AppEvents {

@@ -8,6 +8,7 @@ export default {
     nameRequired: 'Library name is required',
     invalidId: 'Invalid library ID',
     notFound: 'Library not found',
+    invalidBatch: 'Invalid batch ID',
     noFiles: 'No files uploaded',
     fileTooLarge: 'File too large ({size}MB > {max}MB)',
     entryNotFound: 'Entry not found',

@@ -7,6 +7,7 @@ export default {
     nameRequired: '图谱名称不能为空',
     invalidId: '无效的图谱 ID',
     notFound: '资料图谱不存在',
+    invalidBatch: '无效的批次 ID',
     noFiles: '未上传文件',
     fileTooLarge: '文件过大 ({size}MB > {max}MB)',
     entryNotFound: '条目不存在',

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { LIBRARIES_DIR } from '../../../config.ts';
+import { join, resolve as resolvePath } from 'node:path';
+import { DATA_DIR, LIBRARIES_DIR } from '../../../config.ts';
 import { queryGet } from '../../../models/db.ts';
 import { canNameFile } from '../../../shared/rules/fileName.ts';
 
@@ -71,7 +71,8 @@ Metadata: ${readJson(() => entry.metadata_json ?? '') || '{}'}
 Content: ${content || ''}`;
 }
 
-const contentFile = (entry: LibraryEntry) => join(entry.extracted_path!, 'content.json');
+/** Rows name files by their path within the data directory. */
+const contentFile = (entry: LibraryEntry) => resolvePath(DATA_DIR, entry.extracted_path!, 'content.json');
 
 /** On one line; empty when there is none, or none that can be read. */
 function readJson(read: () => string): string {

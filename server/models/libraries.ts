@@ -1,0 +1,196 @@
+import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
+
+export interface LibraryRow {
+  id: string;
+  name: string;
+  description: string | null;
+  /** Where the library was when the row was written; its folder is known by its id. */
+  path: string;
+  schema_json: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+export interface EntryRow {
+  id: string;
+  library_id: string;
+  /** The path within the data directory, which may be moved. */
+  source_path: string | null;
+  extracted_path: string | null;
+  content_summary: string | null;
+  metadata_json: string | null;
+  batch_id: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+export interface NodePosition {
+  id: string;
+  x: number;
+  y: number;
+}
+
+/** Rows come with times in two forms, and several in one second. */
+const NEWEST_FIRST = 'ORDER BY julianday(created_at) DESC, rowid DESC';
+/** No entry contains a longer text, and SQLite takes none for a pattern. */
+const LONGEST_PATTERN = 10_000;
+
+export const listLibraryRows = (): LibraryRow[] => queryAll(`SELECT * FROM libraries ${NEWEST_FIRST}`);
+
+export const getLibraryRow = (id: string): LibraryRow | null =>
+  queryGet('SELECT * FROM libraries WHERE id = ?', [id]);
+
+export function insertLibrary({
+  id,
+  name,
+  description,
+  path,
+  schema_json,
+}: Omit<LibraryRow, 'created_at' | 'updated_at'>): void {
+  queryRun('INSERT INTO libraries (id, name, description, path, schema_json) VALUES (?, ?, ?, ?, ?)', [
+    id,
+    name,
+    description,
+    path,
+    schema_json,
+  ]);
+}
+
+/** Members that are absent keep their value. */
+export function changeLibraryRow(
+  id: string,
+  changes: Partial<Pick<LibraryRow, 'name' | 'description' | 'schema_json'>>,
+): void {
+  const row = getLibraryRow(id);
+  if (!row) return;
+  const { name, description, schema_json } = { ...row, ...changes };
+  queryRun(
+    'UPDATE libraries SET name = ?, description = ?, schema_json = ?, updated_at = CURRENT_TIMESTAMP WHERE id = ?',
+    [name, description, schema_json, id],
+  );
+}
+
+/** Deletes a library with its entries and their places in the graph. */
+export function deleteLibraryRows(id: string): void {
+  runTransaction(() => {
+    for (const table of ['library_entries', 'library_graph_nodes', 'library_neighbours'])
+      queryRun(`DELETE FROM ${table} WHERE library_id = ?`, [id]);
+    queryRun('DELETE FROM libraries WHERE id = ?', [id]);
+  });
+}
+
+/** In the order in which they were stored; of every library when none is named. */
+export const listEntryRows = (libraryId: string | null = null): EntryRow[] =>
+  queryAll('SELECT * FROM library_entries WHERE library_id = COALESCE(?, library_id) ORDER BY rowid', [
+    libraryId,
+  ]);
+
+export const countEntries = (libraryId: string): number =>
+  queryGet<{ count: number }>('SELECT COUNT(*) AS count FROM library_entries WHERE library_id = ?', [
+    libraryId,
+  ])!.count;
+
+/** The newest first. */
+export const pageOfEntries = (libraryId: string, limit: number, offset: number): EntryRow[] =>
+  queryAll(`SELECT * FROM library_entries WHERE library_id = ? ${NEWEST_FIRST} LIMIT ? OFFSET ?`, [
+    libraryId,
+    limit,
+    offset,
+  ]);
+
+export const getEntryRow = (libraryId: string, id: string): EntryRow | null =>
+  queryGet('SELECT * FROM library_entries WHERE library_id = ? AND id = ?', [libraryId, id]);
+
+interface EntrySearch {
+  /** By default all libraries. */
+  libraryId?: string | null;
+  limit: number;
+  /** The latest changed first; otherwise in the order in which they were stored. */
+  newestFirst?: boolean;
+}
+
+/** Entries in whose summary, metadata or path a text stands; `%` and `_` in it stand for others. */
+export function findEntryRows(
+  text: string,
+  { libraryId = null, limit, newestFirst = false }: EntrySearch,
+): EntryRow[] {
+  if (text.length > LONGEST_PATTERN) return [];
+  const pattern = `%${text}%`;
+  return queryAll(
+    `SELECT * FROM library_entries
+     WHERE library_id = COALESCE(?, library_id)
+       AND (content_summary LIKE ? OR metadata_json LIKE ? OR source_path LIKE ?)
+     ORDER BY ${newestFirst ? 'julianday(updated_at) DESC, rowid DESC' : 'rowid'} LIMIT ?`,
+    [libraryId, pattern, pattern, pattern, limit],
+  );
+}
+
+/** Stores an entry; one that is there keeps its library, file and time of creation. */
+export function upsertEntry(entry: EntryRow): void {
+  queryRun(
+    `INSERT INTO library_entries (id, library_id, source_path, extracted_path, content_summary, metadata_json,
+       batch_id, created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT (id) DO UPDATE SET extracted_path = excluded.extracted_path,
+       content_summary = excluded.content_summary, metadata_json = excluded.metadata_json,
+       batch_id = excluded.batch_id, updated_at = excluded.updated_at`,
+    [
+      entry.id,
+      entry.library_id,
+      entry.source_path,
+      entry.extracted_path,
+      entry.content_summary,
+      entry.metadata_json ?? '{}',
+      entry.batch_id,
+      entry.created_at,
+      entry.updated_at,
+    ],
+  );
+}
+
+export function setEntryMetadata(id: string, metadata: object): void {
+  queryRun('UPDATE library_entries SET metadata_json = ? WHERE id = ?', [JSON.stringify(metadata), id]);
+}
+
+export function deleteEntryRow(libraryId: string, id: string): void {
+  runTransaction(() => {
+    queryRun('DELETE FROM library_entries WHERE library_id = ? AND id = ?', [libraryId, id]);
+    queryRun('DELETE FROM library_neighbours WHERE library_id = ? AND ? IN (entry_id, neighbour_id)', [
+      libraryId,
+      id,
+    ]);
+  });
+}
+
+export const listPositions = (libraryId: string): NodePosition[] =>
+  queryAll('SELECT entry_id AS id, x, y FROM library_graph_nodes WHERE library_id = ?', [libraryId]);
+
+/** Puts these places in the graph in place of all that there were; of two for one entry, the later counts. */
+export function replacePositions(libraryId: string, positions: NodePosition[]): void {
+  runTransaction(() => {
+    queryRun('DELETE FROM library_graph_nodes WHERE library_id = ?', [libraryId]);
+    for (const { id, x, y } of positions) {
+      queryRun(
+        'INSERT OR REPLACE INTO library_graph_nodes (library_id, entry_id, x, y) VALUES (?, ?, ?, ?)',
+        [libraryId, id, x, y],
+      );
+    }
+  });
+}
+
+/** Which entries are near to which in what they say. */
+export const listNeighbours = (libraryId: string): { source: string; target: string }[] =>
+  queryAll(
+    'SELECT entry_id AS source, neighbour_id AS target FROM library_neighbours WHERE library_id = ? ORDER BY entry_id',
+    [libraryId],
+  );
+
+export function replaceNeighbours(libraryId: string, entryId: string, neighbours: string[]): void {
+  runTransaction(() => {
+    queryRun('DELETE FROM library_neighbours WHERE library_id = ? AND entry_id = ?', [libraryId, entryId]);
+    for (const neighbour of neighbours)
+      queryRun(
+        'INSERT OR IGNORE INTO library_neighbours (library_id, entry_id, neighbour_id) VALUES (?, ?, ?)',
+        [libraryId, entryId, neighbour],
+      );
+  });
+}
