@@ -14,6 +14,7 @@ import type { Component } from 'vue';
 import Chat from '../chat/Chat.vue';
 import { useChatStore } from '../chat/store/index.ts';
 import { translate } from '../shared/i18n.ts';
+import { useBoardStore } from '../shared/stores/board.ts';
 import type { TabId } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';
 import { laterScreen } from './laterScreen.ts';
@@ -38,6 +39,11 @@ export interface TabBadge {
 }
 
 const unreadMessages = () => ({ count: useChatStore().totalUnread, title: translate('nav.badge.unread') });
+const runningJobs = () => ({
+  text: useBoardStore().jobs.some(job => job.status === 'in-progress') ? translate('nav.badge.running') : '',
+  tone: 'ok' as const,
+  title: translate('nav.badge.runningTitle'),
+});
 const isEnabled = (feature: string) => () => useSettingsStore().isFeatureEnabled(feature);
 
 /** The screens in the order of the sidebar. */
@@ -48,7 +54,7 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
       { id: 'chat', icon: MessagesSquare, screen: Chat, badge: unreadMessages },
       { id: 'map', icon: Waypoints, isShown: isEnabled('businessMap') },
       { id: 'apps', icon: LayoutGrid, isShown: isEnabled('lightApp') },
-      { id: 'job', icon: Workflow },
+      { id: 'job', icon: Workflow, badge: runningJobs },
       { id: 'plandeck', icon: ClipboardList },
       { id: 'library', icon: ChartNetwork },
       { id: 'docs', icon: BookOpen },

@@ -1,35 +1,91 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import type { ChatAgent, ChatEvents } from '../../../server/shared/records/chat.ts';
+import type { Job } from '../../../server/shared/records/jobs.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
-import { api } from '../api/index.ts';
+import { api, RequestError } from '../api/index.ts';
+import type { JobFields } from '../api/jobs.ts';
 import { sseBus } from '../liveEvents.ts';
+import { sharedRead } from '../sharedRead.ts';
+import { makeWholeJob, type NewStep } from './newJob.ts';
 
-/** The agents of all connected runtimes, as every screen offers them. */
+/** The agents of all connected runtimes and the user's jobs, as every screen offers them. */
 export const useBoardStore = defineStore('board', () => {
   const agents = ref<ChatAgent[]>([]);
+  const jobs = ref<Job[]>([]);
   /** False until the backend has answered for the first time. */
   const isRead = ref(false);
-  /** Why the list could not be read; empty when it could. */
+  const areJobsRead = ref(false);
+  /** Why the agents could not be read; empty when they could. */
   const failure = ref('');
+  const jobsFailure = ref('');
   /** A job that another screen wants to be shown; the board takes it and empties it. */
-  const pendingJobNavigation = ref<{ jobId: string; view: 'history' } | null>(null);
-  let reading = Promise.resolve();
+  const pendingJobNavigation = ref<{ jobId: string; view?: 'history' } | null>(null);
+  let readingAgents = Promise.resolve();
+  let readingJobs = Promise.resolve();
 
-  /** A failed read keeps the old list. */
-  function fetchAll(): Promise<void> {
-    const read = async () => {
-      try {
-        agents.value = (await api.getAgents()).agents ?? [];
-        isRead.value = true;
-        failure.value = '';
-      } catch (error) {
-        console.error('[BoardStore] fetchAll error:', error);
-        failure.value = (error as Error).message;
-      }
-    };
-    reading = read();
-    return reading;
+  const readAgents = sharedRead(api.getAgents, answer => {
+    agents.value = answer.agents ?? [];
+    isRead.value = true;
+    failure.value = '';
+  });
+  const readJobs = sharedRead(api.getJobs, answer => {
+    jobs.value = answer.jobs ?? [];
+    areJobsRead.value = true;
+    jobsFailure.value = '';
+  });
+
+  // A failed read keeps the old list.
+  function fetchAgents(): Promise<void> {
+    readingAgents = readAgents().catch(error => {
+      failure.value = (error as Error).message;
+    });
+    return readingAgents;
+  }
+  function fetchJobs(): Promise<void> {
+    readingJobs = readJobs().catch(error => {
+      jobsFailure.value = (error as Error).message;
+    });
+    return readingJobs;
+  }
+  const fetchAll = () => Promise.all([fetchAgents(), fetchJobs()]);
+
+  function forgetJob(id: string): void {
+    jobs.value = jobs.value.filter(job => job.id !== id);
+  }
+
+  // Failures of these are the caller's to tell.
+
+  /** Makes a job with all its steps, or none; answers its id. */
+  async function createWholeJob(fields: JobFields, steps: NewStep[]): Promise<string> {
+    const id = await makeWholeJob(fields, steps);
+    await fetchJobs();
+    return id;
+  }
+
+  async function updateJob(id: string, fields: JobFields): Promise<void> {
+    await api.updateJob(id, fields);
+    await fetchJobs();
+  }
+
+  async function deleteJob(id: string): Promise<void> {
+    try {
+      await api.deleteJob(id);
+    } catch (error) {
+      // Somebody else was faster.
+      if (!(error instanceof RequestError && error.status === 404)) throw error;
+    }
+    forgetJob(id);
+  }
+
+  /** The live events tell what becomes of the run. */
+  const startWorkflow = api.startWorkflow;
+
+  async function setStatus(jobId: string, status: string): Promise<void> {
+    // An answer that is on its way may be older than the event.
+    await readingJobs;
+    const job = jobs.value.find(({ id }) => id === jobId);
+    if (job) job.status = status;
   }
 
   let release = () => {};
@@ -37,25 +93,53 @@ export const useBoardStore = defineStore('board', () => {
   function connectSSE(): void {
     release();
     release = sseBus.follow({
-      agent_created: fetchAll,
-      agent_updated: fetchAll,
-      adapter_connected: fetchAll,
-      adapter_disconnected: fetchAll,
+      agent_created: fetchAgents,
+      agent_updated: fetchAgents,
+      adapter_connected: fetchAgents,
+      adapter_disconnected: fetchAgents,
       agent_deleted: ({ id, pureId }: { id: string; pureId: string }) => {
         agents.value = agents.value.filter(agent => agent.id !== id && !isSameAgent(agent.id, pureId));
       },
       agent_status: async ({ agentId, status }: ChatEvents['agent_status']) => {
-        // An answer that is on its way may be older than this event.
-        await reading;
+        await readingAgents;
         const agent = agents.value.find(({ id }) => isSameAgent(id, agentId));
         if (!agent) return;
         agent.status = status.startsWith('compacting') ? 'busy' : status;
         agent.connected = true;
       },
+      job_created: fetchJobs,
+      job_deleted: ({ id }) => {
+        forgetJob(id);
+        void fetchJobs();
+      },
+      job_updated: ({ jobId, status, definitionUpdated }) => {
+        if (definitionUpdated) void fetchJobs();
+        else if (status) void setStatus(jobId, status);
+      },
+      workflow_started: ({ jobId }) => void setStatus(jobId, 'in-progress'),
+      // The list also tells how the last run of each job has ended.
+      workflow_completed: fetchJobs,
+      workflow_error: fetchJobs,
     });
   }
 
   const cleanupSSE = () => release();
 
-  return { agents, isRead, failure, pendingJobNavigation, fetchAll, connectSSE, cleanupSSE };
+  return {
+    agents,
+    jobs,
+    isRead,
+    areJobsRead,
+    failure,
+    jobsFailure,
+    pendingJobNavigation,
+    fetchAll,
+    fetchJobs,
+    createWholeJob,
+    updateJob,
+    deleteJob,
+    startWorkflow,
+    connectSSE,
+    cleanupSSE,
+  };
 });

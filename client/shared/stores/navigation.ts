@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { onActivated, onBeforeUnmount, onDeactivated, ref, shallowRef } from 'vue';
+import { onActivated, onBeforeUnmount, onDeactivated, onMounted, ref, shallowRef } from 'vue';
 
 export type TabId =
   | 'chat'
@@ -45,9 +45,12 @@ export function useLeaveGuard(guard: LeaveGuard): void {
   const release = () => {
     if (navigation.activeTabGuard === guard) navigation.activeTabGuard = null;
   };
-  onActivated(() => {
+  const hold = () => {
     navigation.activeTabGuard = guard;
-  });
+  };
+  // A screen that is built anew at each visit is never activated.
+  onMounted(hold);
+  onActivated(hold);
   onDeactivated(release);
   onBeforeUnmount(release);
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseWorkflowReply } from './workflowReply.ts';
+import { parseWorkflowReply, readableReply } from './workflowReply.ts';
 
 const RUN = '0f1e2d3c-aaaa-4bbb-8ccc-0123456789ab';
 
@@ -39,4 +39,28 @@ test.each([
   ['the first of two markers', '[WORKFLOW job-1]\n[WORKFLOW job-2]', { isWorkflow: true, jobId: '1' }],
 ])('reads %s', (_, text, reply) => {
   expect(parseWorkflowReply(text)).toEqual(reply);
+});
+
+test.each([
+  ['a reply without a marker', 'status: complete\nmessage: hello', 'status: complete\nmessage: hello'],
+  [
+    'text and message',
+    'Three rows.\n\n[WORKFLOW job-1 step-1]\nstatus: complete\nreview: 通过\nmessage: First\n\n- second',
+    'Three rows.\n\nFirst\n\n- second',
+  ],
+  ['a marker alone', '[WORKFLOW job-1 step-1]\nstatus: complete', ''],
+  [
+    'what is written behind the marker',
+    'Done. [WORKFLOW job-1]\nstatus: complete\n\nSee `a.csv`.\n[WORKFLOW job-1]',
+    'Done.\n\nSee `a.csv`.',
+  ],
+  [
+    'a marker in a block of code',
+    '```js\na()\n```\n\n```text\n[WORKFLOW job-1]\nstatus: complete\nmessage: Done\n```',
+    '```js\na()\n```\n\nDone',
+  ],
+  ['a marker behind code', '```\na()\n```\n[WORKFLOW job-1]\nstatus: complete', '```\na()\n```'],
+  ['a marker that still arrives', 'Three rows.\n[WORKFLOW job-8f3c', 'Three rows.'],
+])('shows the user %s', (_, reply, shown) => {
+  expect(readableReply(reply)).toBe(shown);
 });

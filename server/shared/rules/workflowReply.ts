@@ -15,6 +15,7 @@ export interface WorkflowReply {
 type LineKey = 'status' | 'next' | 'review' | 'message';
 
 const MARKER = /\[WORKFLOW(?:\]|\s[^\]]*\])/;
+const FENCE = /^ *(?:`{3,}|~{3,})\w* *$/;
 const KEY_LINE = /^(status|next|review|message) *[:=] *(.*)$/i;
 
 /**
@@ -58,4 +59,25 @@ function readLines(text: string): Pick<WorkflowReply, LineKey> {
     else found[key] = value;
   }
   return message.length > 0 ? { ...found, message: message.join('\n').trim() } : found;
+}
+
+/** What users read of a reply: its text and its message, without the lines that tell the engine how the step ended. */
+export function readableReply(reply: string): string {
+  const at = reply.search(/\[WORKFLOW(?:\]|\s)/);
+  if (at < 0) return reply;
+  const text = reply.slice(0, at).trimEnd().split('\n');
+  // Models like to put these lines into a block of code.
+  const isInCode = FENCE.test(text.at(-1)!) && text.filter(line => FENCE.test(line)).length % 2 === 1;
+  if (isInCode) text.pop();
+  const rest = reply
+    .slice(at)
+    // While a reply arrives, its marker may not be complete.
+    .replace(/\[WORKFLOW(?:\]|\s[^\]]*(?:\]|$))/g, '')
+    .split('\n')
+    .flatMap(line => {
+      const [, key, value = ''] = KEY_LINE.exec(line.trim()) ?? [];
+      if (key) return key.toLowerCase() === 'message' ? value : [];
+      return isInCode && FENCE.test(line) ? [] : line;
+    });
+  return `${text.join('\n').trimEnd()}\n\n${rest.join('\n').trim()}`.trim();
 }

@@ -1,0 +1,30 @@
+import type { ChatAgent } from '../../server/shared/records/chat.ts';
+import { translate as t } from './i18n.ts';
+
+type NamedAgent = Pick<ChatAgent, 'id' | 'name'>;
+
+/** What users know the runtimes as. */
+const RUNTIMES: Record<string, string> = { openclaw: 'WebSocket', hermes: 'HTTP-A', deerflow: 'HTTP-B' };
+
+/** The agent that a record names by its id, with or without the name of an adapter. */
+export function findAgent<Agent extends NamedAgent>(
+  agents: Agent[],
+  reference: string | null | undefined,
+): Agent | undefined {
+  const wanted = reference?.toLowerCase();
+  if (!wanted) return undefined;
+  return (
+    agents.find(({ id }) => id.toLowerCase() === wanted) ??
+    agents.find(({ id }) => id.toLowerCase().endsWith(`:${wanted}`))
+  );
+}
+
+/** How an agent is called; one that is gone by the id that is left of it. */
+export const agentName = (agents: NamedAgent[], reference: string | null | undefined): string =>
+  findAgent(agents, reference)?.name || reference || '';
+
+/** An agent as it is offered where one is chosen, with the runtime that it works in. */
+export function agentLabel({ name, adapter }: { name: string; adapter?: string }, mark = ''): string {
+  const runtime = adapter === 'CrewAI' ? t('app.connection.builtin') : (RUNTIMES[adapter ?? ''] ?? adapter);
+  return runtime ? `[${runtime}] ${mark}${name}` : mark + name;
+}

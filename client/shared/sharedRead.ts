@@ -1,0 +1,34 @@
+/**
+ * Makes a read that may be asked for at any time, as by every live event of a burst. One runs at a time, and whoever
+ * asks meanwhile shares the next: `take` never gets an answer that is older than the last question. Everybody waits
+ * until there is such an answer, or until the last try has failed.
+ */
+export function sharedRead<Answer>(
+  read: () => Promise<Answer>,
+  take: (answer: Answer) => void,
+): () => Promise<void> {
+  let running: Promise<void> | null = null;
+  let isAskedAgain = false;
+
+  async function run(): Promise<void> {
+    try {
+      for (;;) {
+        isAskedAgain = false;
+        try {
+          const answer = await read();
+          if (!isAskedAgain) return take(answer);
+        } catch (error) {
+          if (!isAskedAgain) throw error;
+        }
+      }
+    } finally {
+      running = null;
+    }
+  }
+
+  return () => {
+    isAskedAgain = true;
+    running ??= run();
+    return running;
+  };
+}

@@ -1,0 +1,30 @@
+import { askAboutUnsaved } from './dialogs/index.ts';
+
+interface Edit {
+  hasChanges: () => boolean;
+  /** Answers `false`, or throws, when the changes couldn't be saved: then the user stays. */
+  save: () => Promise<unknown>;
+  discard: () => void;
+}
+
+/**
+ * Keeps what the user has typed until they have decided about it: whatever ends the edit first asks the returned
+ * function whether it may. `useLeaveGuard` lets other tabs ask it, too.
+ */
+export function guardChanges({ hasChanges, save, discard }: Edit): () => Promise<boolean> {
+  let question: Promise<boolean> | null = null;
+
+  async function ask(): Promise<boolean> {
+    const answer = await askAboutUnsaved({ save, showDiscard: true });
+    if (answer === 'discarded') discard();
+    return answer !== 'cancelled';
+  }
+
+  return async () => {
+    if (!hasChanges()) return true;
+    question ??= ask().finally(() => {
+      question = null;
+    });
+    return question;
+  };
+}
