@@ -295,3 +295,35 @@ test('the members of a crew answer in its conversation, and notices have one of 
   await page.getByRole('button', { name: 'Click here to view job execution' }).click();
   expect(await page.getByRole('button', { name: 'Workflows' }).getAttribute('aria-current')).toBe('page');
 });
+
+test('a running tool looks like one, and one that reports a failure has failed, also later', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model));
+  const { page, backend } = workbench;
+  const flag = join(backend.dataDir, 'go-on');
+  model.answer(
+    [
+      {
+        toolCall: {
+          name: 'shell_command',
+          arguments: { command: `until [ -e ${flag} ]; do sleep 0.1; done` },
+        },
+      },
+    ],
+    [
+      { text: 'Waited. ' },
+      { toolCall: { name: 'read_file', arguments: { file_path: '/tmp/no such file' } } },
+    ],
+    'There is none.',
+  );
+  await say(page, 'Read it');
+  const tools = page.locator('.msgs .fold');
+  await tools.getByText('Running', { exact: true }).waitFor();
+  writeFileSync(flag, '');
+  await find(page, 'There is none.').waitFor();
+  const outcomes = () => tools.getByText(/^[✓✗]$|^Running$/).allInnerTexts();
+  expect(await outcomes()).toEqual(['✓', '✗']);
+  await page.reload();
+  await find(page, 'There is none.').waitFor();
+  expect(await outcomes()).toEqual(['✓', '✗']);
+});

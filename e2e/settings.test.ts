@@ -6,7 +6,7 @@ import { startBackend, type TestBackend, waitUntil } from '../testing/backend.ts
 import { openWorkbench } from '../testing/browser.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 
-/** By keyboard: a notice may lie over the button for some seconds. */
+/** By keyboard, so that this road is tried too. */
 const press = (button: Locator) => button.press('Enter');
 const save = (page: Page) => press(page.getByRole('button', { name: 'Save' }));
 const field = (page: Page, label: string) => page.getByRole('dialog').getByLabel(label, { exact: true });

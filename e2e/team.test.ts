@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { type TestBackend, waitUntil } from '../testing/backend.ts';
 import { openWorkbench } from '../testing/browser.ts';
 
-/** By keyboard: a notice may lie over the button for some seconds. */
+/** By keyboard, so that this road is tried too. */
 const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).last().press('Enter');
 const fill = (page: Page, label: string, text: string) =>
@@ -197,4 +197,24 @@ test('an open agent takes in what it learns, but nothing over the words of its u
     experience: 'My own words',
     llmId: 'gone',
   });
+});
+
+test('a list that could not be read says so until it is there, and no notice lies over a button', async () => {
+  await using workbench = await openWorkbench();
+  const { page } = workbench;
+  const address = /\/api\/crewai\/agents$/;
+  await page.route(address, route => route.abort());
+  await page.getByRole('button', { name: 'Agents', exact: true }).click();
+  await page.getByText("This list couldn't be loaded").waitFor();
+  await page.unroute(address);
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByRole('button', { name: '工作管家' }).waitFor();
+
+  await page.getByRole('button', { name: 'New Agent' }).click();
+  await page.getByRole('button', { name: 'Create' }).click();
+  await page.getByRole('textbox', { name: /^Name/ }).fill('Ada');
+  await page.getByRole('button', { name: 'Create' }).click();
+  await page.getByText('Please fill in the role').waitFor();
+  await page.getByRole('button', { name: 'New Agent' }).click({ timeout: 1500 });
+  await page.getByText('Please fill in the role').waitFor({ state: 'detached', timeout: 1500 });
 });

@@ -1,4 +1,5 @@
 import { createRuntime } from '../server/runtime/session/runtimeContext.ts';
+import { ToolFailure } from '../server/runtime/session/toolRegistry.ts';
 import type { CallContext, RuntimeContext } from '../server/runtime/session/types.ts';
 import { offerServices, registerBuiltinTools } from '../server/runtime/tools/index.ts';
 import { toolServices } from '../server/services/toolServices.ts';
@@ -13,8 +14,12 @@ export function agentTools(persona: Partial<AgentPersona> | null = null, ctx = c
   return {
     ctx,
     names: () => [...ctx.tools.registry.keys()],
+    /** Answers what the model would read, also of a failure. */
     call: (name: string, args: object = {}, call: Partial<CallContext> = {}) =>
-      callTool(ctx, name, args, call),
+      callTool(ctx, name, args, call).catch(error => {
+        if (error instanceof ToolFailure) return error.message;
+        throw error;
+      }),
   };
 }
 

@@ -14,9 +14,11 @@ const ERROR_DURATION_MS = 4000;
 const toasts = shallowRef<ToastEntry[]>([]);
 let nextId = 0;
 
+/** A notice that is still there isn't told twice: it stays longer. */
 function add(type: ToastType, message: string, duration: number): void {
   const id = nextId++;
-  toasts.value = [...toasts.value, { id, type, message }];
+  const others = toasts.value.filter(entry => entry.type !== type || entry.message !== message);
+  toasts.value = [...others, { id, type, message }];
   if (duration > 0) setTimeout(() => removeToast(id), duration);
 }
 
@@ -24,7 +26,15 @@ function removeToast(id: number): void {
   toasts.value = toasts.value.filter(entry => entry.id !== id);
 }
 
-/** Short notices in the corner of the page. A duration of 0 keeps a notice until the user closes it. */
+/** For work in a form: calling what is answered takes back the errors told since, as they concern it no longer. */
+export function followErrors(): () => void {
+  const first = nextId;
+  return () => {
+    toasts.value = toasts.value.filter(({ id, type }) => id < first || type !== 'error');
+  };
+}
+
+/** Short notices at the top of the page. A duration of 0 keeps a notice until the user closes it. */
 const toast = Object.assign((message: string, duration = DURATION_MS) => add('info', message, duration), {
   success: (message: string, duration = DURATION_MS) => add('success', message, duration),
   warn: (message: string, duration = DURATION_MS) => add('warning', message, duration),

@@ -186,6 +186,7 @@ export default {
     segments: {
       thinking: 'Thinking…',
       thinkingDone: 'Thought',
+      running: 'Running',
       actions: '{count} actions',
       replying: 'Replying',
       callingTool: 'Calling {tool}',

@@ -185,6 +185,7 @@ export default {
     segments: {
       thinking: '思考中…',
       thinkingDone: '思考完成',
+      running: '进行中',
       actions: '{count} 次工具调用',
       replying: '正在回复',
       callingTool: '正在调用 {tool}',

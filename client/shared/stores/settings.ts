@@ -33,7 +33,22 @@ export const useSettingsStore = defineStore('settings', () => {
   const features = ref<Record<string, boolean>>(NO_FEATURES);
   const locale = ref<LocaleSetting>('system');
   const setupNeverShow = ref(false);
+  /** The reads that failed when they were last tried: their list is empty because nobody knows what is in it. */
+  const failed = ref(new Set<string>());
   const appearance = useAppearance();
+
+  /** Runs a call that must not fail: its error is logged and answered with null. */
+  async function attempt<T>(action: string, call: () => Promise<T>): Promise<T | null> {
+    try {
+      const answer = await call();
+      failed.value.delete(action);
+      return answer;
+    } catch (error) {
+      console.error(`[SettingsStore] ${action} error:`, error);
+      failed.value.add(action);
+      return null;
+    }
+  }
 
   async function fetchAdapters() {
     adapters.value = (await attempt('fetchAdapters', api.getAdapters))?.adapters ?? [];
@@ -177,6 +192,7 @@ export const useSettingsStore = defineStore('settings', () => {
     ...appearance,
     locale,
     setupNeverShow,
+    failed,
     fetchAdapters,
     fetchCrewaiConfig,
     fetchCrewaiAgents,
@@ -202,16 +218,6 @@ export const useSettingsStore = defineStore('settings', () => {
     cleanupSSE,
   };
 });
-
-/** Runs a call that must not fail: its error is logged and answered with null. */
-async function attempt<T>(action: string, call: () => Promise<T>): Promise<T | null> {
-  try {
-    return await call();
-  } catch (error) {
-    console.error(`[SettingsStore] ${action} error:`, error);
-    return null;
-  }
-}
 
 async function change<T>(answer: Promise<T>, readAgain: () => Promise<unknown>): Promise<T> {
   const result = await answer;

@@ -52,6 +52,7 @@ export default {
     add: 'Add',
     search: 'Search',
     retry: 'Retry',
+    notLoaded: "This list couldn't be loaded",
     range: '{label} must be between {min} and {max}.',
     atLeast: '{label} must be at least {min}.',
     loading: 'Loading…',

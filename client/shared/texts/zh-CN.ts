@@ -52,6 +52,7 @@ export default {
     add: '添加',
     search: '搜索',
     retry: '重试',
+    notLoaded: '列表加载失败',
     range: '{label}应在 {min} 到 {max} 之间',
     atLeast: '{label}不能小于 {min}',
     loading: '加载中…',

@@ -1,6 +1,7 @@
 import type { Plandeck } from '../../shared/records/plandecks.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
 import { Refusal as ServiceRefusal } from '../../shared/refusal.ts';
+import { ToolFailure } from '../session/toolRegistry.ts';
 import type { ToolDefinition } from '../session/types.ts';
 import type { AgentDocuments, AgentMemory } from './knowledgeTypes.ts';
 import type { AgentMail } from './mailTypes.ts';
@@ -55,13 +56,13 @@ export class Refusal extends Error {
   override name = 'Refusal';
 }
 
-/** Does what a tool is for. A failure becomes the answer: the model reads it and goes on. */
+/** Does what a tool is for, and tells a failure in words that the model reads and goes on from. */
 export async function answer(failure: string, work: () => string | Promise<string>): Promise<string> {
   try {
     return await work();
   } catch (error) {
     const isRefusal = error instanceof Refusal || error instanceof ServiceRefusal;
-    return `${isRefusal ? 'Error' : failure}: ${(error as Error).message}`;
+    throw new ToolFailure(`${isRefusal ? 'Error' : failure}: ${(error as Error).message}`);
   }
 }
 

@@ -37,11 +37,12 @@ export const documentTools: ToolFamily = ({ documents }) => ({
         limit: { ...NUMBER, description: 'Max lines to read (default 400, hard cap 2000)' },
       },
     ),
-    execute: ({ doc_id, offset, limit }) => {
-      const id = textOf(doc_id);
-      if (!documents.find(id)) return `Error: 文档不存在: ${id}${SEE_TREE}`;
-      return page(documents.read(id), offset, limit);
-    },
+    execute: ({ doc_id, offset, limit }) =>
+      answer('Error', () => {
+        const id = textOf(doc_id);
+        existing(documents, id, SEE_TREE);
+        return page(documents.read(id), offset, limit);
+      }),
   },
 
   kb_write: {
@@ -166,7 +167,7 @@ export const documentTools: ToolFamily = ({ documents }) => ({
 function page(content: string, offset: unknown, limit: unknown): string {
   const all = content.split('\n');
   const start = Math.max(1, Math.floor(Number(offset)) || 1);
-  if (start > all.length) return `Error: offset ${start} 超出文档长度（共 ${all.length} 行）`;
+  if (start > all.length) throw new Refusal(`offset ${start} 超出文档长度（共 ${all.length} 行）`);
   const wanted = Math.floor(Number(limit ?? DEFAULT_LINES));
   const count = Number.isNaN(wanted) ? DEFAULT_LINES : Math.min(MAX_LINES, Math.max(1, wanted));
   const { lines, end, isCapped } = takeLines(all, start, count);

@@ -1,4 +1,5 @@
 import type { MailDraftInput } from '../../shared/records/mail.ts';
+import { ToolFailure } from '../session/toolRegistry.ts';
 import { NUMBER, parameters, TEXT, type ToolFamily, textOf } from './definition.ts';
 
 const TEXTS = { type: 'array', items: TEXT };
@@ -99,7 +100,7 @@ async function attempt(doing: string, work: () => object | Promise<object>): Pro
   try {
     return JSON.stringify(await work());
   } catch (error) {
-    return `Error ${doing}: ${(error as Error).message}`;
+    throw new ToolFailure(`Error ${doing}: ${(error as Error).message}`);
   }
 }
 

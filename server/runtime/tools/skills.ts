@@ -13,12 +13,13 @@ export const skillTools: ToolFamily = () => ({
     description:
       "Read a project skill file by name (e.g. 'git-workflow.md', or a folder-style skill like 'my-skill' / 'my-skill/SKILL.md').",
     parameters: parameters({ skill_name: TEXT }),
-    execute({ skill_name }) {
-      const file = resolveSkillFile(textOf(skill_name));
-      if (file) return readFileSync(file, 'utf8');
-      const available = listSkillFiles().join(', ') || '(none)';
-      return `Error: Skill '${textOf(skill_name)}' not found. Available: ${available}`;
-    },
+    execute: ({ skill_name }) =>
+      answer('Error reading skill', () => {
+        const file = resolveSkillFile(textOf(skill_name));
+        if (file) return readFileSync(file, 'utf8');
+        const available = listSkillFiles().join(', ') || '(none)';
+        throw new Refusal(`Skill '${textOf(skill_name)}' not found. Available: ${available}`);
+      }),
   },
 
   write_skill: {

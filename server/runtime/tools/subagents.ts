@@ -1,3 +1,4 @@
+import { ToolFailure } from '../session/toolRegistry.ts';
 import { FLAG, NUMBER, parameters, TEXT, type ToolFamily, textOf } from './definition.ts';
 
 const DEFAULT_WAIT_SECONDS = 300;
@@ -20,7 +21,7 @@ Not for parallel dependent steps, simple one-off actions or writes to the same r
       { backstory: TEXT, background: FLAG },
     ),
     async execute(args, call) {
-      if (call.spawnDepth > 0) return 'Error: 子代理不能再创建子代理（防止递归）';
+      if (call.spawnDepth > 0) throw new ToolFailure('Error: 子代理不能再创建子代理（防止递归）');
       const { llm, contextLimit, signal, toolMeta, proxyLease, runtimeCtx } = call;
       const run = {
         parentAgentId: agentId,
@@ -40,7 +41,7 @@ Not for parallel dependent steps, simple one-off actions or writes to the same r
       };
       if (args.background !== true) return subagents.runSync(run);
       const started = subagents.start(run, { autoDeliver: call.subagentAutoDeliver });
-      if (!started.success) return `Error: ${started.error}`;
+      if (!started.success) throw new ToolFailure(`Error: ${started.error}`);
       return `Background sub-agent started (subagentId: ${started.id}). Continue other independent work. Use wait_for_subagents with this ID only when you need its result before your final response. The runtime also joins every unfinished sub-agent automatically before finalizing, so never report the overall task complete while results are pending.`;
     },
   },
@@ -60,11 +61,11 @@ Not for parallel dependent steps, simple one-off actions or writes to the same r
     ),
     async execute({ subagent_ids: ids, timeout_seconds }, { signal }) {
       if (!Array.isArray(ids) || ids.length === 0) {
-        return 'Error: provide at least one background subagent ID.';
+        throw new ToolFailure('Error: provide at least one background subagent ID.');
       }
       const timeoutSeconds = Number(timeout_seconds) || DEFAULT_WAIT_SECONDS;
       const states = await subagents.wait(agentId, ids.map(String), { timeoutSeconds, signal });
-      if (signal?.aborted) return 'Error: 等待已随父回合取消，子 Agent 不再继续执行';
+      if (signal?.aborted) throw new ToolFailure('Error: 等待已随父回合取消，子 Agent 不再继续执行');
       return `Sub-agent states: ${JSON.stringify(states)}. Results are delivered separately as notifications; continue when ready and do not invent missing results.`;
     },
   },

@@ -2,7 +2,9 @@ import { describeFault } from '../../../shared/modelConnection.ts';
 import type { SearchSource } from '../../../shared/records/runtime.ts';
 import { DEFAULT_SEARCH_RESULTS } from '../../../shared/rules/limits.ts';
 import { loadRuntime } from '../../../storage/settings/index.ts';
+import { ToolFailure } from '../../session/toolRegistry.ts';
 import { parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { exchange, SearchError } from './exchange.ts';
 import { buildSearchRequest } from './request.ts';
 import { describeResults } from './results.ts';
 
@@ -22,11 +24,13 @@ export const webSearchTools: ToolFamily = () => ({
 async function searchWeb(query: string): Promise<string> {
   const { webSearch } = loadRuntime();
   if (!webSearch?.enabled) {
-    return 'Web search is not configured. Please ask the admin to configure a search endpoint in Settings.';
+    throw new ToolFailure(
+      'Web search is not configured. Please ask the admin to configure a search endpoint in Settings.',
+    );
   }
   const sources = (webSearch.sources ?? []).filter(source => source.enabled !== false);
   if (sources.length === 0) {
-    return 'Web search is not configured. Please add a search source in Settings.';
+    throw new ToolFailure('Web search is not configured. Please add a search source in Settings.');
   }
   const failures: string[] = [];
   for (const source of sources) {
@@ -36,11 +40,12 @@ async function searchWeb(query: string): Promise<string> {
       return sources.length > 1 ? `[Via ${name}]\n${results}` : results;
     } catch (error) {
       const { message } = error as Error;
-      if (webSearch.fallbackEnabled === false) return `Web search failed (${name}): ${message}`;
+      if (webSearch.fallbackEnabled === false)
+        throw new ToolFailure(`Web search failed (${name}): ${message}`);
       failures.push(`${name}: ${message}`);
     }
   }
-  return `Web search failed. Errors: ${failures.join('; ')}`;
+  throw new ToolFailure(`Web search failed. Errors: ${failures.join('; ')}`);
 }
 
 /** Fails with sentences of its own: those of the platform may hold the address or a header, and so the key. */
@@ -51,9 +56,8 @@ async function askSource(source: SearchSource, query: string, maxResults: number
   );
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   try {
-    const response = await fetch(request, { signal });
-    if (!response.ok) throw new SearchError(`HTTP ${response.status}`);
-    const body = await response.text();
+    const hasKey = Boolean(source.authValue || source.apiKey || source.headers);
+    const body = await exchange(request, hasKey, signal);
     const answer: unknown = attempt(() => JSON.parse(body), 'the answer is not JSON');
     return describeResults(answer, maxResults);
   } catch (error) {
@@ -62,8 +66,6 @@ async function askSource(source: SearchSource, query: string, maxResults: number
     throw new SearchError(describeFault(error, new URL(request.url).host));
   }
 }
-
-class SearchError extends Error {}
 
 function attempt<Result>(work: () => Result, failure: string): Result {
   try {

@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
@@ -16,8 +16,20 @@ const server = createServer(async (req, res) => {
   if (pathname === '/busy') res.writeHead(429).end();
   else if (pathname === '/page') res.end('<html>key=secret</html>');
   else if (pathname === '/none') res.end('{}');
+  else if (pathname === '/endless') sendWithoutEnd(res);
+  else if (pathname === '/moved') res.writeHead(307, { location: '/' }).end();
+  else if (pathname === '/elsewhere')
+    res.writeHead(302, { location: base.replace('127.0.0.1', 'localhost') }).end();
   else res.end(JSON.stringify({ web: { results: ['a', 'b', 'c'].map(result) } }));
 });
+function sendWithoutEnd(res: ServerResponse): void {
+  const piece = Buffer.alloc(256 * 1024, 'x');
+  const send = () => {
+    while (!res.destroyed && res.write(piece));
+  };
+  res.on('drain', send);
+  send();
+}
 const result = (name: string) => ({ title: name, url: `http://${name}.test`, description: `About ${name}` });
 
 let base: string;
@@ -66,6 +78,21 @@ test('the next source is asked when one fails, unless that is switched off', asy
   expect(JSON.parse(requests[1]!.body)).toEqual({ query: 'say "hi"\n$&' });
   configure({ sources, fallbackEnabled: false });
   expect(await search()).toBe('Web search failed (First): HTTP 429');
+});
+
+test('an answer without end is given up, and a key follows no redirect to another host', async () => {
+  const ask = async (path: string, more?: Partial<SearchSource>) => {
+    configure({ maxResults: 1, sources: [source(path, more)] });
+    return search();
+  };
+  const withKey = { authType: 'header', authKey: 'x-key', apiKey: 'secret' };
+  expect(await ask('/endless')).toContain('the answer is larger than any search result');
+  expect(await ask('/moved', { ...withKey, method: 'POST' })).toContain('1. a');
+  expect(requests.at(-1)).toMatchObject({ req: { headers: { 'x-key': 'secret' } }, body: '{"query": "x"}' });
+  expect(await ask('/elsewhere')).toContain('1. a');
+  requests = [];
+  expect(await ask('/elsewhere', withKey)).toMatch(/redirected to localhost:\d+, which doesn't get the key/);
+  expect(requests).toHaveLength(1);
 });
 
 test('no failure gives a key away', async () => {
