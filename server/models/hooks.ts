@@ -38,7 +38,17 @@ interface NewHook
 
 /** Members that are absent keep their value. */
 export type HookChanges = Partial<
-  Pick<Hook, 'enabled' | 'deliveryMode' | 'lastFiredAt' | 'consecutiveFailures' | 'updatedAt'>
+  Pick<
+    Hook,
+    | 'description'
+    | 'config'
+    | 'instruction'
+    | 'enabled'
+    | 'deliveryMode'
+    | 'lastFiredAt'
+    | 'consecutiveFailures'
+    | 'updatedAt'
+  >
 >;
 
 /** The newest first; of every agent when none is named. */
@@ -92,9 +102,19 @@ export function changeHook(id: string, changes: HookChanges): Hook | null {
   if (!stored) return null;
   const hook = { ...stored, ...changes };
   queryRun(
-    `UPDATE hooks SET enabled = ?, delivery_mode = ?, last_fired_at = ?, consecutive_failures = ?, updated_at = ?
-      WHERE id = ?`,
-    [Number(hook.enabled), hook.deliveryMode, hook.lastFiredAt, hook.consecutiveFailures, hook.updatedAt, id],
+    `UPDATE hooks SET description = ?, config_json = COALESCE(?, config_json), instruction = ?, enabled = ?,
+      delivery_mode = ?, last_fired_at = ?, consecutive_failures = ?, updated_at = ? WHERE id = ?`,
+    [
+      hook.description,
+      changes.config && JSON.stringify(changes.config),
+      hook.instruction,
+      Number(hook.enabled),
+      hook.deliveryMode,
+      hook.lastFiredAt,
+      hook.consecutiveFailures,
+      hook.updatedAt,
+      id,
+    ],
   );
   return hook;
 }

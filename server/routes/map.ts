@@ -52,6 +52,7 @@ export function setupMapRoutes(app: Express): void {
   });
 
   setupNodeRoutes(app);
+  setupContractRoutes(app);
   setupKnowledgeRoutes(app);
 
   app.post('/api/map/links', (req, res) => {
@@ -69,6 +70,11 @@ export function setupMapRoutes(app: Express): void {
 
   app.get('/api/map/executions/:id', (req, res) => {
     res.json({ success: true, ...map.readRun(req.params.id) });
+  });
+  app.post('/api/map/executions/:id/closeout/retry', async (req, res) => {
+    const { returnToAgentId } = expectShapes(req.body, { returnToAgentId: 'text' });
+    const answer = await map.retryCloseout(req.params.id, returnToAgentId || null);
+    res.status(answer.success ? 200 : 400).json(answer);
   });
 }
 
@@ -111,8 +117,7 @@ function setupNodeRoutes(app: Express): void {
     if (!nodeId || !itemId || !type) {
       throw new Refusal(400, `nodeId/itemId required, itemType in ${map.MOUNT_TYPES.join('|')}`);
     }
-    const id = map.attachMount({ nodeId, itemType: type, itemId, alias });
-    res.json({ success: true, id, wiring: null });
+    res.json({ success: true, ...map.attachMount({ nodeId, itemType: type, itemId, alias }) });
   });
   app.put('/api/map/mounts/:id/table-config', (req, res) => {
     const { tableId, ...mapping } = expectShapes(req.body, { tableId: 'text' });
@@ -121,6 +126,34 @@ function setupNodeRoutes(app: Express): void {
   app.delete('/api/map/mounts/:id', (req, res) => {
     map.detachMount(req.params.id);
     res.json({ success: true });
+  });
+}
+
+/** What goes from node to node, and who is woken by it. */
+function setupContractRoutes(app: Express): void {
+  app.get('/api/map/nodes/:id/contract', (req, res) => {
+    res.json({ success: true, ...map.describeContract(req.params.id) });
+  });
+  app.put('/api/map/nodes/:id/contract', (req, res) => {
+    res.json({ success: true, ...map.setContract(req.params.id, req.body.contract) });
+  });
+  app.post('/api/map/nodes/:id/wire', (req, res) => {
+    const { id } = req.params;
+    const { agentId, tableId, on } = expectShapes(req.body, { agentId: 'text', tableId: 'text' });
+    if (!agentId || !tableId) throw new Refusal(400, 'agentId/tableId required');
+    const change = on === false ? map.unwireTable : map.wireUpstream;
+    res.json({ success: true, ...change(id, agentId, tableId) });
+  });
+  app.get('/api/map/edges/contract', (req, res) => {
+    const { from, to, days } = req.query;
+    if (!from || !to) throw new Refusal(400, 'from/to required');
+    res.json({ success: true, ...map.edgeContract(String(from), String(to), Number(days)) });
+  });
+  app.get('/api/map/contract-status', (_req, res) => {
+    res.json({ success: true, nodes: map.allStatus() });
+  });
+  app.get('/api/map/flow', (req, res) => {
+    res.json({ success: true, flow: map.flow(Number(req.query.days)) });
   });
 }
 

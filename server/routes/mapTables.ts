@@ -4,6 +4,7 @@ import { DATA_DIR, UPLOADS_DIR } from '../config.ts';
 import { getRow } from '../models/mapTables/rows.ts';
 import { getTable, listTables } from '../models/mapTables/tables.ts';
 import * as map from '../services/map/index.ts';
+import { startWorkflow } from '../services/workflow/index.ts';
 import type { TableRow } from '../shared/records/tables.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { expectShapes } from './input.ts';
@@ -27,8 +28,7 @@ export function setupMapTablesRoutes(app: Express): void {
     const { nodeId, name, icon, fields } = expectShapes(req.body, expected);
     if (!nodeId) throw new Refusal(400, 'nodeId required');
     if (!name?.trim()) throw new Refusal(400, 'name required');
-    const id = map.createTable({ nodeId, name: name.trim(), icon, fields });
-    res.json({ success: true, id, wiring: null });
+    res.json({ success: true, ...map.createTable({ nodeId, name: name.trim(), icon, fields }) });
   });
   app.patch('/api/map/tables/:id', (req, res) => {
     const { id } = req.params;
@@ -63,6 +63,7 @@ export function setupMapTablesRoutes(app: Express): void {
   });
 
   setupRowRoutes(app);
+  setupBatchRoute(app);
 
   app.get('/api/map/files', async (req, res, next) => {
     const { path } = req.query;
@@ -111,6 +112,27 @@ function setupRowRoutes(app: Express): void {
     const next = spawn && expectShapes(spawn, { tableId: 'text', values: 'object' });
     const target = next && { tableId: next.tableId ?? '', values: next.values };
     res.json({ success: true, ...map.transitionRow(id, { set, spawn: target }) });
+  });
+}
+
+/** Runs a job for each of some rows, in the background. */
+function setupBatchRoute(app: Express): void {
+  app.post('/api/map/tables/:id/run-batch', (req, res) => {
+    const { id } = req.params;
+    if (map.isTeamId('table', id)) throw new Refusal(404, 'table not found');
+    const request = expectShapes(req.body, {
+      mountId: 'text',
+      jobId: 'text',
+      rowIds: 'texts',
+      filters: 'object',
+      inputMapping: 'object',
+      returnToAgentId: 'text',
+    });
+    const { mountId, jobId, rowIds, filters, returnToAgentId } = request;
+    const inputMapping = (request.inputMapping ?? {}) as Record<string, string>;
+    const rows = { rowIds, filters };
+    const drive = { mountId, jobId, ...rows, inputMapping, returnToAgentId };
+    res.json({ success: true, ...map.driveTable(id, drive, startWorkflow) });
   });
 }
 

@@ -66,9 +66,11 @@ export function removeNode(id: string): void {
   queryRun('DELETE FROM map_nodes WHERE id = ?', [id]);
 }
 
+export const getContract = (nodeId: string): NodeContract => readContract(getNode(nodeId));
+
 /** What can't be read of a contract, or was never there, reads as empty. */
-export function getContract(nodeId: string): NodeContract {
-  const contract = readRecord<Partial<NodeContract>>(getNode(nodeId)?.contract_json ?? null);
+export function readContract(node?: Pick<MapNode, 'contract_json'> | null): NodeContract {
+  const contract = readRecord<Partial<NodeContract>>(node?.contract_json ?? null);
   const list = <Entry>(entries?: Entry[]): Entry[] => (Array.isArray(entries) ? entries : []);
   return {
     consumes: list(contract?.consumes),

@@ -42,3 +42,12 @@ export function findRows(tableId: string, query: RowQuery): TableRow[] {
 }
 
 const pathOf = (fieldId: string): string => `$."${fieldId}"`;
+
+/** The rows in a state that were last changed. */
+export function newestInState(fieldId: string, state: string, limit: number): TableRow[] {
+  return queryAll<RowRecord>(
+    `SELECT map_table_rows.* FROM map_row_states AS found JOIN map_table_rows ON map_table_rows.id = found.row_id
+      WHERE found.field_id = ? AND found.state = ? ORDER BY found.updated_at DESC LIMIT ?`,
+    [fieldId, state, limit],
+  ).map(asRow);
+}

@@ -1,13 +1,16 @@
 import { listEnabledHooks } from '../../models/hooks.ts';
+import { afterCommit } from '../../shared/afterCommit.ts';
 import type { EventConfig, Hook } from '../../shared/records/hooks.ts';
 
 /** The triggers that wait for each live event: nearly all events are of no interest to any. */
 let byEvent = new Map<string, Hook[]>();
 
-/** To be called after every change in the table. */
+/** To be called after every change in the table; one that is undone with its transaction never counts. */
 export function loadHooks(): void {
-  const hooks = listEnabledHooks('event').filter(({ config }) => config !== null);
-  byEvent = Map.groupBy(hooks, ({ config }) => (config as EventConfig).event);
+  afterCommit(() => {
+    const hooks = listEnabledHooks('event').filter(({ config }) => config !== null);
+    byEvent = Map.groupBy(hooks, ({ config }) => (config as EventConfig).event);
+  });
 }
 
 /** The list stays as it is while somebody walks over it, whatever changes meanwhile. */

@@ -5,6 +5,7 @@ export { loadHooks } from './eventHooks.ts';
 export { registerTrigger, type TriggerRequest } from './register.ts';
 export { retryFire } from './retry.ts';
 export {
+  changeTrigger,
   deleteTrigger,
   getTrigger,
   listTriggers,

@@ -82,6 +82,100 @@ export interface NodeContract {
   dismissed: { kind: 'consumes' | 'produces'; tableId: string; state?: string }[];
 }
 
+/** An entry that the contract of a node could have. */
+export interface ContractSuggestion {
+  kind: 'produces' | 'consumes';
+  tableId: string;
+  tableName: string;
+  /** Where the table was made. */
+  nodeId: string;
+  /** These two only for what the node would take. */
+  nodeName?: string;
+  state?: string | null;
+  reason: 'own_table' | 'upstream' | 'relation';
+}
+
+/** How much waits for a node in other tables, and how much is under way in its own. */
+export interface NodeStatus {
+  pending: number;
+  active: number;
+  consumes: {
+    tableId: string;
+    tableName: string;
+    state: string | null;
+    count: number;
+    nodeId: string;
+  }[];
+  tables: {
+    tableId: string;
+    name: string;
+    rowCount: number;
+    /** Rows by state, those without one under the empty text; null for a table without states. */
+    dist: Record<string, number> | null;
+    active: number;
+  }[];
+}
+
+/** Who does the work of a node. */
+export type Coverage = 'manual' | 'handoff_pending' | 'automatic' | 'flow' | 'unconfigured';
+
+/** What the card of a node says about its tables. */
+export interface NodeChip extends Pick<NodeStatus, 'pending' | 'active'> {
+  /** How many suggestions there are for what it could take, by the node that they come from. */
+  suggestFrom: Record<string, number>;
+  coverage: Coverage;
+}
+
+/** What goes from one node to another. */
+export interface HandOffCard {
+  from: { id: string; name: string };
+  to: { id: string; name: string };
+  handoffs: {
+    tableId: string;
+    tableName: string;
+    state: string | null;
+    count: number;
+    /** Some of the rows that wait. */
+    sampleRows: { id: string; title: string }[];
+    stateOptions: { value: string; meaning: string; terminal: boolean; branch: boolean }[];
+  }[];
+  suggestions: ContractSuggestion[];
+  wiring: WiringEntry[];
+  /** How many rows have come that far lately. */
+  flow: number;
+  contract: NodeContract;
+}
+
+export interface FlowEntry {
+  from: string;
+  to: string;
+  count: number;
+}
+
+/** What came of having agents woken by tables. */
+export interface WiringResult {
+  wired: number;
+  errors: { agentId: string; tableId: string; error: string }[];
+  /** Woken by any change of the table, as it can't be told for sure which rows are meant. */
+  imprecise: { agentId: string; tableId: string }[];
+}
+
+/** A trigger that wakes an agent of a node when a table has work for it. */
+export interface WiringEntry {
+  hookId: string;
+  agentId: string;
+  tableId: string | null;
+  tableName: string | null;
+  /** For a table of the node itself; else the user has decided it. */
+  auto: boolean;
+  enabled: boolean;
+  precise: boolean;
+  /** The state that wakes the agent, by field id. */
+  fieldFilters: Record<string, unknown> | null;
+  fireCount: number;
+  lastFiredAt: string | null;
+}
+
 /** How a mounted job works on the rows of tables, by table id. */
 export interface MountConfig {
   tables?: Record<string, TableMapping>;

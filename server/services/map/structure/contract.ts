@@ -1,12 +1,19 @@
 import { businessOfNode, storeContract } from '../../../models/map/nodes.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
-import type { NodeContract } from '../../../shared/records/map.ts';
+import type { NodeContract, WiringResult } from '../../../shared/records/map.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { syncExistingNode } from '../wiring/index.ts';
 import { changeMap } from './changeMap.ts';
 
-/** Says which tables a node takes its work from and which it fills; what it said before is forgotten. */
-export function setContract(nodeId: string, given: unknown): NodeContract {
+/**
+ * Says which tables a node takes its work from and which it fills; what it said before is forgotten. The triggers that it
+ * has already follow.
+ */
+export function setContract(
+  nodeId: string,
+  given: unknown,
+): { contract: NodeContract; wiring: WiringResult } {
   const businessId = businessOfNode(nodeId);
   if (!businessId) throw new Refusal(400, `node not found: ${nodeId}`);
   const { consumes, produces, dismissed } = isRecord(given) ? given : {};
@@ -18,7 +25,7 @@ export function setContract(nodeId: string, given: unknown): NodeContract {
     dismissed: withoutDoubles(readDismissed(dismissed)),
   };
   changeMap(() => storeContract(nodeId, contract));
-  return contract;
+  return { contract, wiring: syncExistingNode(nodeId) };
 }
 
 function readEntries(

@@ -4,10 +4,11 @@ import * as mounts from '../../../models/map/mounts.ts';
 import { businessOfNode, getContract } from '../../../models/map/nodes.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
-import type { MapMount, MountType, TableMapping } from '../../../shared/records/map.ts';
+import type { MapMount, MountType, TableMapping, WiringResult } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
+import { autoWireNode, tryWiring, unwireAgent } from '../wiring/index.ts';
 import { changeMap } from './changeMap.ts';
 import { requireNode } from './nodes.ts';
 
@@ -20,8 +21,8 @@ interface NewMount {
   alias?: string | null;
 }
 
-/** Hangs something on a node that can work there. */
-export function attachMount(mount: NewMount): string {
+/** Hangs something on a node that can work there; agents are woken by the tables of the node from now on. */
+export function attachMount(mount: NewMount): { id: string; wiring: WiringResult | null } {
   const { nodeId, itemType, itemId } = mount;
   requireNode(nodeId);
   if (!MOUNT_TYPES.includes(itemType)) throw new Refusal(400, `unknown mount type: ${itemType}`);
@@ -29,7 +30,9 @@ export function attachMount(mount: NewMount): string {
   if (mounts.listMounts(nodeId, itemType).some(other => other.item_id === itemId)) {
     throw new Refusal(409, '该条目已挂载到这个环节');
   }
-  return changeMap(() => mounts.addMount(mount));
+  const id = changeMap(() => mounts.addMount(mount));
+  const wiring = itemType === 'agent' ? tryWiring('autoWireNode', () => autoWireNode(nodeId)) : null;
+  return { id, wiring };
 }
 
 function isThere(type: MountType, id: string): boolean {
@@ -37,11 +40,11 @@ function isThere(type: MountType, id: string): boolean {
   return (type === 'hook' ? getHook(id) : getJob(id)) !== null;
 }
 
-/** Answers what hung there. */
-export function detachMount(id: string): MapMount | null {
+export function detachMount(id: string): void {
   const mount = mounts.getMount(id);
   changeMap(() => mounts.removeMount(id));
-  return mount;
+  if (mount?.item_type !== 'agent') return;
+  tryWiring('unwireAgent', () => unwireAgent(mount.node_id, mount.item_id));
 }
 
 /** How a mounted job works on the rows of a table. */

@@ -3,19 +3,19 @@ import { removeDataRefsOf } from '../../../models/map/knowledge.ts';
 import { listNodes, removeNode } from '../../../models/map/nodes.ts';
 import * as tables from '../../../models/mapTables/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { loadHooks, removeNodeHooks } from '../../hooks/index.ts';
+import { removeNodeHooks } from '../../hooks/index.ts';
 import { assertTableDeletable } from '../tables/references.ts';
 import { changeMap } from './changeMap.ts';
 
 /** What was mounted on a node stays, and its tables do, as they belong to the business. */
-export const deleteNode = (id: string): void => remove(() => takeNode(id));
+export const deleteNode = (id: string): void => changeMap(() => takeNode(id));
 
-export const deletePipeline = (id: string): void => remove(() => takePipeline(id));
+export const deletePipeline = (id: string): void => changeMap(() => takePipeline(id));
 
 /** With its tables, unless something outside of the business names one of them. */
 export function deleteBusiness(id: string): void {
   if (!map.getBusiness(id)) throw new Refusal(404, '业务不存在');
-  remove(() => {
+  changeMap(() => {
     const pipelines = map.listPipelines(id);
     const nodeIds = pipelines.flatMap(pipeline => listNodes(pipeline.id)).map(node => node.id);
     const tableIds = tables.listTables(null, id).map(table => table.id);
@@ -35,14 +35,4 @@ function takePipeline(id: string): void {
 function takeNode(id: string): void {
   removeNodeHooks(id);
   removeNode(id);
-}
-
-function remove(change: () => void): void {
-  try {
-    changeMap(change);
-  } catch (error) {
-    // The triggers that were removed are there again.
-    loadHooks();
-    throw error;
-  }
 }

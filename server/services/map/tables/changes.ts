@@ -2,6 +2,7 @@ import { broadcast } from '../../../events/sse.ts';
 import { getNode } from '../../../models/map/nodes.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import type { TableChange } from '../../../shared/records/tables.ts';
+import { syncTable } from '../wiring/index.ts';
 
 interface Change {
   action: TableChange['action'];
@@ -16,6 +17,12 @@ interface Change {
 /** Tells who shows a table, and the agents who wait for it, that it has changed. */
 export function announce(tableId: string | null, change: Change): void {
   broadcast('table_updated', describeChange(tableId, change));
+}
+
+/** What a table is has changed, and so may have for what its agents are to be woken. */
+export function announceStructure(tableId: string | null, actor?: string): void {
+  if (tableId) syncTable(tableId);
+  announce(tableId, { action: 'table_changed', actor });
 }
 
 export function describeChange(tableId: string | null, change: Change): TableChange {

@@ -1,13 +1,13 @@
 import { runTransaction } from '../../../models/db.ts';
 import * as fields from '../../../models/mapTables/fields.ts';
-import { renameStates } from '../../../models/mapTables/rows.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { TableField } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { FIELD_TYPES } from '../../../shared/rules/fieldValues.ts';
 import { findOptionFault, normalizeOptions } from '../../../shared/rules/selectOptions.ts';
-import { announce } from './changes.ts';
+import { announceStructure } from './changes.ts';
+import { renameStates } from './renameStates.ts';
 import { requireTable } from './rows.ts';
 
 type Given = Record<string, unknown>;
@@ -16,7 +16,7 @@ type Given = Record<string, unknown>;
 export function addField(tableId: string, given: Given, actor?: string): string {
   requireTable(tableId);
   const id = fields.addField(tableId, readFieldSpec(given, tableId));
-  announce(tableId, { action: 'table_changed', actor });
+  announceStructure(tableId, actor);
   return id;
 }
 
@@ -25,14 +25,14 @@ export function updateField(id: string, changes: Given, actor?: string): void {
   const field = fields.getField(id);
   if (!field) throw new Refusal(400, `field not found: ${id}`);
   runTransaction(() => changeField(field, changes));
-  announce(field.table_id, { action: 'table_changed', actor });
+  announceStructure(field.table_id, actor);
 }
 
 /** What the rows hold in the field stays in them. */
 export function deleteField(id: string, actor?: string): void {
   const field = fields.getField(id);
   fields.deleteField(id);
-  announce(field?.table_id ?? null, { action: 'table_changed', actor });
+  announceStructure(field?.table_id ?? null, actor);
 }
 
 /** A field as somebody wants to have it in a table; one that can't be made is refused. */
@@ -78,5 +78,5 @@ export function changeField(field: TableField, changes: Given): void {
   if (!isRecord(renamedOptions) || !Object.values(renamedOptions).every(isState)) {
     throw refuse('renamedOptions must name the new options by the old ones');
   }
-  renameStates(field, renamedOptions as Record<string, string>);
+  renameStates(field, fields.listFields(field.table_id), renamedOptions as Record<string, string>);
 }

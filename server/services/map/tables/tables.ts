@@ -4,9 +4,11 @@ import { businessOfNode } from '../../../models/map/nodes.ts';
 import * as fields from '../../../models/mapTables/fields.ts';
 import * as tables from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
+import type { WiringResult } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { announce, describeChange } from './changes.ts';
+import { autoWireTable, tryWiring } from '../wiring/index.ts';
+import { announce, announceStructure, describeChange } from './changes.ts';
 import { changeField, readFieldSpec } from './fields.ts';
 import { assertTableDeletable } from './references.ts';
 import { requireTable } from './rows.ts';
@@ -19,7 +21,11 @@ interface NewTable {
   fields?: unknown[] | null;
 }
 
-export function createTable({ nodeId, name, icon, fields: specs }: NewTable, actor?: string): string {
+/** Has the agents on duty at the node woken by it, too. */
+export function createTable(
+  { nodeId, name, icon, fields: specs }: NewTable,
+  actor?: string,
+): { id: string; wiring: WiringResult | null } {
   const businessId = businessOfNode(nodeId);
   if (!businessId) throw new Refusal(400, `node not found: ${nodeId}`);
   const id = runTransaction(() => {
@@ -28,14 +34,15 @@ export function createTable({ nodeId, name, icon, fields: specs }: NewTable, act
     for (const spec of specs ?? []) fields.addField(newId, readFieldSpec(spec, newId));
     return newId;
   });
+  const wiring = tryWiring('autoWireTable', () => autoWireTable(id));
   announce(id, { action: 'table_changed', actor });
-  return id;
+  return { id, wiring };
 }
 
 export function updateTable(id: string, changes: { name?: string | null; icon?: string | null }): void {
   if ((changes.name ?? null) !== null) assertName(changes.name);
   tables.changeTable(id, changes);
-  announce(id, { action: 'table_changed' });
+  announceStructure(id);
 }
 
 /** Saves a whole table as it was designed: fields that aren't listed go, those without an id are new. */
@@ -58,7 +65,7 @@ export function updateTableSchema(
       else fields.addField(id, field);
     }
   });
-  announce(id, { action: 'table_changed' });
+  announceStructure(id);
 }
 
 /** One that is there already keeps its type, and the table that it names. */

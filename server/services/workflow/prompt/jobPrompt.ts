@@ -17,7 +17,7 @@ export async function buildJobMessageContent(
   const body = [
     `请执行工作「${job.title}」`,
     job.description && `\n\n工作描述：${job.description}`,
-    await describeNode([context?.nodeId]),
+    describeNode([context?.nodeId]),
     knowledgePromptBlock(context),
     job.plandeck_id && describeCard(job, job.plandeck_id, vars),
     outputContractBlock(context),

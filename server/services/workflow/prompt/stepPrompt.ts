@@ -46,7 +46,7 @@ export async function buildStepMessageContent(work: StepWork, worker: Worker): P
     workspace && appWorkspaceNotice(workspace),
     `步骤名称：${step.title}\n`,
     description && `步骤描述：${description}\n`,
-    await describeNode([step.node_id, context?.nodeId]),
+    describeNode([step.node_id, context?.nodeId]),
     knowledgePromptBlock(context),
     input && !written.includes(INPUT) && `\n[用户原始输入] ${input}\n`,
     await earlierOutputsBlock(worker, steps.slice(0, position - 1)),

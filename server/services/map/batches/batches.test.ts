@@ -1,0 +1,159 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startBackend, type TestBackend, waitUntil } from '../../../../testing/backend.ts';
+import { withModel } from '../../../../testing/chat.ts';
+import { addJob, askedIn, finish, markerIn } from '../../../../testing/jobs.ts';
+import { addNodes, addTable, mapCalls } from '../../../../testing/map.ts';
+import { type ModelAnswer, type ModelRequest, startModelServer } from '../../../../testing/modelServer.ts';
+
+/** What the step and the one who answers for the node make of a topic; the title is found in what they are asked. */
+function work(request: ModelRequest, textFor: (title: string) => string): ModelAnswer {
+  const asked = askedIn(request);
+  const closing = /\[NODE_CLOSE [^\]]+\]/.exec(asked)?.[0];
+  if (closing) {
+    const isWritten = asked.includes('系统写回：written');
+    return `${closing}\nstatus: ${isWritten ? 'complete' : 'error'}\nmessage: ${isWritten ? 'Fine' : 'Failed'}`;
+  }
+  const title = /Write about (\w+)/.exec(asked)?.[1] ?? '';
+  return `${textFor(title)}\n${markerIn(request)}\nstatus: complete\nmessage: Done`;
+}
+
+/** A node with a writer on duty, a workflow and topics, for each of which it is to write a text. */
+async function openStudio(backend: TestBackend, titles: string[]) {
+  const call = mapCalls(backend);
+  const [nodeId] = (await addNodes(backend, 'Texts')) as [string];
+  const fields = [{ name: 'Title' }, { name: 'Text' }, { name: 'Length', type: 'number' }];
+  const { id: tableId, ids } = await addTable(backend, nodeId, 'Topics', fields);
+  const { id: jobId, stepIds } = await addJob(backend, [
+    { title: 'Text', description: 'Write about {{topic}}' },
+  ]);
+  await call('POST /mounts', { nodeId, itemType: 'agent', itemId: 'agent-002' });
+  const { id: mountId } = await call('POST /mounts', { nodeId, itemType: 'workflow', itemId: jobId });
+  await call(`PUT /mounts/${mountId}/table-config`, {
+    tableId,
+    inputMapping: { topic: ids.Title },
+    outputMapping: { [ids.Text!]: 'text', [ids.Length!]: 'length' },
+  });
+  for (const title of titles) await call(`POST /tables/${tableId}/rows`, { values: { [ids.Title!]: title } });
+  const texts = async () =>
+    (await call(`GET /tables/${tableId}/rows`)).rows.map((row: any) => row.values[ids.Text!] ?? null);
+  const run = () => call(`POST /tables/${tableId}/run-batch`, { mountId, returnToAgentId: 'agent-002' });
+  const runs = async () => (await call(`GET /nodes/${nodeId}/runs`)).runs;
+  return { call, nodeId, tableId, jobId, stepIds, texts, run, runs };
+}
+
+const AGENTS = { agents: ['agent-001', 'agent-002'] };
+const json = (title: string) =>
+  `\`\`\`json\n${JSON.stringify({ text: `On ${title}`, length: title.length })}\n\`\`\``;
+
+test('a job runs for one row after another, and one that fails keeps none from being done', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(request => work(request, title => (title === 'Dogs' ? 'Sorry' : json(title))));
+  await using backend = await startBackend(withModel(model, AGENTS));
+  const titles = ['Cats', 'Dogs', ...Array.from({ length: 20 }, (_, i) => `Birds${i}`)];
+  const studio = await openStudio(backend, titles);
+  const events = await backend.events();
+
+  expect(await studio.run()).toMatchObject({ success: true, total: 20 });
+  expect(await studio.run()).toEqual({ success: false, error: 'batch already running for this table+job' });
+  const end = await events.next('table_batch_done', undefined, 60_000);
+  expect(end).toMatchObject({
+    total: 20,
+    done: 19,
+    failed: 1,
+    failures: [{ reason: expect.stringMatching(/^invalid JSON output/) }],
+  });
+  const written = titles.slice(0, 20).map(title => (title === 'Dogs' ? null : `On ${title}`));
+  expect(await studio.texts()).toEqual([...written, null, null]);
+
+  await waitUntil(async () => (await studio.runs()).every((run: any) => run.closeoutStatus !== 'awaiting'));
+  const runs = (await studio.runs()).reverse();
+  expect(runs.slice(0, 3)).toMatchObject([
+    { executionStatus: 'completed', closeoutStatus: 'closed', closeoutMessage: 'Fine' },
+    { closeoutStatus: 'attention', closeoutMessage: 'Failed', writeback: { status: 'failed' } },
+    { closeoutStatus: 'closed' },
+  ]);
+  const { nodes } = await studio.call('GET /overview');
+  expect(nodes[studio.nodeId]).toEqual({
+    status: 'attention',
+    when: '待处理异常',
+    returnToAgentId: 'agent-002',
+  });
+
+  const retry = (id: string, returnToAgentId?: string) =>
+    studio.call(`POST /executions/${id}/closeout/retry`, { returnToAgentId });
+  expect(await retry(runs[0].id)).toEqual({
+    success: false,
+    error: expect.stringContaining('needing attention'),
+  });
+  expect(await retry(runs[1].id, 'agent-001')).toEqual({
+    success: false,
+    error: expect.stringContaining('resident'),
+  });
+  expect(await retry(runs[1].id)).toEqual({ success: true, taskId: expect.any(String) });
+}, 120_000);
+
+test('a batch that was killed is taken up where it was, and does no row twice', async () => {
+  await using model = await startModelServer();
+  using folder = new DisposableStack();
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-batch-'));
+  folder.defer(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
+  const options = { ...withModel(model, AGENTS), dataDir };
+  const isAbout = (request: ModelRequest, title: string) => askedIn(request).includes(`Write about ${title}`);
+
+  let studio: Awaited<ReturnType<typeof openStudio>>;
+  model.answerAlways(request => (isAbout(request, 'Dogs') ? [{ wait: 60_000 }] : work(request, json)));
+  {
+    await using backend = await startBackend(options);
+    studio = await openStudio(backend, ['Cats', 'Dogs', 'Birds']);
+    await studio.run();
+    await waitUntil(() => model.requests.some(request => isAbout(request, 'Dogs')), 20_000);
+    await waitUntil(async () => (await studio.runs())[1].closeoutStatus === 'closed');
+    await backend.stop('SIGKILL');
+  }
+
+  model.answerAlways(request => work(request, json));
+  await using backend = await startBackend({ ...options, prepare: undefined });
+  const { tableId, nodeId, jobId, stepIds } = studio;
+  const call = mapCalls(backend);
+  const runs = async () => (await call(`GET /nodes/${nodeId}/runs`)).runs;
+  expect(await runs()).toMatchObject([
+    {
+      status: 'error',
+      closeoutStatus: 'attention',
+      closeoutMessage: 'Execution interrupted by server restart',
+    },
+    { status: 'completed' },
+  ]);
+  const body = { jobId, stepId: stepIds[0] };
+  expect(await backend.json('/api/workflow/retry-step', { body })).toMatchObject({ success: true });
+  await waitUntil(async () => (await runs())[0].closeoutStatus === 'closed', 20_000);
+  const { rows } = await call(`GET /tables/${tableId}/rows`);
+  expect(rows.map((row: any) => Object.values(row.values))).toEqual([
+    ['Cats', 'On Cats', 4],
+    ['Dogs', 'On Dogs', 4],
+    ['Birds'],
+  ]);
+  expect(model.requests.filter(request => isAbout(request, 'Cats'))).toHaveLength(1);
+  const { nodes } = await call('GET /overview');
+  expect(nodes[nodeId].status).toBe('closed');
+}, 120_000);
+
+test('a job without steps works on rows, too', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(finish);
+  await using backend = await startBackend(withModel(model));
+  const call = mapCalls(backend);
+  const [nodeId] = (await addNodes(backend, 'Texts')) as [string];
+  const { id: tableId, ids } = await addTable(backend, nodeId, 'Topics', [{ name: 'Title' }]);
+  await call(`POST /tables/${tableId}/rows`, { values: { [ids.Title!]: 'Cats' } });
+  const { id: jobId } = await addJob(backend, []);
+  const run = () => call(`POST /tables/${tableId}/run-batch`, { jobId });
+  expect(await run()).toEqual({ success: false, error: 'workflow or app must be mounted on this node' });
+  await call('POST /mounts', { nodeId, itemType: 'workflow', itemId: jobId });
+  const events = await backend.events();
+  await run();
+  expect(await events.next('table_batch_done')).toMatchObject({ done: 1, failed: 0 });
+}, 60_000);

@@ -1,0 +1,3 @@
+export { driveTable } from './driveTable.ts';
+export { watchRetriedExecution } from './settle.ts';
+export { startBatch } from './startBatch.ts';

@@ -1,0 +1,71 @@
+import { finalOutput, getExecution } from '../../../models/jobExecutions.ts';
+import type { JobExecution } from '../../../shared/records/jobs.ts';
+import { afterBatchWriteback } from '../closeout/index.ts';
+import { updateRow } from '../tables/index.ts';
+import { readOutput } from './output.ts';
+import { waitForExecution } from './waiting.ts';
+
+/** The rows whose runs somebody waits for, so that nothing is written back twice. */
+const watched = new Set<string>();
+
+/**
+ * Waits for the end of a run that works for a row, writes its result into the row, and lets the agent who answers for the
+ * node take over. Throws why the row has failed.
+ */
+export async function settleRun(executionId: string): Promise<void> {
+  const { batchId, rowId } = getExecution(executionId)?.context ?? {};
+  const watch = `${batchId}:${rowId}`;
+  watched.add(watch);
+  try {
+    const run = await waitForExecution(executionId).catch(error => fail(executionId, error));
+    await release(run.id, () => writeBack(run));
+  } finally {
+    watched.delete(watch);
+  }
+}
+
+/** Goes on with a row when its run has been retried and nobody waits for it any more, such as after a restart. */
+export function watchRetriedExecution(executionId: string): void {
+  const { batchId, rowId, deferCloseoutUntilWriteback } = getExecution(executionId)?.context ?? {};
+  if (!deferCloseoutUntilWriteback || !batchId || !rowId || watched.has(`${batchId}:${rowId}`)) return;
+  settleRun(executionId).catch(error =>
+    console.error(
+      `[TableBatch] retried execution ${executionId} settlement failed:`,
+      (error as Error).message,
+    ),
+  );
+}
+
+/** Gives up the row that a run was started for. */
+export async function fail(executionId: string, error: Error): Promise<never> {
+  await release(executionId, () => {
+    throw error;
+  });
+  throw error;
+}
+
+/** Lets the agent who answers for the node take the run over, with what has become of the row; throws if it has failed. */
+async function release(executionId: string, work: () => 'written' | 'skipped'): Promise<void> {
+  let status: 'written' | 'skipped' | 'failed' = 'failed';
+  let failure: Error | null = null;
+  try {
+    status = work();
+  } catch (error) {
+    failure = error as Error;
+  }
+  try {
+    await afterBatchWriteback(executionId, { status, error: failure?.message ?? null });
+  } catch (error) {
+    console.error(`[TableBatch] execution ${executionId} Worker 交付失败:`, (error as Error).message);
+  }
+  if (failure) throw failure;
+}
+
+function writeBack(run: JobExecution): 'written' | 'skipped' {
+  const { rowId = '', outputMapping, writebackActor, executionError } = run.context ?? {};
+  if (run.status !== 'completed') throw new Error(executionError || `workflow execution ${run.status}`);
+  const values = readOutput(finalOutput(run), (outputMapping ?? {}) as Record<string, string>);
+  if (Object.keys(values).length === 0) return 'skipped';
+  updateRow(rowId, values, writebackActor);
+  return 'written';
+}

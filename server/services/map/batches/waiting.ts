@@ -1,0 +1,61 @@
+import { addListener } from '../../../events/sse.ts';
+import { getJob } from '../../../models/job.ts';
+import { getExecution } from '../../../models/jobExecutions.ts';
+import type { JobExecution } from '../../../shared/records/jobs.ts';
+
+/** Longer than a step may be worked on. */
+const MAX_WAIT_MS = 90 * 60_000;
+/** Nobody has to be told of every end: it is looked at now and then, too. */
+const LOOK_MS = 5000;
+
+/** Waits until a job can be started. */
+export async function waitForJob(jobId: string): Promise<void> {
+  await lookUntil(`job ${jobId} still in-progress`, () => {
+    const job = getJob(jobId);
+    if (!job) throw new Error(`job disappeared: ${jobId}`);
+    return job.status === 'in-progress' ? null : job;
+  });
+}
+
+/** Waits for the end of a run, or of the one that goes on in its place. */
+export function waitForExecution(executionId: string): Promise<JobExecution> {
+  const left = new Set<string>();
+  let id = executionId;
+  return lookUntil(`execution ${executionId} still running`, () => {
+    for (;;) {
+      const run = getExecution(id);
+      if (!run) throw new Error(`execution not found: ${id}`);
+      const next = run.context?.replacedByExecutionId;
+      if (!next) return run.status === 'running' ? null : run;
+      left.add(id);
+      if (left.has(next)) throw new Error(`execution replacement cycle: ${next}`);
+      id = next;
+    }
+  });
+}
+
+/** Looks until there is something: whenever a job has changed, and every few seconds. */
+async function lookUntil<Found>(what: string, look: () => Found | null): Promise<Found> {
+  const deadline = Date.now() + MAX_WAIT_MS;
+  for (;;) {
+    const found = look();
+    if (found !== null) return found;
+    if (Date.now() > deadline) throw new Error(`row wait timeout: ${what}`);
+    await jobChange();
+  }
+}
+
+/** Until a job has changed, or some seconds have passed. */
+export function jobChange(): Promise<void> {
+  return new Promise(resolve => {
+    const goOn = () => {
+      stopListening();
+      clearTimeout(timer);
+      resolve();
+    };
+    const stopListening = addListener(event => {
+      if (event === 'job_updated' || event === 'job_deleted') goOn();
+    });
+    const timer = setTimeout(goOn, LOOK_MS);
+  });
+}

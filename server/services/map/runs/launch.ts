@@ -1,0 +1,33 @@
+import { listMounts, listMountsOf } from '../../../models/map/mounts.ts';
+import { parseAgentMd } from '../../../storage/personas/index.ts';
+
+type Check = { success: true } | { success: false; error: string };
+
+/** The node that a job runs for when its start names none: there must be just one that it can be. */
+export function onlyNodeOf(jobId: string): string | null {
+  const mounts = listMountsOf('workflow', jobId);
+  return mounts.length === 1 ? mounts[0]!.node_id : null;
+}
+
+/** Whether a job may be started for a node. */
+export function validateMapLaunch(jobId: string, nodeId: string | null): Check {
+  const isMounted = !nodeId || listMounts(nodeId, 'app', 'workflow').some(({ item_id: id }) => id === jobId);
+  return isMounted ? { success: true } : refuse('workflow or app must be mounted on this node');
+}
+
+/** Whether an agent may take over what is done for a node. */
+export function validateReturnWorker(
+  nodeId: string | null,
+  returnToAgentId: string | null,
+): { success: true; agentId: string | null } | { success: false; error: string } {
+  if (!returnToAgentId) return { success: true, agentId: null };
+  if (!nodeId) return refuse('nodeId is required when returnToAgentId is set');
+  const agentId = returnToAgentId.slice(returnToAgentId.indexOf(':') + 1);
+  if (!parseAgentMd(agentId)) return refuse('return Worker no longer exists');
+  const isOnDuty = listMounts(nodeId, 'agent').some(({ item_id: id }) => id === agentId);
+  return isOnDuty
+    ? { success: true, agentId }
+    : refuse('return Worker must be a resident agent of this node');
+}
+
+const refuse = (error: string) => ({ success: false as const, error });

@@ -1,0 +1,139 @@
+import { listHooks, listNodeHooks } from '../../../models/hooks.ts';
+import { listMounts } from '../../../models/map/mounts.ts';
+import { getTable, listTables } from '../../../models/mapTables/tables.ts';
+import type { EventConfig, Hook } from '../../../shared/records/hooks.ts';
+import type { WiringEntry, WiringResult } from '../../../shared/records/map.ts';
+import type { BusinessTable } from '../../../shared/records/tables.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import { deleteTrigger } from '../../hooks/index.ts';
+import { type Wire, watchedTable, wire, wireAndResume } from './register.ts';
+import type { WiringKind } from './spec.ts';
+
+const dutyAgents = (nodeId: string): string[] => listMounts(nodeId, 'agent').map(mount => mount.item_id);
+
+/** Has all agents on duty at a node woken by its tables. */
+export const autoWireNode = (nodeId: string): WiringResult => autoWire(nodeId, listTables(nodeId));
+
+export function autoWireTable(tableId: string): WiringResult {
+  const table = getTable(tableId);
+  return table ? autoWire(table.node_id, [table]) : wireAll([]);
+}
+
+const autoWire = (nodeId: string, tables: BusinessTable[]): WiringResult =>
+  wireAll(
+    dutyAgents(nodeId).flatMap(agentId =>
+      tables.map(table => ({ agentId, nodeId, table, kind: 'auto' as const })),
+    ),
+  );
+
+/** What can't be wired keeps nothing else from it. */
+function wireAll(wires: Wire[], isToList = ({ isNew }: ReturnType<typeof wire>) => isNew): WiringResult {
+  const result: WiringResult = { wired: 0, errors: [], imprecise: [] };
+  for (const wanted of wires) {
+    const pair = { agentId: wanted.agentId, tableId: wanted.table.id };
+    try {
+      const wired = wire(wanted);
+      if (wired.isNew) result.wired++;
+      if (!wired.isPrecise && isToList(wired)) result.imprecise.push(pair);
+    } catch (error) {
+      result.errors.push({ ...pair, error: (error as Error).message });
+    }
+  }
+  return result;
+}
+
+/** Has an agent on duty at a node take over the rows of a table that was made elsewhere. */
+export function wireUpstream(nodeId: string, agentId: string, tableId: string) {
+  const table = getTable(tableId);
+  if (!table) throw new Refusal(400, `table not found: ${tableId}`);
+  if (!dutyAgents(nodeId).includes(agentId)) throw new Refusal(400, 'agent not mounted on this node');
+  const { isNew, isPrecise } = wireAndResume({ agentId, nodeId, table, kind: 'suggested' });
+  return {
+    wired: Number(isNew),
+    already: !isNew,
+    imprecise: isNew && !isPrecise ? [{ agentId, tableId }] : [],
+  };
+}
+
+export const unwireTable = (nodeId: string, agentId: string, tableId: string): { unwired: number } =>
+  unwire(
+    listNodeHooks(nodeId).filter(
+      hook =>
+        hook.agentId === agentId && hook.origin.startsWith('suggested:') && watchedTable(hook) === tableId,
+    ),
+  );
+
+/** An agent that leaves a node isn't woken for it any more. */
+export const unwireAgent = (nodeId: string, agentId: string): { unwired: number } =>
+  unwire(listNodeHooks(nodeId).filter(hook => hook.agentId === agentId));
+
+function unwire(hooks: Hook[]): { unwired: number } {
+  for (const { id } of hooks) deleteTrigger(id);
+  return { unwired: hooks.length };
+}
+
+/** What wakes the agents of a node. */
+export const wiringFor = (nodeId: string): WiringEntry[] =>
+  describeHooks(dutyAgents(nodeId), listNodeHooks(nodeId), id => getTable(id)?.name);
+
+export function describeHooks(
+  agentIds: string[],
+  hooks: Hook[],
+  nameOf: (tableId: string) => string | undefined,
+): WiringEntry[] {
+  return agentIds
+    .flatMap(agentId => hooks.filter(hook => hook.agentId === agentId))
+    .map(hook => {
+      const tableId = watchedTable(hook);
+      const { fieldFilters = null } = (hook.config ?? {}) as Partial<EventConfig>;
+      return {
+        hookId: hook.id,
+        agentId: hook.agentId,
+        tableId,
+        tableName: (tableId && nameOf(tableId)) ?? null,
+        auto: hook.origin.startsWith('auto:'),
+        enabled: hook.enabled,
+        precise: fieldFilters !== null && Object.keys(fieldFilters).length > 0,
+        fieldFilters,
+        fireCount: hook.fireCount,
+        lastFiredAt: hook.lastFiredAt,
+      };
+    });
+}
+
+/** Brings the triggers of a node in line with its contract; nobody is woken by more tables than before. */
+export const syncExistingNode = (nodeId: string): WiringResult => sync(listNodeHooks(nodeId));
+
+/** The same for all that watch a table, when its states have changed, */
+export const syncTable = (tableId: string): WiringResult =>
+  sync(listHooks().filter(hook => watchedTable(hook) === tableId));
+
+/** and for all there are: an earlier release may have left them. */
+export function syncExisting(): void {
+  try {
+    const { errors } = sync(listHooks());
+    if (errors.length > 0) console.warn('[Wiring] 既有表订阅协调存在失败:', errors);
+  } catch (error) {
+    console.error('[Wiring] 既有表订阅协调失败:', (error as Error).message);
+  }
+}
+
+function sync(hooks: Hook[]): WiringResult {
+  const wires = hooks.flatMap((hook): Wire[] => {
+    const [, kind, nodeId] = /^(auto|suggested):(.+)$/.exec(hook.origin) ?? [];
+    const table = getTable(watchedTable(hook) ?? '');
+    if (!nodeId || !table || !dutyAgents(nodeId).includes(hook.agentId)) return [];
+    return [{ agentId: hook.agentId, nodeId, table, kind: kind as WiringKind }];
+  });
+  return wireAll(wires, () => true);
+}
+
+/** The change that brought agents to or from a table is made, also if nobody is woken for it. */
+export function tryWiring<Result>(name: string, change: () => Result): Result | null {
+  try {
+    return change();
+  } catch (error) {
+    console.error(`[Wiring] ${name}:`, (error as Error).message);
+    return null;
+  }
+}

@@ -1,0 +1,45 @@
+import type { NodeContract } from '../../../shared/records/map.ts';
+import type { BusinessTable, TableField } from '../../../shared/records/tables.ts';
+
+/**
+ * `auto`: an agent watches the tables of its own node. `suggested`: the user has decided that it also takes over rows
+ * from the table of another one.
+ */
+export type WiringKind = 'auto' | 'suggested';
+
+/** For which rows of a table an agent is woken; for any change where that can't be told for sure. */
+export type WiringSpec = {
+  field: TableField;
+  state: string;
+  /** Where a row goes when the agent takes it; null if no state says so. */
+  claimState: string | null;
+} | null;
+
+/** What is the state of a row here is a rule of its own: only a field about which there is no doubt will do. */
+export function wiringSpec(
+  { id, fields }: BusinessTable,
+  { consumes }: NodeContract,
+  kind: WiringKind,
+): WiringSpec {
+  const selects = fields.filter(({ type, options }) => type === 'select' && options?.length);
+  const state = kind === 'auto' ? entryState(selects) : agreedState(consumes, id);
+  const holders = selects.filter(({ options }) => options?.some(({ value }) => value === state));
+  const [field] = holders;
+  if (!state || !field || holders.length > 1) return null;
+  const options = field.options ?? [];
+  const index = options.findIndex(({ value }) => value === state);
+  return { field, state, claimState: firstOnPath(options.slice(index + 1)) };
+}
+
+function entryState(selects: TableField[]): string | null {
+  const [field] = selects;
+  return selects.length === 1 ? firstOnPath(field!.options ?? []) : null;
+}
+
+function agreedState(consumes: NodeContract['consumes'], tableId: string): string | null {
+  const states = consumes.flatMap(entry => (entry.tableId === tableId && entry.state ? [entry.state] : []));
+  return states.length === 1 ? states[0]! : null;
+}
+
+const firstOnPath = (options: NonNullable<TableField['options']>): string | null =>
+  options.find(({ terminal, branch }) => !terminal && !branch)?.value ?? null;
