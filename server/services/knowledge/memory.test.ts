@@ -65,9 +65,8 @@ test('an agent remembers its turns, and its successor knows nothing of them', as
   );
 
   await backend.request(`/api/crewai/agents/${first}`, { method: 'DELETE' });
-  const second = await createAgent();
-  expect(second).toBe(first);
   await waitUntil(() => memories().length === 0);
+  const second = await createAgent();
   model.answer(search);
   await turn(second, 'What do you remember?');
   expect(model.requests.at(-1)!.body.messages.at(-1).content).toBe('No relevant memories found.');

@@ -9,9 +9,6 @@ import { type MemoryHit, vectorStore } from './store/index.ts';
 const MAX_TURN_CHARS = 2000;
 const HEALED_AT_ONCE = 32;
 
-/** When each agent lost its memories, on the clock of `performance.now`. */
-const forgottenAt = new Map<string, number>();
-
 /** What an agent remembers of its past turns that fits a question, best first. */
 export async function recall(
   agentId: string,
@@ -33,17 +30,15 @@ interface NewMemory {
   importance?: number;
   /** What stands for the content where that is too long to be embedded. */
   embedInput?: string;
-  /** When that began which is remembered. The agent may have been deleted since, and its id given to another. */
-  since?: number;
 }
 
 /** Answers the id of the new memory; null when its agent is gone. */
 export async function save(
   agentId: string,
-  { content, scope = '/chat', source = 'chat', importance = 0.5, embedInput, since }: NewMemory,
+  { content, scope = '/chat', source = 'chat', importance = 0.5, embedInput }: NewMemory,
 ): Promise<string | null> {
   const vector = canEmbed() ? await embeddings.embedText(embedInput ?? content) : null;
-  if (!parseAgentMd(agentId) || (forgottenAt.get(agentId) ?? 0) > (since ?? performance.now())) return null;
+  if (!parseAgentMd(agentId)) return null;
   const id = randomUUID();
   const now = new Date().toISOString();
   await vectorStore.addMemory({
@@ -66,11 +61,10 @@ export async function saveTurnMemory(
   agentId: string,
   userMessage: string,
   reply: string,
-  since?: number,
 ): Promise<string | null> {
   const content = `用户: ${userMessage}\n助手: ${reply}`.slice(0, MAX_TURN_CHARS);
   const embedInput = canEmbed() ? await headAndTail(content) : undefined;
-  return save(agentId, { content, embedInput, since });
+  return save(agentId, { content, embedInput });
 }
 
 /** Gives memories their vectors whose own are missing or of an earlier kind; answers how many. */
@@ -99,18 +93,14 @@ export async function healMemories(): Promise<number> {
   return done;
 }
 
-/**
- * Memories go with their agent. As its id may be given to another one, that begins without any too, whatever became of
- * the deletion. Answers what ends it.
- */
+/** Memories go with their agent. Answers what ends it. */
 export function forgetDeletedAgents(): () => void {
   return addListener((event, data) => {
-    if (event !== 'agent_deleted' && event !== 'agent_created') return;
-    const { id } = data as LiveEvents['agent_created'];
-    forgottenAt.set(id, performance.now());
+    if (event !== 'agent_deleted') return;
+    const { pureId } = data as LiveEvents['agent_deleted'];
     vectorStore
-      .deleteMemories(id)
-      .catch(error => console.warn(`[Memory] 删除记忆失败 ${id}:`, (error as Error).message));
+      .deleteMemories(pureId)
+      .catch(error => console.warn(`[Memory] 删除记忆失败 ${pureId}:`, (error as Error).message));
   });
 }
 

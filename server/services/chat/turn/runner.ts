@@ -46,15 +46,15 @@ export async function runMessageTurn(turn: MessageTurn): Promise<void> {
   await report.end(end.type, { ...end.data, segments, ...(interrupted && { interrupted }) } as never);
   await report.status('idle');
   if (end.type === 'complete' && end.data.turnReason === 'stop' && end.data.response) {
-    remember(turn, end.data.response, startedAt);
+    remember(turn, end.data.response);
   }
 }
 
 /** Nobody waits for it, and without it the reply is as good. */
-function remember({ agentId, message }: MessageTurn, reply: string, startedAt: number): void {
+function remember({ agentId, message }: MessageTurn, reply: string): void {
   const agent = parseAgentMd(agentId);
   if (!agent || agent.memory === false) return;
-  saveTurnMemory(agentId, message.content, reply, startedAt).catch(error =>
+  saveTurnMemory(agentId, message.content, reply).catch(error =>
     console.warn('[NodeRuntimeChat] 记忆写入失败:', (error as Error).message),
   );
 }

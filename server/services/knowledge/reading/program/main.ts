@@ -17,15 +17,22 @@ const [trainedData = '', maxMemory] = process.argv.slice(2);
 /** A longer text would fill the index by itself. */
 const MAX_TEXT = 50_000_000;
 
-/** The file that was opened last. */
+/** The text of the file that was opened last, and what draws its pages. */
 let text = '';
-let pages: (index: number) => Promise<Canvas> = () => Promise.reject(new Error('No file is open'));
+let pages: Pages | null = null;
 let ocr: ReturnType<typeof startOcr> | null = null;
+
+interface Pages {
+  draw: (index: number) => Promise<Canvas>;
+  close?: () => Promise<void>;
+}
 
 const operations = {
   /** Its text and its pages are then asked for bit by bit. */
   async open(file: string): Promise<FileContent> {
     text = '';
+    await pages?.close?.();
+    pages = null;
     const kind = fileKind(file);
     if (kind === 'unsupported') return { mediaType: 'unknown', textLength: 0, pageCount: 0 };
     const bytes = await readFile(file).catch(error => {
@@ -42,13 +49,16 @@ const operations = {
         return says(await sound(readPresentation(bytes)), 'pptx');
       case 'image': {
         const canvas = await openPicture(bytes);
-        pages = async () => canvas;
+        pages = { draw: async () => canvas };
         return { mediaType: 'image', textLength: 0, pageCount: 1 };
       }
       case 'pdf': {
         const document = await openPdf(bytes);
         await recognition();
-        pages = index => renderPage(document, index);
+        pages = {
+          draw: index => renderPage(document, index),
+          close: () => document.loadingTask.destroy(),
+        };
         return { mediaType: 'pdf', textLength: 0, pageCount: document.numPages };
       }
     }
@@ -58,7 +68,8 @@ const operations = {
 
   /** `index` counts from 0. */
   async see(index: number): Promise<SeenPicture> {
-    const canvas = await pages(index);
+    if (!pages) throw new Error('No file with pages is open');
+    const canvas = await pages.draw(index);
     return { text: await recognise(canvas), picture: toPicture(canvas) };
   },
 };
