@@ -184,13 +184,17 @@ export const listNeighbours = (libraryId: string): { source: string; target: str
     [libraryId],
   );
 
-export function replaceNeighbours(libraryId: string, entryId: string, neighbours: string[]): void {
+/** Keeps the neighbours of some entries in place of those that they had. */
+export function replaceNeighbours(libraryId: string, neighbours: Map<string, string[]>): void {
   runTransaction(() => {
-    queryRun('DELETE FROM library_neighbours WHERE library_id = ? AND entry_id = ?', [libraryId, entryId]);
-    for (const neighbour of neighbours)
-      queryRun(
-        'INSERT OR IGNORE INTO library_neighbours (library_id, entry_id, neighbour_id) VALUES (?, ?, ?)',
-        [libraryId, entryId, neighbour],
-      );
+    for (const [id, ids] of neighbours) {
+      queryRun('DELETE FROM library_neighbours WHERE library_id = ? AND entry_id = ?', [libraryId, id]);
+      for (const neighbour of ids) {
+        queryRun(
+          'INSERT OR IGNORE INTO library_neighbours (library_id, entry_id, neighbour_id) VALUES (?, ?, ?)',
+          [libraryId, id, neighbour],
+        );
+      }
+    }
   });
 }

@@ -4,6 +4,7 @@ import { tellFailuresAs } from '../middleware/errors.ts';
 import { passingUpload } from '../middleware/upload.ts';
 import {
   addFiles,
+  autoIndexAloud,
   changeLibrary,
   createLibrary,
   deleteEntry,
@@ -16,11 +17,15 @@ import {
   listLibraries,
   saveEdges,
   savePositions,
+  searchAllForPage,
+  searchLibraryForPage,
 } from '../services/knowledge/index.ts';
 import { countOf, expectShapes } from './input.ts';
 
 const DEFAULT_PAGE = 100;
 const LARGEST_PAGE = 500;
+const DEFAULT_HITS = 20;
+const MAX_HITS = 100;
 
 /** What the page shows as it is; all else is handed over as a file. */
 const SHOWN_TYPES: Record<string, string> = {
@@ -89,6 +94,17 @@ export function setupLibrariesRoutes(app: Express): void {
     });
   });
 
+  app.post('/api/libraries/:id/search', async (req, res) => {
+    res.json(await searchLibraryForPage(req.params.id, questionOf(req.body, 'hybrid')));
+  });
+  app.post('/api/libraries/search', async (req, res) => {
+    res.json(await searchAllForPage(questionOf(req.body, 'semantic')));
+  });
+  // The answer waits for the end of the run.
+  app.post('/api/libraries/:id/auto-index', async (req, res) => {
+    res.json({ success: true, ...(await autoIndexAloud(req.params.id)) });
+  });
+
   app.get('/api/libraries/:id/graph', (req, res) => {
     res.json(getGraph(req.params.id));
   });
@@ -100,4 +116,10 @@ export function setupLibrariesRoutes(app: Express): void {
     saveEdges(req.params.id, req.body.edges);
     res.json({ success: true });
   });
+}
+
+function questionOf(body: Record<string, unknown>, usualType: string) {
+  const { query, queryType } = expectShapes(body, { query: 'text', queryType: 'text' });
+  const limit = Math.min(countOf(body.limit, DEFAULT_HITS), MAX_HITS);
+  return { query: query ?? '', queryType: queryType || usualType, limit };
 }

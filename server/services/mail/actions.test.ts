@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { addMailAccount, openMailBase } from '../../../testing/mail.ts';
+import { Lines } from '../../shared/lines.ts';
 import type { MailActionInput, MailOperation } from '../../shared/records/mail.ts';
 import { performAction, processOperation } from './actions.ts';
 import { HopelessAction } from './hopelessAction.ts';
-import { Lines } from './lines.ts';
 import type { MailService } from './types.ts';
 
 let base: ReturnType<typeof openMailBase>;

@@ -1,11 +1,11 @@
 import type { ParentPort } from '../../lifecycle/parentPort.ts';
+import { Lines } from '../../shared/lines.ts';
 import { processOperation } from './actions.ts';
 import { createProxyResolver } from './connections/proxy.ts';
 import { MailSecrets } from './connections/secrets.ts';
 import { MailDatabase } from './database/index.ts';
 import { createMailHelper } from './helper/index.ts';
 import { createImapService } from './imap/index.ts';
-import { Lines } from './lines.ts';
 import { Outbox } from './outbox/index.ts';
 import type { MailBase, MailService } from './types.ts';
 import { cleanupUploads } from './uploads.ts';

@@ -1,10 +1,10 @@
+import type { Lines } from '../../shared/lines.ts';
 import type { MailAddress, MailOperation } from '../../shared/records/mail.ts';
 import type { ProxyResolver } from './connections/proxy.ts';
 import type { MailSecrets } from './connections/secrets.ts';
 import type { MailDatabase } from './database/index.ts';
 import type { AccountRow, OutboxRow } from './database/rows.ts';
 import type { MailHelper } from './helper/index.ts';
-import type { Lines } from './lines.ts';
 
 /** What every connection to a mail server needs. */
 export interface MailBase {

@@ -60,10 +60,18 @@ export interface LibraryEntryPage {
   offset: number;
 }
 
-export type LibraryQueryType = 'keyword' | 'semantic' | 'hybrid';
+export interface LibrarySearch {
+  query: string;
+  /** `keyword` looks through names and summaries alone, `semantic` and `hybrid` through what the files say. */
+  queryType: string;
+  entries: LibraryHit[];
+}
 
-/** An entry that was found. The keys of its metadata are in camel case: `mediaType`. */
-export interface LibraryHit extends Omit<LibraryEntry, 'metadata'> {
+type EntrySummary = Pick<LibraryEntry, 'id' | 'libraryId' | 'sourcePath' | 'contentSummary' | 'batchId'>;
+
+/** An entry that was found. */
+export interface LibraryHit extends EntrySummary, Partial<Omit<LibraryEntry, keyof EntrySummary>> {
+  /** Where files were searched, its keys are in camel case: `mediaType`. */
   metadata: Record<string, unknown> | null;
   /** From 0 to 1; absent when it was found by its words alone. */
   score?: number;

@@ -13,6 +13,14 @@ export default {
     fileTooLarge: 'File too large ({size}MB > {max}MB)',
     entryNotFound: 'Entry not found',
     dirNotFound: 'Library directory not found',
+    modelsMissing: 'To search by meaning, put these files of the embedding models in place: {files}',
+    unread: {
+      damaged: 'The file is damaged, or not what its name says',
+      encrypted: 'The file is protected by a password',
+      tooLarge: 'The file unfolds into more than fits into memory',
+      tooSlow: 'Reading the file takes too long',
+      oldPresentation: 'Old presentations (.ppt) can’t be read; save it as .pptx',
+    },
   },
   config: {
     crewaiOk: 'CrewAI service is healthy',

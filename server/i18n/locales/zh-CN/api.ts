@@ -12,6 +12,14 @@ export default {
     fileTooLarge: '文件过大 ({size}MB > {max}MB)',
     entryNotFound: '条目不存在',
     dirNotFound: '资料图谱目录不存在',
+    modelsMissing: '按语义搜索需要先放入嵌入模型的文件：{files}',
+    unread: {
+      damaged: '文件已损坏，或内容与扩展名不符',
+      encrypted: '文件有密码保护',
+      tooLarge: '文件展开后超出可用内存',
+      tooSlow: '读取文件耗时过长',
+      oldPresentation: '无法读取旧版演示文稿（.ppt），请另存为 .pptx',
+    },
   },
   config: {
     crewaiOk: 'CrewAI 服务正常',

@@ -10,6 +10,7 @@ export const isLibraryId = (id: string): boolean => /^[\w.-]+$/.test(id) && id !
 
 export const libraryDir = (id: string): string => join(LIBRARIES_DIR, id);
 export const rawDir = (id: string): string => join(LIBRARIES_DIR, id, 'raw');
+export const rawFile = (id: string, name: string): string => join(rawDir(id), name);
 
 /** How rows name a file: by its path within the data directory, which may be moved. */
 export const storedPath = (file: string): string => relative(DATA_DIR, file).split(sep).join('/');

@@ -17,6 +17,7 @@ import { Refusal } from '../../../shared/refusal.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { vectorStore } from '../store/index.ts';
 import { isLibraryId, libraryDir } from './folder.ts';
+import { endRuns } from './indexing/runs.ts';
 import { DEFAULT_SCHEMA } from './schema.ts';
 
 const FOLDERS = ['raw', 'extracted', 'assets', join('index', 'vectors')];
@@ -82,6 +83,7 @@ export function changeLibrary(id: string, change: LibraryChange): void {
 /** Deletes a library with its files and all that was found in them. */
 export async function deleteLibrary(id: string): Promise<void> {
   existingLibrary(id);
+  endRuns(new Refusal(404, t('api.library.notFound')), id);
   await rm(libraryDir(id), { recursive: true, force: true, maxRetries: 3 });
   await vectorStore.deleteChunksByLibrary(id);
   deleteLibraryRows(id);

@@ -24,7 +24,7 @@ function insertChunks(db: Database, rows: ChunkRow[]): void {
     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`);
   const addVector = { text: vectorWriter(db, 'text'), image: vectorWriter(db, 'image') };
   for (const row of rows) {
-    const { media_type = '', source_path = '', created_at = now } = row;
+    const { media_type = '', source_path = '', created_at = now, indexed_at = now } = row;
     const channel = row.channel ?? (media_type === 'image' ? 'image' : 'text');
     const { lastInsertRowid } = addRow.run(
       row.id,
@@ -35,7 +35,7 @@ function insertChunks(db: Database, rows: ChunkRow[]): void {
       media_type,
       channel,
       created_at,
-      now,
+      indexed_at,
       EMBED_VERSION,
     );
     if (row.vector) addVector[channel](lastInsertRowid, row.vector, row.library_id);

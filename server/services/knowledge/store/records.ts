@@ -26,6 +26,8 @@ export interface ChunkRow {
   /** By default the one of its media type. */
   channel?: Channel;
   created_at?: string;
+  /** When its document or file was read: what has changed since isn't in it. */
+  indexed_at?: string;
 }
 
 export interface ChunkHit {

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { vectorTable } from './chunks.ts';
 import { hasWordIndex } from './open.ts';
-import { type Channel, type ChunkHit, DIM, type EntryKeywordHit } from './records.ts';
+import { type Channel, type ChunkHit, DIM, type EntryKeywordHit, KB_LIBRARY_ID } from './records.ts';
 
 /** The most neighbours that the vector tables answer. */
 const MAX_NEIGHBOURS = 4096;
@@ -12,13 +12,15 @@ const HIT_COLUMNS = `chunks.entry_id, chunks.library_id, chunks.text, chunks.sou
   chunks.rowid, nullif(chunks.id, '') AS chunk_id, nullif(chunks.indexed_at, '') AS indexed_at`;
 
 interface SearchOptions {
-  /** By default all libraries, and the documents. */
+  /** By default all libraries, but not the documents, which would take the places of files. */
   libraryId?: string | null;
   limit?: number;
   /** How many neighbours are looked at. */
   k?: number | null;
   channel?: Channel;
 }
+
+const within = (libraryId: string | null | undefined): string => `${libraryId ? '=' : '<>'} @libraryId`;
 
 /** The chunks nearest to a vector. */
 export function searchChunks(
@@ -32,10 +34,12 @@ export function searchChunks(
     .prepare(
       `SELECT ${HIT_COLUMNS}, near.distance
        FROM ${table} AS near JOIN chunks ON chunks.rowid = near.rowid
-       WHERE near.embedding MATCH @vector AND near.k = @pool ${libraryId ? 'AND near.library_id = @libraryId' : ''}
+       WHERE near.embedding MATCH @vector AND near.k = @pool AND near.library_id ${within(libraryId)}
        ORDER BY near.distance`,
     )
-    .all({ vector, pool, ...(libraryId && { libraryId }) }) as (ChunkHit & { distance: number | null })[];
+    .all({ vector, pool, libraryId: libraryId || KB_LIBRARY_ID }) as (ChunkHit & {
+    distance: number | null;
+  })[];
   return rows
     .slice(0, limit)
     .map(({ distance, ...hit }) => ({ ...hit, score: distance === null ? null : within01(1 - distance) }));
@@ -95,10 +99,10 @@ export function keywordSearchChunks(
   return db
     .prepare(
       `SELECT chunks.entry_id, chunks.library_id, min(chunks.text) AS text FROM ${from}
-       WHERE ${condition} ${libraryId ? 'AND chunks.library_id = @libraryId' : ''}
+       WHERE ${condition} AND chunks.library_id ${within(libraryId)}
        GROUP BY chunks.entry_id LIMIT @limit`,
     )
-    .all({ value, limit, ...(libraryId && { libraryId }) }) as EntryKeywordHit[];
+    .all({ value, limit, libraryId: libraryId || KB_LIBRARY_ID }) as EntryKeywordHit[];
 }
 
 /** The chunks of a few documents in which a text stands. */

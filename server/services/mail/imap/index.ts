@@ -1,6 +1,6 @@
+import { Lines } from '../../../shared/lines.ts';
 import type { MailOperation, MailOperationPayload } from '../../../shared/records/mail.ts';
 import { unlessAborted } from '../../../shared/unlessAborted.ts';
-import { Lines } from '../lines.ts';
 import type { ImapService, MailBase } from '../types.ts';
 import { applyOnServer } from './actions.ts';
 import { Connections } from './connections.ts';

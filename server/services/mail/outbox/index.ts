@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { t } from '../../../i18n/index.ts';
+import { Lines } from '../../../shared/lines.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { accountRow } from '../accounts/accountRow.ts';
 import type { OutboxRow } from '../database/rows.ts';
-import { Lines } from '../lines.ts';
 import type { ImapService, MailBase, OutboxService, OutgoingMessage } from '../types.ts';
 import { composeMessage } from './compose.ts';
 import { isUncertain, publicSmtpError } from './failure.ts';

@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto';
+import { readRecord } from '../../../../models/jsonColumns.ts';
+import { type EntryRow, upsertEntry } from '../../../../models/libraries.ts';
+import type { EntryMetadata, FileStamp } from '../../../../shared/records/libraries.ts';
+import { FileError, type FileReader, fileKind, type MediaType } from '../../reading/index.ts';
+import { vectorStore } from '../../store/index.ts';
+import { rawFile, storedPath } from '../folder.ts';
+import { chunksOf } from './chunks.ts';
+import { stampOf } from './rawFiles.ts';
+
+const SUMMARY_CHARS = 500;
+
+const MEDIA_TYPES: Record<ReturnType<typeof fileKind>, MediaType> = {
+  text: 'text',
+  pdf: 'pdf',
+  docx: 'docx',
+  spreadsheet: 'xlsx',
+  presentation: 'pptx',
+  image: 'image',
+  unsupported: 'unknown',
+};
+
+export interface FileToIndex {
+  libraryId: string;
+  /** The path below the folder of uploaded files. */
+  name: string;
+  /** The entry that the file has by now. */
+  entry: EntryRow | undefined;
+  batchId: string;
+}
+
+/** Reads a file and replaces what was found in it before, in one step; until then that stays. Answers its entry. */
+export async function indexFile(file: FileToIndex, reader: FileReader): Promise<EntryRow> {
+  const path = rawFile(file.libraryId, file.name);
+  const stamp = await stampOf(path);
+  const readAt = new Date().toISOString();
+  const { text, mediaType, pictures } = await reader.read(path).catch(error => {
+    if (error instanceof FileError) keepUnread(file, error, stamp);
+    throw error;
+  });
+  const entry = describe(file, mediaType, text);
+  const chunks = await chunksOf({ text, mediaType, pictures }, entry, readAt);
+  // Meanwhile the user may have deleted it.
+  await stampOf(path);
+  upsertEntry(chunks.length > 0 ? entry : withMarks(entry, { index_empty: stamp }));
+  await vectorStore.replaceChunks(entry.id, chunks);
+  return entry;
+}
+
+/** A file that can't be read has an entry that says so: the user sees it there, and can delete it. */
+function keepUnread(file: FileToIndex, { code: reason }: FileError, stamp: FileStamp): void {
+  const entry = file.entry ?? describe(file, MEDIA_TYPES[fileKind(file.name)], '');
+  upsertEntry(withMarks(entry, { index_failed: { reason, ...stamp } }));
+}
+
+function describe(file: FileToIndex, mediaType: MediaType, text: string): EntryRow {
+  const now = new Date().toISOString();
+  return {
+    id: file.entry?.id ?? randomUUID(),
+    library_id: file.libraryId,
+    source_path: storedPath(rawFile(file.libraryId, file.name)),
+    extracted_path: null,
+    content_summary: text.trim() ? text.slice(0, SUMMARY_CHARS) : `[${mediaType}] ${file.name}`,
+    metadata_json: JSON.stringify({ filename: file.name, media_type: mediaType }),
+    batch_id: file.batchId,
+    created_at: file.entry?.created_at ?? now,
+    updated_at: now,
+  };
+}
+
+/** The entry with what is noted of its file; a mark without a value goes. */
+export function withMarks(
+  entry: EntryRow,
+  marks: Pick<EntryMetadata, 'index_empty' | 'index_failed'>,
+): EntryRow {
+  const metadata = { ...readRecord<EntryMetadata>(entry.metadata_json), ...marks };
+  return { ...entry, metadata_json: JSON.stringify(metadata) };
+}

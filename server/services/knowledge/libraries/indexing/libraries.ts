@@ -1,0 +1,56 @@
+import { readRecord } from '../../../../models/jsonColumns.ts';
+import type { EntryMetadata, IndexRun } from '../../../../shared/records/libraries.ts';
+import { vectorStore } from '../../store/index.ts';
+import { isLibraryId, rawFile } from '../folder.ts';
+import { isDue, listRawFiles } from './rawFiles.ts';
+import { entriesByFile, type RunOptions, run } from './run.ts';
+import { inTurn } from './runs.ts';
+
+/** Indexes these files, named by their paths below the folder of uploaded files. */
+export function indexFiles(libraryId: string, files: string[], batchLabel = ''): Promise<IndexRun> {
+  refuseUnsafe(libraryId);
+  return inTurn(libraryId, signal => run(libraryId, files, { batchLabel, signal }));
+}
+
+/** Indexes what is new or was changed. */
+export function autoIndexLibrary(libraryId: string): Promise<IndexRun> {
+  refuseUnsafe(libraryId);
+  return inTurn(libraryId, signal => indexChanges(libraryId, { signal }));
+}
+
+/** Forgets all that was found in a library, and indexes every file anew. */
+export function rebuildLibraryIndex(libraryId: string): Promise<IndexRun> {
+  refuseUnsafe(libraryId);
+  return inTurn(libraryId, async signal => {
+    const files = await listRawFiles(libraryId);
+    await vectorStore.deleteChunksByLibrary(libraryId);
+    const names = files.map(({ name }) => name);
+    return { ...(await run(libraryId, names, { signal })), total: files.length };
+  });
+}
+
+/** What `autoIndexLibrary` does once it is its turn. */
+export async function indexChanges(libraryId: string, options: RunOptions): Promise<IndexRun> {
+  const files = await listRawFiles(libraryId);
+  if (files.length === 0) return { indexed: 0, message: '没有待索引的文件' };
+  const entries = entriesByFile(libraryId);
+  const states = await vectorStore.entryStates(libraryId);
+  const due = files.filter(file => {
+    const entry = entries.get(rawFile(libraryId, file.name));
+    const metadata = entry && (readRecord<EntryMetadata>(entry.metadata_json) ?? {});
+    return isDue(file, metadata, entry && states.get(entry.id));
+  });
+  const names = due.map(({ name }) => name);
+  const result = await run(libraryId, names, options);
+  const skipped = files.length - due.length;
+  const unread = result.failed ? `，${result.failed.length} 个文件无法读取` : '';
+  options.report?.(
+    100,
+    `索引完成，共 ${result.indexed} 个文件（跳过 ${skipped} 个未变更或无需索引文件）${unread}`,
+  );
+  return { ...result, total: files.length, skipped };
+}
+
+function refuseUnsafe(libraryId: string): void {
+  if (!isLibraryId(libraryId)) throw new Error(`非法 library_id: ${libraryId}`);
+}

@@ -1,0 +1,46 @@
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { EntryMetadata, FileStamp } from '../../../../shared/records/libraries.ts';
+import { fileKind } from '../../reading/index.ts';
+import type { EntryState } from '../../store/index.ts';
+import { rawDir } from '../folder.ts';
+
+export interface RawFile extends FileStamp {
+  /** The path below the folder of uploaded files. */
+  name: string;
+}
+
+/** The files of a library at any depth, as the file system lists them. */
+export async function listRawFiles(libraryId: string): Promise<RawFile[]> {
+  const folder = rawDir(libraryId);
+  const names = await readdir(folder, { recursive: true }).catch(error => {
+    throw error.code === 'ENOENT' ? new Error(`图谱原始目录不存在: ${folder}`) : error;
+  });
+  const files: RawFile[] = [];
+  for (const name of names) {
+    const stats = await stat(join(folder, name)).catch(() => null);
+    if (stats?.isFile()) files.push({ name, mtime_ms: stats.mtimeMs, size: stats.size });
+  }
+  return files;
+}
+
+export async function stampOf(file: string): Promise<FileStamp> {
+  const { mtimeMs, size } = await stat(file);
+  return { mtime_ms: mtimeMs, size };
+}
+
+/** Whether a file still is as it was when this was noted. */
+export const isCurrent = (noted: FileStamp | undefined, { mtime_ms, size }: FileStamp): boolean =>
+  noted?.mtime_ms === mtime_ms && noted.size === size;
+
+/** Whether a file has to be read: it is new, was changed, or hasn't got as far as the index. */
+export function isDue(
+  file: RawFile,
+  metadata: EntryMetadata | undefined,
+  state: EntryState | undefined,
+): boolean {
+  if (fileKind(file.name) === 'unsupported') return false;
+  if (!metadata) return true;
+  if (!state) return !isCurrent(metadata.index_empty, file);
+  return !state.indexedAt || new Date(file.mtime_ms).toISOString() > state.indexedAt;
+}
