@@ -1,12 +1,8 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { buffer } from 'node:stream/consumers';
-import { fileURLToPath } from 'node:url';
-import { utils, write } from '@e965/xlsx';
-import { type Canvas, createCanvas, GlobalFonts, PDFDocument, type SKRSContext2D } from '@napi-rs/canvas';
 import { afterAll, expect, test } from 'vitest';
-import { ZipFile } from 'yazl';
+import { pdf, presentation, scan, spreadsheet, zip } from '../../../../testing/files.ts';
 import { openFileReader } from './index.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'reading-'));
@@ -22,44 +18,7 @@ function store(name: string, content: string | Uint8Array): string {
   return file;
 }
 
-function zip(files: Record<string, string>): Promise<Buffer> {
-  const archive = new ZipFile();
-  for (const [name, content] of Object.entries(files))
-    archive.addBuffer(Buffer.from(content), name, { compressionLevel: 1 });
-  archive.end();
-  return buffer(archive.outputStream);
-}
-
-/** A white page with one line of text, as a scanner gives it. */
-function scan(text: string): Canvas {
-  const fonts = fileURLToPath(new URL('standard_fonts', import.meta.resolve('pdfjs-dist/package.json')));
-  GlobalFonts.registerFromPath(join(fonts, 'LiberationSans-Regular.ttf'), 'Scan');
-  const canvas = createCanvas(900, 200);
-  const context = canvas.getContext('2d');
-  context.fillStyle = 'white';
-  context.fillRect(0, 0, canvas.width, canvas.height);
-  context.fillStyle = 'black';
-  context.font = '36px Scan';
-  context.fillText(text, 40, 100);
-  return canvas;
-}
-
-function pdf(pages: Canvas[]): Buffer {
-  const document = new PDFDocument();
-  for (const page of pages) {
-    const context = document.beginPage(page.width / 2, page.height / 2) as unknown as SKRSContext2D;
-    context.drawImage(page, 0, 0, page.width / 2, page.height / 2);
-    document.endPage();
-  }
-  return document.close();
-}
-
-function spreadsheet(): Buffer {
-  const book = utils.book_new();
-  utils.book_append_sheet(book, utils.aoa_to_sheet([['茶叶', 120], ['a "b", c']]), 'Q1');
-  utils.book_append_sheet(book, utils.aoa_to_sheet([['last']]), 'Q2');
-  return write(book, { type: 'buffer', bookType: 'xlsx' });
-}
+const table = () => spreadsheet({ Q1: [['茶叶', 120], ['a "b", c']], Q2: [['last']] });
 
 const xmlns = 'http://schemas.openxmlformats.org';
 const relationship = (type: string, target: string) =>
@@ -78,24 +37,17 @@ function spreadsheetWithStrayCell(): Promise<Buffer> {
   });
 }
 
-const slide = (...runs: string[]) => `<p:sld>${runs.map(run => `<a:t>${run}</a:t>`).join('<a:br/>')}</p:sld>`;
-
 test.each([
   ['UTF-8.TXT', () => '茶叶\n', { mediaType: 'text', text: '茶叶\n' }],
   // "产品,数量" as spreadsheet programs write it.
   ['table.csv', () => Buffer.from('b2fac6b72ccafdc1bf', 'hex'), { mediaType: 'text', text: '产品,数量' }],
   ['broken.md', () => Buffer.concat([Buffer.from('一二三四'), Buffer.of(0xe5)]), { text: '一二三四\ufffd' }],
   ['unicode.txt', () => Buffer.from('\ufeff茶', 'utf16le'), { text: '茶' }],
-  ['table.xlsx', spreadsheet, { mediaType: 'xlsx', text: '## Q1\n茶叶,120\n"a ""b"", c"\n\n## Q2\nlast' }],
+  ['table.xlsx', table, { mediaType: 'xlsx', text: '## Q1\n茶叶,120\n"a ""b"", c"\n\n## Q2\nlast' }],
   ['stray.xlsx', spreadsheetWithStrayCell, { text: `## S\n1\n${','.repeat(16383)}2` }],
   [
     'slides.pptx',
-    () =>
-      zip({
-        'ppt/slides/slide1.xml': slide('one', 'two'),
-        'ppt/slides/slide2.xml': slide(),
-        'ppt/slides/slide3.xml': slide('R&amp;D'),
-      }),
+    () => presentation([['one', 'two'], [], ['R&amp;D']]),
     { mediaType: 'pptx', text: 'one two\n\nR&amp;D' },
   ],
   [
@@ -132,7 +84,7 @@ test.each([
   ['cut.pdf', () => pdf([scan('text')]).subarray(0, 900), 'damaged'],
   ['cut.png', () => Buffer.from('89504e470d0a', 'hex'), 'damaged'],
   ['cut.docx', () => 'no archive', 'damaged'],
-  ['cut.xlsx', () => spreadsheet().subarray(0, 900), 'damaged'],
+  ['cut.xlsx', () => table().subarray(0, 900), 'damaged'],
   ['locked.pdf', () => LOCKED_PDF, 'encrypted'],
   [
     'locked.docx',

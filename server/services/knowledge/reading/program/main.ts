@@ -108,6 +108,8 @@ async function sound(reading: Promise<string>): Promise<string> {
     return await reading;
   } catch (error) {
     if (error instanceof FileError) throw error;
+    // Its text is longer than any text can be.
+    if (error instanceof RangeError) throw new FileError('tooLarge', error);
     const isEncrypted = /password|encrypt/i.test((error as Error).message);
     throw new FileError(isEncrypted ? 'encrypted' : 'damaged', error);
   }
