@@ -26,6 +26,12 @@ test.each(['2147483000', 'no number', ''])('takes over a stale lock ("%s")', sta
   expect(existsSync(LOCK_FILE)).toBe(false);
 });
 
+test('needs no sound gate file', () => {
+  writeFileSync(`${LOCK_FILE}.gate`, 'noise that is no database, '.repeat(50));
+  expect(acquireLock()).toBe(true);
+  releaseLock();
+});
+
 test('takes over a lock whose id has gone to another program since the computer was started', () => {
   writeFileSync(LOCK_FILE, String(process.ppid));
   expect(acquireLock()).toBe(false);

@@ -34,11 +34,25 @@ function takeLock(): boolean {
 }
 
 function oneAtATime<T>(action: () => T): T {
-  const gate = new Database(GATE_FILE);
+  const gate = openGate();
   try {
     return gate.transaction(action).exclusive();
   } finally {
     gate.close();
+  }
+}
+
+/** There is nothing in the file that could be lost: a damaged one begins anew. */
+function openGate(): Database.Database {
+  const gate = new Database(GATE_FILE);
+  try {
+    gate.pragma('schema_version');
+    return gate;
+  } catch (error) {
+    gate.close();
+    if (!/NOTADB|CORRUPT/.test((error as { code?: string }).code ?? '')) throw error;
+    rmSync(GATE_FILE);
+    return new Database(GATE_FILE);
   }
 }
 

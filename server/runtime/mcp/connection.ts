@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js';
 import {
@@ -15,7 +16,8 @@ import { openStdio } from './stdioTransport.ts';
 /** A launcher may have to install its server first. */
 const START_TIMEOUT_MS = 5 * 60_000;
 const CONNECT_TIMEOUT_MS = 10_000;
-const FIRST_TRY_MS = 3000;
+/** How long the newer form of the protocol is tried alone. */
+const PATIENCE_MS = 3000;
 const PING_TIMEOUT_MS = 5000;
 const FAREWELL_MS = 2000;
 /** Characters of a server's own words that are told. */
@@ -59,27 +61,18 @@ async function callProgram(server: McpServerEntry, options: ConnectOptions): Pro
   }
 }
 
-async function callAddress(server: McpServerEntry, options: ConnectOptions): Promise<Connection> {
-  const { url = '', headers } = server;
+async function callAddress(
+  { url = '', headers }: McpServerEntry,
+  options: ConnectOptions,
+): Promise<Connection> {
   const address = new URL(url);
   const requests = { requestInit: { headers } };
-  const tryOlder = () => greet(new SSEClientTransport(address, requests), CONNECT_TIMEOUT_MS, options);
-  const tryNewer = async () => {
-    // An older server may take the newer greeting for a listener, and say nothing.
-    const patience = server.transport === 'http' ? CONNECT_TIMEOUT_MS : FIRST_TRY_MS;
-    try {
-      return await greet(new StreamableHTTPClientTransport(address, requests), patience, options);
-    } catch (error) {
-      if (!maySpeakOlder(error, server)) throw error;
-      const connection = await tryOlder();
-      olderServers.add(url);
-      return connection;
-    }
-  };
+  const newer = greet(new StreamableHTTPClientTransport(address, requests), CONNECT_TIMEOUT_MS, options);
   try {
-    return await (olderServers.has(url) ? tryOlder() : tryNewer());
+    if (!(await maySpeakOlder(newer))) return await newer;
+    const older = greet(new SSEClientTransport(address, requests), CONNECT_TIMEOUT_MS, options);
+    return await firstOf([newer, older]);
   } catch (error) {
-    olderServers.delete(url);
     const { cause, message } = error as Error;
     if (error instanceof ServerFault) throw error;
     if (cause instanceof Error) throw new ServerFault(describeFault(error, address.host));
@@ -87,12 +80,24 @@ async function callAddress(server: McpServerEntry, options: ConnectOptions): Pro
   }
 }
 
-/** The addresses that have turned out to know only the older form of the protocol. */
-const olderServers = new Set<string>();
+/** An older server refuses the newer greeting, or takes it for a listener and says nothing. */
+function maySpeakOlder(newer: Promise<Connection>): Promise<boolean> {
+  const refused = newer.then(
+    () => false,
+    error => error instanceof StreamableHTTPError && [400, 404, 405, 406, 415].includes(error.code ?? 0),
+  );
+  return Promise.race([refused, sleep(PATIENCE_MS, true, { ref: false })]);
+}
 
-function maySpeakOlder(error: unknown, { transport }: McpServerEntry): boolean {
-  if (error instanceof TimeoutFault) return transport !== 'http';
-  return error instanceof StreamableHTTPError && [400, 404, 405, 406, 415].includes(error.code ?? 0);
+/** The connection that stands first; the last attempt tells why none does. */
+async function firstOf(attempts: Promise<Connection>[]): Promise<Connection> {
+  const first = await Promise.any(attempts).catch(({ errors }: AggregateError) => {
+    throw errors.at(-1);
+  });
+  for (const attempt of attempts) {
+    attempt.then(other => (other === first ? null : other.close())).catch(() => {});
+  }
+  return first;
 }
 
 async function greet(

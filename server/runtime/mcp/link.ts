@@ -111,12 +111,13 @@ export function createLink(server: McpServerEntry): Link {
       calls++;
       clearTimeout(idle);
       try {
-        const first = await connect();
-        return await first.ask(method, params, options).catch(async error => {
+        const used = connect();
+        const { ask } = await used;
+        return await ask(method, params, options).catch(async error => {
           if (!(error instanceof ForgottenConnection)) throw error;
-          await hangUp();
-          const second = await connect();
-          return second.ask(method, params, options);
+          // Another call may have greeted the server anew already.
+          if (connection === used) await hangUp();
+          return (await connect()).ask(method, params, options);
         });
       } finally {
         calls--;

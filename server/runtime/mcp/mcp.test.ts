@@ -28,7 +28,11 @@ const entry = (settings: Partial<McpServerEntry>): McpServerEntry => {
   return { id, name: id, ...settings };
 };
 const configure = (...mcpServers: McpServerEntry[]) => saveRuntime({ mcpServers });
+/** Waits longer than a turn would, for machines that have much to do. */
 const offer = async (ctx = createRuntime(), agentId = 'a1') => {
+  await discoverMcpTools(agentId);
+  const isStarting = () => Object.values(mcpServerStates()).some(({ status }) => status === 'starting');
+  await waitUntil(() => !isStarting(), 60_000);
   registerMcpTools(ctx, await discoverMcpTools(agentId));
   return ctx;
 };
