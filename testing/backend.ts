@@ -84,6 +84,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
     return fetch(url + path, {
       method: method ?? (body === undefined ? 'GET' : 'POST'),
       headers: {
+        // A kept connection may time out between two requests of a test that is held up.
+        Connection: 'close',
         ...(apiKey && { Authorization: `Bearer ${apiKey}` }),
         ...(!raw && { 'Content-Type': 'application/json' }),
         ...headers,

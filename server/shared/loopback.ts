@@ -13,6 +13,8 @@ export const backendUrl = (): string => NODE_API_URL || `http://127.0.0.1:${port
 export function callBackend(path: string, init: RequestInit = {}): Promise<Response> {
   const headers = new Headers(init.headers);
   if (API_KEY) headers.set('Authorization', `Bearer ${API_KEY}`);
+  // A connection that is kept may have timed out while this process was held up, and takes the next call with it.
+  headers.set('Connection', 'close');
   return fetch(backendUrl() + path, { ...init, headers });
 }
 
