@@ -3,11 +3,11 @@ import { expect, test } from 'vitest';
 import { UnreadableMail } from '../mime/parse.ts';
 import { createMailHelper } from './index.ts';
 
-/** A thread that ends when it is to read a hostile mail. */
+/** A thread that ends when it is to read a hostile mail, and never gets to the end of another one. */
 const FRAGILE = `require('node:worker_threads').parentPort.on('message', function ({ id, args: [source] }) {
   const subject = Buffer.from(source).toString();
   if (subject === 'hostile') process.exit(1);
-  this.postMessage({ id, result: { subject } });
+  if (subject !== 'endless') this.postMessage({ id, result: { subject } });
 })`;
 
 test('a mail that ends the thread spoils no other', async () => {
@@ -21,7 +21,7 @@ test('a mail that ends the thread spoils no other', async () => {
     { value: { subject: 'second' } },
   ]);
   // When mail closes, nobody is to blame.
-  const last = helper.parse(Buffer.from('third'), options);
+  const last = helper.parse(Buffer.from('endless'), options);
   await new Promise(setImmediate);
   await helper.end();
   await expect(last).rejects.not.toBeInstanceOf(UnreadableMail);
