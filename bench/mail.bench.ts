@@ -100,7 +100,7 @@ const tasks: [what: string, ours: () => Promise<unknown>, bare: () => Promise<nu
   ],
   [
     `thread of ${longest.mails} mails`,
-    () => backend.json(`/api/mail/threads/${longest.id}`),
+    async () => (await backend.request(`/api/mail/threads/${longest.id}`)).arrayBuffer(),
     () => time(bareThread),
   ],
   ['list of threads', () => backend.json('/api/mail/threads'), () => time(() => backend.request('/health'))],

@@ -104,20 +104,22 @@ async function attempt(doing: string, work: () => object | Promise<object>): Pro
   }
 }
 
+/** What the model leaves out stays open: the draft, or the answered message, fills it in. */
 function readDraft(args: Record<string, unknown>): MailDraftInput {
-  const { draft_id: id, account_id: accountId, message_id: messageId, attachment_ids: attachmentIds } = args;
-  const { mode, to, cc, bcc, subject, text, html } = args as MailDraftInput;
+  const text = (name: string) => (args[name] ? textOf(args[name]) : undefined);
+  const { mode, to, cc, bcc } = args as MailDraftInput;
+  const attachmentIds = args.attachment_ids;
   return {
-    ...(id ? { id: textOf(id) } : {}),
-    accountId: textOf(accountId),
-    ...(messageId ? { messageId: textOf(messageId) } : {}),
+    id: text('draft_id'),
+    accountId: textOf(args.account_id),
+    messageId: text('message_id'),
     mode,
     to,
     cc,
     bcc,
-    subject,
-    text,
-    html,
+    subject: text('subject'),
+    text: text('text'),
+    html: text('html'),
     ...(Array.isArray(attachmentIds) && {
       attachments: attachmentIds.map(attachmentId => ({ attachmentId: textOf(attachmentId) })),
     }),

@@ -53,6 +53,7 @@ export const TABLES = `
     updated_at TEXT NOT NULL
   );
   CREATE INDEX IF NOT EXISTS idx_mail_threads_account ON mail_threads (account_id, updated_at DESC);
+  CREATE INDEX IF NOT EXISTS idx_mail_threads_latest ON mail_threads (updated_at DESC, id DESC);
 
   CREATE TABLE IF NOT EXISTS mail_messages (
     id TEXT PRIMARY KEY,

@@ -21,8 +21,8 @@ test('a mail that ends the thread spoils no other', async () => {
     { value: { subject: 'second' } },
   ]);
   // When mail closes, nobody is to blame.
-  const last = helper.parse(Buffer.from('endless'), options);
+  const last = helper.parse(Buffer.from('endless'), options).catch(error => error);
   await new Promise(setImmediate);
   await helper.end();
-  await expect(last).rejects.not.toBeInstanceOf(UnreadableMail);
+  expect(await last).toMatchObject({ code: 'HELPER_ENDED' });
 });

@@ -20,20 +20,37 @@ export interface MailHelper extends Omit<Remote<MailOperations>, 'parseMime'> {
 export function createMailHelper(file: string, start = startThread): MailHelper {
   const thread = runElsewhere<MailOperations>(() => start(file), { idleMs: IDLE_MS });
   const { findThreads, planThreads, readCopies, readThread, parseMime } = thread.functions;
-  // One after another: a mail that ends the thread takes no other one along.
-  const parses = new Lines();
+  /** Mails that are read one after another, because one of them has ended the thread and is to be found. */
+  const suspects = new Lines();
+  let suspectCount = 0;
   let isEnded = false;
 
-  async function parse(source: Buffer, options: ParseOptions): Promise<MessageRecord> {
+  async function tryToParse(source: Buffer, options: ParseOptions): Promise<MessageRecord> {
     const limit = setTimeout(thread.end, PARSE_TIMEOUT_MS);
     try {
       return await parseMime(source, options);
-    } catch (error) {
-      const { code, message } = error as NodeJS.ErrnoException;
-      const isUnreadable = code === UnreadableMail.CODE || (code === HELPER_ENDED && !isEnded);
-      throw isUnreadable ? new UnreadableMail(message) : error;
     } finally {
       clearTimeout(limit);
+    }
+  }
+
+  async function parse(source: Buffer, options: ParseOptions): Promise<MessageRecord> {
+    if (suspectCount === 0) {
+      try {
+        return await tryToParse(source, options);
+      } catch (error) {
+        if (!hasCode(error, HELPER_ENDED) || isEnded) throw explain(error);
+      }
+    }
+    suspectCount += 1;
+    try {
+      return await suspects.run('', () => tryToParse(source, options));
+    } catch (error) {
+      throw hasCode(error, HELPER_ENDED) && !isEnded
+        ? new UnreadableMail('It ends its reader')
+        : explain(error);
+    } finally {
+      suspectCount -= 1;
     }
   }
   return {
@@ -41,7 +58,7 @@ export function createMailHelper(file: string, start = startThread): MailHelper 
     planThreads,
     readCopies,
     readThread,
-    parse: (source, options) => parses.run('', () => parse(source, options)),
+    parse,
     end() {
       isEnded = true;
       return thread.end();
@@ -51,4 +68,11 @@ export function createMailHelper(file: string, start = startThread): MailHelper 
 
 function startThread(file: string): Worker {
   return new Worker(programFile('services/mail/helper/thread.ts'), { workerData: { file } });
+}
+
+const hasCode = (error: unknown, code: string): boolean => (error as NodeJS.ErrnoException).code === code;
+
+/** Errors of the thread arrive with their code alone. */
+function explain(error: unknown): unknown {
+  return hasCode(error, UnreadableMail.CODE) ? new UnreadableMail((error as Error).message) : error;
 }

@@ -4,7 +4,6 @@ import { Refusal } from '../../../shared/refusal.ts';
 import { unlessAborted } from '../../../shared/unlessAborted.ts';
 import { accountRow } from '../accounts/accountRow.ts';
 import { failureCode } from '../connections/failures.ts';
-import { loadMailLibraries } from '../connections/libraries.ts';
 import { accountAuth } from '../connections/login.ts';
 import type { AccountRow } from '../database/rows.ts';
 import type { MailBase } from '../types.ts';
@@ -59,7 +58,7 @@ export class Connections {
     const { imap_host: host, imap_port: port, imap_security: security } = account;
     const auth = accountAuth(account, this.#mail.secrets);
     const [{ ImapFlow }, proxy] = await Promise.all([
-      loadMailLibraries(),
+      import('imapflow'),
       this.#mail.proxy.resolve(host, port),
     ]);
     if (this.isShut(account.id)) throw new Refusal(503, t('mail.unavailable'));

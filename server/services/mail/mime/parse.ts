@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import type { AttachmentStream, Headers, MailParser, MessageText } from 'mailparser';
 import type { MailAddress } from '../../../shared/records/mail.ts';
-import { loadMailLibraries } from '../connections/libraries.ts';
 import { idOf } from '../ids.ts';
 import { saveAttachmentFile } from './attachmentFile.ts';
 import {
@@ -105,7 +104,7 @@ export async function parseMime(source: Buffer, options: ParseOptions): Promise<
 }
 
 async function createParser(maxTextLength: number): Promise<MailParser> {
-  const { MailParser } = await loadMailLibraries();
+  const { MailParser } = await import('mailparser');
   const parser = new MailParser({
     skipImageLinks: true,
     maxHeadSize: 1024 * 1024,

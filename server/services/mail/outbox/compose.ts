@@ -1,10 +1,9 @@
 import type { MailAddress } from '../../../shared/records/mail.ts';
-import { loadMailLibraries } from '../connections/libraries.ts';
 import type { OutgoingMessage } from '../types.ts';
 
 /** The finished message. These bytes go to the server and into the Sent folder, so they name nobody in Bcc. */
 export async function composeMessage(message: OutgoingMessage, messageId: string): Promise<Buffer> {
-  const { MailComposer } = await loadMailLibraries();
+  const { default: MailComposer } = await import('nodemailer/lib/mail-composer');
   const { account, draft, to, cc, attachments = [] } = message;
   const composer = new MailComposer({
     from: { name: account.display_name ?? '', address: account.email },

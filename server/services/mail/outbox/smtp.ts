@@ -1,6 +1,5 @@
 import { Readable } from 'node:stream';
 import type SMTPConnection from 'nodemailer/lib/smtp-connection';
-import { loadMailLibraries } from '../connections/libraries.ts';
 import { accountAuth } from '../connections/login.ts';
 import { connectThrough } from '../connections/tunnel.ts';
 import type { AccountRow } from '../database/rows.ts';
@@ -51,12 +50,12 @@ export class SmtpClient {
   ): Promise<SmtpClient> {
     const { smtp_host: host, smtp_port: port, smtp_tls: hasTls } = account;
     const login = accountAuth(account, secrets);
-    const [{ SMTPConnection }, proxyUrl] = await Promise.all([
-      loadMailLibraries(),
+    const [{ default: Connection }, proxyUrl] = await Promise.all([
+      import('nodemailer/lib/smtp-connection'),
       proxy.resolve(host, port),
     ]);
     const tunnel = proxyUrl && (await connectThrough(proxyUrl, host, port, TIMEOUT_MS));
-    const connection = new SMTPConnection({
+    const connection = new Connection({
       host,
       port,
       secure: port === 465 && hasTls === 1,
