@@ -54,7 +54,12 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
       { id: 'chat', icon: MessagesSquare, screen: Chat, badge: unreadMessages },
       { id: 'map', icon: Waypoints, isShown: isEnabled('businessMap') },
       { id: 'apps', icon: LayoutGrid, isShown: isEnabled('lightApp') },
-      { id: 'job', icon: Workflow, badge: runningJobs },
+      {
+        id: 'job',
+        icon: Workflow,
+        screen: laterScreen(() => import('../board/Board.vue')),
+        badge: runningJobs,
+      },
       { id: 'plandeck', icon: ClipboardList },
       { id: 'library', icon: ChartNetwork },
       { id: 'docs', icon: BookOpen },

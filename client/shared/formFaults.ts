@@ -1,7 +1,7 @@
 import { nextTick } from 'vue';
 import { translate as t } from './i18n.ts';
 
-type Control = HTMLInputElement | HTMLTextAreaElement;
+type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 /**
  * Marks the fields that break a rule which their form states, and leads to the first. A field that only the caller can
@@ -9,7 +9,7 @@ type Control = HTMLInputElement | HTMLTextAreaElement;
  * caller has words for the rest.
  */
 export function showFaults(form: Element, problem?: string): string | undefined {
-  const controls = [...form.querySelectorAll<Control>('input, textarea')];
+  const controls = [...form.querySelectorAll<Control>('input, textarea, select')];
   const wrong = controls.filter(
     control => isWrong(control) || (problem && control.dataset.problem === problem),
   );

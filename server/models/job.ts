@@ -3,7 +3,7 @@ import { broadcast } from '../events/sse.ts';
 import type { AppMeta, Job, JobRow } from '../shared/records/jobs.ts';
 import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 import { changedSchedule, newSchedule, readSchedule, type ScheduleFields } from './jobSchedule.ts';
-import { deleteStepsForJob } from './jobSteps.ts';
+import { countSteps, deleteStepsForJob } from './jobSteps.ts';
 import { readRecord } from './jsonColumns.ts';
 
 /** Members that are absent or null keep the stored value, except where null has a meaning of its own. */
@@ -132,10 +132,11 @@ function asJob(row: JobRow): Job {
     appMeta: readRecord<AppMeta>(row.app_meta),
     ...readSchedule(row),
     lastExecution: queryGet(
-      `SELECT status, started_at, completed_at FROM job_executions WHERE job_id = ?
+      `SELECT id, status, started_at, completed_at FROM job_executions WHERE job_id = ?
         ORDER BY julianday(started_at) DESC, rowid DESC LIMIT 1`,
       [row.id],
     ),
+    stepCount: countSteps(row.id),
   };
 }
 

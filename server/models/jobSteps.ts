@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { broadcast } from '../events/sse.ts';
-import type { JobStep, StepRow, StepRun } from '../shared/records/jobs.ts';
+import type { JobStep, StepRow, StepRun, StepSummary } from '../shared/records/jobs.ts';
 import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 import { readList } from './jsonColumns.ts';
 
@@ -26,7 +26,42 @@ export interface StepFields {
 export function getStepsForJob(jobId: string): JobStep[] {
   return queryAll<StepRow>('SELECT * FROM job_steps WHERE job_id = ? ORDER BY step_order, rowid', [
     jobId,
-  ]).map(row => ({
+  ]).map(withHistory);
+}
+
+/** The steps of a job for a list: after many runs all that they wrote would weigh megabytes. */
+export function listStepsOfJob(jobId: string): StepSummary[] {
+  type Row = Omit<StepRow, 'output' | 'history'> & { historyCount: number };
+  return queryAll<Row>(
+    `SELECT id, job_id, step_order, step_type, title, description, agent, plandeck_id, status, created_at,
+      transitions, node_id, CASE WHEN json_valid(history) THEN json_array_length(history) ELSE 0 END AS historyCount
+      FROM job_steps WHERE job_id = ? ORDER BY step_order, rowid`,
+    [jobId],
+  ).map(withOtherNames);
+}
+
+export function countSteps(jobId: string): number {
+  return queryGet<{ count: number }>('SELECT COUNT(*) AS count FROM job_steps WHERE job_id = ?', [jobId])!
+    .count;
+}
+
+export function getStepWithHistory(id: string): JobStep | null {
+  const row = getStep(id);
+  return row && withHistory(row);
+}
+
+export function getStep(id: string): StepRow | null {
+  return queryGet<StepRow>('SELECT * FROM job_steps WHERE id = ?', [id]);
+}
+
+const withHistory = (row: StepRow): JobStep => ({
+  ...withOtherNames(row),
+  history: readList<StepRun>(row.history),
+});
+
+/** The page calls some columns otherwise. */
+function withOtherNames<Row extends Omit<StepRow, 'output' | 'history'>>(row: Row) {
+  return {
     ...row,
     stepType: row.step_type,
     plandeckId: row.plandeck_id,
@@ -34,12 +69,7 @@ export function getStepsForJob(jobId: string): JobStep[] {
     stepOrder: row.step_order,
     nodeId: row.node_id,
     createdAt: row.created_at,
-    history: readList<StepRun>(row.history),
-  }));
-}
-
-export function getStep(id: string): StepRow | null {
-  return queryGet<StepRow>('SELECT * FROM job_steps WHERE id = ?', [id]);
+  };
 }
 
 export function createStep(

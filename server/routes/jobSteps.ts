@@ -5,6 +5,8 @@ import {
   createStep,
   deleteStep,
   getStepsForJob,
+  getStepWithHistory,
+  listStepsOfJob,
   reorderSteps,
   updateStep,
 } from '../models/jobSteps.ts';
@@ -20,7 +22,8 @@ export function setupJobStepsRoutes(app: Express): void {
   app.use(['/api/job-steps', '/api/crewai/jobs', '/api/crewai/job-steps'], tellFailuresAs('only-error'));
 
   app.get(OF_JOB, (req, res) => {
-    res.json({ steps: getStepsForJob(String(req.params.id)) });
+    const list = req.query.outputs === '0' ? listStepsOfJob : getStepsForJob;
+    res.json({ steps: list(String(req.params.id)) });
   });
   app.post(OF_JOB, (req, res) => {
     const { id: jobId } = restingJob(String(req.params.id));
@@ -40,6 +43,11 @@ export function setupJobStepsRoutes(app: Express): void {
       res.json({ success: true });
     },
   );
+  app.get('/api/job-steps/:id', (req, res) => {
+    const step = getStepWithHistory(req.params.id);
+    if (!step) throw new Refusal(404, 'Step not found');
+    res.json({ step });
+  });
   app.patch(STEP, (req, res) => {
     const { id } = restingStep(String(req.params.id));
     updateStep(id, readStepFields(req.body));

@@ -66,6 +66,21 @@ test('keeps a job with a card as its step, and the records of its runs', async (
     { execution: { stepsData: [{ output }] } },
   ]);
 
+  db.prepare(`UPDATE job_steps SET output = 'now', history = ? WHERE job_id = ?`).run(
+    JSON.stringify([{ output, status: 'completed', archivedAt: '2026-01-01T00:00:00.000Z' }]),
+    id,
+  );
+  const [, { steps }] = await call('GET', `/api/jobs/${id}/steps?outputs=0`);
+  expect(steps).toMatchObject([{ title: 'Publish', stepType: 'plandeck', historyCount: 1 }]);
+  expect(JSON.stringify(steps)).not.toContain(output);
+  expect(await call('GET', `/api/job-steps/${steps[0].id}`)).toMatchObject([
+    200,
+    { step: { output: 'now', history: [{ output }] } },
+  ]);
+  expect((await call('GET', '/api/jobs'))[1].jobs).toContainEqual(
+    expect.objectContaining({ id, stepCount: 1 }),
+  );
+
   const [, { jobs }] = await call('GET', '/api/crewai/jobs');
   expect(jobs[0]).toEqual({
     id,
@@ -121,6 +136,7 @@ test.each<[string, string, object | undefined, number, object]>([
   ['POST', '/api/jobs/busy/steps', {}, 409, running],
   ['POST', '/api/jobs/quiet/steps', {}, 400, { error: 'title required' }],
   ['POST', '/api/jobs/quiet/steps/reorder', {}, 400, { error: 'stepIds must be an array' }],
+  ['GET', '/api/job-steps/none', undefined, 404, { error: 'Step not found' }],
   ['PATCH', '/api/job-steps/none', {}, 404, { error: 'Step not found' }],
   ['DELETE', '/api/job-steps/of-busy', undefined, 409, running],
   ['POST', '/api/job-steps/of-busy/clear-history', undefined, 200, { success: true }],

@@ -1,4 +1,10 @@
-import type { ExecutionSummary, Job, JobExecution, JobStep } from '../../../server/shared/records/jobs.ts';
+import type {
+  ExecutionSummary,
+  Job,
+  JobExecution,
+  JobStep,
+  StepSummary,
+} from '../../../server/shared/records/jobs.ts';
 import { request, url } from './request.ts';
 
 /** These answer once an agent has its work, and before that a model may have to sum up a whole run. */
@@ -45,14 +51,16 @@ export const jobsApi = {
   deleteJob: (id: string) => request('DELETE', url`/api/jobs/${id}`),
   cancelJob: (id: string) => request('POST', url`/api/jobs/${id}/cancel`),
 
-  getJobSteps: (jobId: string) => request<{ steps?: JobStep[] }>('GET', url`/api/jobs/${jobId}/steps`),
+  /** Without what the steps have written. */
+  getJobSteps: (jobId: string) =>
+    request<{ steps?: StepSummary[] }>('GET', url`/api/jobs/${jobId}/steps?outputs=0`),
+  getJobStep: (id: string) => request<{ step: JobStep }>('GET', url`/api/job-steps/${id}`),
   createJobStep: (jobId: string, fields: StepFields) =>
     request<{ id: string }>('POST', url`/api/jobs/${jobId}/steps`, fields),
   updateJobStep: (id: string, fields: StepFields) => request('PATCH', url`/api/job-steps/${id}`, fields),
   deleteJobStep: (id: string) => request('DELETE', url`/api/job-steps/${id}`),
   clearStepHistory: (id: string) => request('POST', url`/api/job-steps/${id}/clear-history`),
 
-  /** Without what the steps have written. */
   getJobExecutions: (jobId: string) =>
     request<{ executions?: ExecutionSummary[] }>('GET', url`/api/jobs/${jobId}/executions?outputs=0`),
   getExecution: (id: string) => request<{ execution: JobExecution }>('GET', url`/api/executions/${id}`),

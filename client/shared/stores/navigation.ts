@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
-import { onActivated, onBeforeUnmount, onDeactivated, onMounted, ref, shallowRef } from 'vue';
+import { ref, shallowRef } from 'vue';
+import { whileShown } from '../whileShown.ts';
 
 export type TabId =
   | 'chat'
@@ -42,15 +43,10 @@ export const useNavigation = defineStore('navigation', () => {
 /** Asks `guard` before the user leaves the calling screen for another tab. */
 export function useLeaveGuard(guard: LeaveGuard): void {
   const navigation = useNavigation();
-  const release = () => {
-    if (navigation.activeTabGuard === guard) navigation.activeTabGuard = null;
-  };
-  const hold = () => {
+  whileShown(() => {
     navigation.activeTabGuard = guard;
-  };
-  // A screen that is built anew at each visit is never activated.
-  onMounted(hold);
-  onActivated(hold);
-  onDeactivated(release);
-  onBeforeUnmount(release);
+    return () => {
+      if (navigation.activeTabGuard === guard) navigation.activeTabGuard = null;
+    };
+  });
 }

@@ -36,7 +36,8 @@ export interface Job extends JobRow {
   scheduleDays: number[];
   /** Local times, "HH:MM". */
   scheduleTimes: string[];
-  lastExecution: { status: ExecutionStatus; started_at: string; completed_at: string | null } | null;
+  lastExecution: Pick<ExecutionRow, 'id' | 'status' | 'started_at' | 'completed_at'> | null;
+  stepCount: number;
 }
 
 /** What makes a job a mini app. */
@@ -98,6 +99,9 @@ export interface JobStep extends Omit<StepRow, 'history'> {
   /** Oldest first. */
   history: StepRun[];
 }
+
+/** A step without what it has written, for lists. */
+export type StepSummary = Omit<JobStep, 'output' | 'history'> & { historyCount: number };
 
 export type ExecutionStatus = 'running' | 'completed' | 'error' | 'cancelled';
 

@@ -1,0 +1,114 @@
+import type { ChatAgent } from '../../../server/shared/records/chat.ts';
+import type { Job, StepSummary, StepType } from '../../../server/shared/records/jobs.ts';
+import type { PlandeckSummary } from '../../../server/shared/records/plandecks.ts';
+import { findAgent } from '../../shared/agents.ts';
+import type { JobFields } from '../../shared/api/jobs.ts';
+import { findTarget, kindOf, readTransitions } from '../steps.ts';
+
+/** A job as its form holds it. */
+export interface JobDraft {
+  title: string;
+  description: string;
+  isScheduled: boolean;
+  scheduleType: string | null;
+  scheduleDays: number[];
+  scheduleTimes: string[];
+  steps: StepDraft[];
+}
+
+export interface StepDraft {
+  /** Names the step for the reviews of the job; the id, once there is one. */
+  key: string;
+  kind: StepType;
+  title: string;
+  description: string;
+  agent: string;
+  plandeckId: string;
+  /** The keys of the steps that follow a review; empty while none is chosen. */
+  pass: string;
+  fail: string;
+  /** As the backend knows it; missing for a new step. */
+  stored?: StoredStep;
+}
+
+type StoredStep = Pick<
+  StepSummary,
+  'id' | 'title' | 'description' | 'agent' | 'stepType' | 'plandeckId' | 'stepOrder'
+> & { node_id?: string | null; transitions?: string | null };
+
+export const newJobDraft = (): JobDraft => ({
+  title: '',
+  description: '',
+  isScheduled: false,
+  scheduleType: 'daily',
+  scheduleDays: [1, 2, 3, 4, 5],
+  scheduleTimes: ['09:00'],
+  steps: [],
+});
+
+export const newStepDraft = (kind: StepType): StepDraft => ({
+  key: crypto.randomUUID(),
+  kind,
+  title: '',
+  description: '',
+  agent: '',
+  plandeckId: '',
+  pass: '',
+  fail: '',
+});
+
+export function draftOfJob(
+  job: Job,
+  steps: StoredStep[],
+  agents: ChatAgent[],
+  plandecks: PlandeckSummary[],
+): JobDraft {
+  return {
+    title: job.title,
+    description: job.description ?? '',
+    isScheduled: job.type === 'recurring',
+    scheduleType: job.scheduleType,
+    scheduleDays: [...job.scheduleDays],
+    scheduleTimes: [...job.scheduleTimes],
+    steps: steps.map(step => {
+      const { pass = '', fail = '' } = readTransitions(step.transitions);
+      const kind = kindOf(step.stepType);
+      const card = plandecks.find(({ id }) => kind === 'plandeck' && id === step.plandeckId);
+      const agent = card?.agent || step.agent;
+      return {
+        key: step.id,
+        kind,
+        title: step.title,
+        description: step.description ?? '',
+        agent: findAgent(agents, agent)?.id ?? agent ?? '',
+        plandeckId: step.plandeckId ?? '',
+        pass: findTarget(steps, pass)?.id ?? pass,
+        fail: findTarget(steps, fail)?.id ?? fail,
+        stored: step,
+      };
+    }),
+  };
+}
+
+/** What the backend is told of the job itself. */
+export function jobFields(draft: JobDraft): JobFields {
+  const { title, description, isScheduled, scheduleType, scheduleDays, scheduleTimes } = draft;
+  if (!isScheduled) return { title, description, type: 'one-time' };
+  const times = scheduleTimes.filter(Boolean);
+  return { title, description, type: 'recurring', scheduleType, scheduleDays, scheduleTimes: times };
+}
+
+export function stepFields(step: StepDraft, stepOrder: number) {
+  const { kind: stepType, title, description, agent, plandeckId, pass, fail, stored } = step;
+  const targets = { ...readTransitions(stored?.transitions), ...(pass && { pass }), ...(fail && { fail }) };
+  const transitions = pass || fail ? JSON.stringify(targets) : undefined;
+  return { stepOrder, stepType, title, description, agent, plandeckId, transitions };
+}
+
+/** Only what the user has changed, so that what others have changed meanwhile stays. */
+export function changesOf<Fields extends object>(fields: Fields, stored: object): Partial<Fields> {
+  const before = stored as Record<string, unknown>;
+  const isChanged = ([name, value]: [string, unknown]) =>
+    value !== undefined && JSON.stringify(value || '') !== JSON.stringify(before[name] || '');
+  return Object.fromEntries(Object.entries(fields).filter(isChanged)) as Partial<Fields>;
+}

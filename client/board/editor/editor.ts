@@ -1,0 +1,112 @@
+import { defineStore } from 'pinia';
+import { ref, toRaw } from 'vue';
+import type { Job } from '../../../server/shared/records/jobs.ts';
+import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
+import { agentName } from '../../shared/agents.ts';
+import { api } from '../../shared/api/index.ts';
+import { askToConfirm } from '../../shared/dialogs/index.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { useBoardStore } from '../../shared/stores/board.ts';
+import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
+import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { useToast } from '../../shared/toast.ts';
+import { guardChanges } from '../../shared/unsavedChanges.ts';
+import { useOpenJob } from '../openJob.ts';
+import { faultOf } from './check.ts';
+import { changesOf, draftOfJob, type JobDraft, jobFields, stepFields } from './draft.ts';
+
+/** Changes the open job. */
+export const useJobEditor = defineStore('jobEditor', () => {
+  const board = useBoardStore();
+  const open = useOpenJob();
+  const plandecks = usePlandecksStore();
+  const settings = useSettingsStore();
+  const { toast } = useToast();
+  /** Null while nothing is edited. */
+  const draft = ref<JobDraft | null>(null);
+  /** As it was when the edit began. */
+  let job: Job | undefined;
+
+  const crew = () => settings.crews.find(({ id }) => id === job?.crewId);
+
+  async function edit(chosen: Job): Promise<void> {
+    if (chosen.status === 'in-progress') {
+      toast.error(t('board.toast.editBlocked'));
+      return;
+    }
+    const { steps = [] } = await api.getJobSteps(chosen.id);
+    if (open.id !== chosen.id) return;
+    job = structuredClone(toRaw(chosen));
+    draft.value = draftOfJob(job, steps, board.agents, plandecks.plandecks);
+  }
+
+  function close(): void {
+    draft.value = null;
+  }
+
+  /** Steps that were deleted meanwhile are gone already. */
+  function hasChanges(): boolean {
+    if (!job || !draft.value) return false;
+    const stored = draft.value.steps.flatMap(step => step.stored ?? []);
+    const steps = stored.toSorted((a, b) => a.stepOrder - b.stepOrder);
+    const before = draftOfJob(job, steps, board.agents, plandecks.plandecks);
+    return JSON.stringify(before) !== JSON.stringify(draft.value);
+  }
+
+  /** False when it could not be saved; the user has heard why. */
+  async function save(): Promise<boolean> {
+    if (!job || !draft.value) return true;
+    const fault = faultOf(draft.value);
+    if (fault) toast.error(fault);
+    if (fault || !(await mayUseOutsiders(draft.value))) return false;
+    try {
+      await write(job, draft.value);
+    } catch (error) {
+      toast.error(t('board.toast.saveFailed', { msg: (error as Error).message }));
+      return false;
+    }
+    close();
+    open.showTab('info');
+    await open.refresh();
+    return true;
+  }
+
+  /** When the crew runs the job by itself, it knows only its own agents. */
+  async function mayUseOutsiders({ steps }: JobDraft): Promise<boolean> {
+    const members = crew()?.agentIds;
+    if (!members) return true;
+    const outsiders = steps.filter(({ agent }) => agent && !members.some(id => isSameAgent(id, agent)));
+    if (outsiders.length === 0) return true;
+    const agents = outsiders
+      .map(({ agent }) => agentName(board.agents, agent))
+      .join(t('board.misc.agentSep'));
+    return askToConfirm({
+      title: t('board.confirm.saveAnyway'),
+      text: t('board.confirm.outsiderAgents', { crew: crew()!.name, agents }),
+      confirm: t('board.actions.save'),
+    });
+  }
+
+  const mayLeave = guardChanges({ hasChanges, save, discard: close });
+
+  return { draft, crew, edit, close, save, mayLeave };
+});
+
+/** New steps come first, so that reviews can name them. After a failure it can be called again. */
+async function write(job: Job, draft: JobDraft): Promise<void> {
+  for (const [at, step] of draft.steps.entries()) {
+    if (step.stored) continue;
+    const { transitions, ...fields } = stepFields(step, at);
+    const { id } = await api.createJobStep(job.id, fields);
+    for (const review of draft.steps) {
+      if (review.pass === step.key) review.pass = id;
+      if (review.fail === step.key) review.fail = id;
+    }
+    Object.assign(step, { key: id, stored: { id, ...fields } });
+  }
+  for (const [at, step] of draft.steps.entries()) {
+    const changes = changesOf(stepFields(step, at), step.stored!);
+    if (Object.keys(changes).length > 0) await api.updateJobStep(step.key, changes);
+  }
+  await useBoardStore().updateJob(job.id, changesOf(jobFields(draft), job));
+}

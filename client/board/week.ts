@@ -1,0 +1,5 @@
+/** The names of the days, as schedules count them. */
+export const DAYS = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'] as const;
+
+/** The days in the order in which people read a week. */
+export const WEEK = [1, 2, 3, 4, 5, 6, 0];
