@@ -14,7 +14,7 @@ const job = (fields: Partial<Job>) =>
     ...fields,
   }) as Job;
 const ran = (started_at: string) => ({
-  lastExecution: { status: 'error', started_at, completed_at: null } as const,
+  lastExecution: { id: 'run', status: 'error', started_at, completed_at: null } as const,
 });
 const FRIDAY = new Date(2027, 2, 5, 9, 0, 20);
 const SUNDAY = new Date(2027, 2, 7, 9, 0);
