@@ -60,8 +60,9 @@ test('an agent remembers its turns, and its successor knows nothing of them', as
   const search = [{ toolCall: { name: 'search_memory', arguments: { query: 'harbour' } } }];
   model.answer(search);
   await turn(first, 'What did I ask you to remember?');
-  expect(model.requests.at(-1)!.body.messages.at(-1).content).toBe(
-    '1. 用户: Remember the harbour of Rotterdam.\n助手: Hello.',
+  // The other one is found too once it has got its vector, ten seconds after the start.
+  expect(model.requests.at(-1)!.body.messages.at(-1).content).toMatch(
+    /^1\. 用户: Remember the harbour of Rotterdam\.\n助手: Hello\./,
   );
 
   await backend.request(`/api/crewai/agents/${first}`, { method: 'DELETE' });

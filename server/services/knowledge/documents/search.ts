@@ -73,25 +73,37 @@ function asKbHit(hit: ChunkHit, method: KbHit['method']): KbHit {
   return { docId, score, text, source_path, chunk_id, indexed_at, method };
 }
 
-/** Reads the documents themselves, so that it also finds what is in no index. */
+/**
+ * Reads the documents themselves, so that it also finds what is in no index. Those in which the query stands as it is
+ * come before those that have all of its words somewhere.
+ */
 async function searchTexts(docs: DocDir[], query: string, limit: number): Promise<KbHit[]> {
   const wanted = query.toLowerCase();
-  const hits: KbHit[] = [];
-  if (!wanted) return hits;
-  for (const { id, dir, folder, changedAt } of docs) {
-    if (hits.length >= limit) break;
-    const content = await readFile(join(dir, CONTENT_FILE), 'utf8').catch(() => '');
-    const found = content.toLowerCase().indexOf(wanted);
-    if (found < 0) continue;
-    hits.push({
-      docId: id,
-      score: null,
-      text: content.slice(Math.max(0, found - BEFORE_MATCH), found + wanted.length + BEHIND_MATCH),
-      source_path: logicalPath(id, folder),
-      chunk_id: null,
-      indexed_at: changedAt.toISOString(),
-      method: 'keyword',
-    });
+  const words = wanted.split(/\s+/).filter(Boolean);
+  const exact: KbHit[] = [];
+  const scattered: KbHit[] = [];
+  if (words.length === 0) return exact;
+  for (const doc of docs) {
+    if (exact.length >= limit) break;
+    const content = await readFile(join(doc.dir, CONTENT_FILE), 'utf8').catch(() => '');
+    const text = content.toLowerCase();
+    const found = text.indexOf(wanted);
+    if (found >= 0) exact.push(asTextHit(doc, content, found, wanted.length));
+    else if (words.every(word => text.includes(word))) {
+      scattered.push(asTextHit(doc, content, text.indexOf(words[0]!), words[0]!.length));
+    }
   }
-  return hits;
+  return [...exact, ...scattered].slice(0, limit);
+}
+
+function asTextHit(doc: DocDir, content: string, start: number, length: number): KbHit {
+  return {
+    docId: doc.id,
+    score: null,
+    text: content.slice(Math.max(0, start - BEFORE_MATCH), start + length + BEHIND_MATCH),
+    source_path: logicalPath(doc.id, doc.folder),
+    chunk_id: null,
+    indexed_at: doc.changedAt.toISOString(),
+    method: 'keyword',
+  };
 }

@@ -43,7 +43,8 @@ test('finds documents by their words as long as there are no models', async () =
   expect(await searchKb('茶叶')).toMatchObject([
     { score: null, text: TEA.slice(0), source_path: `kb:goods/${tea}` },
   ]);
-  expect(await searchKb('nothing like it')).toEqual([]);
+  expect(found(await searchKb('hall  beans'))).toEqual([[coffee, 'keyword']]);
+  expect(await searchKb('hall Hangzhou')).toEqual([]);
   expect(found(await searchKbScoped([coffee, tea], '茶叶'))).toEqual([[tea, 'keyword']]);
   expect(await searchKbScoped(tea, ' ')).toEqual([]);
 });
