@@ -25,7 +25,7 @@ import { startHookEngine } from './services/hooks/index.ts';
 import { migrateFlatDocs, startKnowledge } from './services/knowledge/index.ts';
 import { getModelCatalog } from './services/llm/index.ts';
 import { startMail } from './services/mail/index.ts';
-import { assembleKnowledge, syncExisting } from './services/map/index.ts';
+import { assembleKnowledge, syncExisting, watchClaims } from './services/map/index.ts';
 import { toolServices } from './services/toolServices.ts';
 import {
   reconcileInterrupted,
@@ -93,6 +93,7 @@ async function runStart(): Promise<void> {
   await startPart('Scheduler', () => startScheduler(startWorkflow));
   await startPart('Trigger engine', () => startHookEngine(send, assembleKnowledge));
   syncExisting();
+  await startPart('Claimed rows', () => watchClaims());
   await startPart('Mail', startMail);
   checkAgentRuntime();
   if (!API_KEY) {

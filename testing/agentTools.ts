@@ -2,15 +2,20 @@ import { createRuntime } from '../server/runtime/session/runtimeContext.ts';
 import { ToolFailure } from '../server/runtime/session/toolRegistry.ts';
 import type { CallContext, RuntimeContext } from '../server/runtime/session/types.ts';
 import { offerServices, registerBuiltinTools } from '../server/runtime/tools/index.ts';
+import type { KnowledgeScope } from '../server/runtime/tools/mapTypes.ts';
 import { toolServices } from '../server/services/toolServices.ts';
 import type { AgentPersona } from '../server/shared/records/runtime.ts';
 
 offerServices(toolServices);
 
 /** The built-in tools of an agent, as its turn would have them. */
-export function agentTools(persona: Partial<AgentPersona> | null = null, ctx = createRuntime()) {
+export function agentTools(
+  persona: Partial<AgentPersona> | null = null,
+  ctx = createRuntime(),
+  scope: KnowledgeScope | null = null,
+) {
   const agent = persona && { backstory: '', experience: '', ...persona };
-  registerBuiltinTools(ctx, { agentId: 'a1', agent });
+  registerBuiltinTools(ctx, { agentId: 'a1', agent, scope });
   return {
     ctx,
     names: () => [...ctx.tools.registry.keys()],

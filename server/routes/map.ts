@@ -4,6 +4,7 @@ import { listBusinessKnowledge, listDataRefs, listNodeKnowledge } from '../model
 import { businessOfNode } from '../models/map/nodes.ts';
 import * as map from '../services/map/index.ts';
 import { Refusal } from '../shared/refusal.ts';
+import { namesTeamStructure } from '../shared/rules/teamId.ts';
 import { expectShapes } from './input.ts';
 
 const DESCRIBED = { name: 'text', description: 'text' } as const;
@@ -190,7 +191,7 @@ const keepTeamStructure: RequestHandler = (req, _res, next) => {
   const { mountId, ...others } = req.body as Record<string, unknown>;
   const members = req.path.endsWith('/run-batch') ? others : { ...others, mountId };
   const texts = [decoded(req.originalUrl), ...Object.values(members)];
-  const isStructure = texts.some(text => typeof text === 'string' && map.namesTeamStructure(text));
+  const isStructure = texts.some(text => typeof text === 'string' && namesTeamStructure(text));
   next(isStructure ? map.refuseTeamShell() : undefined);
 };
 

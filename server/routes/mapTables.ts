@@ -7,6 +7,7 @@ import * as map from '../services/map/index.ts';
 import { startWorkflow } from '../services/workflow/index.ts';
 import type { TableRow } from '../shared/records/tables.ts';
 import { Refusal } from '../shared/refusal.ts';
+import { isTeamId } from '../shared/rules/teamId.ts';
 import { expectShapes } from './input.ts';
 import { SANDBOXED } from './map.ts';
 
@@ -119,7 +120,7 @@ function setupRowRoutes(app: Express): void {
 function setupBatchRoute(app: Express): void {
   app.post('/api/map/tables/:id/run-batch', (req, res) => {
     const { id } = req.params;
-    if (map.isTeamId('table', id)) throw new Refusal(404, 'table not found');
+    if (isTeamId('table', id)) throw new Refusal(404, 'table not found');
     const request = expectShapes(req.body, {
       mountId: 'text',
       jobId: 'text',
@@ -154,7 +155,7 @@ function existingRow(id: string): TableRow {
 }
 
 function refuseTeam(kind: 'table' | 'field', id: string): void {
-  if (map.isTeamId(kind, id)) throw map.refuseTeamShell();
+  if (isTeamId(kind, id)) throw map.refuseTeamShell();
 }
 
 /** A file that a row may name: what was uploaded, and what apps have made. */

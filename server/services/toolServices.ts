@@ -3,7 +3,9 @@ import { send, subagents } from './chat/index.ts';
 import * as triggers from './hooks/index.ts';
 import { agentDocuments, agentMemory } from './knowledge/index.ts';
 import { agentMail } from './mail/index.ts';
+import * as map from './map/index.ts';
 import { updatePlandeck } from './plandecks/index.ts';
+import { startWorkflow } from './workflow/index.ts';
 
 /** What the tools of every agent reach in the services, which stand above them. */
 export const toolServices: ToolServices = {
@@ -14,4 +16,7 @@ export const toolServices: ToolServices = {
   mail: agentMail,
   memory: agentMemory,
   documents: agentDocuments,
+  map,
+  tables: { ...map, startBatch: (tableId, batch) => map.startBatch(tableId, batch, startWorkflow) },
+  nodeKnowledge: map,
 };

@@ -50,6 +50,15 @@ export function createBusinessTables(db: Database): void {
   db.exec('CREATE INDEX IF NOT EXISTS idx_map_table_rows_table ON map_table_rows (table_id)');
   db.exec('CREATE INDEX IF NOT EXISTS idx_map_table_rows_age ON map_table_rows (table_id, created_at)');
   indexStates(db);
+
+  // What agents have taken to work on in turns that have not ended.
+  db.exec(`CREATE TABLE IF NOT EXISTS map_row_claims (
+    row_id TEXT PRIMARY KEY,
+    task_id TEXT NOT NULL,
+    agent_id TEXT NOT NULL,
+    field_id TEXT NOT NULL,
+    state TEXT NOT NULL
+  )`);
 }
 
 /**

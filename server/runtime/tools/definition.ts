@@ -5,6 +5,7 @@ import { ToolFailure } from '../session/toolRegistry.ts';
 import type { ToolDefinition } from '../session/types.ts';
 import type { AgentDocuments, AgentMemory } from './knowledgeTypes.ts';
 import type { AgentMail } from './mailTypes.ts';
+import type { KnowledgeScope, MapService, NodeKnowledge, TableService } from './mapTypes.ts';
 import type { SubagentService } from './subagentTypes.ts';
 import type { SendMessage, TriggerService } from './wakeTypes.ts';
 
@@ -17,6 +18,9 @@ export interface ToolServices {
   mail: AgentMail;
   memory: AgentMemory;
   documents: AgentDocuments;
+  map: MapService;
+  tables: TableService;
+  nodeKnowledge: NodeKnowledge;
 }
 
 /** Whose tools are made. */
@@ -24,15 +28,17 @@ export interface ToolOwner {
   /** The bare id. */
   agentId: string;
   agent: AgentPersona | null;
+  /** The run at a node of the business map that the turn works for. */
+  scope?: KnowledgeScope | null;
 }
 
 export interface BuiltinTool extends ToolDefinition {
   /**
    * Who gets the tool; everybody when absent. `listed`: agents whose tool list names it, and those without a
    * list. `scripts`: agents that may run scripts. `search`: everybody while web search is on, and agents that
-   * list it.
+   * list it; `run`: agents whose turn works for a run at a node.
    */
-  gate?: 'listed' | 'scripts' | 'search';
+  gate?: 'listed' | 'scripts' | 'search' | 'run';
 }
 
 /** The tools of one family by name, made anew for every turn. */

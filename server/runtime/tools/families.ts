@@ -1,3 +1,5 @@
+import { businessMapTools } from './businessMap.ts';
+import { businessTableTools } from './businessTables.ts';
 import type { ToolFamily } from './definition.ts';
 import { documentTools } from './documents.ts';
 import { fileTools } from './files/index.ts';
@@ -6,6 +8,7 @@ import { mailTools } from './mail.ts';
 import { mcpServerTools } from './mcpServers.ts';
 import { memoryTools } from './memory.ts';
 import { messagingTools } from './messaging.ts';
+import { nodeKnowledgeTools, runKnowledgeTools } from './nodeKnowledge.ts';
 import { plandeckTools } from './plandecks.ts';
 import { scriptTools } from './scripts/index.ts';
 import { skillTools } from './skills.ts';
@@ -25,7 +28,11 @@ export const TOOL_FAMILIES: ToolFamily[] = [
   triggerTools,
   messagingTools,
   mailTools,
+  businessTableTools,
+  businessMapTools,
+  nodeKnowledgeTools,
   documentTools,
   memoryTools,
   mcpServerTools,
+  runKnowledgeTools,
 ];

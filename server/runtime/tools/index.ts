@@ -3,6 +3,7 @@ import { createToolSet } from '../session/toolSet.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import type { BuiltinTool, ToolOwner, ToolServices } from './definition.ts';
 import { TOOL_FAMILIES } from './families.ts';
+import { GENERAL_KNOWLEDGE } from './nodeKnowledge.ts';
 
 const builtins = createToolSet();
 let services: ToolServices | null = null;
@@ -20,10 +21,11 @@ export function registerBuiltinTools(ctx: RuntimeContext, owner: ToolOwner): voi
   builtins.update(ctx, new Map(tools.filter(([name, { gate }]) => mayUse(name, gate))));
 }
 
-function gatekeeper({ agent }: ToolOwner): (name: string, gate: BuiltinTool['gate']) => boolean {
+function gatekeeper({ agent, scope }: ToolOwner): (name: string, gate: BuiltinTool['gate']) => boolean {
   const listed = agent?.tools ?? [];
   const isSearchOn = loadRuntime().webSearch?.enabled === true;
   return (name, gate) => {
+    if (scope && GENERAL_KNOWLEDGE.has(name)) return false;
     switch (gate) {
       case undefined:
         return true;
@@ -33,6 +35,8 @@ function gatekeeper({ agent }: ToolOwner): (name: string, gate: BuiltinTool['gat
         return agent?.allowScriptExecution !== 'disabled';
       case 'search':
         return isSearchOn || listed.includes(name);
+      case 'run':
+        return Boolean(scope);
     }
   };
 }

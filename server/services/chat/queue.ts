@@ -12,12 +12,14 @@ import { cancelParent, deliverThrough } from './subagentManager/index.ts';
 import type { TaskEnd } from './taskEnds.ts';
 import { runMessageTurn } from './turn/runner.ts';
 import { offer } from './turnDelivery.ts';
-import type { TurnMessage } from './turnMessage.ts';
+import { isWork, type TurnMessage } from './turnMessage.ts';
 import { CANCELLED_MESSAGE, INTERRUPTION, openTurnReport } from './turnReport.ts';
 
 interface Task {
   agentId: string;
   jobId: string | null;
+  /** It works for a job or a business node, and not for somebody who talks to the agent. */
+  isWork: boolean;
   controller: AbortController;
   /** As `performance.now()` tells it; null while it waits for its turn. */
   startedAt: number | null;
@@ -140,6 +142,7 @@ function enqueue(agentId: string, message: TurnMessage): Acceptance {
   const task: Task = {
     agentId,
     jobId: message.jobId ?? null,
+    isWork: isWork(message),
     controller: new AbortController(),
     startedAt: null,
   };
@@ -158,7 +161,7 @@ function enqueue(agentId: string, message: TurnMessage): Acceptance {
 /** Messages that wait are never dropped: the user meant each of them. */
 function interruptChat(agentId: string): void {
   for (const task of tasks.values()) {
-    if (task.agentId === agentId && !task.jobId && task.startedAt !== null)
+    if (task.agentId === agentId && !task.isWork && task.startedAt !== null)
       task.controller.abort(INTERRUPTION);
   }
 }

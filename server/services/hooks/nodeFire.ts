@@ -1,6 +1,7 @@
 import { broadcast } from '../../events/sse.ts';
 import { addFire, endFire, type HookEvent, setFireKnowledge } from '../../models/hooks.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { windowOf } from '../llm/index.ts';
 import type { Wake } from './carriers.ts';
 import { loadHooks } from './eventHooks.ts';
 import { recordFailure } from './failures.ts';
@@ -11,7 +12,8 @@ const MAX_NOTE_CHARS = 1000;
 export type AssembleKnowledge = (run: {
   nodeId: string;
   userInput: string;
-  vars: Record<string, unknown> | null;
+  vars: unknown;
+  contextLimit: number;
 }) => Promise<{ status: string; error?: string | null; promptBlock?: string } | null>;
 
 let assembleKnowledge: AssembleKnowledge;
@@ -39,20 +41,22 @@ export async function prepareNodeFire(
   const { fireId, hook, firedAt } = wake;
   keepPending();
   loadHooks();
-  try {
-    const vars = (cause?.data ?? null) as Record<string, unknown> | null;
-    const knowledge = await assembleKnowledge({ nodeId, userInput: text, vars });
-    if (!setFireKnowledge(fireId, knowledge)) {
-      const details = { fireId };
-      throw new Refusal(400, '触发器已删除，本次唤醒已取消', { code: 'HOOK_DELETED', details });
-    }
-    if (knowledge?.status === 'error') throw new Error(knowledge.error ?? '');
-    return knowledge?.promptBlock ? `\n\n---\n\n${knowledge.promptBlock}\n` : '';
-  } catch (error) {
-    throw error instanceof Refusal
-      ? error
-      : failNodeFire(wake, (error as Error).message, 'MAP_KNOWLEDGE_PREFLIGHT_FAILED');
+  const fail = (reason: string) => failNodeFire(wake, reason, 'MAP_KNOWLEDGE_PREFLIGHT_FAILED');
+  const contextLimit = windowOf(hook.agentId);
+  const knowledge = await assembleKnowledge({
+    nodeId,
+    userInput: text,
+    vars: cause?.data,
+    contextLimit,
+  }).catch(error => {
+    throw fail((error as Error).message);
+  });
+  if (!setFireKnowledge(fireId, knowledge)) {
+    const details = { fireId };
+    throw new Refusal(400, '触发器已删除，本次唤醒已取消', { code: 'HOOK_DELETED', details });
   }
+  if (knowledge?.status === 'error') throw fail(knowledge.error ?? '');
+  return knowledge?.promptBlock ? `\n\n---\n\n${knowledge.promptBlock}\n` : '';
 
   function keepPending(): void {
     try {

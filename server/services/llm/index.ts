@@ -2,6 +2,13 @@
 export { askText } from './askText.ts';
 export { catalogModels } from './catalogModels.ts';
 export { getModelCatalog } from './modelCatalog.ts';
-export { contextLimitOf, maxToolsOf, openModelRoute, resolveContextLimit, resolveLlm } from './modelRoute.ts';
+export {
+  contextLimitOf,
+  maxToolsOf,
+  openModelRoute,
+  resolveContextLimit,
+  resolveLlm,
+  windowOf,
+} from './modelRoute.ts';
 export { applyModelsUpdate } from './modelsUpdate.ts';
 export { testLLM } from './testModel.ts';

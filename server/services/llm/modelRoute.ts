@@ -33,6 +33,15 @@ export function resolveContextLimit(agentId: string): number {
   return contextLimitOf(agent, resolveLlm(agent));
 }
 
+/** The same for plans ahead of a turn: an agent that can't work yet is told so when it is to. */
+export function windowOf(agentId: string): number {
+  try {
+    return resolveContextLimit(agentId);
+  } catch {
+    return DEFAULT_CONTEXT_LIMIT;
+  }
+}
+
 export function contextLimitOf(agent: AgentPersona | null, entry: LlmEntry): number {
   const ofModel = entry.contextLength || registryModelCaps(entry.model)?.contextLength;
   const own = Number(agent?.contextLength);

@@ -14,6 +14,7 @@ import { failRun } from './endings.ts';
 import { failForError, pursue } from './engine.ts';
 import { launchContext } from './launchContext.ts';
 import { sendSystemMessageToChat } from './notices.ts';
+import { conditionsOf } from './prompt/knowledge.ts';
 
 export type StartAnswer =
   | { success: true; started: true; executionId: string; currentStep: 1; totalSteps: number }
@@ -64,7 +65,9 @@ async function launch(
     if (!agent) return refuse(t('workflow.error.noAgent'));
 
     const { nodeId = null } = options;
-    const knowledge = await assembleKnowledge({ nodeId, jobId, userInput, vars });
+    const knowledge = nodeId
+      ? await assembleKnowledge({ nodeId, userInput, vars, ...conditionsOf(plannedAgents(job, agent)) })
+      : null;
     const context = launchContext({ ...options, returnToAgentId: bare(options.returnToAgentId), vars });
     const executionId = beginRun(jobId, userInput, knowledge ? { ...context, knowledge } : context);
     const run = { jobId, executionId, agent };
@@ -76,6 +79,12 @@ async function launch(
   } finally {
     starting.delete(jobId);
   }
+}
+
+/** Whoever is to work on a step. */
+function plannedAgents(job: Job, agent: string): string[] {
+  const steps = getStepsForJob(job.id);
+  return steps.length > 0 ? steps.flatMap(step => resolveStepAgent(step, job) ?? []) : [agent];
 }
 
 function beginRun(jobId: string, userInput: string | null, context: ExecutionContext | null): string {

@@ -1,5 +1,7 @@
 // Jobs, the steps of their workflows, and what is kept of each run.
 
+import type { KnowledgeSnapshot } from './nodeKnowledge.ts';
+
 /** One row of `jobs`. */
 export interface JobRow {
   id: string;
@@ -148,7 +150,7 @@ export interface StepSnapshot {
 /** For what a run was started, and what became of it. */
 export interface ExecutionContext extends LaunchContext {
   /** What the agents of a business node must know, as it was when the run began. */
-  knowledge?: Record<string, unknown>;
+  knowledge?: Partial<KnowledgeSnapshot>;
   executionError?: string;
   finalOutput?: string;
   /** The run that went on where this one had ended. */

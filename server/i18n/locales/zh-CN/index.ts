@@ -6,7 +6,8 @@ import crew from './crew.ts';
 import hooks from './hooks.ts';
 import llmError from './llmError.ts';
 import mail from './mail.ts';
+import map from './map.ts';
 import mcp from './mcp.ts';
 import workflow from './workflow.ts';
 
-export default { api, appPackage, chat, crew, hooks, llmError, mail, mcp, workflow } satisfies Catalogue;
+export default { api, appPackage, chat, crew, hooks, llmError, mail, map, mcp, workflow } satisfies Catalogue;

@@ -6,6 +6,7 @@ import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import { type ModelRoom, offerMcpTools } from '../../../runtime/mcp/index.ts';
 import type { RuntimeContext } from '../../../runtime/session/types.ts';
 import { registerBuiltinTools } from '../../../runtime/tools/index.ts';
+import type { KnowledgeScope } from '../../../runtime/tools/mapTypes.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
 
 interface TurnToolOptions {
@@ -16,6 +17,8 @@ interface TurnToolOptions {
   /** Tokens that one answer from the conversation may take. */
   tokenBudget: number;
   room: ModelRoom;
+  /** The run at a node that the turn works for. */
+  run: KnowledgeScope | null;
 }
 
 /**
@@ -25,9 +28,9 @@ interface TurnToolOptions {
  */
 export async function registerTurnTools(
   ctx: RuntimeContext,
-  { agentId, agent, scope, tokenBudget, room }: TurnToolOptions,
+  { agentId, agent, scope, tokenBudget, room, run }: TurnToolOptions,
 ): Promise<string | null> {
-  registerBuiltinTools(ctx, { agentId, agent });
+  registerBuiltinTools(ctx, { agentId, agent, scope: run });
   const missing = await offerUsersTools(ctx, agentId, room);
   if (scope) registerConversationTools(ctx, scope, { tokenBudget });
   else unregisterConversationTools(ctx);

@@ -1,6 +1,8 @@
+import { getSnapshot } from '../../../models/knowledgeSnapshots.ts';
 import { lastPromptTokens, notePromptTokens } from '../../../runtime/compaction/index.ts';
 import { contextProtocol } from '../../../runtime/conversation/index.ts';
 import { releaseProxy } from '../../../runtime/llmProxy/index.ts';
+import type { KnowledgeScope } from '../../../runtime/tools/mapTypes.ts';
 import { runTurn } from '../../../runtime/turn/index.ts';
 import type { TurnResult } from '../../../runtime/turn/types.ts';
 import { AGENT_MAX_ITERATIONS } from '../../../shared/rules/limits.ts';
@@ -33,13 +35,15 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
 
   using held = new DisposableStack();
   const ctx = runtimeOf(agentId);
+  const knowledge = getSnapshot(message.executionId, message.nodeId);
+  const run = knowledge && runOf(message);
   const toolMeta = {
     taskId,
     agentId,
     jobId: message.jobId ?? null,
     chatSessionId: message.chatSessionId ?? null,
-    executionId: null,
-    nodeId: null,
+    executionId: run?.executionId ?? null,
+    nodeId: run?.nodeId ?? null,
   };
   // Open before the slow steps, so that what arrives meanwhile joins this turn.
   const inbox = takesMessages(message) ? openInbox(ctx, toolMeta, requeue) : undefined;
@@ -53,7 +57,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   const conversation = scope && loadPlainChat(scope, message);
 
   const room = { contextLimit, maxTools: maxToolsOf(model) };
-  const tools = registerTurnTools(ctx, { agentId, agent, scope, tokenBudget: historyBudget, room });
+  const tools = registerTurnTools(ctx, { agentId, agent, scope, tokenBudget: historyBudget, room, run });
   const missingTools = await unlessAborted(tools, signal);
   const route = openModelRoute(model);
   held.defer(() => void route.then(({ lease }) => releaseProxy(lease)).catch(() => {}));
@@ -91,6 +95,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     proxyLease: lease,
     subagents,
     ...(guard && { initialLoopGuard: guard }),
+    ...(knowledge?.promptBlock && { protectedKnowledge: knowledge.promptBlock }),
     ...(scope && {
       contextScope: scope,
       contextProtocol,
@@ -101,6 +106,12 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   log(agentId, `结束: ${result.reason}, ${result.steps} 步, ${result.llmCalls} 次模型调用`);
   if (result.usage) notePromptTokens(agentId, result.usage);
   return result;
+}
+
+/** The run at a node that a turn works for, and looks things up for. */
+function runOf({ executionId, nodeId, type }: TurnMessage): KnowledgeScope {
+  const caller = type === 'node_closeout' ? 'closeout' : 'execution';
+  return { executionId: executionId!, nodeId: nodeId!, caller };
 }
 
 /** Somebody talks to the agent and may ask it to go on: its tool budget can be renewed. */

@@ -1,5 +1,6 @@
 export { agentDocuments } from './agentDocuments.ts';
 export { findDocument } from './files.ts';
+export { CONTENT_FILE } from './folderPath.ts';
 export {
   addAsset,
   createDoc,

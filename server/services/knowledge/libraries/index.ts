@@ -1,4 +1,5 @@
 export { deleteEntry, findRawFile, getEntry, listEntries } from './entries.ts';
+export { ownFile } from './folder.ts';
 export { getGraph, saveEdges, savePositions } from './graph.ts';
 export { autoIndexAloud } from './indexing/index.ts';
 export { changeLibrary, createLibrary, deleteLibrary, getLibrary, listLibraries } from './manage.ts';

@@ -5,6 +5,7 @@ import { listMounts } from '../../../models/map/mounts.ts';
 import { getWorkflowState } from '../../../models/workflowState.ts';
 import type { JobExecution } from '../../../shared/records/jobs.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { describeKnowledge, summariseKnowledge } from '../knowledge/index.ts';
 
 const MAX_RUNS = 20;
 
@@ -18,7 +19,7 @@ export function listRuns(nodeId: string) {
 export function readRun(executionId: string) {
   const run = getExecution(executionId);
   if (!run) throw new Refusal(404, 'run not found');
-  const payload = describeRun(run);
+  const payload = { ...describeRun(run), knowledge: describeKnowledge(run) };
   if (run.status !== 'running') {
     const steps = run.stepsData.map(({ title, status, output }, order) => ({
       order,
@@ -53,7 +54,7 @@ function describeRun(run: JobExecution, name?: string | null) {
     returnToAgentId: context.returnToAgentId ?? null,
     writeback: context.writeback ?? null,
     context,
-    knowledge: null,
+    knowledge: summariseKnowledge(run),
     startedAt: run.started_at,
     completedAt: run.completed_at,
     closedAt: run.closed_at,

@@ -1,7 +1,7 @@
 import { countRows, countStates } from '../../../models/mapTables/counts.ts';
 import { listFields } from '../../../models/mapTables/fields.ts';
 import type { TableCounts } from '../../../shared/records/tables.ts';
-import { isTeamId } from '../team.ts';
+import { isTeamId } from '../../../shared/rules/teamId.ts';
 import { requireTable } from './rows.ts';
 
 const NO_STATE = '(空)';

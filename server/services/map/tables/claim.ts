@@ -1,4 +1,5 @@
 import { runTransaction } from '../../../models/db.ts';
+import { keepClaim } from '../../../models/mapTables/claims.ts';
 import { findRows } from '../../../models/mapTables/findRows.ts';
 import { setRowValues } from '../../../models/mapTables/rows.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
@@ -21,6 +22,7 @@ export function claimRows(
   tableId: string,
   { fieldId, fromState, toState }: Claim,
   actor = 'user',
+  turn: { taskId: string; agentId: string } | null = null,
 ): TableRow[] {
   const table = requireTable(tableId);
   const field = table.fields.find(({ id, type }) => id === fieldId && type === 'select');
@@ -31,6 +33,7 @@ export function claimRows(
   if (fromState === toState) throw new Refusal(400, 'claim target state must differ from source state');
   return runTransaction(() => {
     const waiting = findRows(tableId, { filters: [[fieldId, fromState]], limit: -1 });
+    if (turn) keepClaim({ ...turn, fieldId, state: toState, rowIds: waiting.map(({ id }) => id) });
     return waiting.map(row => {
       const values = { ...row.values, [fieldId]: toState };
       setRowValues(row.id, values, actor);

@@ -1,18 +1,22 @@
-import { DEFAULT_CONTEXT_LIMIT, estimateTokens } from '../../../runtime/window/tokens.ts';
+import { estimateTokens } from '../../../runtime/window/tokens.ts';
 import type { ExecutionContext } from '../../../shared/records/jobs.ts';
-import { resolveContextLimit } from '../../llm/index.ts';
+import { windowOf } from '../../llm/index.ts';
+import { findWorker } from '../agents.ts';
 
 /** The share of the agent's window that a prompt with knowledge may take. */
 const PROMPT_SHARE = 0.6;
 
-/** What the agents of a business node must know, as it was when the run began. */
-interface Knowledge {
-  promptBlock?: string;
-  budget?: { contextLimit?: number };
+/** How much the agents of a run can take in, and whether all of them can look things up. */
+export function conditionsOf(references: string[]) {
+  const workers = references.map(findWorker);
+  return {
+    contextLimit: Math.min(...workers.map(({ agentId }) => windowOf(agentId))),
+    onDemandSupported: workers.every(({ adapterName }) => adapterName.toLowerCase() === 'crewai'),
+  };
 }
 
 export function knowledgePromptBlock(context: ExecutionContext | null): string {
-  const { promptBlock } = (context?.knowledge ?? {}) as Knowledge;
+  const { promptBlock } = context?.knowledge ?? {};
   return promptBlock ? `\n---\n\n${promptBlock}\n` : '';
 }
 
@@ -22,19 +26,11 @@ export function assertKnowledgePromptFits(
   context: ExecutionContext | null,
   agentId: string,
 ): void {
-  const { promptBlock, budget } = (context?.knowledge ?? {}) as Knowledge;
+  const { promptBlock, budget } = context?.knowledge ?? {};
   if (!promptBlock) return;
   const limit = Math.min(budget?.contextLimit || Number.POSITIVE_INFINITY, windowOf(agentId));
   if (estimateTokens(prompt) <= Math.floor(limit * PROMPT_SHARE)) return;
   throw Object.assign(new Error('必带知识与当前步骤内容超出模型上下文，无法在不截断知识的情况下执行'), {
     code: 'MAP_KNOWLEDGE_BUDGET_EXCEEDED',
   });
-}
-
-function windowOf(agentId: string): number {
-  try {
-    return resolveContextLimit(agentId);
-  } catch {
-    return DEFAULT_CONTEXT_LIMIT;
-  }
 }

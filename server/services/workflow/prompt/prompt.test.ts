@@ -80,7 +80,8 @@ test('only the last step is asked for the members that a program reads', async (
 
 test('refuses a prompt that its knowledge makes too large, and cuts nothing', async () => {
   const job = newJob([{}]);
-  const knowledge = (size: number) => ({ promptBlock: '知'.repeat(size), budget: { contextLimit: 10_000 } });
+  const budget = { contextLimit: 10_000, knowledgeTokens: 0, omittedCount: 0 };
+  const knowledge = (size: number) => ({ promptBlock: '知'.repeat(size), budget });
   expect(await promptOf(job, 1, { knowledge: knowledge(5000) })).toContain(`\n---\n\n${'知'.repeat(5000)}\n`);
   await expect(promptOf(job, 1, { knowledge: knowledge(6000) })).rejects.toMatchObject({
     code: 'MAP_KNOWLEDGE_BUDGET_EXCEEDED',
