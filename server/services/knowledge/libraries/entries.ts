@@ -22,6 +22,7 @@ import { Refusal } from '../../../shared/refusal.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { vectorStore } from '../store/index.ts';
 import { filePath, libraryDir, ownFile } from './folder.ts';
+import { deleteInPortions } from './indexing/chunks.ts';
 import { readJson, refuseOtherIds } from './manage.ts';
 
 /** The newest first. */
@@ -89,9 +90,9 @@ export async function forgetEntry(libraryId: string, id: string): Promise<void> 
   deleteEntryRow(libraryId, id);
   broadcast('library_entry_deleted', { libraryId, entryId: id });
   // What fails here is made up for after the next start.
-  await vectorStore
-    .deleteChunksByEntry(id)
-    .catch(error => console.warn(`[LibraryDelete] ${id}:`, (error as Error).message));
+  await deleteInPortions(limit => vectorStore.deleteChunksByEntry(id, limit)).catch(error =>
+    console.warn(`[LibraryDelete] ${id}:`, (error as Error).message),
+  );
 }
 
 function removeFiles(

@@ -17,6 +17,7 @@ import { Refusal } from '../../../shared/refusal.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { vectorStore } from '../store/index.ts';
 import { isLibraryId, libraryDir } from './folder.ts';
+import { deleteInPortions } from './indexing/chunks.ts';
 import { endRuns } from './indexing/runs.ts';
 import { DEFAULT_SCHEMA } from './schema.ts';
 
@@ -85,7 +86,7 @@ export async function deleteLibrary(id: string): Promise<void> {
   existingLibrary(id);
   endRuns(new Refusal(404, t('api.library.notFound')), id);
   await rm(libraryDir(id), { recursive: true, force: true, maxRetries: 3 });
-  await vectorStore.deleteChunksByLibrary(id);
+  await deleteInPortions(limit => vectorStore.deleteChunksByLibrary(id, limit));
   deleteLibraryRows(id);
   broadcast('library_deleted', { id });
 }

@@ -12,8 +12,6 @@ export type * from './records.ts';
 
 const MAX_HEAP_MB = 1024;
 const MAX_MEMORY_BYTES = 2 * 1024 ** 3;
-/** Taken over as a whole, a long text would keep everything else waiting. */
-const TEXT_PART = 400_000;
 /** For a file to be opened, and for each of its pages. */
 const SILENCE_MS = 5 * 60_000;
 
@@ -61,15 +59,13 @@ export function openFileReader({ maxMemoryBytes = MAX_MEMORY_BYTES } = {}): File
     }
   };
   const read = async (file: string): Promise<ParsedFile> => {
-    const { mediaType, textLength, pageCount } = await inTime(program.functions.open(file));
-    let text = '';
-    while (text.length < textLength) {
-      text += await inTime(program.functions.textPart(text.length, text.length + TEXT_PART));
-    }
+    const { mediaType, text, partCount, pageCount } = await inTime(program.functions.open(file));
+    const texts = [text];
+    while (texts.length < partCount) texts.push(await inTime(program.functions.textPart(texts.length)));
     const pictures: ParsedPicture[] = [];
     for (let index = 0; index < pageCount; index++) pictures.push(...(await see(index, mediaType)));
     const seenTexts = pictures.map(picture => picture.text).filter(Boolean);
-    return { text: text || seenTexts.join('\n\n'), mediaType, pictures };
+    return { texts: pageCount > 0 ? [seenTexts.join('\n\n')] : texts, mediaType, pictures };
   };
   return { read, end: program.end, [Symbol.asyncDispose]: program.end };
 }

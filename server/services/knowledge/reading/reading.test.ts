@@ -38,17 +38,21 @@ function spreadsheetWithStrayCell(): Promise<Buffer> {
 }
 
 test.each([
-  ['UTF-8.TXT', () => '茶叶\n', { mediaType: 'text', text: '茶叶\n' }],
+  ['UTF-8.TXT', () => '茶叶\n', { mediaType: 'text', texts: ['茶叶\n'] }],
   // "产品,数量" as spreadsheet programs write it.
-  ['table.csv', () => Buffer.from('b2fac6b72ccafdc1bf', 'hex'), { mediaType: 'text', text: '产品,数量' }],
-  ['broken.md', () => Buffer.concat([Buffer.from('一二三四'), Buffer.of(0xe5)]), { text: '一二三四\ufffd' }],
-  ['unicode.txt', () => Buffer.from('\ufeff茶', 'utf16le'), { text: '茶' }],
-  ['table.xlsx', table, { mediaType: 'xlsx', text: '## Q1\n茶叶,120\n"a ""b"", c"\n\n## Q2\nlast' }],
-  ['stray.xlsx', spreadsheetWithStrayCell, { text: `## S\n1\n${','.repeat(16383)}2` }],
+  ['table.csv', () => Buffer.from('b2fac6b72ccafdc1bf', 'hex'), { mediaType: 'text', texts: ['产品,数量'] }],
+  [
+    'broken.md',
+    () => Buffer.concat([Buffer.from('一二三四'), Buffer.of(0xe5)]),
+    { texts: ['一二三四\ufffd'] },
+  ],
+  ['unicode.txt', () => Buffer.from('\ufeff茶', 'utf16le'), { texts: ['茶'] }],
+  ['table.xlsx', table, { mediaType: 'xlsx', texts: ['## Q1\n茶叶,120\n"a ""b"", c"\n\n## Q2\nlast'] }],
+  ['stray.xlsx', spreadsheetWithStrayCell, { texts: [`## S\n1\n${','.repeat(16383)}2`] }],
   [
     'slides.pptx',
     () => presentation([['one', 'two'], [], ['R&amp;D']]),
-    { mediaType: 'pptx', text: 'one two\n\nR&amp;D' },
+    { mediaType: 'pptx', texts: ['one two\n\nR&amp;D'] },
   ],
   [
     'letter.docx',
@@ -58,20 +62,24 @@ test.each([
         '_rels/.rels': relationship('officeDocument', 'd.xml'),
         'd.xml': `<w:document xmlns:w="${xmlns}/wordprocessingml/2006/main"><w:body><w:p><w:r><w:t>Dear</w:t></w:r></w:p><w:p><w:r><w:t>you</w:t></w:r></w:p></w:body></w:document>`,
       }),
-    { mediaType: 'docx', text: 'Dear\n\nyou\n\n' },
+    { mediaType: 'docx', texts: ['Dear\n\nyou\n\n'] },
   ],
-  ['photo.heic', () => 'anything', { mediaType: 'unknown', text: '', pictures: [] }],
+  ['photo.heic', () => 'anything', { mediaType: 'unknown', texts: [''], pictures: [] }],
 ])('reads %s', async (name, content, expected) => {
   expect(await reader.read(store(name, await content()))).toMatchObject(expected);
 });
 
 test('reads what was scanned, page by page', async () => {
   const pages = ['The first page tells of tea', 'The second one of coffee'].map(scan);
-  const { text, pictures } = await reader.read(store('scan.pdf', pdf(pages)));
-  expect(text).toBe('The first page tells of tea\n\nThe second one of coffee');
+  const { texts, pictures } = await reader.read(store('scan.pdf', pdf(pages)));
+  expect(texts).toEqual(['The first page tells of tea\n\nThe second one of coffee']);
   expect(pictures).toMatchObject([{ text: 'The first page tells of tea', vector: null }, {}]);
   const picture = await reader.read(store('scan.webp', pages[0]!.toBuffer('image/webp')));
-  expect(picture).toMatchObject({ mediaType: 'image', text: 'The first page tells of tea', pictures: [{}] });
+  expect(picture).toMatchObject({
+    mediaType: 'image',
+    texts: ['The first page tells of tea'],
+    pictures: [{}],
+  });
 });
 
 const LOCKED_PDF = `%PDF-1.4
@@ -102,6 +110,6 @@ test('goes on after a file that takes more memory than it may', async () => {
   const run = `<a:t>${'tea '.repeat(1_000_000)}</a:t>`;
   const bomb = store('bomb.pptx', await zip({ 'ppt/slides/slide1.xml': run.repeat(25) }));
   await expect(small.read(bomb)).rejects.toMatchObject({ code: 'tooLarge' });
-  expect(await small.read(store('next.txt', 'the next one'))).toMatchObject({ text: 'the next one' });
+  expect(await small.read(store('next.txt', 'the next one'))).toMatchObject({ texts: ['the next one'] });
   await small.end();
 });

@@ -4,7 +4,8 @@ export type MediaType = 'text' | 'pdf' | 'docx' | 'xlsx' | 'pptx' | 'image' | 'u
 
 /** What a file says, and how it looks. */
 export interface ParsedFile {
-  text: string;
+  /** In parts, as one long text would keep everything else waiting. */
+  texts: string[];
   mediaType: MediaType;
   /** The pages of a PDF, or a picture itself. */
   pictures: ParsedPicture[];
@@ -23,7 +24,10 @@ export type ReadFailure = 'damaged' | 'encrypted' | 'tooLarge' | 'tooSlow' | 'ol
 /** What there is in a file that the reading process has opened. */
 export interface FileContent {
   mediaType: MediaType;
-  textLength: number;
+  /** The first part of its text; empty when all there is to read is on its pages. */
+  text: string;
+  /** How many parts there are. */
+  partCount: number;
   pageCount: number;
 }
 

@@ -1,5 +1,15 @@
 import type { Database } from 'better-sqlite3';
-import { type Channel, type ChunkRow, EMBED_VERSION, type EntryState, KB_LIBRARY_ID } from './records.ts';
+import {
+  type Channel,
+  type ChunkRow,
+  EMBED_VERSION,
+  type EntryState,
+  KB_LIBRARY_ID,
+  PORTION,
+} from './records.ts';
+
+/** No limit, as SQLite knows it. */
+const ALL = -1;
 
 export const vectorTable = (channel: Channel | string | null | undefined): string =>
   channel === 'image' ? 'chunks_vec_img' : 'chunks_vec_text';
@@ -51,33 +61,49 @@ export function vectorWriter(db: Database, channel: Channel) {
     add.run(BigInt(rowid), vector, libraryId);
 }
 
-export function deleteChunksByEntry(db: Database, entryId: string): void {
-  deleteChunks(db, 'entry_id = ?', [entryId]);
+/**
+ * Puts chunks in the place of all that a file had, in one step: those that were stored under another id before, and then
+ * `rows`. Of the old ones some may be left; they are then found under the other id.
+ */
+export function exchangeChunks(db: Database, entryId: string, otherId: string, rows: ChunkRow[]): void {
+  db.transaction(() => {
+    deleteChunksByEntry(db, entryId, PORTION);
+    db.prepare(
+      `UPDATE chunks SET entry_id = CASE entry_id WHEN @entryId THEN @otherId ELSE @entryId END
+       WHERE entry_id IN (@entryId, @otherId)`,
+    ).run({ entryId, otherId });
+    insertChunks(db, rows);
+  })();
 }
 
-export function deleteChunksByLibrary(db: Database, libraryId: string): void {
-  deleteChunks(db, 'library_id = ?', [libraryId]);
+// Each answers how many chunks it has deleted: as many as it may when there can be more.
+
+export function deleteChunksByEntry(db: Database, entryId: string, limit = ALL): number {
+  return deleteChunks(db, 'entry_id = ?', [entryId], limit);
 }
 
-/** Deletes the chunks of files that are gone; answers how many. */
-export function deleteOrphanChunks(db: Database, entryIds: string[]): number {
-  return deleteChunks(db, 'library_id <> ? AND entry_id NOT IN (SELECT value FROM json_each(?))', [
-    KB_LIBRARY_ID,
-    JSON.stringify(entryIds),
-  ]);
+export function deleteChunksByLibrary(db: Database, libraryId: string, limit = ALL): number {
+  return deleteChunks(db, 'library_id = ?', [libraryId], limit);
 }
 
-/** Deletes the chunks of documents that are gone; answers how many. */
-export function deleteOrphanKbChunks(db: Database, documentIds: string[]): number {
-  return deleteChunks(db, 'library_id = ? AND entry_id NOT IN (SELECT value FROM json_each(?))', [
-    KB_LIBRARY_ID,
-    JSON.stringify(documentIds),
-  ]);
+/** Deletes the chunks of files that are gone. */
+export function deleteOrphanChunks(db: Database, entryIds: string[], limit = ALL): number {
+  const condition = 'library_id <> ? AND entry_id NOT IN (SELECT value FROM json_each(?))';
+  return deleteChunks(db, condition, [KB_LIBRARY_ID, JSON.stringify(entryIds)], limit);
 }
 
-function deleteChunks(db: Database, condition: string, values: string[]): number {
+/** Deletes the chunks of documents that are gone. */
+export function deleteOrphanKbChunks(db: Database, documentIds: string[], limit = ALL): number {
+  const condition = 'library_id = ? AND entry_id NOT IN (SELECT value FROM json_each(?))';
+  return deleteChunks(db, condition, [KB_LIBRARY_ID, JSON.stringify(documentIds)], limit);
+}
+
+function deleteChunks(db: Database, condition: string, values: string[], limit: number): number {
   return db.transaction(() => {
-    const rowids = db.prepare(`SELECT rowid FROM chunks WHERE ${condition}`).pluck().all(values) as number[];
+    const rowids = db
+      .prepare(`SELECT rowid FROM chunks WHERE ${condition} LIMIT ?`)
+      .pluck()
+      .all(...values, limit) as number[];
     const statements = ['chunks_vec_text', 'chunks_vec_img', 'chunks'].map(table =>
       db.prepare(`DELETE FROM ${table} WHERE rowid = ?`),
     );

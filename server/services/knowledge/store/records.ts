@@ -10,6 +10,9 @@ export const EMBED_VERSION = 'v3-mgte512-clipimg';
 /** The library of all documents. They have no rows in the main database, as their files are the only record. */
 export const KB_LIBRARY_ID = 'kb';
 
+/** Chunks that are written or deleted at once. While there are more of them, searches have their turn in between. */
+export const PORTION = 1000;
+
 /** Texts and pictures have vectors of different models, which can't be compared. */
 export type Channel = 'text' | 'image';
 

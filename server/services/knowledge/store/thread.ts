@@ -9,6 +9,7 @@ import {
   deleteOrphanChunks,
   deleteOrphanKbChunks,
   entryStates,
+  exchangeChunks,
   replaceChunks,
   updateSourcePath,
   updateSourcePathPrefix,
@@ -37,6 +38,7 @@ import {
 const operations = {
   addChunks,
   replaceChunks,
+  exchangeChunks,
   deleteChunksByEntry,
   deleteChunksByLibrary,
   deleteOrphanChunks,

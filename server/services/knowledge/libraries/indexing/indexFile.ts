@@ -3,9 +3,8 @@ import { readRecord } from '../../../../models/jsonColumns.ts';
 import { type EntryRow, upsertEntry } from '../../../../models/libraries.ts';
 import type { EntryMetadata, FileStamp } from '../../../../shared/records/libraries.ts';
 import { FileError, type FileReader, fileKind, type MediaType } from '../../reading/index.ts';
-import { vectorStore } from '../../store/index.ts';
 import { rawFile, storedPath } from '../folder.ts';
-import { chunksOf } from './chunks.ts';
+import { replaceChunksOf } from './chunks.ts';
 import { stampOf } from './rawFiles.ts';
 
 const SUMMARY_CHARS = 500;
@@ -30,30 +29,39 @@ export interface FileToIndex {
 }
 
 /** Reads a file and replaces what was found in it before, in one step; until then that stays. Answers its entry. */
-export async function indexFile(file: FileToIndex, reader: FileReader): Promise<EntryRow> {
+export async function indexFile(
+  file: FileToIndex,
+  reader: FileReader,
+  signal: AbortSignal,
+): Promise<EntryRow> {
   const path = rawFile(file.libraryId, file.name);
   const stamp = await stampOf(path);
   const readAt = new Date().toISOString();
-  const { text, mediaType, pictures } = await reader.read(path).catch(error => {
-    if (error instanceof FileError) keepUnread(file, error, stamp);
+  const content = await reader.read(path).catch(error => {
+    if (error instanceof FileError && !signal.aborted) keepUnread(file, error, stamp);
     throw error;
   });
-  const entry = describe(file, mediaType, text);
-  const chunks = await chunksOf({ text, mediaType, pictures }, entry, readAt);
-  // Meanwhile the user may have deleted it.
-  await stampOf(path);
-  upsertEntry(chunks.length > 0 ? entry : withMarks(entry, { index_empty: stamp }));
-  await vectorStore.replaceChunks(entry.id, chunks);
+  const entry = describe(file, content.mediaType, content.texts[0]);
+  await replaceChunksOf(entry, content, {
+    readAt,
+    signal,
+    async accept(count) {
+      // Meanwhile the user may have deleted it.
+      await stampOf(path);
+      signal.throwIfAborted();
+      upsertEntry(count > 0 ? entry : withMarks(entry, { index_empty: stamp }));
+    },
+  });
   return entry;
 }
 
 /** A file that can't be read has an entry that says so: the user sees it there, and can delete it. */
 function keepUnread(file: FileToIndex, { code: reason }: FileError, stamp: FileStamp): void {
-  const entry = file.entry ?? describe(file, MEDIA_TYPES[fileKind(file.name)], '');
+  const entry = file.entry ?? describe(file, MEDIA_TYPES[fileKind(file.name)]);
   upsertEntry(withMarks(entry, { index_failed: { reason, ...stamp } }));
 }
 
-function describe(file: FileToIndex, mediaType: MediaType, text: string): EntryRow {
+function describe(file: FileToIndex, mediaType: MediaType, text = ''): EntryRow {
   const now = new Date().toISOString();
   return {
     id: file.entry?.id ?? randomUUID(),

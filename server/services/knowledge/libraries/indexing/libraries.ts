@@ -2,6 +2,7 @@ import { readRecord } from '../../../../models/jsonColumns.ts';
 import type { EntryMetadata, IndexRun } from '../../../../shared/records/libraries.ts';
 import { vectorStore } from '../../store/index.ts';
 import { isLibraryId, rawFile } from '../folder.ts';
+import { deleteInPortions } from './chunks.ts';
 import { isDue, listRawFiles } from './rawFiles.ts';
 import { entriesByFile, type RunOptions, run } from './run.ts';
 import { inTurn } from './runs.ts';
@@ -23,7 +24,7 @@ export function rebuildLibraryIndex(libraryId: string): Promise<IndexRun> {
   refuseUnsafe(libraryId);
   return inTurn(libraryId, async signal => {
     const files = await listRawFiles(libraryId);
-    await vectorStore.deleteChunksByLibrary(libraryId);
+    await deleteInPortions(limit => vectorStore.deleteChunksByLibrary(libraryId, limit));
     const names = files.map(({ name }) => name);
     return { ...(await run(libraryId, names, { signal })), total: files.length };
   });

@@ -39,7 +39,7 @@ export async function run(
     }
     const path = rawFile(libraryId, name);
     try {
-      const entry = await indexFile({ libraryId, name, entry: entries.get(path), batchId }, reader);
+      const entry = await indexFile({ libraryId, name, entry: entries.get(path), batchId }, reader, signal);
       entries.set(path, entry);
       changed.push(entry.id);
     } catch (error) {

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { constants, setPriority } from 'node:os';
 import type { Canvas } from '@napi-rs/canvas';
 import { answerCalls } from '../../../../shared/remote.ts';
+import { textParts } from '../../textParts.ts';
 import { FileError } from '../fileError.ts';
 import { fileKind } from '../fileKind.ts';
 import type { FileContent, MediaType, SeenPicture } from '../records.ts';
@@ -17,8 +18,8 @@ const [trainedData = '', maxMemory] = process.argv.slice(2);
 /** A longer text would fill the index by itself. */
 const MAX_TEXT = 50_000_000;
 
-/** The text of the file that was opened last, and what draws its pages. */
-let text = '';
+/** The parts of the text of the file that was opened last, and what draws its pages. */
+let texts: string[] = [];
 let pages: Pages | null = null;
 let ocr: ReturnType<typeof startOcr> | null = null;
 
@@ -30,11 +31,11 @@ interface Pages {
 const operations = {
   /** Its text and its pages are then asked for bit by bit. */
   async open(file: string): Promise<FileContent> {
-    text = '';
+    texts = [];
     await pages?.close?.();
     pages = null;
     const kind = fileKind(file);
-    if (kind === 'unsupported') return { mediaType: 'unknown', textLength: 0, pageCount: 0 };
+    if (kind === 'unsupported') return says('', 'unknown');
     const bytes = await readFile(file).catch(error => {
       throw error.code === 'ERR_FS_FILE_TOO_LARGE' ? new FileError('tooLarge', error) : error;
     });
@@ -50,7 +51,7 @@ const operations = {
       case 'image': {
         const canvas = await openPicture(bytes);
         pages = { draw: async () => canvas };
-        return { mediaType: 'image', textLength: 0, pageCount: 1 };
+        return { ...says('', 'image'), pageCount: 1 };
       }
       case 'pdf': {
         const document = await openPdf(bytes);
@@ -59,14 +60,14 @@ const operations = {
           draw: index => renderPage(document, index),
           close: () => document.loadingTask.destroy(),
         };
-        return { mediaType: 'pdf', textLength: 0, pageCount: document.numPages };
+        return { ...says('', 'pdf'), pageCount: document.numPages };
       }
     }
   },
 
-  textPart: (start: number, end: number) => text.slice(start, end),
-
   /** `index` counts from 0. */
+  textPart: (index: number) => texts[index]!,
+
   async see(index: number): Promise<SeenPicture> {
     if (!pages) throw new Error('No file with pages is open');
     const canvas = await pages.draw(index);
@@ -78,8 +79,8 @@ export type ReadingProgram = typeof operations;
 
 function says(content: string, mediaType: MediaType): FileContent {
   if (content.length > MAX_TEXT) throw new FileError('tooLarge');
-  text = content;
-  return { mediaType, textLength: text.length, pageCount: 0 };
+  texts = [...textParts(content)];
+  return { mediaType, text: texts[0]!, partCount: texts.length, pageCount: 0 };
 }
 
 function recognition() {
