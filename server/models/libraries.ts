@@ -32,6 +32,7 @@ export interface NodePosition {
 
 /** Rows come with times in two forms, and several in one second. */
 const NEWEST_FIRST = 'ORDER BY julianday(created_at) DESC, rowid DESC';
+const LATEST_CHANGED_FIRST = 'ORDER BY julianday(updated_at) DESC, rowid DESC';
 /** No entry contains a longer text, and SQLite takes none for a pattern. */
 const LONGEST_PATTERN = 10_000;
 
@@ -120,8 +121,24 @@ export function findEntryRows(
     `SELECT * FROM library_entries
      WHERE library_id = COALESCE(?, library_id)
        AND (content_summary LIKE ? OR metadata_json LIKE ? OR source_path LIKE ?)
-     ORDER BY ${newestFirst ? 'julianday(updated_at) DESC, rowid DESC' : 'rowid'} LIMIT ?`,
+     ${newestFirst ? LATEST_CHANGED_FIRST : 'ORDER BY rowid'} LIMIT ?`,
     [libraryId, pattern, pattern, pattern, limit],
+  );
+}
+
+const FILTERED_COLUMNS = ['source_path', 'content_summary', 'batch_id'] as const;
+
+/** Entries whose columns contain the given texts, the latest changed first. */
+export function filterEntryRows(
+  libraryId: string,
+  filters: Partial<Record<(typeof FILTERED_COLUMNS)[number], string>>,
+  limit: number,
+): EntryRow[] {
+  const columns = FILTERED_COLUMNS.filter(column => filters[column]);
+  return queryAll(
+    `SELECT * FROM library_entries WHERE library_id = ? ${columns.map(column => `AND ${column} LIKE ?`).join(' ')}
+     ${LATEST_CHANGED_FIRST} LIMIT ?`,
+    [libraryId, ...columns.map(column => `%${filters[column]}%`), limit],
   );
 }
 

@@ -1,7 +1,7 @@
 import type { ToolServices } from '../runtime/tools/definition.ts';
 import { send, subagents } from './chat/index.ts';
 import * as triggers from './hooks/index.ts';
-import { agentDocuments, agentMemory } from './knowledge/index.ts';
+import { agentDocuments, agentLibraries, agentMemory } from './knowledge/index.ts';
 import { agentMail } from './mail/index.ts';
 import * as map from './map/index.ts';
 import { updatePlandeck } from './plandecks/index.ts';
@@ -16,6 +16,7 @@ export const toolServices: ToolServices = {
   mail: agentMail,
   memory: agentMemory,
   documents: agentDocuments,
+  libraries: agentLibraries,
   map,
   tables: { ...map, startBatch: (tableId, batch) => map.startBatch(tableId, batch, startWorkflow) },
   nodeKnowledge: map,

@@ -3,7 +3,7 @@ import type { AgentPersona } from '../../shared/records/runtime.ts';
 import { Refusal as ServiceRefusal } from '../../shared/refusal.ts';
 import { ToolFailure } from '../session/toolRegistry.ts';
 import type { ToolDefinition } from '../session/types.ts';
-import type { AgentDocuments, AgentMemory } from './knowledgeTypes.ts';
+import type { AgentDocuments, AgentLibraries, AgentMemory } from './knowledgeTypes.ts';
 import type { AgentMail } from './mailTypes.ts';
 import type { KnowledgeScope, MapService, NodeKnowledge, TableService } from './mapTypes.ts';
 import type { SubagentService } from './subagentTypes.ts';
@@ -18,6 +18,7 @@ export interface ToolServices {
   mail: AgentMail;
   memory: AgentMemory;
   documents: AgentDocuments;
+  libraries: AgentLibraries;
   map: MapService;
   tables: TableService;
   nodeKnowledge: NodeKnowledge;

@@ -4,6 +4,7 @@ import type { ToolFamily } from './definition.ts';
 import { documentTools } from './documents.ts';
 import { fileTools } from './files/index.ts';
 import { jobTools } from './jobs.ts';
+import { libraryTools } from './libraries.ts';
 import { mailTools } from './mail.ts';
 import { mcpServerTools } from './mcpServers.ts';
 import { memoryTools } from './memory.ts';
@@ -32,6 +33,7 @@ export const TOOL_FAMILIES: ToolFamily[] = [
   businessMapTools,
   nodeKnowledgeTools,
   documentTools,
+  libraryTools,
   memoryTools,
   mcpServerTools,
   runKnowledgeTools,

@@ -8,6 +8,10 @@ type Part = 'raw' | 'extracted';
 /** Whether an id from outside can be that of a library, and so the name of its folder. */
 export const isLibraryId = (id: string): boolean => /^[\w.-]+$/.test(id) && id !== '.' && !id.includes('..');
 
+export function refuseUnsafe(id: string): void {
+  if (!isLibraryId(id)) throw new Error(`非法 library_id: ${id}`);
+}
+
 export const libraryDir = (id: string): string => join(LIBRARIES_DIR, id);
 export const rawDir = (id: string): string => join(LIBRARIES_DIR, id, 'raw');
 export const rawFile = (id: string, name: string): string => join(rawDir(id), name);

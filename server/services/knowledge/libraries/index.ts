@@ -1,3 +1,4 @@
+export { agentLibraries } from './agentLibraries.ts';
 export { deleteEntry, findRawFile, getEntry, listEntries } from './entries.ts';
 export { ownFile } from './folder.ts';
 export { getGraph, saveEdges, savePositions } from './graph.ts';

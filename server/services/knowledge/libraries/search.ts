@@ -80,21 +80,31 @@ export async function searchLibraryForKnowledge(
 
 async function search(query: string, queryType: string, scope: Scope): Promise<FoundEntry[]> {
   if (queryType === 'semantic') return searchByMeaning(query, scope);
-  const named = await searchByWords(query, scope);
-  if (queryType !== 'hybrid' || !canEmbed()) return named;
-  return fuse([named, await searchByMeaning(query, scope)], keyOf)
+  if (queryType !== 'hybrid') return searchByWords(query, scope);
+  // The words of a question needn't stand side by side in its answer.
+  if (!canEmbed()) return searchByWords(query, scope, { isScattered: true });
+  return fuse([await searchByWords(query, scope), await searchByMeaning(query, scope)], keyOf)
     .map(found => found.findLast(entry => entry.match_text) ?? found[0]!)
     .slice(0, scope.limit);
 }
 
 const keyOf = (entry: FoundEntry): string => `${entry.library_id}/${entry.id}`;
 
-/** Entries whose name or summary contains the query, then those in whose text it stands. */
-async function searchByWords(query: string, scope: Scope): Promise<FoundEntry[]> {
+/** Entries whose name or summary contains the query, then those in whose text it stands, or its words do. */
+async function searchByWords(
+  query: string,
+  scope: Scope,
+  { isScattered = false } = {},
+): Promise<FoundEntry[]> {
   const found = new Map(findEntryRows(query, scope).map(row => [row.id, asFound(row)]));
-  for (const { library_id, entry_id, text } of await vectorStore.keywordSearchChunks(query, scope)) {
+  const hits = await Promise.all([
+    vectorStore.keywordSearchChunks(query, scope),
+    isScattered ? vectorStore.keywordSearchChunks(query, { ...scope, isScattered }) : [],
+  ]);
+  for (const { library_id, entry_id, text } of hits.flat()) {
     const entry = found.get(entry_id) ?? find(library_id, entry_id);
-    if (entry) found.set(entry_id, { ...entry, ...(text && { match_text: text, method: 'keyword' }) });
+    if (!entry || entry.match_text) continue;
+    found.set(entry_id, { ...entry, ...(text && { match_text: text, method: 'keyword' }) });
   }
   return [...found.values()].slice(0, scope.limit);
 }

@@ -7,6 +7,8 @@ import { type Channel, type ChunkHit, DIM, type EntryKeywordHit, KB_LIBRARY_ID }
 const MAX_NEIGHBOURS = 4096;
 /** Shorter texts have no entry in an index of three characters each, such as most Chinese words. */
 const SHORTEST_INDEXED = 3;
+/** Of a question whose words are searched one by one. */
+const MAX_WORDS = 20;
 
 const HIT_COLUMNS = `chunks.entry_id, chunks.library_id, chunks.text, chunks.source_path, chunks.media_type,
   chunks.rowid, nullif(chunks.id, '') AS chunk_id, nullif(chunks.indexed_at, '') AS indexed_at`;
@@ -88,21 +90,27 @@ export function getAdjacentChunkTexts(
   return { prev: text('< ? ORDER BY rowid DESC'), next: text('> ? ORDER BY rowid') };
 }
 
+interface WordSearchOptions extends Pick<SearchOptions, 'libraryId' | 'limit'> {
+  /** Whether the words of the text may stand apart from each other. */
+  isScattered?: boolean;
+}
+
 /** The documents and files in whose chunks a text stands, each with one of these chunks. */
 export function keywordSearchChunks(
   db: Database,
   query: string,
-  { libraryId, limit = 20 }: { libraryId?: string | null; limit?: number } = {},
+  { libraryId, limit = 20, isScattered = false }: WordSearchOptions = {},
 ): EntryKeywordHit[] {
-  if (!query) return [];
-  const { from, condition, value } = containing(db, query);
+  const texts = isScattered ? query.split(/\s+/).filter(Boolean).slice(0, MAX_WORDS) : [query];
+  if (!texts[0]) return [];
+  const { from, condition, values } = containing(db, texts);
   return db
     .prepare(
       `SELECT chunks.entry_id, chunks.library_id, min(chunks.text) AS text FROM ${from}
        WHERE ${condition} AND chunks.library_id ${within(libraryId)}
        GROUP BY chunks.entry_id LIMIT @limit`,
     )
-    .all({ value, limit, libraryId: libraryId || KB_LIBRARY_ID }) as EntryKeywordHit[];
+    .all({ ...values, limit, libraryId: libraryId || KB_LIBRARY_ID }) as EntryKeywordHit[];
 }
 
 /** The chunks of a few documents in which a text stands. */
@@ -113,7 +121,7 @@ export function keywordSearchChunksScoped(
 ): ChunkHit[] {
   const ids = idList(entryIds);
   if (!query || !libraryId || ids.length === 0) return [];
-  const { from, condition, value } = containing(db, query);
+  const { from, condition, values } = containing(db, [query]);
   return db
     .prepare(
       `SELECT ${HIT_COLUMNS}, NULL AS score FROM ${from}
@@ -121,7 +129,7 @@ export function keywordSearchChunksScoped(
          AND chunks.entry_id IN (SELECT value FROM json_each(@ids))
        ORDER BY chunks.entry_id, chunks.rowid LIMIT @limit`,
     )
-    .all({ value, libraryId, ids: JSON.stringify(ids), limit }) as ChunkHit[];
+    .all({ ...values, libraryId, ids: JSON.stringify(ids), limit }) as ChunkHit[];
 }
 
 /** The vector of a file's first chunk, which stands for the whole file. */
@@ -142,17 +150,22 @@ export function getEntryVector(
   return bytes ? { vector: vectorOf(bytes), channel } : null;
 }
 
-/** How chunks that contain a text are found: through the index, or by reading them all. */
-function containing(db: Database, query: string) {
-  if ([...query].length >= SHORTEST_INDEXED && hasWordIndex(db)) {
-    return {
-      from: 'chunks_fts JOIN chunks ON chunks.rowid = chunks_fts.rowid',
-      condition: 'chunks_fts MATCH @value',
-      // As one phrase, so that nothing in it is taken for an operator.
-      value: `"${query.replaceAll('"', '""')}"`,
-    };
-  }
-  return { from: 'chunks', condition: 'chunks.text LIKE @value', value: `%${query}%` };
+/** How chunks that contain all of these texts are found: through the index as far as possible, else by reading them. */
+function containing(db: Database, texts: string[]) {
+  const isIndexed = (text: string) => [...text].length >= SHORTEST_INDEXED && hasWordIndex(db);
+  // Each is a phrase, so that nothing in it is taken for an operator.
+  const phrases = texts.filter(isIndexed).map(text => `"${text.replaceAll('"', '""')}"`);
+  const others = texts.filter(text => !isIndexed(text));
+  const conditions = others.map((_, index) => `chunks.text LIKE @text${index}`);
+  if (phrases.length > 0) conditions.push('chunks_fts MATCH @phrases');
+  return {
+    from: phrases.length > 0 ? 'chunks_fts JOIN chunks ON chunks.rowid = chunks_fts.rowid' : 'chunks',
+    condition: conditions.join(' AND '),
+    values: {
+      ...(phrases.length > 0 && { phrases: phrases.join(' AND ') }),
+      ...Object.fromEntries(others.map((text, index) => [`text${index}`, `%${text}%`])),
+    },
+  };
 }
 
 function idList(ids: string | string[]): string[] {

@@ -78,6 +78,7 @@ test('finds a sentence of a scan, a table, slides, a picture and a text', async 
     ['分店', 'slides.pptx'],
     ['four hundred', 'photo.png'],
     ['茶叶库存', 'deep/er/note.md'],
+    ['百分之十二  杭州', 'deep/er/note.md'],
   ] as const) {
     expect(await find(id, words)).toEqual([file]);
   }

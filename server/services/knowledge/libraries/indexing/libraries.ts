@@ -1,7 +1,7 @@
 import { readRecord } from '../../../../models/jsonColumns.ts';
 import type { EntryMetadata, IndexRun } from '../../../../shared/records/libraries.ts';
 import { vectorStore } from '../../store/index.ts';
-import { isLibraryId, rawFile } from '../folder.ts';
+import { rawFile, refuseUnsafe } from '../folder.ts';
 import { deleteInPortions } from './chunks.ts';
 import { isDue, listRawFiles } from './rawFiles.ts';
 import { entriesByFile, type RunOptions, run } from './run.ts';
@@ -50,8 +50,4 @@ export async function indexChanges(libraryId: string, options: RunOptions): Prom
     `索引完成，共 ${result.indexed} 个文件（跳过 ${skipped} 个未变更或无需索引文件）${unread}`,
   );
   return { ...result, total: files.length, skipped };
-}
-
-function refuseUnsafe(libraryId: string): void {
-  if (!isLibraryId(libraryId)) throw new Error(`非法 library_id: ${libraryId}`);
 }
