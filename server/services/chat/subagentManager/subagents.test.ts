@@ -179,8 +179,9 @@ test('the tools tell the states of sub-agents, and refuse what is too much', asy
     signal: controller.signal,
     subagentAutoDeliver: false,
   };
+  const tell = (answer: Promise<string>) => answer.catch((failure: Error) => failure.message);
   const spawn = (more = {}) =>
-    callTool(ctx, 'spawn_agent', task('one', { background: true }), { ...call, ...more });
+    tell(callTool(ctx, 'spawn_agent', task('one', { background: true }), { ...call, ...more }));
   const started = await Promise.all(Array.from({ length: 10 }, () => spawn()));
   const id = /subagentId: (.{36})\)/.exec(started[0]!)![1];
   expect(await spawn({ toolMeta: { agentId: 'a1', taskId: 't2' } })).toBe(
@@ -188,7 +189,7 @@ test('the tools tell the states of sub-agents, and refuse what is too much', asy
   );
   expect(await spawn({ spawnDepth: 1 })).toBe('Error: 子代理不能再创建子代理（防止递归）');
 
-  const wait = (args: object) => callTool(ctx, 'wait_for_subagents', args, call);
+  const wait = (args: object) => tell(callTool(ctx, 'wait_for_subagents', args, call));
   expect(await wait({ subagent_ids: [] })).toBe('Error: provide at least one background subagent ID.');
   expect(await wait({ subagent_ids: [id, 'x'], timeout_seconds: 0.05 })).toBe(
     `Sub-agent states: [{"id":"${id}","status":"running"},{"id":"x","status":"not_found","note":"unknown, expired, or owned by another Agent"}]. Results are delivered separately as notifications; continue when ready and do not invent missing results.`,
