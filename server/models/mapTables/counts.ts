@@ -16,9 +16,3 @@ export function countInState(fieldId: string, state: string, since = ''): number
     [fieldId, state, since],
   )!.count;
 }
-
-export function countRows(tableId: string): number {
-  return queryGet<{ count: number }>('SELECT COUNT(*) AS count FROM map_table_rows WHERE table_id = ?', [
-    tableId,
-  ])!.count;
-}

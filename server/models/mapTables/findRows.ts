@@ -43,11 +43,16 @@ export function findRows(tableId: string, query: RowQuery): TableRow[] {
 
 const pathOf = (fieldId: string): string => `$."${fieldId}"`;
 
-/** The rows in a state that were last changed. */
-export function newestInState(fieldId: string, state: string, limit: number): TableRow[] {
+/** The rows in a state, whatever else a table holds. */
+export function rowsInState(
+  fieldId: string,
+  state: string,
+  { first, limit = -1 }: { first: 'oldest' | 'last changed'; limit?: number },
+): TableRow[] {
+  const order = first === 'oldest' ? 'row.created_at, row.rowid' : 'found.updated_at DESC';
   return queryAll<RowRecord>(
-    `SELECT map_table_rows.* FROM map_row_states AS found JOIN map_table_rows ON map_table_rows.id = found.row_id
-      WHERE found.field_id = ? AND found.state = ? ORDER BY found.updated_at DESC LIMIT ?`,
+    `SELECT row.* FROM map_row_states AS found JOIN map_table_rows AS row ON row.id = found.row_id
+      WHERE found.field_id = ? AND found.state = ? ORDER BY ${order} LIMIT ?`,
     [fieldId, state, limit],
   ).map(asRow);
 }

@@ -6,14 +6,11 @@ import { deleteFieldsOf, listFieldsOf } from './fields.ts';
 
 type TableRecord = Omit<BusinessTable, 'fields'>;
 
-const RECORD = `SELECT *, (SELECT COUNT(*) FROM map_table_rows WHERE table_id = map_tables.id) AS row_count
-  FROM map_tables`;
-
 /** Those that were made at a node, or all of a business, or simply all. */
 export function listTables(nodeId?: string | null, businessId?: string | null): BusinessTable[] {
   const place = nodeId ? 'WHERE node_id = ?' : businessId ? 'WHERE business_id = ?' : '';
   const records = queryAll<TableRecord>(
-    `${RECORD} ${place} ORDER BY sort, created_at, rowid`,
+    `SELECT * FROM map_tables ${place} ORDER BY sort, created_at, rowid`,
     place ? [nodeId || businessId] : [],
   );
   const fields = listFieldsOf(records.map(({ id }) => id));
@@ -21,7 +18,7 @@ export function listTables(nodeId?: string | null, businessId?: string | null): 
 }
 
 export function getTable(id: string): BusinessTable | null {
-  const record = queryGet<TableRecord>(`${RECORD} WHERE id = ?`, [id]);
+  const record = queryGet<TableRecord>('SELECT * FROM map_tables WHERE id = ?', [id]);
   return record && { ...record, fields: listFieldsOf([id]).get(id) ?? [] };
 }
 

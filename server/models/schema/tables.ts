@@ -49,7 +49,7 @@ export function createBusinessTables(db: Database): void {
   )`);
   db.exec('CREATE INDEX IF NOT EXISTS idx_map_table_rows_table ON map_table_rows (table_id)');
   db.exec('CREATE INDEX IF NOT EXISTS idx_map_table_rows_age ON map_table_rows (table_id, created_at)');
-  indexStates(db);
+  indexRows(db);
 
   // What agents have taken to work on in turns that have not ended.
   db.exec(`CREATE TABLE IF NOT EXISTS map_row_claims (
@@ -62,11 +62,13 @@ export function createBusinessTables(db: Database): void {
 }
 
 /**
- * Which row is in which state, by select field. Users define these fields, so no index of SQLite's can hold them; without
- * one, every glance at the map would read all values of all rows. Triggers keep it, whoever writes.
+ * How many rows each table has, and which row is in which state, by select field. Users define these fields, so no index
+ * of SQLite's can hold them; without one, every glance at the map would read all values of all rows. Triggers keep it,
+ * whoever writes.
  */
-function indexStates(db: Database): void {
-  const isNew = !hasColumn(db, 'map_row_states', 'state');
+function indexRows(db: Database): void {
+  const isNew = !hasColumn(db, 'map_tables', 'row_count');
+  addColumns(db, 'map_tables', 'row_count INTEGER DEFAULT 0');
   db.exec(`CREATE TABLE IF NOT EXISTS map_row_states (
     row_id TEXT NOT NULL,
     field_id TEXT NOT NULL,
@@ -81,19 +83,26 @@ function indexStates(db: Database): void {
       THEN json_extract(row.values_json, '$."' || field.id || '"') END AS state
     FROM map_table_rows AS row JOIN map_table_fields AS field
       ON field.table_id = row.table_id AND field.type = 'select'`);
-  const fill = (where: string) => `INSERT INTO map_row_states (row_id, field_id, state, updated_at)
+
+  const fill = (where: string) => `INSERT OR REPLACE INTO map_row_states (row_id, field_id, state, updated_at)
     SELECT row_id, field_id, state, COALESCE(updated_at, '') FROM map_read_states WHERE state IS NOT NULL ${where};`;
   const forget = 'DELETE FROM map_row_states WHERE';
-  const keep = (name: string, event: string, action: string) =>
-    db.exec(`CREATE TRIGGER IF NOT EXISTS map_states_${name} AFTER ${event} BEGIN ${action} END`);
-  keep('row_added', 'INSERT ON map_table_rows', fill('AND row_id = NEW.id'));
-  keep(
-    'row_changed',
-    'UPDATE ON map_table_rows',
-    `${forget} row_id = OLD.id; ${fill('AND row_id = NEW.id')}`,
-  );
-  keep('row_deleted', 'DELETE ON map_table_rows', `${forget} row_id = OLD.id;`);
-  keep('field_added', 'INSERT ON map_table_fields', fill('AND field_id = NEW.id'));
-  keep('field_deleted', 'DELETE ON map_table_fields', `${forget} field_id = OLD.id;`);
-  if (isNew) db.exec(fill(''));
+  const add = (count: string, row: string) =>
+    `UPDATE map_tables SET row_count = row_count ${count} WHERE id = ${row}.table_id;`;
+  const count = `UPDATE map_tables SET row_count =
+    (SELECT COUNT(*) FROM map_table_rows WHERE table_id = map_tables.id)`;
+  const triggers = {
+    row_added: ['INSERT ON map_table_rows', add('+ 1', 'NEW'), fill('AND row_id = NEW.id')],
+    row_changed: ['UPDATE ON map_table_rows', `${forget} row_id = OLD.id;`, fill('AND row_id = NEW.id')],
+    row_deleted: ['DELETE ON map_table_rows', add('- 1', 'OLD'), `${forget} row_id = OLD.id;`],
+    field_added: ['INSERT ON map_table_fields', fill('AND field_id = NEW.id')],
+    field_deleted: ['DELETE ON map_table_fields', `${forget} field_id = OLD.id;`],
+    // Whoever brings a whole table may bring its rows first.
+    table_added: ['INSERT ON map_tables', `${count} WHERE id = NEW.id;`],
+  };
+  for (const [name, [event, ...actions]] of Object.entries(triggers)) {
+    db.exec(`DROP TRIGGER IF EXISTS map_states_${name}`);
+    db.exec(`CREATE TRIGGER map_states_${name} AFTER ${event} BEGIN ${actions.join(' ')} END`);
+  }
+  if (isNew) db.exec(`${fill('')} ${count}`);
 }

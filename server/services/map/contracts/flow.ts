@@ -1,4 +1,4 @@
-import { newestInState } from '../../../models/mapTables/findRows.ts';
+import { rowsInState } from '../../../models/mapTables/findRows.ts';
 import type { FlowEntry, HandOffCard } from '../../../shared/records/map.ts';
 import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
@@ -65,7 +65,8 @@ function describeHandOff(
   facts: Facts,
 ): HandOffCard['handoffs'][number] {
   const field = stateField(table);
-  const waiting = field && state ? newestInState(field.id, state, MAX_SAMPLES) : [];
+  const waiting =
+    field && state ? rowsInState(field.id, state, { first: 'last changed', limit: MAX_SAMPLES }) : [];
   return {
     tableId: table.id,
     tableName: table.name,

@@ -1,6 +1,6 @@
 import { getContract, nodeContext } from '../../../models/map/nodes.ts';
 import { countInState } from '../../../models/mapTables/counts.ts';
-import { findRows } from '../../../models/mapTables/findRows.ts';
+import { findRows, rowsInState } from '../../../models/mapTables/findRows.ts';
 import { getTable, listTables } from '../../../models/mapTables/tables.ts';
 import type { NodeContext, NodeContract } from '../../../shared/records/map.ts';
 import type { BusinessTable, TableField } from '../../../shared/records/tables.ts';
@@ -78,8 +78,10 @@ function describeInput(table: BusinessTable, state?: string): string {
   const field = table.fields.find(each => each.type === 'select' && findState(each, state));
   if (state && !field) return `${base}；当前未找到包含该状态的单选字段，请核对契约`;
   const isStated = state !== undefined && field !== undefined;
-  const filters = isStated ? [[field.id, state] as [string, string]] : [];
-  const ids = findRows(table.id, { filters, limit: MAX_CANDIDATES }).map(({ id }) => `row_id=${id}`);
+  const candidates = isStated
+    ? rowsInState(field.id, state, { first: 'oldest', limit: MAX_CANDIDATES })
+    : findRows(table.id, { limit: MAX_CANDIDATES });
+  const ids = candidates.map(({ id }) => `row_id=${id}`);
   const count = isStated ? countInState(field.id, state) : table.row_count;
   return `${base}；当前 ${count} 行符合${ids.length > 0 ? `，候选：${ids.join('、')}` : ''}`;
 }

@@ -1,16 +1,17 @@
-import { countRows, countStates } from '../../../models/mapTables/counts.ts';
-import { listFields } from '../../../models/mapTables/fields.ts';
+import { countStates } from '../../../models/mapTables/counts.ts';
+import { getTable } from '../../../models/mapTables/tables.ts';
 import type { TableCounts } from '../../../shared/records/tables.ts';
+import { Refusal } from '../../../shared/refusal.ts';
 import { isTeamId } from '../../../shared/rules/teamId.ts';
-import { requireTable } from './rows.ts';
 
 const NO_STATE = '(空)';
 
 /** How many rows a table has, and how many are in each state of its select fields. */
 export function aggregate(tableId: string): TableCounts {
-  if (isTeamId('table', tableId)) requireTable(tableId);
-  const total = countRows(tableId);
-  const selects = listFields(tableId)
+  const table = getTable(tableId);
+  if (!table && isTeamId('table', tableId)) throw new Refusal(400, `table not found: ${tableId}`);
+  const total = table?.row_count ?? 0;
+  const selects = (table?.fields ?? [])
     .filter(({ type }) => type === 'select')
     .map(({ id, name }) => {
       const counts = countStates(id);

@@ -1,6 +1,6 @@
 import { runTransaction } from '../../../models/db.ts';
 import { keepClaim } from '../../../models/mapTables/claims.ts';
-import { findRows } from '../../../models/mapTables/findRows.ts';
+import { rowsInState } from '../../../models/mapTables/findRows.ts';
 import { setRowValues } from '../../../models/mapTables/rows.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
@@ -32,7 +32,7 @@ export function claimRows(
   }
   if (fromState === toState) throw new Refusal(400, 'claim target state must differ from source state');
   return runTransaction(() => {
-    const waiting = findRows(tableId, { filters: [[fieldId, fromState]], limit: -1 });
+    const waiting = rowsInState(fieldId, fromState, { first: 'oldest' });
     if (turn) keepClaim({ ...turn, fieldId, state: toState, rowIds: waiting.map(({ id }) => id) });
     return waiting.map(row => {
       const values = { ...row.values, [fieldId]: toState };
