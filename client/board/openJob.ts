@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { computed, ref, watch } from 'vue';
+import { computed, ref } from 'vue';
 import type { StepSummary } from '../../server/shared/records/jobs.ts';
 import { api } from '../shared/api/index.ts';
 import { sseBus } from '../shared/liveEvents.ts';
@@ -88,5 +88,4 @@ export function keepFresh(read: () => unknown): void {
       sseBus.offReconnected(read);
     };
   });
-  watch(() => open.id, read);
 }

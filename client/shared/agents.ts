@@ -23,8 +23,9 @@ export function findAgent<Agent extends NamedAgent>(
 export const agentName = (agents: NamedAgent[], reference: string | null | undefined): string =>
   findAgent(agents, reference)?.name || reference || '';
 
-/** An agent as it is offered where one is chosen, with the runtime that it works in. */
+/** An agent as it is offered where one is chosen, with the runtime that it works in; `mark` says more about it. */
 export function agentLabel({ name, adapter }: { name: string; adapter?: string }, mark = ''): string {
   const runtime = adapter === 'CrewAI' ? t('app.connection.builtin') : (RUNTIMES[adapter ?? ''] ?? adapter);
-  return runtime ? `[${runtime}] ${mark}${name}` : mark + name;
+  const marked = mark.endsWith(']') ? `${mark} ${name}` : mark + name;
+  return runtime ? `[${runtime}] ${marked}` : marked;
 }

@@ -1,0 +1,52 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import type { Job, StepSummary } from '../../../server/shared/records/jobs.ts';
+import { changesOf, draftOfJob, jobFields, stepFields } from './draft.ts';
+
+const step = (fields: object) =>
+  ({
+    description: null,
+    agent: 'ada',
+    stepType: 'task',
+    plandeckId: null,
+    stepOrder: 0,
+    ...fields,
+  }) as StepSummary;
+const job = {
+  title: 'Job',
+  description: null,
+  type: 'one-time',
+  scheduleDays: [],
+  scheduleTimes: [],
+} as unknown as Job;
+const agents = [{ id: 'CrewAI:ada', name: 'Ada' }] as Parameters<typeof draftOfJob>[2];
+
+test('the form of a job sends back what was changed, and puts old names in order', () => {
+  const steps = [
+    step({ id: 'a', title: 'One' }),
+    step({
+      id: 'b',
+      title: 'Two',
+      stepOrder: 1,
+      stepType: 'review',
+      transitions: '{"pass":"3","fail":"step-1","more":"a"}',
+    }),
+    step({ id: 'c', title: 'Three', stepOrder: 2, agent: 'gone' }),
+  ];
+  const draft = draftOfJob(job, steps, agents, []);
+  expect(changesOf(jobFields(draft), job)).toEqual({});
+  expect(draft.steps.map((edited, at) => changesOf(stepFields(edited, at), edited.stored!))).toEqual([
+    { agent: 'CrewAI:ada' },
+    { agent: 'CrewAI:ada', transitions: '{"pass":"c","fail":"a","more":"a"}' },
+    {},
+  ]);
+
+  Object.assign(draft, { description: 'New', isScheduled: true, scheduleTimes: ['09:00', ''] });
+  draft.steps[2]!.title = 'Last';
+  expect(changesOf(jobFields(draft), job)).toEqual({
+    description: 'New',
+    type: 'recurring',
+    scheduleTimes: ['09:00'],
+  });
+  expect(changesOf(stepFields(draft.steps[2]!, 2), steps[2]!)).toEqual({ title: 'Last' });
+});

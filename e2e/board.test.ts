@@ -1,0 +1,229 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { type TestBackend, waitUntil } from '../testing/backend.ts';
+import { openWorkbench } from '../testing/browser.ts';
+import { withModel } from '../testing/chat.ts';
+import { addJob, askedIn, finish, markerIn, stepIn } from '../testing/jobs.ts';
+import { startModelServer } from '../testing/modelServer.ts';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const press = (page: Page, name: string) => button(page, name).last().press('Enter');
+const openBoard = (page: Page) => page.getByRole('button', { name: /^Workflows/ }).press('Enter');
+const part = (page: Page, position: number) => page.getByRole('region', { name: `Step ${position}` });
+const marks = (page: Page) => page.locator('li h3').allInnerTexts();
+
+const jobsOf = async (backend: TestBackend) => (await backend.json('/api/jobs')).jobs;
+const stepsOf = async (backend: TestBackend, id: string) =>
+  (await backend.json(`/api/jobs/${id}/steps`)).steps;
+const hasEnded = (backend: TestBackend, id: string) => async () =>
+  (await jobsOf(backend)).find((job: { id: string }) => job.id === id).status !== 'in-progress';
+
+test('with the keyboard alone, a job is built, run, sent back by its review, and read', async () => {
+  await using model = await startModelServer();
+  let reviews = 0;
+  model.answerAlways(request => {
+    if (stepIn(request) !== 2) return finish(request);
+    reviews++;
+    return finish(request, `status: complete\nreview: ${reviews === 1 ? '驳回' : '通过'}`);
+  });
+  await using workbench = await openWorkbench(withModel(model, { agents: ['ada', 'ben'] }));
+  const { page, backend, problems } = workbench;
+  const type = async (...texts: string[]) => {
+    for (const text of texts) {
+      await page.keyboard.type(text);
+      await page.keyboard.press('Tab');
+    }
+  };
+  await openBoard(page);
+  await press(page, 'New Job');
+  await type('Report', 'Every week');
+  await press(page, '+ Add Task');
+  await type('Collect', '[Built-in Engine] Agent ada', 'All files');
+  await press(page, '+ Add Review');
+  await type('Check', '[Built-in Engine] Agent ben', 'Totals');
+  await press(page, 'Create');
+  await page.getByText('The last step cannot be a review; review must be a middle step').waitFor();
+  await press(page, '+ Add Task');
+  await type('Write', '[Built-in Engine] Agent ada');
+  await press(page, 'Create');
+  await page.getByText('Step "Check" is a review step; both pass and reject targets are required').waitFor();
+  // What is missing has the keyboard.
+  await type('Step 3', 'Step 1');
+  await press(page, 'Create');
+
+  await page.getByRole('heading', { name: 'Report', level: 2 }).waitFor();
+  const [job] = await jobsOf(backend);
+  const steps = await stepsOf(backend, job.id);
+  expect(steps).toMatchObject([
+    { title: 'Collect', description: 'All files', agent: 'CrewAI:ada', step_type: 'task' },
+    { title: 'Check', step_type: 'review' },
+    { title: 'Write' },
+  ]);
+  expect(JSON.parse(steps[1].transitions)).toEqual({ pass: steps[2].id, fail: steps[0].id });
+
+  await press(page, 'Run');
+  await page.getByText('Last run').waitFor();
+  expect(reviews).toBe(2);
+  const again = model.requests.filter(request => stepIn(request) === 1)[1]!;
+  expect(askedIn(again)).toContain('**审核驳回意见');
+
+  // From the card on the graph to what its step is, and to what it did.
+  await page.locator('.vue-flow__node button').nth(1).press('Enter');
+  await page.getByText('Reject → Step 1: Collect').waitFor();
+  await page.getByRole('tab', { name: 'Step Details' }).press('ArrowLeft');
+  await page.locator('.runs button').first().press('Enter');
+  await page.getByText('Result 2\n\nDone').waitFor();
+  expect(await page.locator('.result').allInnerTexts()).toEqual(
+    ['Collect\nAgent ada', 'Check\nAgent ben', 'Write\nAgent ada'].map((step, at) =>
+      expect.stringContaining(`${step}\nCompleted\nResult ${at + 1}`),
+    ),
+  );
+  expect(problems).toEqual([]);
+});
+
+test('a failed run is repaired where it failed, with a note', async () => {
+  await using model = await startModelServer();
+  const isLate = Promise.withResolvers<void>();
+  model.answerAlways(request => {
+    if (stepIn(request) === 2 && !askedIn(request).includes('Look into ledger.csv')) {
+      return `${markerIn(request)}\nstatus: error\nmessage: There is no ledger`;
+    }
+    return stepIn(request) === 3
+      ? [{ until: isLate.promise }, { text: String(finish(request)) }]
+      : finish(request);
+  });
+  await using workbench = await openWorkbench(withModel(model));
+  const { page, backend } = workbench;
+  const { id, stepIds } = await addJob(
+    backend,
+    ['One', 'Two', 'Three'].map(title => ({ title })),
+  );
+  await openBoard(page);
+  await press(page, 'Report');
+  await button(page, 'Run').click();
+  await page.getByText('There is no ledger').waitFor();
+  await page.getByText('[Blocked]').waitFor();
+  expect(await marks(page)).toEqual(['One\nCompleted', 'Two\nFailed', 'Three\nPending']);
+
+  await button(page, 'Retry').click();
+  await page.keyboard.type('Look into ledger.csv');
+  await button(page, 'Confirm Retry').click();
+  await page.locator('.step--run', { hasText: 'Three' }).waitFor();
+  await page.locator('.side').getByText('Running').waitFor();
+  expect(await button(page, 'Job is running. Stop it before editing').isDisabled()).toBe(true);
+  await button(page, 'Complete').click();
+  await page.getByText('Job is not running').waitFor();
+  isLate.resolve();
+  expect((await jobsOf(backend))[0]).toMatchObject({
+    status: 'done',
+    lastExecution: { status: 'completed' },
+  });
+
+  // One entry of a step's history, then all of it.
+  await backend.request(`/api/job-steps/${stepIds[0]}`, {
+    method: 'PATCH',
+    body: { history: JSON.stringify(['old', 'new'].map(output => ({ output, archivedAt: output }))) },
+  });
+  model.answerAlways(request => `${markerIn(request)}\nstatus: error\nmessage: No`);
+  await backend.json('/api/workflow/start', { body: { jobId: id } });
+  await waitUntil(hasEnded(backend, id));
+  await button(page, 'History (3)').click();
+  await button(page, 'Delete').nth(1).click();
+  await button(page, 'History (2)').waitFor();
+  expect(await page.locator('.output').allInnerTexts()).toEqual(['new', 'Result 1\n\nDone']);
+  await button(page, 'Clear all history').click();
+  await button(page, 'History (2)').waitFor({ state: 'detached' });
+});
+
+test('a new job appears whole or not at all, and nothing that was typed gets lost', async () => {
+  await using workbench = await openWorkbench(withModel(await startModelServer()));
+  const { page, backend } = workbench;
+  await openBoard(page);
+  await press(page, 'New Job');
+  await page.keyboard.type('Report');
+  await page.getByRole('switch').check();
+  for (const position of [1, 2]) {
+    await press(page, '+ Add Task');
+    await part(page, position).getByLabel('Title').fill(`Step ${position}`);
+    await part(page, position).getByLabel('Agent').selectOption({ index: 1 });
+  }
+  let created = 0;
+  await page.route('**/api/jobs/*/steps', route => (created++ === 1 ? route.abort() : route.continue()));
+  await press(page, 'Create');
+  await page.getByText('Save failed: Network connection failed').waitFor();
+  expect(await jobsOf(backend)).toEqual([]);
+
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await page
+    .locator('.scrim')
+    .first()
+    .click({ position: { x: 5, y: 5 } });
+  await button(page, 'Save & Close').click();
+  await page.getByRole('tab', { name: 'Details', exact: true }).waitFor();
+  expect(await jobsOf(backend)).toMatchObject([
+    { title: 'Report', type: 'recurring', scheduleType: 'daily', scheduleTimes: ['09:00'], stepCount: 2 },
+  ]);
+});
+
+test('an edit takes only its own changes along, and asks before it is left', async () => {
+  await using workbench = await openWorkbench(withModel(await startModelServer()));
+  const { page, backend } = workbench;
+  const titles = ['One', 'Two', 'Three', 'Four'];
+  const { id, stepIds } = await addJob(
+    backend,
+    titles.map(title => ({ title, agent: 'agent-001' })),
+  );
+  await addJob(backend, [], { title: 'Other' });
+  await openBoard(page);
+  await press(page, 'Report');
+  await press(page, 'Edit');
+  await page.getByLabel('Job name').fill('Weekly report');
+  await part(page, 1).getByLabel('Title').fill('First');
+  await page.locator('.vue-flow__node').getByText('First').waitFor();
+  await part(page, 1).getByRole('button', { name: 'Move down' }).press('Enter');
+  await page.keyboard.press('Enter');
+
+  const change = (path: string, body: object) => backend.request(path, { method: 'PATCH', body });
+  await change(`/api/jobs/${id}`, { description: 'By an agent' });
+  await change(`/api/job-steps/${stepIds[1]}`, { description: 'By an agent, too' });
+  for (const leave of [() => press(page, 'Other'), () => press(page, 'Chat')]) {
+    await leave();
+    await page.getByText('Unsaved changes').waitFor();
+    await page.keyboard.press('Escape');
+  }
+  expect(await page.getByLabel('Job name').inputValue()).toBe('Weekly report');
+
+  await part(page, 4).getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await part(page, 4).waitFor({ state: 'detached' });
+  await press(page, 'Save');
+  await page.getByLabel('Job name').waitFor({ state: 'detached' });
+  expect((await jobsOf(backend)).find((job: { id: string }) => job.id === id)).toMatchObject({
+    title: 'Weekly report',
+    description: 'By an agent',
+  });
+  expect(await stepsOf(backend, id)).toMatchObject([
+    { title: 'Two', description: 'By an agent, too' },
+    { title: 'Three' },
+    { title: 'First', agent: 'CrewAI:agent-001' },
+  ]);
+});
+
+test('the board shows what the chat asks for, and lets go of what others delete', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(request => finish(request));
+  await using workbench = await openWorkbench(withModel(model));
+  const { page, backend } = workbench;
+  const { id } = await addJob(backend, [{ title: 'One' }]);
+  await backend.json('/api/workflow/start', { body: { jobId: id } });
+  await page
+    .getByRole('button', { name: /^System Notifications/ })
+    .first()
+    .click();
+  await page.getByRole('button', { name: 'Click here to view job execution' }).click();
+  await page.locator('.runs').getByText('Completed').waitFor();
+
+  await backend.request(`/api/jobs/${id}`, { method: 'DELETE' });
+  await page.getByText('Select a job to view its flow').waitFor();
+});
