@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import type { ParentPort } from '../../lifecycle/parentPort.ts';
 import { Lines } from '../../shared/lines.ts';
 import { processOperation } from './actions.ts';
@@ -6,6 +8,7 @@ import { MailSecrets } from './connections/secrets.ts';
 import { MailDatabase } from './database/index.ts';
 import { createMailHelper } from './helper/index.ts';
 import { createImapService } from './imap/index.ts';
+import { UNFINISHED } from './mime/attachmentFile.ts';
 import { Outbox } from './outbox/index.ts';
 import type { MailBase, MailService } from './types.ts';
 import { cleanupUploads } from './uploads.ts';
@@ -25,6 +28,7 @@ export function createMailService(dataDir: string, parentPort: ParentPort | null
     const outbox = new Outbox(base, imap);
     const mail: MailService = { ...base, imap, outbox, draftSends: new Lines(), operations: new Lines() };
     cleanupUploads(store);
+    rmSync(join(store.attachmentsDir, UNFINISHED), { recursive: true, force: true });
     outbox.recoverInterrupted();
     imap.start();
     resume(mail);

@@ -1,6 +1,7 @@
 import type { MailDatabase } from '../database/index.ts';
 import type { FolderRow } from '../database/rows.ts';
 import type { Statements } from '../database/statements.ts';
+import { storedList } from '../storedList.ts';
 import type { Marks } from './messages.ts';
 
 /**
@@ -10,12 +11,11 @@ import type { Marks } from './messages.ts';
 export type Twins = Map<number, string>;
 
 export function readTwins(folder: Pick<FolderRow, 'sync_token'>): Twins {
-  const stored: Record<string, string> = JSON.parse(folder.sync_token ?? '{}');
-  return new Map(Object.entries(stored).map(([uid, messageId]) => [Number(uid), messageId]));
+  return new Map(storedList<[number, string]>(folder.sync_token));
 }
 
 export function storeTwins(store: MailDatabase, folderId: string, twins: Twins): void {
-  const token = twins.size > 0 ? JSON.stringify(Object.fromEntries(twins)) : null;
+  const token = twins.size > 0 ? JSON.stringify([...twins]) : null;
   store.run('UPDATE mail_folders SET sync_token = ? WHERE id = ?', token, folderId);
 }
 

@@ -11,14 +11,19 @@ export interface SavedFile {
   isTooLarge: boolean;
 }
 
+/** What is being written lies here, below the folder of attachments; after a start it can go. */
+export const UNFINISHED = '.unfinished';
+
 /** Writes an attachment while it streams by; one that is too large is read to its end, and not kept. */
 export async function saveAttachmentFile(
   content: Readable,
-  file: string,
+  attachmentsDir: string,
+  storagePath: string,
   maxBytes: number,
 ): Promise<SavedFile> {
-  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  const temporary = join(dirname(file), `.${randomUUID()}.tmp`);
+  const file = join(attachmentsDir, storagePath);
+  const temporary = join(attachmentsDir, UNFINISHED, randomUUID());
+  for (const path of [file, temporary]) await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   const hash = createHash('sha256');
   let size = 0;
   let isTooLarge = false;

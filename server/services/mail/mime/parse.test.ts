@@ -128,9 +128,10 @@ test.each(Object.keys(HOSTILE))('reads %s in bounded time', { timeout: 60_000 },
 test('says which mails can’t be read at all, and blames no mail for a full disk', async () => {
   const part: [string, string] = ['Content-Disposition: attachment', 'x'];
   await expect(parse(multipart(...Array(1001).fill(part)))).rejects.toThrow(UnreadableMail);
-  await expect(parse(mail({ headers: [`X-Long: ${'x'.repeat(2 * MEGABYTE)}`] }))).rejects.toThrow(
-    UnreadableMail,
-  );
+  const long: [string, string] = ['Content-Disposition: attachment', 'line\r\n'.repeat(100_000)];
+  const broken = multipart(long, [`X-Long: ${'x'.repeat(2 * MEGABYTE)}`, 'x']);
+  await expect(parse(broken)).rejects.toThrow(UnreadableMail);
+  expect(readdirSync(join(attachmentsDir, 'mail-1'))).toEqual([]);
   rmSync(attachmentsDir, { recursive: true });
   const options = { attachmentsDir: '/proc/none', accountId: 'mail-1', messageKey: 'k' };
   const failure = await parseMime(Buffer.from(multipart(part)), options).catch(error => error);

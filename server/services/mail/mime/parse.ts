@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AttachmentStream, Headers, MailParser, MessageText } from 'mailparser';
 import type { MailAddress } from '../../../shared/records/mail.ts';
@@ -93,7 +94,12 @@ export async function parseMime(source: Buffer, options: ParseOptions): Promise<
       else attachments.push(await saveAttachment(part, attachments.length, options, limits.attachmentBytes));
     }
   } catch (error) {
-    throw error === refusal ? new UnreadableMail(refusal?.message) : error;
+    if (error !== refusal) throw error;
+    // Nothing will ever name these files.
+    for (const { storagePath } of attachments) {
+      if (storagePath) await rm(join(options.attachmentsDir, storagePath), { force: true });
+    }
+    throw new UnreadableMail(refusal?.message);
   }
   return {
     messageKey: options.messageKey,
@@ -132,7 +138,7 @@ async function saveAttachment(
   const { filename = '', contentId = '', contentType, contentDisposition } = attachment;
   const id = idOf('att', accountId, messageKey, position, filename, contentId);
   const storagePath = join(accountId, `${id}.bin`);
-  const saved = await saveAttachmentFile(attachment.content, join(attachmentsDir, storagePath), maxBytes);
+  const saved = await saveAttachmentFile(attachment.content, attachmentsDir, storagePath, maxBytes);
   attachment.release?.();
   return {
     id,
