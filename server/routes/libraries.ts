@@ -19,8 +19,10 @@ import {
   savePositions,
   searchAllForPage,
   searchLibraryForPage,
+  zipLibrary,
 } from '../services/knowledge/index.ts';
 import { countOf, expectShapes } from './input.ts';
+import { sendArchive } from './sendArchive.ts';
 
 const DEFAULT_PAGE = 100;
 const LARGEST_PAGE = 500;
@@ -115,6 +117,12 @@ export function setupLibrariesRoutes(app: Express): void {
   app.post('/api/libraries/:id/graph/edges', (req, res) => {
     saveEdges(req.params.id, req.body.edges);
     res.json({ success: true });
+  });
+
+  app.get('/api/libraries/:id/export', async (req, res) => {
+    const { id } = req.params;
+    const { archive, name } = await zipLibrary(id);
+    await sendArchive(res, archive, { plainName: `${id}.zip`, name });
   });
 }
 

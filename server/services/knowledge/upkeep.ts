@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { endEmbeddings } from '../../runtime/embeddings/index.ts';
-import { backfillKbIndex } from './documents/index.ts';
+import { backfillKbIndex, forgetDeletedDocs } from './documents/index.ts';
+import { endRuns, healLibraryVectors, migrateLegacyVectors } from './libraries/index.ts';
 import { forgetDeletedAgents, healMemories } from './memory.ts';
 import { closeVectorStore, vectorStore } from './store/index.ts';
 
@@ -8,7 +9,10 @@ import { closeVectorStore, vectorStore } from './store/index.ts';
 const DELAY_MS = 10_000;
 
 /** What is brought up to date after each start, one after another, and how its failure is logged. */
-const STEPS: [() => Promise<unknown>, string][] = [
+const STEPS: [(signal: AbortSignal) => Promise<unknown>, string][] = [
+  [migrateLegacyVectors, '[LibraryEngine] 旧向量迁移失败:'],
+  [healLibraryVectors, '[LibraryEngine] 向量自愈失败:'],
+  [forgetDeletedDocs, '[LibraryEngine] kb 孤儿清扫失败:'],
   [() => vectorStore.compactChunksVecIfNeeded(), '[VectorStore] 空洞压实失败:'],
   [healMemories, '[Memory] 记忆自愈失败:'],
   [backfillKbIndex, '[KbEngine] 存量补索引失败:'],
@@ -22,6 +26,7 @@ export function startKnowledge(): () => Promise<unknown> {
   return () => {
     ending.abort();
     stopListening();
+    endRuns(new Error('The backend is closing'));
     return Promise.all([endEmbeddings(), closeVectorStore()]);
   };
 }
@@ -30,6 +35,6 @@ async function heal(signal: AbortSignal): Promise<void> {
   await sleep(DELAY_MS, null, { signal }).catch(() => {});
   for (const [step, failure] of STEPS) {
     if (signal.aborted) return;
-    await step().catch(error => signal.aborted || console.warn(failure, (error as Error).message));
+    await step(signal).catch(error => signal.aborted || console.warn(failure, (error as Error).message));
   }
 }

@@ -16,4 +16,4 @@ export {
 } from './manage.ts';
 export { migrateFlatDocs } from './migrateFlatDocs.ts';
 export { type KbHit, searchKb, searchKbScoped } from './search.ts';
-export { backfillKbIndex } from './searchIndex.ts';
+export { backfillKbIndex, forgetDeletedDocs } from './searchIndex.ts';

@@ -57,6 +57,10 @@ export const updateDocPath = (id: string, folder: string): Promise<void> =>
 export const updateFolderPathPrefix = (from: string, to: string): Promise<void> =>
   vectorStore.updateSourcePathPrefix(KB_LIBRARY_ID, `kb:${from}/`, `kb:${to}/`);
 
+/** Documents can be deleted by other means too. */
+export const forgetDeletedDocs = (): Promise<number> =>
+  vectorStore.deleteOrphanKbChunks(listDocDirs().map(({ id }) => id));
+
 /** Indexes what is missing, of an earlier kind, or was changed by other programs. */
 export async function backfillKbIndex(): Promise<void> {
   const docs = listDocDirs();

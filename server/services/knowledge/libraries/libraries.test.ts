@@ -1,7 +1,16 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { fromBufferPromise } from 'yauzl';
 import { startBackend, type TestBackend, waitUntil } from '../../../../testing/backend.ts';
 import type { LiveEvents } from '../../../../testing/liveEvents.ts';
 
@@ -194,6 +203,22 @@ test('draws a large batch as a chain', async () => {
     for (let i = 0; i < 3000; i++) addEntry(id, `entry-${i}`, { batch: 'large' });
   })();
   expect((await call('GET', `/${id}/graph`)).edges).toHaveLength(2999);
+});
+
+test('hands over a whole library as an archive', async () => {
+  const id = await create('年度 报告/2');
+  writeFileSync(inLibrary(id, 'raw', '茶.txt'), 'tea');
+  const response = await backend.request(`/api/libraries/${id}/export`);
+  expect(response.headers.get('content-disposition')).toBe(
+    `attachment; filename="${id}.zip"; filename*=UTF-8''${encodeURIComponent('年度_报告_2.zip')}`,
+  );
+  const archive = await fromBufferPromise(Buffer.from(await response.arrayBuffer()));
+  const names = (await Array.fromAsync(archive.eachEntry())).map(({ fileName }) => fileName);
+  expect(names).toContain('年度 报告_2/raw/茶.txt');
+  expect(names).toContain('年度 报告_2/index/vectors/');
+
+  rmSync(inLibrary(id), { recursive: true });
+  expect(await call('GET', `/${id}/export`)).toEqual({ status: 404, error: 'Library directory not found' });
 });
 
 test.each([

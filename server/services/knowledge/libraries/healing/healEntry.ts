@@ -1,0 +1,55 @@
+import { type EntryRow, getEntryRow, upsertEntry } from '../../../../models/libraries.ts';
+import { embeddings } from '../../../../runtime/embeddings/index.ts';
+import { FileError, type FileReader } from '../../reading/index.ts';
+import { vectorStore } from '../../store/index.ts';
+import { filePath } from '../folder.ts';
+import { replaceChunksOf } from '../indexing/chunks.ts';
+import { withMarks } from '../indexing/indexFile.ts';
+import { stampOf } from '../indexing/rawFiles.ts';
+
+const EMBEDDED_AT_ONCE = 32;
+
+/** Gives the stored pieces of a file new vectors; answers whether that is enough, or the file must be read again. */
+export async function embedAgain(
+  entryId: string,
+  isPoisoned: boolean,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const { retext, restamp, blocked } = await vectorStore.triageEntryForHeal(entryId, isPoisoned);
+  if (blocked) return false;
+  for (let start = 0; start < retext.length; start += EMBEDDED_AT_ONCE) {
+    signal.throwIfAborted();
+    const pieces = retext.slice(start, start + EMBEDDED_AT_ONCE);
+    const vectors = await embeddings.embedTexts(pieces.map(({ text }) => text));
+    await Promise.all(pieces.map((piece, index) => vectorStore.reembedChunkText(piece, vectors[index]!)));
+  }
+  await vectorStore.restampChunkVersion(restamp);
+  return true;
+}
+
+/** Reads the file of an entry again; answers how many pieces there are. */
+export async function readAgain(entry: EntryRow, reader: FileReader, signal: AbortSignal): Promise<number> {
+  const path = filePath(entry.source_path!);
+  const stamp = await stampOf(path);
+  const readAt = new Date().toISOString();
+  const mark = (marks: Parameters<typeof withMarks>[1]) => {
+    const current = getEntryRow(entry.library_id, entry.id);
+    if (!current) throw new Error('The entry was deleted');
+    upsertEntry(withMarks(current, marks));
+  };
+  const content = await reader.read(path).catch(error => {
+    if (error instanceof FileError && !signal.aborted)
+      mark({ index_failed: { reason: error.code, ...stamp } });
+    throw error;
+  });
+  let found = 0;
+  await replaceChunksOf(entry, content, {
+    readAt,
+    signal,
+    accept(count) {
+      found = count;
+      mark({ index_empty: count > 0 ? undefined : stamp, index_failed: undefined });
+    },
+  });
+  return found;
+}

@@ -1,0 +1,2 @@
+export { healLibraryVectors } from './heal.ts';
+export { migrateLegacyVectors } from './migrateLegacyVectors.ts';
