@@ -12,10 +12,14 @@ import { logStartup, systemState } from './systemState.ts';
 /** Open streams and slow requests may hold up the end for this long. */
 const CLOSE_TIMEOUT_MS = 2000;
 
+/** Given up too soon, a connection breaks just as its other end sends the next request. */
+const KEEP_ALIVE_MS = 60_000;
+
 /** Binds the loopback interface and tells the desktop shell the port. */
 export async function listen(app: Express): Promise<Stop> {
   // At the address of the last time, pages that are still open find the backend again.
   const server = await (PORT === 0 ? bind(app, readPortFile()).catch(() => bind(app, 0)) : bind(app, PORT));
+  server.keepAliveTimeout = KEEP_ALIVE_MS;
   server.on('error', error => console.error('[Server] HTTP server error:', error));
   const { port } = server.address() as AddressInfo;
   setBackendPort(port);
