@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../testing/backend.ts';
@@ -50,8 +51,13 @@ test.each(looks)(
     const cancel = page.getByRole('button', { name: look.locale === 'zh-CN' ? '取消' : 'Cancel' });
     expect(await cancel.count()).toBe(1);
 
+    // The reply ends before the page hears live events again.
+    await page.route('**/api/events', async route => {
+      isReloaded.resolve();
+      await sleep(1000);
+      await route.continue();
+    });
     await page.reload();
-    isReloaded.resolve();
     await page.getByRole('listitem').filter({ hasText: 'three' }).waitFor();
     await cancel.waitFor({ state: 'detached' });
     await page.getByText(/\d\.\ds/).waitFor();

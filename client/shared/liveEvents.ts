@@ -17,6 +17,7 @@ let stream: AbortController | undefined;
 let retry: ReturnType<typeof setTimeout> | undefined;
 let delay = BASE_DELAY_MS;
 let lost = false;
+let tried = Promise.withResolvers<void>();
 
 /**
  * The page's one live-event stream. Events carry no ids and nothing is sent again, so whoever keeps a copy of
@@ -45,8 +46,13 @@ export const sseBus = {
   onReconnected: (callback: Callback) => void reconnectedCallbacks.add(callback),
   offReconnected: (callback: Callback) => void reconnectedCallbacks.delete(callback),
 
-  start(): void {
-    if (!stream) void openEventSource();
+  /** Settles when the stream is open, or can't be opened yet: whoever reads from then on misses no change. */
+  start(): Promise<void> {
+    if (!stream) {
+      tried = Promise.withResolvers();
+      void openEventSource();
+    }
+    return tried.promise;
   },
   stop(): void {
     stream?.abort();
@@ -85,6 +91,7 @@ async function openEventSource(): Promise<void> {
 }
 
 function opened(): void {
+  tried.resolve();
   delay = BASE_DELAY_MS;
   if (!lost) return;
   lost = false;
@@ -92,6 +99,7 @@ function opened(): void {
 }
 
 function failed(): void {
+  tried.resolve();
   lost = true;
   callAll(lostCallbacks, 'Reconnect');
   retry = setTimeout(() => {
