@@ -13,6 +13,7 @@ const program = join(import.meta.dirname, 'programs', 'mailServer.ts');
 const mailServer = spawn(process.execPath, [program, String(MAILS)], {
   stdio: ['ignore', 'pipe', 'inherit'],
 });
+process.once('exit', () => mailServer.kill());
 const port = Number((await once(mailServer.stdout, 'data'))[0]);
 await using backend = await startBackend();
 
