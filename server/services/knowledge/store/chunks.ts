@@ -63,16 +63,17 @@ export function vectorWriter(db: Database, channel: Channel) {
 
 /**
  * Puts chunks in the place of all that a file had, in one step: those that were stored under another id before, and then
- * `rows`. Of the old ones some may be left; they are then found under the other id.
+ * `rows`. Answers whether old ones may be left; they are then found under the other id.
  */
-export function exchangeChunks(db: Database, entryId: string, otherId: string, rows: ChunkRow[]): void {
-  db.transaction(() => {
-    deleteChunksByEntry(db, entryId, PORTION);
+export function exchangeChunks(db: Database, entryId: string, otherId: string, rows: ChunkRow[]): boolean {
+  return db.transaction(() => {
+    const deleted = deleteChunksByEntry(db, entryId, PORTION);
     db.prepare(
       `UPDATE chunks SET entry_id = CASE entry_id WHEN @entryId THEN @otherId ELSE @entryId END
        WHERE entry_id IN (@entryId, @otherId)`,
     ).run({ entryId, otherId });
     insertChunks(db, rows);
+    return deleted === PORTION;
   })();
 }
 

@@ -5,7 +5,7 @@ import { vectorStore } from '../../store/index.ts';
 import { filePath } from '../folder.ts';
 import { replaceChunksOf } from '../indexing/chunks.ts';
 import { withMarks } from '../indexing/indexFile.ts';
-import { stampOf } from '../indexing/rawFiles.ts';
+import { readFile, stampOf } from '../indexing/readFile.ts';
 
 const EMBEDDED_AT_ONCE = 32;
 
@@ -30,16 +30,15 @@ export async function embedAgain(
 /** Reads the file of an entry again; answers how many pieces there are. */
 export async function readAgain(entry: EntryRow, reader: FileReader, signal: AbortSignal): Promise<number> {
   const path = filePath(entry.source_path!);
-  const stamp = await stampOf(path);
-  const readAt = new Date().toISOString();
   const mark = (marks: Parameters<typeof withMarks>[1]) => {
     const current = getEntryRow(entry.library_id, entry.id);
     if (!current) throw new Error('The entry was deleted');
     upsertEntry(withMarks(current, marks));
   };
-  const content = await reader.read(path).catch(error => {
-    if (error instanceof FileError && !signal.aborted)
-      mark({ index_failed: { reason: error.code, ...stamp } });
+  const { content, stamp, readAt } = await readFile(path, reader).catch(async error => {
+    if (error instanceof FileError && !signal.aborted) {
+      mark({ index_failed: { reason: error.code, ...(await stampOf(path)) } });
+    }
     throw error;
   });
   let found = 0;

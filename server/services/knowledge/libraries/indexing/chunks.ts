@@ -28,6 +28,7 @@ export async function replaceChunksOf(
   waitingIds.add(waitingId);
   let count = 0;
   let rows: ChunkRow[] = [];
+  let isAnyLeft = false;
   try {
     for await (const pieces of piecesOf(file, entry)) {
       signal.throwIfAborted();
@@ -44,14 +45,15 @@ export async function replaceChunksOf(
         });
       }
       if (rows.length < PORTION) continue;
+      isAnyLeft = true;
       await vectorStore.addChunks(rows.map(row => ({ ...row, entry_id: waitingId })));
       rows = [];
     }
     await accept(count);
-    await vectorStore.exchangeChunks(entry.id, waitingId, rows);
+    isAnyLeft = await vectorStore.exchangeChunks(entry.id, waitingId, rows);
   } finally {
     // The old ones, or those that were brought in vain. After the end of all work, the next start does this.
-    if (!signal.aborted) {
+    if (isAnyLeft && !signal.aborted) {
       await deleteInPortions(limit => vectorStore.deleteChunksByEntry(waitingId, limit));
     }
     waitingIds.delete(waitingId);

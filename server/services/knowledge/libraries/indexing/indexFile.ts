@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { readRecord } from '../../../../models/jsonColumns.ts';
 import { type EntryRow, upsertEntry } from '../../../../models/libraries.ts';
-import type { EntryMetadata, FileStamp } from '../../../../shared/records/libraries.ts';
-import { FileError, type FileReader, fileKind, type MediaType } from '../../reading/index.ts';
+import type { EntryMetadata } from '../../../../shared/records/libraries.ts';
+import { type FileError, fileKind, type MediaType } from '../../reading/index.ts';
 import { rawFile, storedPath } from '../folder.ts';
 import { replaceChunksOf } from './chunks.ts';
-import { stampOf } from './rawFiles.ts';
+import { type ReadFile, stampOf } from './readFile.ts';
 
 const SUMMARY_CHARS = 500;
 
@@ -28,26 +28,19 @@ export interface FileToIndex {
   batchId: string;
 }
 
-/** Reads a file and replaces what was found in it before, in one step; until then that stays. Answers its entry. */
+/** Replaces what was found in a file before, in one step; until then that stays. Answers the file's entry. */
 export async function indexFile(
   file: FileToIndex,
-  reader: FileReader,
+  { content, stamp, readAt }: ReadFile,
   signal: AbortSignal,
 ): Promise<EntryRow> {
-  const path = rawFile(file.libraryId, file.name);
-  const stamp = await stampOf(path);
-  const readAt = new Date().toISOString();
-  const content = await reader.read(path).catch(error => {
-    if (error instanceof FileError && !signal.aborted) keepUnread(file, error, stamp);
-    throw error;
-  });
   const entry = describe(file, content.mediaType, content.texts[0]);
   await replaceChunksOf(entry, content, {
     readAt,
     signal,
     async accept(count) {
       // Meanwhile the user may have deleted it.
-      await stampOf(path);
+      await stampOf(rawFile(file.libraryId, file.name));
       signal.throwIfAborted();
       upsertEntry(count > 0 ? entry : withMarks(entry, { index_empty: stamp }));
     },
@@ -56,7 +49,8 @@ export async function indexFile(
 }
 
 /** A file that can't be read has an entry that says so: the user sees it there, and can delete it. */
-function keepUnread(file: FileToIndex, { code: reason }: FileError, stamp: FileStamp): void {
+export async function keepUnread(file: FileToIndex, { code: reason }: FileError): Promise<void> {
+  const stamp = await stampOf(rawFile(file.libraryId, file.name));
   const entry = file.entry ?? describe(file, MEDIA_TYPES[fileKind(file.name)]);
   upsertEntry(withMarks(entry, { index_failed: { reason, ...stamp } }));
 }

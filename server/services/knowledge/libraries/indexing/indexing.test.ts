@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend, waitUntil } from '../../../../../testing/backend.ts';
 import { pdf, presentation, scan, spreadsheet } from '../../../../../testing/files.ts';
@@ -108,6 +109,25 @@ test('reads again what has changed, and nothing else', async () => {
   const after = (await call(`${id}/entries`)).entries.find((entry: any) => entry.id === before.id);
   expect(after.createdAt).toBe(before.createdAt);
   expect(after.batchId).not.toBe(batchId);
+});
+
+test('replaces the many pieces of a long text in one step', async () => {
+  const lines = Array.from({ length: 2500 }, (_, i) => `Line ${i} of the log ${'tells of tea '.repeat(15)}`);
+  const id = await createLibrary({ 'long.log': lines.join('\n') });
+  const pieces = () => {
+    const db = new Database(join(dataDir, 'vectors.db'), { readonly: true });
+    const count = db.prepare('SELECT count(*) FROM chunks WHERE library_id = ?').pluck().get(id);
+    db.close();
+    return count;
+  };
+  await autoIndex(id);
+  expect(pieces()).toBe(2500);
+  expect(await find(id, 'Line 2499 of')).toEqual(['long.log']);
+  const file = store(id, 'long.log', `${lines[7]}\n${lines[8]}`);
+  utimesSync(file, new Date(), new Date(Date.now() + 5000));
+  await autoIndex(id);
+  expect(pieces()).toBe(2);
+  expect(await find(id, 'Line 2499 of')).toEqual([]);
 });
 
 test('names the files that can’t be read, with the reason, and goes on', async () => {

@@ -24,11 +24,6 @@ export async function listRawFiles(libraryId: string): Promise<RawFile[]> {
   return files;
 }
 
-export async function stampOf(file: string): Promise<FileStamp> {
-  const { mtimeMs, size } = await stat(file);
-  return { mtime_ms: mtimeMs, size };
-}
-
 /** Whether a file still is as it was when this was noted. */
 export const isCurrent = (noted: FileStamp | undefined, { mtime_ms, size }: FileStamp): boolean =>
   noted?.mtime_ms === mtime_ms && noted.size === size;

@@ -4,7 +4,8 @@ import type { IndexRun, UnreadFile } from '../../../../shared/records/libraries.
 import { FileError, fileKind, openFileReader } from '../../reading/index.ts';
 import { filePath, rawFile } from '../folder.ts';
 import { renewNeighbours } from '../neighbours.ts';
-import { indexFile } from './indexFile.ts';
+import { indexFile, keepUnread } from './indexFile.ts';
+import { readAhead } from './readFile.ts';
 
 export interface RunOptions {
   /** Joins what was indexed together; by default a label of its own for each run. */
@@ -29,6 +30,10 @@ export async function run(
   const failed: UnreadFile[] = [];
   await using reader = openFileReader();
   signal.addEventListener('abort', reader.end, { once: true });
+  const reading = readAhead(
+    files.map(name => rawFile(libraryId, name)),
+    reader,
+  );
   for (const [index, name] of files.entries()) {
     signal.throwIfAborted();
     const percent = (done: number) => Math.floor((done / files.length) * FILES_PERCENT);
@@ -38,14 +43,16 @@ export async function run(
       continue;
     }
     const path = rawFile(libraryId, name);
+    const file = { libraryId, name, entry: entries.get(path), batchId };
     try {
-      const entry = await indexFile({ libraryId, name, entry: entries.get(path), batchId }, reader, signal);
+      const entry = await indexFile(file, await reading(index), signal);
       entries.set(path, entry);
       changed.push(entry.id);
     } catch (error) {
       signal.throwIfAborted();
       console.warn(`[LibraryEngine] 索引 ${name} 失败:`, (error as Error).message);
       failed.push({ file: name, error: describeFailure(error as Error) });
+      if (error instanceof FileError) await keepUnread(file, error);
     }
     report(percent(index + 1), `完成 ${name}`);
   }
