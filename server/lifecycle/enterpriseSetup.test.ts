@@ -4,9 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../../testing/backend.ts';
 
-test("takes over a company's configuration once it is sound, and only once", {
-  timeout: 60_000,
-}, async () => {
+test("takes over a company's configuration once it is sound, and only once", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vantrel-company-'));
   const env = { VANTREL_ENTERPRISE_CONFIG: folder, MORLITH_API_KEY: 'key' };
   const model = (id: string) => ({ id, name: id, provider: 'openai', model: 'm', apiKey: 'secret' });
