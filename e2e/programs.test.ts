@@ -1,5 +1,10 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startBackend } from '../testing/backend.ts';
+import { startBackend, waitUntil } from '../testing/backend.ts';
 import { say, withModel } from '../testing/chat.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 
@@ -17,4 +22,30 @@ test('the backend serves the built page, and answers over the gateway', async ()
     status: 'healthy',
     components: { llm_proxy: { status: 'up' } },
   });
+});
+
+test('npm start tells the user the address and how to end it, and the log the rest', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-start-'));
+  const env = { ...process.env, VANTREL_DATA_DIR: dataDir, DISPLAY: '', WAYLAND_DISPLAY: '' };
+  const program = spawn('node', ['scripts/start.mjs'], { env });
+  let output = '';
+  for (const stream of [program.stdout, program.stderr]) {
+    stream.on('data', text => {
+      output += text;
+    });
+  }
+  const ended = once(program, 'exit');
+  await waitUntil(() => output.includes('Ctrl-C'), 60_000);
+  const address = /http:\S+/.exec(output)![0];
+  expect(await (await fetch(address)).text()).toContain('<div id="app">');
+  program.kill('SIGINT');
+  expect(await ended).toEqual([0, null]);
+  expect(output.split('\n').filter(Boolean)).toEqual([
+    'Starting…',
+    `Vantrel is open at ${address}`,
+    expect.stringContaining(dataDir),
+    'Vantrel is closed.',
+  ]);
+  expect(readFileSync(join(dataDir, 'server.log'), 'utf8')).toContain('running on port');
+  rmSync(dataDir, { recursive: true });
 });

@@ -5,6 +5,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { build } from './lib/build.mjs';
+import { lastLines, openLog } from './lib/serverLog.mjs';
 import { root, setUp } from './lib/setup.mjs';
 
 const folder = path => resolve(path.replace(/^~(?=\/)/, homedir()));
@@ -13,16 +14,21 @@ const dataDir = folder(VANTREL_DATA_DIR || '~/.vantrel');
 const runningPort = await findRunning();
 if (runningPort) {
   open(runningPort, 'already open');
+  console.log('It closes where it was started.\n');
 } else {
   await setUp(build);
   // Another start may have come first meanwhile.
-  open((await findRunning()) ?? (await start()), 'open');
+  const port = await findRunning();
+  if (port) open(port, 'already open');
+  else await start();
 }
 
-/** Answers with the port as soon as the backend listens; this process ends with it. */
+/** Opens the page as soon as the backend listens; this process ends with it. */
 async function start() {
+  console.log('Starting…');
+  const log = openLog(dataDir);
   const backend = spawn('node', [join(root, 'build', 'server.js')], {
-    stdio: 'inherit',
+    stdio: ['ignore', log.file, log.file],
     // Files that an agent names without a folder go there, and not between those of the program.
     cwd: existsSync(homedir()) ? homedir() : root,
     env: {
@@ -34,12 +40,25 @@ async function start() {
       VANTREL_ENV: 'production',
     },
   });
-  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => backend.kill(signal));
-  backend.on('exit', code => process.exit(code ?? 1));
+  let isClosing = false;
+  for (const signal of ['SIGINT', 'SIGTERM']) {
+    process.on(signal, () => {
+      isClosing = true;
+      backend.kill(signal);
+    });
+  }
+  backend.on('exit', code => {
+    if (isClosing) console.log('\nVantrel is closed.');
+    else console.error(`\nVantrel has ended. Its log, ${log.path}, says last:\n\n${lastLines(log.path, 10)}`);
+    process.exit(code ?? 1);
+  });
   for (;;) {
     await sleep(50);
     const port = await findRunning();
-    if (port) return port;
+    if (!port) continue;
+    open(port, 'open');
+    console.log(`Press Ctrl-C here to close it. Its data and its log are in ${dataDir}\n`);
+    return;
   }
 }
 

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -134,6 +134,45 @@ test('opens and shows no files that it must not', async () => {
     open('/no/such/file'),
   ]);
   expect(answers.map(({ status }) => status)).toEqual([400, 403, 403, 404, 400, 403, 404]);
+});
+
+test('sends no keys, whatever path leads to them, and lets nothing run or be framed', async () => {
+  const { dataDir } = backend;
+  const uploads = join(dataDir, 'uploads');
+  mkdirSync(uploads, { recursive: true });
+  mkdirSync(join(dataDir, 'litellm-proxy'), { recursive: true });
+  writeFileSync(join(dataDir, 'config', 'models.json'), '{"key":"sk-secret"}');
+  writeFileSync(join(dataDir, 'litellm-proxy', 'config.yaml'), '');
+  symlinkSync(join(dataDir, 'config'), join(uploads, 'all'));
+  symlinkSync('/etc/passwd', join(uploads, 'name.txt'));
+  writeFileSync(join(uploads, 'run.js'), 'alert(1)');
+  const content = (path: string) => `/api/file-content?path=${encodeURIComponent(join(dataDir, path))}`;
+  const secrets = [
+    content('config/models.json'),
+    content('litellm-proxy/config.yaml'),
+    content('db/morlith.db'),
+    content('uploads/all/models.json'),
+    content('uploads/name.txt'),
+  ];
+  for (const address of secrets)
+    expect([address, (await backend.request(address)).status]).toEqual([address, 403]);
+  for (const path of ['all/models.json', 'name.txt', '..%2fconfig%2fmodels.json'])
+    expect(await (await backend.request(`/api/uploads/${path}`)).text()).not.toMatch(/sk-secret|root:/);
+
+  const script = await backend.request('/api/uploads/run.js');
+  expect(Object.fromEntries(script.headers)).toMatchObject({
+    'content-type': 'text/plain; charset=utf-8',
+    'content-security-policy': 'sandbox',
+    'x-content-type-options': 'nosniff',
+    'x-frame-options': 'SAMEORIGIN',
+  });
+  expect(Object.fromEntries((await backend.request('/api/config')).headers)).toMatchObject({
+    'content-security-policy': "frame-ancestors 'self'",
+    'x-content-type-options': 'nosniff',
+    'cross-origin-resource-policy': 'same-origin',
+  });
+  const app = await backend.request('/app-runtime/x/index.html');
+  expect(app.headers.get('content-security-policy')).toBeNull();
 });
 
 test('opens a file with a program that stays open and talks a lot', async () => {

@@ -4,6 +4,7 @@ import { setupSSE } from './events/sse.ts';
 import { t } from './i18n/index.ts';
 import { apiKeyAuth } from './middleware/auth.ts';
 import { answerErrors } from './middleware/errors.ts';
+import { protectAnswers } from './middleware/headers.ts';
 import { allowLocalPages } from './middleware/origin.ts';
 import { setupAdapterConnectRoute, setupAdapterDisconnectRoute } from './routes/adapters.ts';
 import { setupAgentsRoutes } from './routes/agents.ts';
@@ -44,6 +45,7 @@ export function createApp(): Express {
   const app = express();
   app.disable('x-powered-by');
 
+  app.use(protectAnswers);
   app.use(allowLocalPages);
   // The backend reports whole turns to itself, and a reply is never too large to be kept.
   app.use(PROGRESS_PATH, apiKeyAuth, express.json({ limit: Number.POSITIVE_INFINITY }));

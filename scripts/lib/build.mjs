@@ -33,6 +33,7 @@ export async function build({ all = false } = {}) {
   const stale = targets.filter(target => all || isStale(target));
   // build/ may also hold a database, so only what was built there is removed.
   if (stale.some(target => target.result.startsWith('build/'))) removeOldPrograms();
+  if (stale.length > 0) console.log('Building…');
   const results = await Promise.all(
     stale.map(async target => {
       const args = ['build', '--config', target.config, '--logLevel', 'warn', ...(target.options ?? [])];

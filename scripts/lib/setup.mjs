@@ -1,6 +1,6 @@
 // Runs on any Node, also an old one: it brings the right Node and the libraries.
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { oneAtATime } from './oneAtATime.mjs';
@@ -16,23 +16,58 @@ export function setUp(work = async () => {}) {
   });
 }
 
+const lock = () => JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8')).packages;
+
 /** Installs from the lock when something is missing, and makes sure that there is a Node 24 to run with. */
 function install() {
   if (!isInstalled()) {
-    console.log('Installing libraries…');
-    const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-    const { status } = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-      cwd: root,
-      stdio: 'inherit',
-      shell: process.platform === 'win32',
-    });
-    if (status !== 0) fail('The libraries could not be installed; npm says why above.');
+    console.log('Installing libraries. The first time this takes a minute or two…');
+    // npm leaves out what the Node that runs it is too old for, and an old npm more than that.
+    const isReady = majorOf('node') >= 24 && majorOf('npm') >= 11;
+    const borrowed = isReady ? undefined : borrowPrograms();
+    const isDone = runNpm(['ci', '--ignore-scripts'], borrowed);
+    if (borrowed) rmSync(borrowed.folder, { recursive: true, force: true });
+    if (!isDone) fail('The libraries could not be installed; npm says why above.');
   }
   process.env.PATH = binaries + delimiter + process.env.PATH;
-  const { stdout } = spawnSync('node', ['-v'], { encoding: 'utf8' });
-  if (!(Number.parseInt(String(stdout).slice(1), 10) >= 24)) {
-    fail(`Vantrel needs Node 24 or newer, and this is Node ${String(stdout).trim()}.`);
+  if (!(majorOf('node') >= 24)) refuseNode();
+}
+
+/** NaN when there is no such program. */
+function majorOf(program) {
+  const { stdout } = spawnSync(program, ['-v'], { encoding: 'utf8', shell: process.platform === 'win32' });
+  return Number.parseInt(String(stdout).replace('v', ''), 10);
+}
+
+const refuseNode = () => fail(`Vantrel needs Node 24 or newer, and this is Node ${majorOf('node')}.`);
+
+/** The project's own Node and an npm for it, in a folder that the installation doesn't clear. */
+function borrowPrograms() {
+  const name = `node-${process.platform}-${process.arch}`;
+  const entry = lock()[`node_modules/${name}`];
+  if (!entry) refuseNode();
+  const folder = join(root, '.setting-up-node');
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder);
+  // A package of its own, or npm would take the project's.
+  writeFileSync(join(folder, 'package.json'), '{}');
+  if (!runNpm(['install', '--prefix', folder, '--ignore-scripts', `${name}@${entry.version}`, 'npm@11'])) {
+    fail('Node 24 could not be fetched; npm says why above.');
   }
+  return { folder, programs: join(folder, 'node_modules', '.bin') };
+}
+
+function runNpm(args, { programs } = {}) {
+  const path = [programs, process.env.PATH].filter(Boolean).join(delimiter);
+  const program = process.platform === 'win32' ? 'npm.cmd' : 'npm';
+  const { status } = spawnSync(program, [...args, '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    // Its progress and its errors, but not its summary.
+    stdio: ['inherit', 'ignore', 'inherit'],
+    env: { ...process.env, PATH: path },
+    shell: process.platform === 'win32',
+  });
+  return status === 0;
 }
 
 /** Compares the lock with npm's own record of what lies in node_modules. */
@@ -40,9 +75,20 @@ function isInstalled() {
   const record = join(root, 'node_modules', '.package-lock.json');
   if (!existsSync(record)) return false;
   const installed = JSON.parse(readFileSync(record, 'utf8')).packages;
-  const wanted = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8')).packages;
-  return Object.entries(wanted).every(
-    ([path, { version, optional }]) => path === '' || optional || installed[path]?.version === version,
+  return Object.entries(lock()).every(
+    ([path, entry]) => path === '' || !isMeantForHere(entry) || installed[path]?.version === entry.version,
+  );
+}
+
+/** What is optional exists once for each system, and only one of them is needed. */
+function isMeantForHere({ optional, os, cpu, libc }) {
+  if (!optional) return true;
+  const ownLibc = process.report?.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl';
+  const fits = (list, own) => !list || [list].flat().includes(own);
+  return (
+    fits(os, process.platform) &&
+    fits(cpu, process.arch) &&
+    (process.platform !== 'linux' || fits(libc, ownLibc))
   );
 }
 

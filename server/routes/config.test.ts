@@ -42,6 +42,15 @@ test('keeps adapter tokens to itself', async () => {
   ]);
 });
 
+test('an empty change leaves the built-in runtime', async () => {
+  await post('/api/config/adapters', { adapters: [crewai, far] });
+  expect(await post('/api/config/adapters', {})).toEqual([200, { success: true }]);
+  expect(stored().adapters).toEqual([crewai, expect.objectContaining(far)]);
+  await post('/api/config/adapters', { adapters: [] });
+  expect(stored().adapters).toEqual([crewai]);
+  expect((await backend.json('/health')).adapters).toEqual(['CrewAI']);
+});
+
 test('refuses a list with an invalid adapter, whole', async () => {
   const before = stored();
   expect(

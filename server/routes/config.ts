@@ -39,13 +39,13 @@ export function setupConfigRoutes(app: Express): void {
   });
 
   app.post('/api/config/adapters', async (req, res) => {
-    const adapters = expectShapes(req.body, { adapters: 'list' }).adapters ?? [];
-    const refused = adapters.map(validateAdapterConfig).find(({ valid }) => !valid);
+    const { adapters } = expectShapes(req.body, { adapters: 'list' });
+    const refused = adapters?.map(validateAdapterConfig).find(({ valid }) => !valid);
     if (refused) {
       const details = { details: refused.errors };
       throw new Refusal(400, 'Invalid adapter configuration', { form: 'error', details });
     }
-    await saveAdapters(adapters as AdapterEntry[]);
+    if (adapters) await saveAdapters(adapters as AdapterEntry[]);
     res.json({ success: true });
   });
 

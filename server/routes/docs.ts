@@ -16,6 +16,7 @@ import {
   updateDoc,
 } from '../services/knowledge/index.ts';
 import { expectShapes } from './input.ts';
+import { sendStoredFile } from './storedFile.ts';
 
 const ASSET_TYPES: Record<string, string> = {
   '.png': 'image/png',
@@ -79,10 +80,6 @@ export function setupDocsRoutes(app: Express): void {
   app.get('/api/docs/:id/assets/:filename', (req, res, next) => {
     const { id, filename } = req.params;
     const type = ASSET_TYPES[extname(filename).toLowerCase()] ?? 'application/octet-stream';
-    // A script in an uploaded picture would otherwise run as one of the application's own.
-    const headers = { 'Content-Type': type, 'Content-Security-Policy': 'sandbox' };
-    res.sendFile(findAsset(id, filename), { dotfiles: 'allow', headers }, error => {
-      if (error && !res.headersSent) next(error);
-    });
+    sendStoredFile(res, next, findAsset(id, filename), type);
   });
 }

@@ -23,6 +23,7 @@ import {
 } from '../services/knowledge/index.ts';
 import { countOf, expectShapes } from './input.ts';
 import { sendArchive } from './sendArchive.ts';
+import { sendStoredFile } from './storedFile.ts';
 
 const DEFAULT_PAGE = 100;
 const LARGEST_PAGE = 500;
@@ -90,10 +91,7 @@ export function setupLibrariesRoutes(app: Express): void {
     const { entry } = req.query;
     const file = findRawFile(id, filename, typeof entry === 'string' ? entry : undefined);
     const type = SHOWN_TYPES[extname(filename).toLowerCase()] ?? 'application/octet-stream';
-    const headers = { 'Content-Type': type, 'X-Content-Type-Options': 'nosniff' };
-    res.sendFile(file, { dotfiles: 'allow', headers }, error => {
-      if (error && !res.headersSent) next(error);
-    });
+    sendStoredFile(res, next, file, type);
   });
 
   app.post('/api/libraries/:id/search', async (req, res) => {

@@ -6,6 +6,7 @@ import * as map from '../services/map/index.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { namesTeamStructure } from '../shared/rules/teamId.ts';
 import { expectShapes } from './input.ts';
+import { sendStoredFile } from './storedFile.ts';
 
 const DESCRIBED = { name: 'text', description: 'text' } as const;
 
@@ -108,7 +109,7 @@ function setupNodeRoutes(app: Express): void {
   });
   app.get('/api/map/nodes/:id/outputs/file', async (req, res, next) => {
     const file = await map.findOutput(req.params.id, req.query.path);
-    res.sendFile(file, SANDBOXED, error => error && !res.headersSent && next(error));
+    sendStoredFile(res, next, file);
   });
 
   app.post('/api/map/mounts', (req, res) => {
@@ -180,9 +181,6 @@ function setupKnowledgeRoutes(app: Express): void {
     res.json({ success: true, policies: map.replaceNodeKnowledge(req.params.id, req.body.policies) });
   });
 }
-
-/** A page or picture that an agent has made doesn't run scripts in the application's name. */
-export const SANDBOXED = { dotfiles: 'allow', headers: { 'Content-Security-Policy': 'sandbox' } } as const;
 
 /** Refuses every change of what only the author of a shared business may change. */
 const keepTeamStructure: RequestHandler = (req, _res, next) => {

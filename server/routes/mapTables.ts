@@ -9,7 +9,7 @@ import type { TableRow } from '../shared/records/tables.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { isTeamId } from '../shared/rules/teamId.ts';
 import { expectShapes } from './input.ts';
-import { SANDBOXED } from './map.ts';
+import { sendStoredFile } from './storedFile.ts';
 
 const FILE_FOLDERS = [UPLOADS_DIR, resolve(DATA_DIR, 'app-data')];
 
@@ -70,7 +70,7 @@ export function setupMapTablesRoutes(app: Express): void {
     const { path } = req.query;
     if (typeof path !== 'string' || !path) throw new Refusal(400, 'path required');
     const file = await findTableFile(resolve(DATA_DIR, path));
-    res.sendFile(file, SANDBOXED, error => error && !res.headersSent && next(error));
+    sendStoredFile(res, next, file);
   });
 }
 

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
-import { isInMailFolder } from '../../storage/mailFolder.ts';
+import { isInMailFolder, leadsInto } from '../../storage/places.ts';
 
 const PROTECTED = [
   '/usr',
@@ -27,9 +27,8 @@ export function resolveAllowed(filePath: unknown): string {
   if (parts.includes('..')) throw new Error('Access denied: path traversal');
   const path = parts.join(sep);
   const resolved = path.startsWith('~') ? join(homedir(), path.slice(1)) : resolve(path);
-  if (PROTECTED.some(folder => resolved === folder || resolved.startsWith(folder + sep))) {
-    throw new Error('Access denied: system path');
-  }
+  const isProtected = PROTECTED.some(folder => resolved === folder || resolved.startsWith(folder + sep));
+  if (isProtected || leadsInto(resolved, ...PROTECTED)) throw new Error('Access denied: system path');
   // Agents read mail with their mail tools, where the user decides what they see.
   if (isInMailFolder(resolved)) throw new Error('Access denied: mail');
   return resolved;

@@ -16,10 +16,14 @@ export function maskedAdapters(entries: AdapterEntry[]): AdapterEntry[] {
   return entries.map(entry => (entry.token ? { ...entry, token: TOKEN_MASK } : entry));
 }
 
-/** Replaces the whole list. New entries are connected by the user; those that are gone are disconnected. */
-export async function saveAdapters(entries: AdapterEntry[]): Promise<void> {
+/**
+ * Replaces the whole list. New entries are connected by the user; those that are gone are disconnected. An empty list
+ * leaves the built-in runtime, without which no agent answers.
+ */
+export async function saveAdapters(list: AdapterEntry[]): Promise<void> {
   const config = loadConfig();
   const before = config.adapters;
+  const entries = list.length > 0 ? list : before.filter(({ type }) => type === 'crewai');
   config.adapters = entries.map(entry => {
     if (entry.token && entry.token !== TOKEN_MASK) return entry;
     const stored = before.find(({ name }) => name === entry.name)?.token;

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { Refusal } from '../definition.ts';
+import { Refusal, type ToolOwner } from '../definition.ts';
 import { checkReadable } from './regularFile.ts';
 import { writeFile } from './write.ts';
 
@@ -10,7 +10,7 @@ interface Edit {
 }
 
 /** Replaces a text that occurs once in a file, or everywhere when that is asked for. */
-export function editFile(findPath: () => string, edit: Edit): string {
+export function editFile(findPath: () => string, edit: Edit, owner: ToolOwner): string {
   const { old_string: old, new_string: replacement, replace_all } = edit;
   if (typeof old !== 'string' || !old) throw new Refusal('old_string must be a non-empty string');
   if (typeof replacement !== 'string') {
@@ -34,7 +34,7 @@ export function editFile(findPath: () => string, edit: Edit): string {
     );
   }
   const edited = pieces.join(replacement);
-  writeFile(path, edited);
+  writeFile(path, edited, owner);
   const occurrences = count > 1 ? `${count} occurrences` : '1 occurrence';
   return `Successfully edited ${path}: replaced ${occurrences}, file now ${edited.length} characters`;
 }

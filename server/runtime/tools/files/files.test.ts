@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   mkdirSync,
@@ -14,6 +15,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
 import { DATA_DIR } from '../../../config.ts';
 import { addListener } from '../../../events/sse.ts';
+import { parseAgentMd, writeAgentMd } from '../../../storage/personas/index.ts';
 import { resolveAllowed } from '../paths.ts';
 
 const { call } = agentTools();
@@ -181,6 +183,45 @@ test('a folder is listed with its own folders first', async () => {
   );
   const missing = join(path, 'none');
   expect(await call('list_directory', { dir_path: missing })).toBe(`Error: Directory not found: ${missing}`);
+});
+
+test('a link leads to no system folder, and what is no regular file is left alone', async () => {
+  const link = join(folder, 'system');
+  symlinkSync('/etc', link);
+  const ahead = join(folder, 'ahead');
+  symlinkSync('/etc/not-there-yet', ahead);
+  const pipe = join(folder, 'pipe');
+  execFileSync('mkfifo', [pipe]);
+  expect(await call('read_file', { path: join(link, 'passwd') })).toContain('Access denied: system path');
+  expect(await call('append_file', { path: ahead, content: 'x' })).toContain('Access denied: system path');
+  for (const name of ['read_file', 'append_file', 'write_file'])
+    expect(await call(name, { path: pipe, content: 'x' })).toBe(`Error: Not a file: ${pipe}`);
+});
+
+test('an agent without scripts changes no settings, but may learn', async () => {
+  const persona = {
+    id: 'a1',
+    name: 'Ada',
+    allowScriptExecution: 'disabled' as const,
+    backstory: '',
+    experience: '',
+  };
+  writeAgentMd(persona);
+  const tools = agentTools(persona);
+  const own = join(DATA_DIR, 'agents/a1.md');
+  const other = join(folder, 'persona.md');
+  symlinkSync(own, other);
+  const edit = (path: string, old_string: string, new_string: string) =>
+    tools.call('edit_file', { path, old_string, new_string });
+  const refusal = 'Error: you may not change settings. Ask the user to do it.';
+  expect(await edit(other, 'allowScriptExecution: disabled', 'allowScriptExecution: allow_all')).toBe(
+    refusal,
+  );
+  for (const path of ['agents/new.md', 'agents/a1.md', 'config/models.json'])
+    expect(await tools.call('write_file', { path: join(DATA_DIR, path), content: '{}' })).toBe(refusal);
+  expect(await tools.call('append_file', { path: join(DATA_DIR, 'config/new'), content: '' })).toBe(refusal);
+  expect(await edit(own, '(暂无经验积累)', '- Likes lists')).toContain('Successfully edited');
+  expect(parseAgentMd('a1')).toMatchObject({ allowScriptExecution: 'disabled', experience: '- Likes lists' });
 });
 
 test('an agent that rewrites a persona announces it', async () => {

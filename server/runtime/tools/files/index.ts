@@ -8,7 +8,7 @@ import { appendText, decodeBase64, writeFile } from './write.ts';
 /** Some models call the path `path`, as most tools elsewhere do. */
 const pathOf = (args: Record<string, unknown>): string => resolveAllowed(args.file_path ?? args.path);
 
-export const fileTools: ToolFamily = () => ({
+export const fileTools: ToolFamily = owner => ({
   read_file: {
     description: `Read a text file by line range. PAGED TOOL — large files are returned one page at a time (default 2000 lines, hard cap 5000 lines, max 64KB per page ≈ 20k Chinese chars). The header "[lines start-end of N]" shows your position; if it says "continue with offset=Z", call again with offset=Z to get the NEXT page. For long files: read pages in ascending order and extract what you need as you go — do NOT re-read earlier pages.${PATH_RULE_NOTE}`,
     parameters: parameters(
@@ -32,7 +32,7 @@ export const fileTools: ToolFamily = () => ({
       answer('Error writing file', () => {
         const path = pathOf(args);
         const content = textOf(args.content);
-        writeFile(path, content);
+        writeFile(path, content, owner);
         return `Successfully wrote ${content.length} characters to ${path}`;
       }),
   },
@@ -49,7 +49,7 @@ export const fileTools: ToolFamily = () => ({
         const path = pathOf(args);
         const text = textOf(args.content);
         const bytes = args.encoding === 'base64' ? decodeBase64(text) : Buffer.from(text);
-        writeFile(path, bytes);
+        writeFile(path, bytes, owner);
         return `Successfully wrote ${path} (${bytes.toString().length} characters)`;
       }),
   },
@@ -62,7 +62,7 @@ export const fileTools: ToolFamily = () => ({
       answer('Error appending file', () => {
         const path = pathOf(args);
         const content = textOf(args.content);
-        appendText(path, content);
+        appendText(path, content, owner);
         return `Successfully appended ${content.length} characters to ${path}`;
       }),
   },
@@ -86,7 +86,7 @@ export const fileTools: ToolFamily = () => ({
         },
       },
     ),
-    execute: args => answer('Error editing file', () => editFile(() => pathOf(args), args)),
+    execute: args => answer('Error editing file', () => editFile(() => pathOf(args), args, owner)),
   },
 
   list_directory: {

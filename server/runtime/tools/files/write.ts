@@ -1,15 +1,29 @@
-import { accessSync, appendFileSync, constants, mkdirSync, realpathSync, statSync } from 'node:fs';
-import { basename, dirname, extname, join, resolve } from 'node:path';
-import { DATA_DIR } from '../../../config.ts';
+import {
+  accessSync,
+  appendFileSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  statSync,
+} from 'node:fs';
+import { basename, dirname, extname, resolve } from 'node:path';
+import { CONFIG_DIR } from '../../../config.ts';
 import { broadcast } from '../../../events/sse.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
-import { Refusal } from '../definition.ts';
+import { AGENTS_DIR, parsePersona, personaFile } from '../../../storage/personas/index.ts';
+import { leadsInto } from '../../../storage/places.ts';
+import { Refusal, type ToolOwner } from '../definition.ts';
+import { checkFile } from './regularFile.ts';
 
 /** Replaces a file whole or not at all. A link stays a link, and a script stays executable. */
-export function writeFile(path: string, content: string | Uint8Array): void {
+export function writeFile(path: string, content: string | Uint8Array, owner: ToolOwner): void {
+  refuseOwnRights(path, content.toString(), owner);
   mkdirSync(dirname(path), { recursive: true });
   const existing = statSync(path, { throwIfNoEntry: false });
   if (existing) {
+    checkFile(path);
     // Replacing a file needs no right to write it: its protection would count for nothing.
     accessSync(path, constants.W_OK);
     replaceFile(realpathSync(path), content, { mode: existing.mode & 0o7777 });
@@ -17,7 +31,9 @@ export function writeFile(path: string, content: string | Uint8Array): void {
   announcePersona(path);
 }
 
-export function appendText(path: string, content: string): void {
+export function appendText(path: string, content: string, owner: ToolOwner): void {
+  refuseOwnRights(path, null, owner);
+  if (existsSync(path)) checkFile(path);
   mkdirSync(dirname(path), { recursive: true });
   appendFileSync(path, content);
   announcePersona(path);
@@ -34,10 +50,30 @@ export function decodeBase64(text: string): Buffer {
   return bytes;
 }
 
+/**
+ * The settings say who may run scripts, and an agent that may not would give itself the right. Of its own persona it
+ * may still write what it has learnt.
+ */
+function refuseOwnRights(path: string, content: string | null, { agentId, agent }: ToolOwner): void {
+  if (agent?.allowScriptExecution !== 'disabled' || !leadsInto(path, AGENTS_DIR, CONFIG_DIR)) return;
+  const own = personaFile(agentId);
+  const keepsSettings =
+    own &&
+    leadsInto(path, own) &&
+    content !== null &&
+    settingsIn(content) === settingsIn(readFileSync(own, 'utf8'));
+  if (!keepsSettings) throw new Refusal('you may not change settings. Ask the user to do it.');
+}
+
+/** All of a persona but its story and its experience. */
+function settingsIn(text: string): string {
+  return JSON.stringify({ ...parsePersona(text), backstory: '', experience: '' });
+}
+
 /** An agent may rewrite agents, itself included; whoever shows them reads the file again. */
 function announcePersona(path: string): void {
   const extension = extname(path);
-  if (extension.toLowerCase() !== '.md' || !isSameFolder(dirname(path), join(DATA_DIR, 'agents'))) return;
+  if (extension.toLowerCase() !== '.md' || !isSameFolder(dirname(path), AGENTS_DIR)) return;
   broadcast('agent_updated', { id: basename(path, extension) });
 }
 

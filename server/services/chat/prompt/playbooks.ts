@@ -228,5 +228,7 @@ Example — Order → Work item → Inspection: claim the new orders, create the
 export function buildCapabilityPlaybooks(toolNames: readonly string[] = []): string {
   const available = new Set(toolNames);
   const fitting = CAPABILITY_PLAYBOOKS.filter(({ anyOf }) => anyOf.some(name => available.has(name)));
-  return [CORE, ...fitting.map(({ text }) => text)].join('\n');
+  const text = [CORE, ...fitting.map(playbook => playbook.text)].join('\n');
+  // It exists only where text can be turned into vectors, and web search shares its recipe.
+  return available.has('search_memory') ? text : text.replace(/^- search_memory .*\n/m, '');
 }

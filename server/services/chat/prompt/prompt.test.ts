@@ -54,6 +54,11 @@ test('gives each recipe once, in its own order', () => {
   ]);
 });
 
+test('names the search in memories to those who have it', () => {
+  expect(buildCapabilityPlaybooks(['web_search'])).not.toContain('search_memory');
+  expect(buildCapabilityPlaybooks(['web_search', 'search_memory'])).toContain('\n- search_memory returns');
+});
+
 test('knows a crew member whose file is gone by its name', () => {
   const text = buildAgentSystemPrompt({ name: 'Bo' }, { crewName: 'Desk' });
   expect(text).toMatch(/^你是 Bo。\n你正在项目组「Desk」的讨论现场。规则：\n- /);

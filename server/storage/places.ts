@@ -1,0 +1,54 @@
+import { readlinkSync, realpathSync } from 'node:fs';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { CONFIG_DIR, DATA_DIR, DB_FILE, DOCS_DIR, LIBRARIES_DIR, UPLOADS_DIR } from '../config.ts';
+
+const MAIL_DIR = join(DATA_DIR, 'mail');
+/** Personas may name a model of their own, with its key. */
+const KEY_PLACES = [
+  CONFIG_DIR,
+  join(DATA_DIR, 'agents'),
+  join(DATA_DIR, 'litellm-proxy'),
+  dirname(DB_FILE),
+  MAIL_DIR,
+];
+/** A user may have moved each of these to another disk, and left a link. */
+const OWN_PLACES = [DATA_DIR, UPLOADS_DIR, DOCS_DIR, LIBRARIES_DIR];
+
+/** Whether an absolute path leads to the user's mail and its passwords, which are opened by the mail service alone. */
+export const isInMailFolder = (path: string): boolean => leadsInto(path, MAIL_DIR);
+
+/** Whether a path leads into the data directory. */
+export const isOwnFile = (path: string): boolean => leadsInto(path, ...OWN_PLACES);
+
+/** Whether a path leads to keys, passwords or a database, which nobody is ever sent. */
+export function isSecret(path: string): boolean {
+  const isDatabase = /^[^/\\]+\.db(-\w+)?$/.test(relative(followLinks(DATA_DIR), followLinks(path)));
+  return isDatabase || leadsInto(path, ...KEY_PLACES);
+}
+
+/** Whether a path leads to one of the folders or into it, by whatever links. */
+export function leadsInto(path: string, ...folders: string[]): boolean {
+  const place = followLinks(path);
+  return folders.map(followLinks).some(folder => place === folder || place.startsWith(folder + sep));
+}
+
+/** Where a path leads, be there a file or not; file systems that ignore case know the name by one spelling. */
+function followLinks(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch (error) {
+    if (dirname(path) === path) return path;
+    const folder = followLinks(dirname(path));
+    const target = (error as NodeJS.ErrnoException).code === 'ENOENT' && targetOf(path);
+    return target ? followLinks(resolve(folder, target)) : join(folder, basename(path));
+  }
+}
+
+/** Where a link points that leads to nothing yet. */
+function targetOf(path: string): string | null {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return null;
+  }
+}
