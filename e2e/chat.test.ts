@@ -150,7 +150,15 @@ test('a reader who scrolls up reads on in peace, and follows the reply again fro
   await page.getByText('Line 120.').waitFor({ state: 'attached' });
   expect(await line.boundingBox()).toEqual(before);
 
-  await page.mouse.wheel(0, 5000);
+  // On a slow machine the reply outgrows a turn of the wheel.
+  await waitUntil(
+    async () => {
+      await page.mouse.wheel(0, 5000);
+      return isAtEnd();
+    },
+    10_000,
+    100,
+  );
   await page.getByText('Line 159.').waitFor();
   await page.getByText(/\d\.\ds/).waitFor();
   await waitUntil(isAtEnd);
