@@ -3,16 +3,7 @@ import type { MapBusiness, MapPipeline } from '../../shared/records/map.ts';
 import { queryAll, queryGet, queryRun } from '../db.ts';
 import { nextSort } from '../nextSort.ts';
 
-export const PALETTE = [
-  '#3B82A6',
-  '#7B68D9',
-  '#4E917A',
-  '#A87D4A',
-  '#C97A7A',
-  '#5B6AD7',
-  '#6B7C93',
-  '#5A8F6B',
-];
+const PALETTE = ['#3B82A6', '#7B68D9', '#4E917A', '#A87D4A', '#C97A7A', '#5B6AD7', '#6B7C93', '#5A8F6B'];
 
 /** What is absent or null keeps its value. */
 export interface Description {

@@ -31,7 +31,6 @@ export function listTree(): MapTree {
   const businesses = queryAll<MapBusiness>(`SELECT * FROM map_businesses ${IN_ORDER}`).map(
     (business): BusinessEntry => ({ ...business, pipelines: pipelines.get(business.id) ?? [] }),
   );
-  return { businesses, links: listLinks() };
+  const links = queryAll<MapLink>('SELECT * FROM map_links ORDER BY created_at, rowid');
+  return { businesses, links };
 }
-
-export const listLinks = (): MapLink[] => queryAll('SELECT * FROM map_links ORDER BY created_at, rowid');

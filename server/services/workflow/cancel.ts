@@ -7,7 +7,7 @@ import { getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import { cancelWorkflowState, getWorkflowState } from '../../models/workflowState.ts';
 import { resolveAgentDisplayName } from './agents.ts';
 import { withdraw } from './assignments.ts';
-import { handBack, placeOf } from './endings.ts';
+import { handBack, placeOf, tellMap } from './endings.ts';
 import { sendSystemMessageToChat } from './notices.ts';
 
 /** Stops a job, wherever it stands: afterwards it rests. */
@@ -27,7 +27,10 @@ export async function cancelJob(
       return Boolean(executionId) && cancelExecution(executionId!, getStepsForJob(jobId));
     });
     withdraw(jobId);
-    if (hasEnded) await handBack(executionId!);
+    if (hasEnded) {
+      tellMap(executionId!);
+      await handBack(executionId!);
+    }
 
     broadcast('workflow_error', { jobId, error: t('workflow.cancel.broadcast') });
     broadcast('job_updated', { jobId, status: 'idle' });

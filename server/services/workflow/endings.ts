@@ -42,6 +42,7 @@ export async function failRun(run: Run, error: string): Promise<boolean> {
   const notice = { title: t('workflow.error.title'), message, agentName, currentStep, totalSteps };
   sendSystemMessageToChat(jobId, 'workflow_error', notice, agent);
   broadcast('workflow_error', { jobId, error });
+  tellMap(executionId);
   broadcast('job_updated', { jobId, status: 'idle' });
   await handBack(executionId);
   return true;
@@ -79,12 +80,7 @@ export async function completeRun(run: Run, reply: string | null = null): Promis
   withdraw(jobId);
 
   broadcast('workflow_completed', { jobId });
-  const execution = getExecution(executionId);
-  const nodeId = execution?.context?.nodeId;
-  if (execution && nodeId) {
-    const hasOutput = Boolean(finalOutput(execution));
-    broadcast('map_execution_updated', { executionId, nodeId, status: 'completed', hasOutput });
-  }
+  tellMap(executionId);
   broadcast('job_updated', { jobId, status: 'done' });
   const jobTitle = getJob(jobId)?.title ?? '';
   const notice = {
@@ -98,6 +94,21 @@ export async function completeRun(run: Run, reply: string | null = null): Promis
   sendSystemMessageToChat(jobId, 'workflow_complete', notice, agent);
   await handBack(executionId);
   return true;
+}
+
+/** The map shows how the runs of its nodes have ended. */
+export function tellMap(executionId: string): void {
+  const run = getExecution(executionId);
+  const nodeId = run?.context?.nodeId;
+  if (!nodeId) return;
+  const { status } = run;
+  const hasOutput = Boolean(finalOutput(run));
+  broadcast('map_execution_updated', {
+    executionId,
+    nodeId,
+    status,
+    ...(status === 'completed' && { hasOutput }),
+  });
 }
 
 /** Ends the job's run, if one is going on, for an outside agent framework that says it is done. */

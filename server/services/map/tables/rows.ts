@@ -13,13 +13,13 @@ type Values = Record<string, unknown>;
 /** So many rows are changed at once. */
 const MAX_ROWS = 500;
 
-export function requireTable(id: string, status = 400): BusinessTable {
+export function requireTable(id: string): BusinessTable {
   const table = getTable(id);
-  if (!table) throw new Refusal(status, `table not found: ${id}`);
+  if (!table) throw new Refusal(400, `table not found: ${id}`);
   return table;
 }
 
-export function requireRow(id: string): TableRow {
+function requireRow(id: string): TableRow {
   const row = rows.getRow(id);
   if (!row) throw new Refusal(400, `row not found: ${id}`);
   return row;
@@ -100,7 +100,7 @@ function storeValues(table: BusinessTable, row: TableRow, changes: RowValues, ac
   return stateWarnings(table.fields, row.values, values);
 }
 
-export interface ListRequest {
+interface ListRequest {
   filters?: Values | null;
   q?: string | null;
   /** A field or a time, and `:asc` behind it for the smallest first. */

@@ -34,9 +34,9 @@ export function createTable(
     for (const spec of specs ?? []) fields.addField(newId, readFieldSpec(spec, newId));
     return newId;
   });
-  const wiring = tryWiring('autoWireTable', () => autoWireTable(id));
   announce(id, { action: 'table_changed', actor });
-  return { id, wiring };
+  // From here on: nobody is to be woken by an empty table.
+  return { id, wiring: tryWiring('autoWireTable', () => autoWireTable(id)) };
 }
 
 export function updateTable(id: string, changes: { name?: string | null; icon?: string | null }): void {

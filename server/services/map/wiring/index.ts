@@ -72,10 +72,7 @@ function unwire(hooks: Hook[]): { unwired: number } {
   return { unwired: hooks.length };
 }
 
-/** What wakes the agents of a node. */
-export const wiringFor = (nodeId: string): WiringEntry[] =>
-  describeHooks(dutyAgents(nodeId), listNodeHooks(nodeId), id => getTable(id)?.name);
-
+/** What wakes the agents of a node, of the triggers that watch tables for it. */
 export function describeHooks(
   agentIds: string[],
   hooks: Hook[],
