@@ -17,7 +17,7 @@ export default {
     unread: {
       damaged: 'The file is damaged, or not what its name says',
       encrypted: 'The file is protected by a password',
-      tooLarge: 'The file unfolds into more than fits into memory',
+      tooLarge: 'The file is too large, or unfolds into too much',
       tooSlow: 'Reading the file takes too long',
       oldPresentation: 'Old presentations (.ppt) can’t be read; save it as .pptx',
     },

@@ -16,7 +16,7 @@ export default {
     unread: {
       damaged: '文件已损坏，或内容与扩展名不符',
       encrypted: '文件有密码保护',
-      tooLarge: '文件展开后超出可用内存',
+      tooLarge: '文件过大，或展开后过大',
       tooSlow: '读取文件耗时过长',
       oldPresentation: '无法读取旧版演示文稿（.ppt），请另存为 .pptx',
     },

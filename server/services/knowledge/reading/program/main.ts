@@ -41,6 +41,8 @@ const operations = {
     });
     switch (kind) {
       case 'text':
+        // No character takes more than four bytes.
+        if (bytes.length > 4 * MAX_TEXT) throw new FileError('tooLarge');
         return says(decodeText(bytes), 'text');
       case 'docx':
         return says(await sound(readDocument(bytes)), 'docx');
