@@ -11,9 +11,17 @@ const { closeVectorStore, DB_PATH, DIM, vectorStore } = await import(
 );
 const { openVectorStore } = await import('../server/services/knowledge/store/open.ts');
 const { backfillKbIndex, getDocTree } = await import('../server/services/knowledge/documents/index.ts');
+const { createLibrary } = await import('../server/services/knowledge/libraries/index.ts');
+const { autoIndexLibrary } = await import('../server/services/knowledge/libraries/indexing/index.ts');
+const { rawFile } = await import('../server/services/knowledge/libraries/folder.ts');
+const { initDb } = await import('../server/models/db.ts');
 const { endEmbeddings } = await import('../server/runtime/embeddings/index.ts');
 const print = console.log;
 const hush = () => {};
+
+console.log = hush;
+initDb();
+console.log = print;
 
 const CHUNKS = 100_000;
 const WORDS = '仓库 茶叶 销售 季度 增长 报告 合同 客户 产品 会议 warehouse tea quarter growth contract'.split(
@@ -106,6 +114,22 @@ write(1000, 2000);
 await getDocTree();
 const looking = await times(9, async () => files().map(file => statSync(file)));
 report('tree of 2,000 documents, over looking at them', await times(9, getDocTree), looking, 'ms');
+
+const library = createLibrary({ name: 'Bench' }).id;
+bodies.slice(0, 1000).forEach((body, i) => {
+  writeFileSync(rawFile(library, `${i}.md`), body);
+});
+const raw = rawFile(library, '.');
+const readingRaw = await times(5, async () =>
+  readdirSync(raw).map(file => readFileSync(join(raw, file), 'utf8')),
+);
+const delay = monitorEventLoopDelay({ resolution: 1 });
+delay.enable();
+console.log = hush;
+const indexingRaw = await times(1, () => autoIndexLibrary(library));
+console.log = print;
+report('index 1,000 files of a library, over reading them', indexingRaw, readingRaw, 'ms');
+print(`  longest stall of the event loop: ${(delay.max / 1e6).toFixed(1)} ms`);
 
 globalThis.gc?.();
 print(`memory afterwards: ${Math.round(process.memoryUsage().rss / 1024 ** 2)} MB`);

@@ -102,6 +102,14 @@ export const pageOfEntries = (libraryId: string, limit: number, offset: number):
 export const getEntryRow = (libraryId: string, id: string): EntryRow | null =>
   queryGet('SELECT * FROM library_entries WHERE library_id = ? AND id = ?', [libraryId, id]);
 
+/** The entries whose file has this name, in whatever folder. */
+export const findEntriesOfFile = (libraryId: string, name: string): EntryRow[] =>
+  queryAll(
+    `SELECT * FROM library_entries
+     WHERE library_id = ? AND substr(replace(source_path, '\\', '/'), -length(?) - 1) = '/' || ? ORDER BY rowid`,
+    [libraryId, name, name],
+  );
+
 interface EntrySearch {
   /** By default all libraries. */
   libraryId?: string | null;

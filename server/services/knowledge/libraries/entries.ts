@@ -7,8 +7,8 @@ import {
   countEntries,
   deleteEntryRow,
   type EntryRow,
+  findEntriesOfFile,
   getEntryRow,
-  listEntryRows,
   pageOfEntries,
 } from '../../../models/libraries.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
@@ -58,7 +58,7 @@ export const asEntry = (row: EntryRow): LibraryEntry => ({
 export function findRawFile(libraryId: string, name: string, entryId?: string): string {
   refuseOtherIds(libraryId);
   if (/[/\\]/.test(name) || name.includes('..')) throw new Refusal(400, 'Invalid filename');
-  const entry = namesakes(libraryId, name).find(({ id }) => !entryId || id === entryId);
+  const entry = findEntriesOfFile(libraryId, name).find(({ id }) => !entryId || id === entryId);
   const file = entry && ownFile(libraryId, entry.source_path, 'raw');
   if (!file) throw new Refusal(404, 'File not found');
   return file;
@@ -68,11 +68,8 @@ function rawUrl({ id, library_id: libraryId, source_path: path }: EntryRow): str
   if (!path) return null;
   const name = baseName(path);
   const url = `/api/libraries/${libraryId}/raw/${name.replace(/[%#?]/g, encodeURIComponent)}`;
-  return namesakes(libraryId, name)[0]?.id === id ? url : `${url}?entry=${id}`;
+  return findEntriesOfFile(libraryId, name)[0]?.id === id ? url : `${url}?entry=${id}`;
 }
-
-const namesakes = (libraryId: string, name: string): EntryRow[] =>
-  listEntryRows(libraryId).filter(({ source_path: path }) => path && baseName(path) === name);
 
 const baseName = (path: string): string => basename(path.replaceAll('\\', '/'));
 
