@@ -19,7 +19,7 @@ test('the sidebar leads through the workbench, by mouse and by keyboard', async 
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   expect(await tab('Plandecks').getAttribute('aria-current')).toBe('page');
-  expect(await page.getByRole('main').innerText()).toBe('This screen is not part of this version yet.');
+  await page.getByRole('heading', { name: 'Plandecks' }).waitFor();
   expect(workbench.problems).toEqual([]);
 });
 

@@ -24,6 +24,8 @@ export interface Tab {
   icon: Component;
   /** Missing while the screen isn't built. */
   screen?: Component;
+  /** Built anew at each visit; the others stay as they were left. */
+  isFresh?: boolean;
   /** Always, when missing. */
   isShown?: () => boolean;
   /** What waits in the screen. */
@@ -60,7 +62,12 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
         screen: laterScreen(() => import('../board/Board.vue')),
         badge: runningJobs,
       },
-      { id: 'plandeck', icon: ClipboardList },
+      {
+        id: 'plandeck',
+        icon: ClipboardList,
+        screen: laterScreen(() => import('../plandecks/PlandeckView.vue')),
+        isFresh: true,
+      },
       { id: 'library', icon: ChartNetwork },
       { id: 'docs', icon: BookOpen },
     ],

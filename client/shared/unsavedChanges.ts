@@ -4,7 +4,8 @@ interface Edit {
   hasChanges: () => boolean;
   /** Answers `false`, or throws, when the changes couldn't be saved: then the user stays. */
   save: () => Promise<unknown>;
-  discard: () => void;
+  /** Missing where the user leaves without saving only after ending the edit. */
+  discard?: () => void;
 }
 
 /**
@@ -15,8 +16,8 @@ export function guardChanges({ hasChanges, save, discard }: Edit): () => Promise
   let question: Promise<boolean> | null = null;
 
   async function ask(): Promise<boolean> {
-    const answer = await askAboutUnsaved({ save, showDiscard: true });
-    if (answer === 'discarded') discard();
+    const answer = await askAboutUnsaved({ save, showDiscard: Boolean(discard) });
+    if (answer === 'discarded') discard?.();
     return answer !== 'cancelled';
   }
 

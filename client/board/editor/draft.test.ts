@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import type { Job, StepSummary } from '../../../server/shared/records/jobs.ts';
-import { changesOf, draftOfJob, jobFields, stepFields } from './draft.ts';
+import { changesOf } from '../../shared/changes.ts';
+import { draftOfJob, jobFields, stepFields } from './draft.ts';
 
 const step = (fields: object) =>
   ({

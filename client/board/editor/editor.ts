@@ -4,6 +4,7 @@ import type { Job } from '../../../server/shared/records/jobs.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { agentName } from '../../shared/agents.ts';
 import { api } from '../../shared/api/index.ts';
+import { changesOf } from '../../shared/changes.ts';
 import { askToConfirm } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
@@ -13,7 +14,7 @@ import { useToast } from '../../shared/toast.ts';
 import { guardChanges } from '../../shared/unsavedChanges.ts';
 import { useOpenJob } from '../openJob.ts';
 import { faultOf } from './check.ts';
-import { changesOf, draftOfJob, type JobDraft, jobFields, stepFields } from './draft.ts';
+import { draftOfJob, type JobDraft, jobFields, stepFields } from './draft.ts';
 
 /** Changes the open job. */
 export const useJobEditor = defineStore('jobEditor', () => {

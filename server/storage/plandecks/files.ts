@@ -4,6 +4,7 @@ import { basename, join } from 'node:path';
 import { DATA_DIR } from '../../config.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { Plandeck } from '../../shared/records/plandecks.ts';
+import { nextPlandeckId } from '../../shared/rules/plandeckId.ts';
 import { toPlandeckMd } from '../../shared/rules/plandeckMarkdown/index.ts';
 import { replaceFiles } from '../jsonFile.ts';
 
@@ -32,11 +33,7 @@ const idsIn = (folder: string, ending: string): string[] =>
 export const recordIds = (): string[] => idsIn(PLANDECKS_DIR, '.json');
 export const markdownIds = (): string[] => idsIn(PLANDECKS_MD_DIR, '.md');
 
-/** One above the largest number in use. */
-export function generateNextPlandeckId(): string {
-  const numbers = recordIds().map(id => Number(/^PD-(\d+)/.exec(id)?.[1] ?? 0));
-  return `PD-${String(Math.max(0, ...numbers) + 1).padStart(3, '0')}`;
-}
+export const generateNextPlandeckId = (): string => nextPlandeckId(recordIds());
 
 /** Fails with the parser's own words when the file is damaged. */
 export function readRecord(id: string): Plandeck {

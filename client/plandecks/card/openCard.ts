@@ -1,0 +1,79 @@
+import { reactive, ref, shallowRef } from 'vue';
+import type { Plandeck } from '../../../server/shared/records/plandecks.ts';
+import { api, RequestError } from '../../shared/api/index.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { sseBus } from '../../shared/liveEvents.ts';
+import { sharedRead } from '../../shared/sharedRead.ts';
+import { useToast } from '../../shared/toast.ts';
+import { whileShown } from '../../shared/whileShown.ts';
+
+export type OpenCard = ReturnType<typeof useOpenCard>;
+
+/** The card in the drawer, as it is now: others may change it while the user looks at it. */
+export function useOpenCard() {
+  const { toast } = useToast();
+  const id = ref<string | null>(null);
+  /** Null until it is read. */
+  const card = shallowRef<Plandeck | null>(null);
+  /** Counts the cards that have come and gone, also those that another one replaced under the same id. */
+  const turn = ref(0);
+
+  const read = sharedRead(
+    async () => {
+      const wanted = id.value;
+      return { wanted, card: wanted ? await api.getPlandeck(wanted) : null };
+    },
+    answer => {
+      if (answer.wanted === id.value) card.value = answer.card;
+    },
+  );
+
+  async function open(wanted: string): Promise<void> {
+    if (wanted !== id.value) card.value = null;
+    id.value = wanted;
+    turn.value++;
+    try {
+      await read();
+    } catch (error) {
+      if (id.value === wanted) close();
+      throw error;
+    }
+  }
+
+  function close(): void {
+    id.value = null;
+    card.value = null;
+    turn.value++;
+  }
+
+  /** Unless the card is gone, a failed read changes nothing. */
+  async function refresh(): Promise<void> {
+    await read().catch(error => {
+      if (error instanceof RequestError && error.status === 404) close();
+    });
+  }
+
+  /** For the live events, which tell of every card. */
+  const ifOpen = (action: () => unknown) => (event: { id: string }) =>
+    void (event.id === id.value && action());
+  whileShown(() => {
+    const release = sseBus.follow({
+      plandeck_updated: ifOpen(refresh),
+      plandeck_created: ifOpen(() => {
+        turn.value++;
+        return refresh();
+      }),
+      plandeck_deleted: ifOpen(() => {
+        close();
+        toast.success(t('plandeck.toast.deleteSuccess'));
+      }),
+    });
+    sseBus.onReconnected(refresh);
+    return () => {
+      release();
+      sseBus.offReconnected(refresh);
+    };
+  });
+
+  return reactive({ id, card, turn, open, close, refresh });
+}

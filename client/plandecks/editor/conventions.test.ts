@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { conventionsToText, textToConventions } from './conventions.ts';
+
+test.each([
+  ['a: 1\nb: 2\n \nc: 3', [{ a: '1', b: '2' }, { c: '3' }]],
+  ['no label\nx：y', [{ x: 'y' }]],
+  ['a: 1\nmore \nb:\nand more', [{ a: '1\nmore', b: 'and more' }]],
+  ['a: 1\n\nlost\nb: 2', [{ a: '1' }, { b: '2' }]],
+  ['  a: 1\n  b: 2', [{ a: '1', b: '2' }]],
+  [' \n', []],
+])('%j becomes groups of labels', (text, groups) => {
+  expect(textToConventions(text)).toEqual(groups);
+});
+
+test('contents of several lines come back as they were', () => {
+  const groups: Record<string, string>[] = [
+    { steps: 'First:\n  read https://x\n\nThen: write', b: '2' },
+    { c: '3' },
+  ];
+  expect(textToConventions(conventionsToText(groups))).toEqual(groups);
+});
+
+test('a text without labels gets one', () => {
+  expect(conventionsToText('abc')).toBe('内容: abc');
+  expect([conventionsToText(' '), conventionsToText(undefined)]).toEqual(['', '']);
+});
