@@ -32,9 +32,9 @@ test.each<[string, GraphStep[], string[]]>([
 ])('draws the arrows of %s', (_, steps, arrows) => {
   const { nodes, edges } = buildGraph(steps);
   expect(nodes.map(({ position }) => position.y)).toEqual(steps.map((_, at) => at * 160));
-  const side = (handle?: string | null) => (handle ? ` (${handle.replace('-source', '')})` : '');
+  const side = (isLeft?: boolean) => (isLeft === undefined ? '' : isLeft ? ' (left)' : ' (right)');
   expect(
-    edges.map(edge => `${edge.source} ${edge.label ?? 'order'} ${edge.target}${side(edge.sourceHandle)}`),
+    edges.map(edge => `${edge.source} ${edge.label ?? 'order'} ${edge.target}${side(edge.data?.isLeft)}`),
   ).toEqual(arrows);
 });
 

@@ -76,12 +76,9 @@ const straight = (source: string, target: string, look: Look, label?: string): E
 });
 
 /** Passing leads along the left side of the cards, rejecting along the right one. */
-function bracket(source: string, target: string, look: Look, label: string): Edge {
-  const side = look === 'pass' ? 'left' : 'right';
-  return {
-    ...arrow(source, target, look, label),
-    type: 'bracket',
-    sourceHandle: `${side}-source`,
-    targetHandle: `${side}-target`,
-  };
-}
+const bracket = (source: string, target: string, look: Look, label: string): Edge => ({
+  ...arrow(source, target, look, label),
+  type: 'bracket',
+  animated: look === 'reject',
+  data: { isLeft: look === 'pass' },
+});
