@@ -174,8 +174,11 @@ test('an edit takes only its own changes along, and asks before it is left', asy
     backend,
     titles.map(title => ({ title, agent: 'agent-001' })),
   );
-  await addJob(backend, [], { title: 'Other' });
+  await addJob(backend, [], { title: 'Other', agent: '' });
   await openBoard(page);
+  await press(page, 'Other');
+  await press(page, 'Run');
+  await page.getByText('Job must specify an execution agent').waitFor();
   await press(page, 'Report');
   await press(page, 'Edit');
   await page.getByLabel('Job name').fill('Weekly report');
@@ -221,7 +224,12 @@ test('the board shows what the chat asks for, and lets go of what others delete'
     .getByRole('button', { name: /^System Notifications/ })
     .first()
     .click();
-  await page.getByRole('button', { name: 'Click here to view job execution' }).click();
+  const view = page.getByRole('button', { name: 'Click here to view job execution' });
+  await view.waitFor();
+  const notices = await page.locator('.msgs').innerText();
+  expect(notices).toMatch(/: Result 1\s+Done/);
+  expect(notices).not.toContain('[WORKFLOW');
+  await view.click();
   await page.locator('.runs').getByText('Completed').waitFor();
 
   await backend.request(`/api/jobs/${id}`, { method: 'DELETE' });

@@ -6,6 +6,7 @@ import type {
   TurnSegment,
 } from '../../../server/shared/records/chat.ts';
 import { splitMentions, splitQuote } from '../../../server/shared/rules/chatMessage.ts';
+import { readableReply } from '../../../server/shared/rules/workflowReply.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { explainFailure } from './failures.ts';
 import { buildLegacySegments } from './legacySegments.ts';
@@ -101,7 +102,7 @@ export function readCrewRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
       return { ...reply, sender: 'system', text: t('chat.systemMsg.crewError', { error }), action };
     }
     if (from === 'hook') return { ...reply, sender: t('chat.hooks.title'), kind: 'hook' };
-    if (from === 'system') return { ...reply, sender: 'system' };
+    if (from === 'system') return { ...reply, sender: 'system', ...readNotice(contentOf(row), row.type) };
     return { ...reply, sender: nameOf(from), agentId: from };
   });
 }
@@ -147,7 +148,7 @@ export function readNotice(content: unknown, type?: string): Pick<ChatMessage, '
   if (isPlain && typeof content === 'string') return { text: content };
   const { title, message, action, jobId } = (notice ?? {}) as Notice;
   const text = [title, message].filter(Boolean).join(' — ') || `[${type || 'system'}]`;
-  return { text, action, jobId };
+  return { text: readableReply(text), action, jobId };
 }
 
 interface Notice {

@@ -116,6 +116,11 @@ export const useBoardStore = defineStore('board', () => {
         if (definitionUpdated) void fetchJobs();
         else if (status) void setStatus(jobId, status);
       },
+      step_updated: ({ jobId, status }) => {
+        // Steps come and go while their job rests; a run only changes their state.
+        const isResting = jobs.value.some(({ id, status }) => id === jobId && status !== 'in-progress');
+        if (isResting && (status === 'pending' || status === 'deleted')) void fetchJobs();
+      },
       workflow_started: ({ jobId }) => void setStatus(jobId, 'in-progress'),
       // The list also tells how the last run of each job has ended.
       workflow_completed: fetchJobs,
