@@ -5,7 +5,7 @@ import { type FileReader, openFileReader } from '../../reading/index.ts';
 import { vectorStore } from '../../store/index.ts';
 import { forgetEntry } from '../entries.ts';
 import { deleteInPortions, idsOfWaitingChunks } from '../indexing/chunks.ts';
-import { inTurn } from '../indexing/runs.ts';
+import { endOf } from '../indexing/runs.ts';
 import { renewNeighbours } from '../neighbours.ts';
 import { embedAgain, readAgain } from './healEntry.ts';
 import { diagnose, duplicatesIn } from './triage.ts';
@@ -80,16 +80,12 @@ async function examine(done: Counts, signal: AbortSignal): Promise<Patient[]> {
 
 async function healAll(patients: Patient[], done: Counts, signal: AbortSignal): Promise<void> {
   await using reader = openFileReader();
-  signal.addEventListener('abort', reader.end, { once: true });
   const changed = new Map<string, string[]>();
   for (const [index, patient] of patients.entries()) {
     signal.throwIfAborted();
     const { library_id: libraryId, id } = patient.entry;
     try {
-      // Whoever indexes the library waits for one entry at most.
-      const found = await inTurn(libraryId, ending =>
-        heal(patient, reader, AbortSignal.any([signal, ending])),
-      );
+      const found = await heal(patient, reader, AbortSignal.any([signal, endOf(libraryId)]));
       done[found ? 'healed' : 'empty']++;
       changed.set(libraryId, [...(changed.get(libraryId) ?? []), id]);
     } catch (error) {
@@ -112,7 +108,12 @@ async function heal(
 ): Promise<boolean> {
   if (!getEntryRow(entry.library_id, entry.id)) return false;
   if (hasChunks && (await embedAgain(entry.id, isPoisoned, signal))) return true;
-  return (await readAgain(entry, reader, signal)) > 0;
+  signal.addEventListener('abort', reader.end);
+  try {
+    return (await readAgain(entry, reader, signal)) > 0;
+  } finally {
+    signal.removeEventListener('abort', reader.end);
+  }
 }
 
 function fail({ id }: EntryRow, { message }: Error, done: Counts): void {

@@ -4,8 +4,9 @@ import { FileError, type FileReader } from '../../reading/index.ts';
 import { vectorStore } from '../../store/index.ts';
 import { filePath } from '../folder.ts';
 import { replaceChunksOf } from '../indexing/chunks.ts';
+import { isCurrent, stampOf } from '../indexing/fileStamp.ts';
 import { withMarks } from '../indexing/indexFile.ts';
-import { readFile, stampOf } from '../indexing/readFile.ts';
+import { readFile } from '../indexing/readFile.ts';
 
 const EMBEDDED_AT_ONCE = 32;
 
@@ -27,7 +28,10 @@ export async function embedAgain(
   return true;
 }
 
-/** Reads the file of an entry again; answers how many pieces there are. */
+/**
+ * Reads the file of an entry again; answers how many pieces there are. That can take long, so no indexing run waits for
+ * it: a file that was changed meanwhile is left to the next one.
+ */
 export async function readAgain(entry: EntryRow, reader: FileReader, signal: AbortSignal): Promise<number> {
   const path = filePath(entry.source_path!);
   const mark = (marks: Parameters<typeof withMarks>[1]) => {
@@ -45,7 +49,8 @@ export async function readAgain(entry: EntryRow, reader: FileReader, signal: Abo
   await replaceChunksOf(entry, content, {
     readAt,
     signal,
-    accept(count) {
+    async accept(count) {
+      if (!isCurrent(stamp, await stampOf(path))) throw new Error('The file was changed');
       found = count;
       mark({ index_empty: count > 0 ? undefined : stamp, index_failed: undefined });
     },

@@ -6,7 +6,7 @@ import type { EntryMetadata } from '../../../../shared/records/libraries.ts';
 import { fileKind } from '../../reading/index.ts';
 import type { EntryState } from '../../store/index.ts';
 import { filePath, isWithin, rawDir } from '../folder.ts';
-import { isCurrent } from '../indexing/rawFiles.ts';
+import { isCurrent } from '../indexing/fileStamp.ts';
 
 /** Entries that stand for the same file as another one that was changed later. */
 export function duplicatesIn(entries: EntryRow[]): EntryRow[] {

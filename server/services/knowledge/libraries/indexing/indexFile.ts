@@ -5,7 +5,8 @@ import type { EntryMetadata } from '../../../../shared/records/libraries.ts';
 import { type FileError, fileKind, type MediaType } from '../../reading/index.ts';
 import { rawFile, storedPath } from '../folder.ts';
 import { replaceChunksOf } from './chunks.ts';
-import { type ReadFile, stampOf } from './readFile.ts';
+import { stampOf } from './fileStamp.ts';
+import type { ReadFile } from './readFile.ts';
 
 const SUMMARY_CHARS = 500;
 

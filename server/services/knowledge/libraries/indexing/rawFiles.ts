@@ -4,6 +4,7 @@ import type { EntryMetadata, FileStamp } from '../../../../shared/records/librar
 import { fileKind } from '../../reading/index.ts';
 import type { EntryState } from '../../store/index.ts';
 import { rawDir } from '../folder.ts';
+import { isCurrent } from './fileStamp.ts';
 
 export interface RawFile extends FileStamp {
   /** The path below the folder of uploaded files. */
@@ -23,10 +24,6 @@ export async function listRawFiles(libraryId: string): Promise<RawFile[]> {
   }
   return files;
 }
-
-/** Whether a file still is as it was when this was noted. */
-export const isCurrent = (noted: FileStamp | undefined, { mtime_ms, size }: FileStamp): boolean =>
-  noted?.mtime_ms === mtime_ms && noted.size === size;
 
 /** Whether a file has to be read: it is new, was changed, or hasn't got as far as the index. */
 export function isDue(

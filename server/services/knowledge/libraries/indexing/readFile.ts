@@ -1,6 +1,6 @@
-import { stat } from 'node:fs/promises';
 import type { FileStamp } from '../../../../shared/records/libraries.ts';
 import type { FileReader, ParsedFile } from '../../reading/index.ts';
+import { stampOf } from './fileStamp.ts';
 
 export interface ReadFile {
   content: ParsedFile;
@@ -30,9 +30,4 @@ export function readAhead(paths: string[], reader: FileReader): (index: number) 
     next?.reading.catch(() => {});
     return file;
   };
-}
-
-export async function stampOf(path: string): Promise<FileStamp> {
-  const { mtimeMs, size } = await stat(path);
-  return { mtime_ms: mtimeMs, size };
 }

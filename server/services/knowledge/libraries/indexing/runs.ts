@@ -3,22 +3,23 @@ import { Lines } from '../../../../shared/lines.ts';
 const lines = new Lines();
 const endings = new Map<string, AbortController>();
 
-/** Works on the files of a library when nobody else does. The signal says that there is nothing more to do. */
+/** Works on the files of a library when no other run does. The signal says that there is nothing more to do. */
 export function inTurn<Result>(
   libraryId: string,
   work: (signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
-  const { signal } = endings.get(libraryId) ?? endOf(libraryId);
+  const signal = endOf(libraryId);
   return lines.run(libraryId, async () => {
     signal.throwIfAborted();
     return work(signal);
   });
 }
 
-function endOf(libraryId: string): AbortController {
-  const ending = new AbortController();
+/** Aborts when all work on a library ends. */
+export function endOf(libraryId: string): AbortSignal {
+  const ending = endings.get(libraryId) ?? new AbortController();
   endings.set(libraryId, ending);
-  return ending;
+  return ending.signal;
 }
 
 /** Ends what works on a library and what waits for its turn; of all libraries when none is named. */
