@@ -14,6 +14,7 @@ import type { Component } from 'vue';
 import Chat from '../chat/Chat.vue';
 import { useChatStore } from '../chat/store/index.ts';
 import { translate } from '../shared/i18n.ts';
+import { settingsPages } from '../shared/settingsPages.ts';
 import { useBoardStore } from '../shared/stores/board.ts';
 import type { TabId } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';
@@ -87,3 +88,5 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
 ];
 
 export const allTabs = tabGroups.flatMap(group => group.tabs);
+
+settingsPages.mail = laterScreen(() => import('../mail/MailSettings.vue'));

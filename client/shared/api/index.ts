@@ -1,10 +1,11 @@
 import { chatApi } from './chat.ts';
 import { jobsApi } from './jobs.ts';
+import { mailApi } from './mail.ts';
 import { plandecksApi } from './plandecks.ts';
 import { runtimeApi } from './runtime.ts';
 import { settingsApi } from './settings.ts';
 
 /** One method for each route of the backend that the page uses. */
-export const api = { ...settingsApi, ...runtimeApi, ...chatApi, ...jobsApi, ...plandecksApi };
+export const api = { ...settingsApi, ...runtimeApi, ...chatApi, ...jobsApi, ...mailApi, ...plandecksApi };
 
 export { RequestError } from './request.ts';
