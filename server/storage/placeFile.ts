@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { extname, join } from 'node:path';
 
 /** In bytes: file systems take 255, and a Chinese character has three. */
@@ -10,8 +10,21 @@ const LONGEST_EXTENSION = 20;
 export function placeFile(file: string, folder: string, name: string): string {
   mkdirSync(folder, { recursive: true });
   const free = freeName(folder, name);
-  renameSync(file, join(folder, free));
+  moveFile(file, join(folder, free));
   return free;
+}
+
+/** A folder of the data directory may lead to another drive. */
+export function moveFile(file: string, target: string): void {
+  try {
+    renameSync(file, target);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+    const copy = `${target}.tmp`;
+    copyFileSync(file, copy);
+    renameSync(copy, target);
+    rmSync(file);
+  }
 }
 
 /** The name, or the next one with a number that nothing in the folder has: `image.png`, `image-2.png`. */

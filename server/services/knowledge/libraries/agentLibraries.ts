@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { copyFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { DATA_DIR, UPLOADS_DIR } from '../../../config.ts';
+import { DATA_DIR } from '../../../config.ts';
 import { broadcast } from '../../../events/sse.ts';
 import { readRecord } from '../../../models/jsonColumns.ts';
 import { changeLibraryRow, filterEntryRows, getEntryRow } from '../../../models/libraries.ts';
@@ -38,9 +38,9 @@ export const agentLibraries: AgentLibraries = {
     existingLibrary(libraryId);
     const name = basename(file);
     // Half a file is never indexed.
-    const copy = join(UPLOADS_DIR, randomUUID());
+    const copy = join(libraryDir(libraryId), `.${randomUUID()}.tmp`);
     try {
-      for (const folder of [UPLOADS_DIR, rawDir(libraryId)]) mkdirSync(folder, { recursive: true });
+      mkdirSync(rawDir(libraryId), { recursive: true });
       await copyFile(file, copy);
       renameSync(copy, join(rawDir(libraryId), name));
     } finally {

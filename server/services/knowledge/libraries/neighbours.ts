@@ -32,14 +32,20 @@ export async function renewNeighbours(
   if (changed.length === 0 || !canEmbed()) return;
   const all = listEntryRows(libraryId).map(({ id }) => id);
   const found = new Map<string, string[]>();
-  for (const id of all.length <= SMALL_LIBRARY ? all : changed) {
+  try {
+    for (const id of all.length <= SMALL_LIBRARY ? all : changed) {
+      signal.throwIfAborted();
+      const near = await getSemanticNeighbors(libraryId, id, JOINED);
+      const joined = near.filter(({ score }) => score === null || score >= SMALLEST_SCORE);
+      found.set(
+        id,
+        joined.map(({ entry_id }) => entry_id),
+      );
+    }
+  } catch (error) {
     signal.throwIfAborted();
-    const near = await getSemanticNeighbors(libraryId, id, JOINED);
-    const joined = near.filter(({ score }) => score === null || score >= SMALLEST_SCORE);
-    found.set(
-      id,
-      joined.map(({ entry_id }) => entry_id),
-    );
+    // What was found in the files counts for more than these edges.
+    console.warn('[LibraryEngine] The graph lacks edges:', (error as Error).message);
   }
   replaceNeighbours(libraryId, found);
 }

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, renameSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
 import { t } from '../../../i18n/index.ts';
 import type { LibraryUpload } from '../../../shared/records/libraries.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { cleanFileName } from '../../../shared/rules/fileName.ts';
-import { freeName, shortName } from '../../../storage/placeFile.ts';
+import { freeName, moveFile, shortName } from '../../../storage/placeFile.ts';
 import { isLibraryId, rawDir } from './folder.ts';
 import { existingLibrary, refuseOtherIds } from './manage.ts';
 
@@ -36,7 +36,7 @@ export function addFiles(
     const name = shortName(cleanFileName(originalname));
     const filename = taken.has(name) ? freeName(folder, name) : name;
     taken.add(filename);
-    renameSync(path, join(folder, filename));
+    moveFile(path, join(folder, filename));
     return {
       filename,
       success: true as const,

@@ -17,17 +17,26 @@ export async function readFile(path: string, reader: FileReader): Promise<ReadFi
 }
 
 /**
- * Reads files in their order, and each while its predecessor is still worked on. Answers what gives the file at a
- * position.
+ * Reads files in their order, and each while its predecessor is still worked on. Answers what gives the next one at each
+ * call.
  */
-export function readAhead(paths: string[], reader: FileReader): (index: number) => Promise<ReadFile> {
-  let next: { index: number; reading: Promise<ReadFile> } | null = null;
-  return async index => {
-    const file = await (next?.index === index ? next.reading : readFile(paths[index]!, reader));
-    const following = paths[index + 1];
-    next = following === undefined ? null : { index: index + 1, reading: readFile(following, reader) };
+export function readAhead(paths: string[], reader: FileReader): () => Promise<ReadFile> {
+  const left = paths.values();
+  const readNext = () => {
+    const { value: path, done } = left.next();
+    if (done) return null;
+    const reading = readFile(path, reader);
     // Whoever asks for it hears of its failure.
-    next?.reading.catch(() => {});
+    reading.catch(() => {});
+    return reading;
+  };
+  let next: Promise<ReadFile> | null = null;
+  return async () => {
+    const reading = next ?? readNext();
+    next = null;
+    if (!reading) throw new Error('All files were read');
+    const file = await reading;
+    next = readNext();
     return file;
   };
 }

@@ -30,29 +30,31 @@ export async function run(
   const failed: UnreadFile[] = [];
   await using reader = openFileReader();
   signal.addEventListener('abort', reader.end, { once: true });
-  const reading = readAhead(
-    files.map(name => rawFile(libraryId, name)),
+  const supported = files.filter(isSupported);
+  const readNext = readAhead(
+    supported.map(name => rawFile(libraryId, name)),
     reader,
   );
   for (const [index, name] of files.entries()) {
     signal.throwIfAborted();
     const percent = (done: number) => Math.floor((done / files.length) * FILES_PERCENT);
     report(percent(index), `解析 ${name}`);
-    if (fileKind(name) === 'unsupported') {
+    if (!isSupported(name)) {
       report(percent(index + 1), `跳过不支持格式 ${name}`);
       continue;
     }
     const path = rawFile(libraryId, name);
     const file = { libraryId, name, entry: entries.get(path), batchId };
     try {
-      const entry = await indexFile(file, await reading(index), signal);
+      const entry = await indexFile(file, await readNext(), signal);
       entries.set(path, entry);
       changed.push(entry.id);
     } catch (error) {
       signal.throwIfAborted();
       console.warn(`[LibraryEngine] 索引 ${name} 失败:`, (error as Error).message);
       failed.push({ file: name, error: describeFailure(error as Error) });
-      if (error instanceof FileError) await keepUnread(file, error);
+      // Meanwhile the user may have deleted it.
+      if (error instanceof FileError) await keepUnread(file, error).catch(() => {});
     }
     report(percent(index + 1), `完成 ${name}`);
   }
@@ -61,6 +63,8 @@ export async function run(
   console.log(`[LibraryEngine] ${libraryId}: 索引 ${changed.length}/${files.length} 个文件（${batchId}）`);
   return { indexed: changed.length, batchId, ...(failed.length > 0 && { failed }) };
 }
+
+const isSupported = (name: string): boolean => fileKind(name) !== 'unsupported';
 
 /** The entries of a library by the files that they stand for; of several for one file, the first. */
 export function entriesByFile(libraryId: string): Map<string, EntryRow> {
