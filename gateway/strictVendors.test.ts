@@ -56,44 +56,40 @@ test.each<[keyof typeof strictVendors, number]>([
   ['gemini', 0],
   ['ollama', 0],
   ['deepSeek', 0],
-])(
-  'talks to %s through tools, interruptions and ten messages',
-  async (name, refusals) => {
-    await using vendor = await startVendor(strictVendors[name]);
-    await using backend = await startBackend({
-      prepare(dataDir) {
-        const { baseUrl } = vendor;
-        const { provider } = strictVendors[name];
-        const entry = {
-          id: 'm',
-          name: 'M',
-          provider,
-          model: 'm-1',
-          baseUrl,
-          apiKey: 'key',
-          reasoningEffort: 'high',
-        };
-        mkdirSync(join(dataDir, 'config'), { recursive: true });
-        writeFileSync(
-          join(dataDir, 'config', 'models.json'),
-          JSON.stringify({ formatVersion: 2, llms: [entry], activeLlmId: 'm' }),
-        );
-      },
-    });
-    const events = await backend.events();
-    for (const [question, answers] of ANSWERS.entries()) {
-      const { taskId } = await say(backend, 'agent-001', `Question ${question}`);
-      const own = (type: string) => (data: any) => data.taskId === taskId && data.type === type;
-      if (typeof answers.at(-1) === 'string' || question === 0) {
-        const isEnd = (data: any) => own('complete')(data) || own('error')(data);
-        const { data } = await events.next('agent_progress', isEnd);
-        expect(data.response).toMatch(new RegExp(`A${question}$`));
-      } else await events.next('agent_progress', own('segments'));
-    }
-    expect(vendor.refusals).toHaveLength(refusals);
-    const results = JSON.stringify(vendor.requests.at(-1)!.body).match(/(?<=\[stdout\]\\+n)\w+/g);
-    expect(results).toEqual(['one', 'two', 'four', 'five', 'six', 'seven']);
-    expect(events.of('llm_proxy_degraded')).toEqual([]);
-  },
-  40_000,
-);
+])('talks to %s through tools, interruptions and ten messages', async (name, refusals) => {
+  await using vendor = await startVendor(strictVendors[name]);
+  await using backend = await startBackend({
+    prepare(dataDir) {
+      const { baseUrl } = vendor;
+      const { provider } = strictVendors[name];
+      const entry = {
+        id: 'm',
+        name: 'M',
+        provider,
+        model: 'm-1',
+        baseUrl,
+        apiKey: 'key',
+        reasoningEffort: 'high',
+      };
+      mkdirSync(join(dataDir, 'config'), { recursive: true });
+      writeFileSync(
+        join(dataDir, 'config', 'models.json'),
+        JSON.stringify({ formatVersion: 2, llms: [entry], activeLlmId: 'm' }),
+      );
+    },
+  });
+  const events = await backend.events();
+  for (const [question, answers] of ANSWERS.entries()) {
+    const { taskId } = await say(backend, 'agent-001', `Question ${question}`);
+    const own = (type: string) => (data: any) => data.taskId === taskId && data.type === type;
+    if (typeof answers.at(-1) === 'string' || question === 0) {
+      const isEnd = (data: any) => own('complete')(data) || own('error')(data);
+      const { data } = await events.next('agent_progress', isEnd);
+      expect(data.response).toMatch(new RegExp(`A${question}$`));
+    } else await events.next('agent_progress', own('segments'));
+  }
+  expect(vendor.refusals).toHaveLength(refusals);
+  const results = JSON.stringify(vendor.requests.at(-1)!.body).match(/(?<=\[stdout\]\\+n)\w+/g);
+  expect(results).toEqual(['one', 'two', 'four', 'five', 'six', 'seven']);
+  expect(events.of('llm_proxy_degraded')).toEqual([]);
+});

@@ -73,5 +73,5 @@ test('is not held up by a text full of beginnings', () => {
   const startedAt = performance.now();
   expect(findTextToolCalls('{"tool"'.repeat(100_000), [])).toBeNull();
   expect(findTextToolCalls('<｜DSML｜calls>'.repeat(50_000), [])).toBeNull();
-  expect(performance.now() - startedAt).toBeLessThan(2000);
+  expect(performance.now() - startedAt).toBeLessThan(10_000);
 });

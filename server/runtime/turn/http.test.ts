@@ -53,7 +53,8 @@ test.each([
   await using model = await startModelServer();
   const controller = new AbortController();
   model.answer(() => {
-    setTimeout(() => controller.abort(), 50);
+    // The beginning has arrived by then, however busy the machine is.
+    setTimeout(() => controller.abort(), 500);
     return [...begin, { until: new Promise(() => {}) }];
   });
   const { result } = await play(model.baseUrl, { signal: controller.signal });

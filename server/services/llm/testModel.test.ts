@@ -10,10 +10,10 @@ test('ends the test of a model that never finishes its answer', async () => {
   const { testLLM } = await import('./testModel.ts');
   saveModels({ llms: [{ id: 'a', name: 'A', model: 'openai/a' }] });
 
-  expect(await testLLM({}, 200)).toEqual({
+  expect(await testLLM({}, 1000)).toEqual({
     success: false,
     response: 'O',
-    error: 'Request timed out: the model did not finish its answer within 0.2 s',
+    error: 'Request timed out: the model did not finish its answer within 1 s',
     lastTestFailed: true,
   });
   await model.requests[0]!.closed;

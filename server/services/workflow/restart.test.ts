@@ -18,9 +18,7 @@ const STATES: Record<string, { step: number; answer: (request: ModelRequest) => 
   waiting: { step: 1, answer: () => HANG },
 };
 
-test('a killed run has failed, whatever it was doing, and goes on from where it was', {
-  timeout: 60_000,
-}, async () => {
+test('a killed run has failed, whatever it was doing, and goes on from where it was', async () => {
   await using model = await startModelServer();
   using folder = new DisposableStack();
   const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-jobs-'));
