@@ -20,6 +20,7 @@ export { findRecipient, keepMessage, type Recipient, sendUserMessage } from './s
 export { runningRepliesOf } from './streaming/runningReplies.ts';
 export { type EndHandler, onTaskEnd, type TaskEnd } from './taskEnds.ts';
 export type { TurnMessage } from './turnMessage.ts';
+export { INTERRUPTION } from './turnReport.ts';
 
 // What crews give their members to work with, and how they tell of it.
 

@@ -104,6 +104,7 @@ function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: stri
   if (event.type === 'crew_step_completed' && event.taskId) endRunning(event.taskId, data.agentId);
   const content = data.silent ? null : describeCrewEvent(event);
   if (!content) return;
+  const { code, end } = data;
   const isSpeech = event.type === 'crew_step_completed' && data.isManagerResponse && data.output;
   store({
     type: event.type,
@@ -113,7 +114,7 @@ function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: stri
     crewId,
     steps: data.steps,
     thinking: data.thinking,
-    ...(data.code && { details: { failure: { code: data.code, details: data.details } } }),
+    details: { end, ...(code && { failure: { code, details: data.details } }) },
   });
 }
 

@@ -77,6 +77,11 @@ const reported = (taskId: string): string[] =>
     .of('agent_progress')
     .filter(({ taskId: id, type }) => id === taskId && /^(crew_|agent_status|complete)/.test(type))
     .map(({ type, data }) => `${type} ${data.agentId ?? ''} ${data.status ?? data.output ?? ''}`.trim());
+/** How a member's speech ended, by what it had said. */
+const endOf = async (crewId: string, text: string): Promise<string> => {
+  const { messages } = await backend.json(`/api/messages/history?crewId=${crewId}`);
+  return JSON.parse(messages.find(({ content }: any) => content === text).details_json).end;
+};
 const history = async (crewId: string): Promise<string[]> => {
   const { messages } = await backend.json(`/api/messages/history?crewId=${crewId}`);
   return messages.map(({ from_agent, content }: any) => `${from_agent}: ${content}`);
@@ -133,6 +138,7 @@ test('turns to the newest of several quick messages, and remembers all of them',
     'agent_status ann idle',
   ]);
   expect((await next(first.taskId, 'crew_step_completed')).data.taskDescription).toBe('发言被用户打断');
+  expect(await endOf(crewId, 'Let me')).toBe('interrupted');
   expect(reported(second.taskId)).toEqual(['crew_started']);
   const tasks = events.of('agent_progress').map(({ taskId }) => taskId);
   const ofRuns = tasks.filter(id => [first, second, third].some(({ taskId }) => taskId === id));
@@ -178,6 +184,7 @@ test('stops at once when it is cancelled, and lets the next message wait for tha
   const [, after] = await Promise.all([cancel(speaking.taskId), tell(crewId, 'Go on')]);
   await next(after.taskId, 'crew_completed');
   expect(reported(speaking.taskId).at(-2)).toBe('crew_step_completed ann Half');
+  expect(await endOf(crewId, 'Half')).toBe('cancelled');
   expect(read('ann').slice(0, -1)).toEqual(['用户: Think', '用户: Speak', 'Agent ann: Half', '用户: Go on']);
 });
 

@@ -1,14 +1,20 @@
 import { t } from '../../i18n/index.ts';
 import type { CrewHooks } from '../../runtime/crew/index.ts';
 import type { ProgressData, ProgressType } from '../../shared/records/chat.ts';
-import { clearTurnSegments, endRunning, postProgress, takeTurnSegments } from '../chat/index.ts';
+import {
+  clearTurnSegments,
+  endRunning,
+  INTERRUPTION,
+  postProgress,
+  takeTurnSegments,
+} from '../chat/index.ts';
 
 const OUTPUT_CHARS = 2000;
 
 export type CrewReport = ReturnType<typeof openCrewReport>;
 
 /** Tells the progress intake what a crew does in one run, in the order in which it happens. */
-export function openCrewReport(taskId: string, crewId: string) {
+export function openCrewReport(taskId: string, crewId: string, signal: AbortSignal) {
   let newest: Promise<unknown> = Promise.resolve();
   let taskStartedAt = 0;
 
@@ -32,6 +38,7 @@ export function openCrewReport(taskId: string, crewId: string) {
         isManagerResponse: true,
         steps,
         thinking,
+        end: interrupted ? (signal.reason === INTERRUPTION ? 'interrupted' : 'cancelled') : undefined,
         // The history must not call a failed speech completed.
         ...(failure && { silent: true }),
       });

@@ -5,7 +5,7 @@ import type { CrewAcceptance } from '../../shared/records/chat.ts';
 import type { LiveEvents } from '../../shared/records/liveEvents.ts';
 import { nameOfFailure } from '../../shared/refusal.ts';
 import { newTaskId } from '../../shared/taskId.ts';
-import { type CancelAnswer, noteDeleted } from '../chat/index.ts';
+import { type CancelAnswer, INTERRUPTION, noteDeleted } from '../chat/index.ts';
 import { answerUser, type CrewMessage, pauseDiscussion } from './conversation.ts';
 import { openCrewReport } from './report.ts';
 
@@ -29,7 +29,7 @@ export async function runCrew(
   const excerpt = userInput.slice(0, 40);
   console.log(`[NodeCrewRunner] 启动 crew: ${crewId}，taskId=${taskId}，userInput="${excerpt}"`);
   for (let current = runs.get(crewId); current; current = runs.get(crewId)) {
-    current.controller.abort();
+    current.controller.abort(INTERRUPTION);
     await current.settled;
   }
 
@@ -70,7 +70,7 @@ export async function endRuns(): Promise<void> {
 
 async function run(work: typeof answerUser, message: CrewMessage, signal: AbortSignal): Promise<void> {
   const { crewId, taskId } = message;
-  const report = openCrewReport(taskId, crewId);
+  const report = openCrewReport(taskId, crewId, signal);
   const label = `crew:${crewId}`;
   loopWatchdog.enter(label);
   try {
