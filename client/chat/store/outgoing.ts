@@ -28,16 +28,24 @@ export function composeMessage(
   { quote, actualMessage = text, userVisibleText = text }: SendOptions,
 ): Outgoing {
   const images = files.filter(({ isImage }) => isImage);
-  const attachments = files.filter(({ isImage, path }) => isImage || text.includes(path));
+  const visible = splitMentions(userVisibleText);
+  const named = visible.paths.map(path => files.find(file => file.path === path) ?? fileAt(path));
+  const attachments = [...images, ...named];
   // Crews take no pictures, but their members can open files; and nobody is given a message without words.
   const mentions = type === 'crew' || !actualMessage ? images.map(({ path }) => mentionFile(path)) : [];
   return {
     content: [actualMessage, ...mentions].filter(Boolean).join(' '),
     images,
     shown: {
-      text: splitMentions(userVisibleText).text,
+      text: visible.text,
       ...(quote && { quote }),
       ...(attachments.length > 0 && { attachments }),
     },
   };
 }
+
+export const fileAt = (path: string): Attachment => ({
+  path,
+  name: path.split(/[\\/]/).at(-1)!,
+  isImage: /\.(png|jpe?g|gif|webp|bmp|svg|ico)$/i.test(path),
+});

@@ -1,5 +1,4 @@
 import type {
-  Attachment,
   MessageDetails,
   MessageRow,
   ToolStep,
@@ -11,6 +10,7 @@ import { translate as t } from '../../shared/i18n.ts';
 import { explainFailure } from './failures.ts';
 import { buildLegacySegments } from './legacySegments.ts';
 import { CLOSE_MS } from './merge.ts';
+import { fileAt } from './outgoing.ts';
 import { type ChatMessage, textOf } from './records.ts';
 
 /** Nobody reads an answer and writes the next message in less. */
@@ -67,12 +67,6 @@ function readFailure(row: MessageRow): Fields {
     timestamp: timeOf(row),
   };
 }
-
-const fileAt = (path: string): Attachment => ({
-  path,
-  name: path.split(/[\\/]/).at(-1)!,
-  isImage: /\.(png|jpe?g|gif|webp|bmp|svg|ico)$/i.test(path),
-});
 
 function agentChatFields(
   row: MessageRow,

@@ -155,7 +155,7 @@ export default {
       viewJobHistory: 'Click here to view job execution',
       toEnd: 'To the latest message',
       waiting: 'Waiting for its turn',
-      dropped: 'Cancelled',
+      dropped: 'Not answered',
     },
     input: {
       placeholder: 'Type a message, press Enter to send. Paste images or drop files...',

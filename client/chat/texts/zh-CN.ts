@@ -155,7 +155,7 @@ export default {
       viewJobHistory: '点击此处查看工作执行情况',
       toEnd: '回到最新消息',
       waiting: '排队中',
-      dropped: '已取消',
+      dropped: '未回复',
     },
     input: {
       placeholder: '输入消息，按 Enter 发送，支持粘贴图片、拖入文件...',
