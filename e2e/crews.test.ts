@@ -44,6 +44,12 @@ test('a crew discusses, is interrupted, makes a plan in two steps, and works on 
   await say('Be short');
   await interrupted.closed;
   await isSaid('Agreed.');
+  const conversation = () => page.getByRole('article').allInnerTexts();
+  const before = await conversation();
+  expect(before.join()).toContain('Interrupted by a new message');
+  await page.reload();
+  await isSaid('Agreed.');
+  expect(await conversation()).toEqual(before);
 
   script = {
     decision: '{"action":"propose","mode":"plan"}',

@@ -15,6 +15,7 @@ import {
   runningRepliesOf,
   sendUserMessage,
 } from '../services/chat/index.ts';
+import { currentTask } from '../services/crews/index.ts';
 import type { HistoryItem, SendMessageBody } from '../shared/records/chat.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { bare, canNameAgent } from '../shared/rules/agentId.ts';
@@ -84,7 +85,12 @@ export function setupMessagesRoutes(app: Express): void {
     const running = crewId
       ? runningRepliesOf({ crewId: String(crewId) })
       : runningRepliesOf({ agentId: bare(agentId) });
-    res.json({ messages: newest.reverse(), ...(running.length > 0 && { running }) });
+    const taskId = crewId && currentTask(String(crewId));
+    res.json({
+      messages: newest.reverse(),
+      ...(running.length > 0 && { running }),
+      ...(taskId && { taskId }),
+    });
   });
 
   app.get('/api/messages/by-task/:taskId', (req, res) => {
@@ -96,13 +102,15 @@ export function setupMessagesRoutes(app: Express): void {
 function readShown(body: Record<string, unknown>): SendMessageBody['shown'] {
   const { shown } = expectShapes(body, { shown: 'object' });
   if (!shown) return {};
-  const { text, quote, attachments } = expectShapes(shown, {
+  const { text, quote, attachments, startedAt } = expectShapes(shown, {
     text: 'text',
+    startedAt: 'text',
     quote: 'object',
     attachments: 'objects',
   });
   return {
     ...(text && { text }),
+    ...(startedAt && { startedAt }),
     ...(quote && { quote: { senderName: String(quote.senderName), text: String(quote.text) } }),
     ...(attachments?.length && {
       attachments: attachments.map(({ path, name, isImage }) => ({

@@ -58,7 +58,7 @@ export function useCrewProgress(
       case 'crew_step_completed': {
         const speaker = { taskId, ...data };
         const reply = findReply(session, speaker);
-        if (reply) Object.assign(reply, { isStreaming: false, end: data.end });
+        if (reply) Object.assign(reply, { isStreaming: false, end: data.end, durationMs: data.durationMs });
         if (data.silent) return;
         // Whatever a member says in a discussion comes as a response of the manager.
         if (data.isManagerResponse && data.output) {

@@ -4,6 +4,7 @@ import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { mergeStored, takeOver } from './merge.ts';
+import type { Tasks } from './recentTasks.ts';
 import { type ChatMessage, type ChatSession, createMessage, endTyping, isReply, textOf } from './records.ts';
 import { readAgentRows, readCrewRows, readReply, readSystemRows } from './rows.ts';
 import type { Sessions } from './sessions.ts';
@@ -17,6 +18,7 @@ export type History = ReturnType<typeof useHistory>;
 export function useHistory(
   { list, findSession, append, noteActivity }: Sessions,
   nameOf: (id: string | null) => string,
+  tasks: Tasks,
 ) {
   const board = useBoardStore();
 
@@ -46,8 +48,12 @@ export function useHistory(
       const { messages = [] } = await api.getSystemHistory();
       if (messages.length > 0) session.messages = readSystemRows(messages).map(createMessage);
     } else if (type === 'crew') {
-      const { messages = [], running = [] } = await api.getCrewMessageHistory(crewId);
+      const { messages = [], running = [], taskId = null } = await api.getCrewMessageHistory(crewId);
       takeUp(session, running);
+      const isWorking = taskId !== null && !tasks.finished.has(taskId);
+      // A message that is on its way says by itself what comes of it.
+      if (!session.request)
+        Object.assign(session, { isTyping: isWorking, taskId: isWorking ? taskId : null });
       session.messages = mergeStored(session.messages, readCrewRows(messages, nameOf).map(createMessage));
     } else {
       const { messages = [], running = [] } = await api.getMessageHistory(agentId);

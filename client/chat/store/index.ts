@@ -36,7 +36,7 @@ export const useChatStore = defineStore('chat', () => {
   const sessions = useSessions();
   const drafts = useDrafts();
   const tasks = followTasks();
-  const history = useHistory(sessions, nameOf);
+  const history = useHistory(sessions, nameOf, tasks);
   const replies = useReplies(sessions, nameOf, tasks);
   const sending = useSending(sessions, tasks);
   const onProgress = useProgress(sessions, replies, history, tasks);

@@ -36,7 +36,7 @@ export function readAgentRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
 
 /** What the user wrote, without what only the agent needs of it. */
 function readQuestion(row: MessageRow): Fields {
-  const { text: written, quote, attachments = [], taskId, state } = detailsOf(row);
+  const { text: written, quote, attachments = [], taskId, state, startedAt } = detailsOf(row);
   // Older messages have nothing but what the agent was given.
   const answer = written === undefined ? splitQuote(contentOf(row)) : null;
   const { text, paths } = splitMentions(written ?? answer?.text ?? contentOf(row));
@@ -48,7 +48,7 @@ function readQuestion(row: MessageRow): Fields {
     id: row.id,
     sender: 'user',
     text,
-    timestamp: timeOf(row),
+    timestamp: startedAt ?? timeOf(row),
     quote: quote ?? (answer ? { senderName: answer.senderName, text: answer.quoted } : undefined),
     ...(files.length > 0 && { attachments: files }),
     taskId,

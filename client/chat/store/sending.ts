@@ -74,7 +74,7 @@ export function useSending({ append }: Sessions, tasks: Tasks) {
     try {
       const taskId =
         session.type === 'crew'
-          ? await sendToCrew(session, outgoing)
+          ? await sendToCrew(session, message, outgoing)
           : await sendToAgent(session, message, outgoing, { preempt, signal });
       message.taskId = taskId;
       // A crew can only be stopped once it has said which task it is.
@@ -135,10 +135,20 @@ async function sendToAgent(
   return answer.taskId;
 }
 
-async function sendToCrew({ id, crewId }: ChatSession, { content, shown }: Outgoing) {
+async function sendToCrew(
+  { id, crewId }: ChatSession,
+  { timestamp: startedAt }: ChatMessage,
+  { content, shown }: Outgoing,
+): Promise<string | undefined> {
   const { taskId } = await api.runCrew(crewId, content, id);
   const to = crewId.startsWith('crew-') ? crewId : `crew-${crewId}`;
-  const record = { from: 'dashboard', to, content: shown.text || content, shown, type: 'crew_chat' };
+  const record = {
+    from: 'dashboard',
+    to,
+    content: shown.text || content,
+    shown: { ...shown, startedAt },
+    type: 'crew_chat',
+  };
   api.saveMessage(record).catch(error => console.error('[Chat] Failed to store a message:', error));
   return taskId;
 }

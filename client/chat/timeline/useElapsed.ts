@@ -2,8 +2,6 @@ import { useIntervalFn } from '@vueuse/core';
 import { computed, ref, watch } from 'vue';
 import type { ChatMessage } from '../store/records.ts';
 
-const LATE_MS = 2000;
-
 /** How long a reply takes, counted while it is being written and then kept. */
 export function useElapsed(message: ChatMessage) {
   const now = ref(Date.now());
@@ -28,12 +26,10 @@ export function useElapsed(message: ChatMessage) {
     const seconds = Math.floor(ms.value / 1000);
     return [Math.floor(seconds / 60), seconds % 60].map(part => String(part).padStart(2, '0')).join(':');
   });
-  /** In seconds; nothing for a reply whose duration nobody has measured. */
+  /** In seconds, as a reload will show it; nothing for a reply whose duration nobody has measured. */
   const duration = computed(() => {
-    const { durationMs = 0 } = message;
-    // A page that was opened in the middle of a reply has seen only its end.
-    const hasSeenAll = wasStreaming.value && durationMs - ms.value < LATE_MS;
-    const taken = hasSeenAll ? ms.value : message.durationMs;
+    const isMeasured = wasStreaming.value && message.end !== 'cut-off';
+    const taken = message.durationMs ?? (isMeasured ? ms.value : undefined);
     return taken === undefined ? '' : (taken / 1000).toFixed(1);
   });
   return { clock, duration };

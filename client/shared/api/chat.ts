@@ -15,7 +15,7 @@ export interface UploadedFile {
   isImage?: boolean;
 }
 
-type History = { messages?: MessageRow[]; running?: RunningReply[] };
+type History = { messages?: MessageRow[]; running?: RunningReply[]; taskId?: string };
 
 /** Messages, and the files that go with them. */
 export const chatApi = {

@@ -114,6 +114,7 @@ function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: stri
     crewId,
     steps: data.steps,
     thinking: data.thinking,
+    durationMs: data.durationMs,
     details: { end, ...(code && { failure: { code, details: data.details } }) },
   });
 }

@@ -1,1 +1,1 @@
-export { cancelByTaskId, endDeletedCrews, endRuns, runCrew } from './runs.ts';
+export { cancelByTaskId, currentTask, endDeletedCrews, endRuns, runCrew } from './runs.ts';

@@ -16,7 +16,9 @@ export type CrewReport = ReturnType<typeof openCrewReport>;
 /** Tells the progress intake what a crew does in one run, in the order in which it happens. */
 export function openCrewReport(taskId: string, crewId: string, signal: AbortSignal) {
   let newest: Promise<unknown> = Promise.resolve();
-  let taskStartedAt = 0;
+  /** One member works after the other. */
+  let startedAt = 0;
+  const timeTaken = () => Math.round(performance.now() - startedAt);
 
   const post = <Type extends ProgressType>(type: Type, data: ProgressData[Type], from = crewId) => {
     newest = postProgress(taskId, from, type, data);
@@ -26,6 +28,7 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
   const hooks: CrewHooks = {
     onStatus: (agentId, status) => void post('agent_status', { status, crewId, agentId }),
     onAgentStart({ agentId, name: agentName }) {
+      startedAt = performance.now();
       void post('crew_step_started', { agentId, agentName, taskDescription: '正在发言...', silent: true });
     },
     onAgentReply({ agentId, name: agentName }, { text: output, interrupted, failure, steps, thinking }) {
@@ -38,6 +41,7 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
         isManagerResponse: true,
         steps,
         thinking,
+        durationMs: timeTaken(),
         end: interrupted ? (signal.reason === INTERRUPTION ? 'interrupted' : 'cancelled') : undefined,
         // The history must not call a failed speech completed.
         ...(failure && { silent: true }),
@@ -45,7 +49,7 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
     },
 
     onStepStart(step) {
-      taskStartedAt = performance.now();
+      startedAt = performance.now();
       void post('crew_step_started', step);
     },
     onStepCompleted(step, { text, interrupted, steps, llmMs, llmCalls }) {
@@ -53,9 +57,8 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
       const { agentId, stepIndex, stepTitle } = step;
       const output = text.slice(0, OUTPUT_CHARS);
       if (output) {
-        const durationMs = Math.round(performance.now() - taskStartedAt);
         const segments = takeTurnSegments(taskId, agentId);
-        const work = { steps, llmMs, llmCalls, durationMs, segments };
+        const work = { steps, llmMs, llmCalls, durationMs: timeTaken(), segments };
         void post('complete', { response: output, crewId, stepIndex, ...work }, agentId);
       }
       const title = interrupted ? t('crew.taskInterrupted', { task: stepTitle }) : stepTitle;

@@ -44,6 +44,9 @@ export async function runCrew(
   return { success: true, status: wantsQuiet ? 'completed' : 'processing', taskId };
 }
 
+/** The task that a crew works on now. */
+export const currentTask = (crewId: string): string | undefined => runs.get(crewId)?.taskId;
+
 export function cancelByTaskId(taskId: string): CancelAnswer {
   const found = runs.values().find(run => run.taskId === taskId);
   found?.controller.abort();

@@ -34,7 +34,7 @@ export interface MessageDetails {
   taskId?: string;
   /** The user's message waits for its turn, or was given up before that came. */
   state?: 'waiting' | 'dropped';
-  /** When the turn began whose reply this is: there it stands in the chat. */
+  /** When the turn began whose reply this is, or the user said this to a crew: there it stands in the chat. */
   startedAt?: string;
   /** Why the reply ends where it does, unless it is finished. */
   end?: ReplyEnd;
@@ -264,6 +264,7 @@ export interface CrewStep {
   isManagerResponse?: boolean;
   steps?: ToolStep[];
   thinking?: string;
+  durationMs?: number;
   /** Why the member stopped speaking before it had finished. */
   end?: ReplyEnd;
 }
@@ -352,7 +353,7 @@ export interface SendMessageBody {
   /** Pictures on this computer that the agent looks at. */
   imagePaths?: string[];
   /** What the chat shows of the message, where that isn't its content. */
-  shown?: Pick<MessageDetails, 'text' | 'quote' | 'attachments'>;
+  shown?: Pick<MessageDetails, 'text' | 'quote' | 'attachments' | 'startedAt'>;
   /** False lets the running turn end first; otherwise it is interrupted. */
   preempt?: boolean;
   /** `p2p-` and the agent id exactly as sent. */
