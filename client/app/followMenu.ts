@@ -1,4 +1,5 @@
 import { desktopBridge, type MenuAction } from '../shared/desktopBridge.ts';
+import { useDocsStore } from '../shared/stores/docs.ts';
 import { useNavigation } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';
 
@@ -11,6 +12,7 @@ function act(action: MenuAction) {
   const settings = useSettingsStore();
   switch (action.type) {
     case 'navigate':
+      if (action.docId) useDocsStore().pendingDocId = action.docId;
       useNavigation().currentAppTab = action.tab;
       return;
     case 'features':

@@ -70,7 +70,7 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
         isFresh: true,
       },
       { id: 'library', icon: ChartNetwork },
-      { id: 'docs', icon: BookOpen },
+      { id: 'docs', icon: BookOpen, screen: laterScreen(() => import('../docs/Docs.vue')) },
     ],
   },
   {

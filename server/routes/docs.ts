@@ -64,8 +64,12 @@ export function setupDocsRoutes(app: Express): void {
     res.json(getDoc(req.params.id));
   });
   app.patch('/api/docs/:id', (req, res) => {
-    const { content, folder } = expectShapes(req.body, { content: 'text', folder: 'text' });
-    res.json({ success: true, folder: updateDoc(req.params.id, { content, folder }) });
+    const { content, folder, replaces } = expectShapes(req.body, {
+      content: 'text',
+      folder: 'text',
+      replaces: 'text',
+    });
+    res.json({ success: true, folder: updateDoc(req.params.id, { content, folder, replaces }) });
   });
   app.delete('/api/docs/:id', (req, res) => {
     deleteDoc(req.params.id);

@@ -4,8 +4,8 @@ import type {
   RunningReply,
   SendMessageBody,
 } from '../../../server/shared/records/chat.ts';
-import { translate as t } from '../i18n.ts';
-import { type Answer, authorization, RequestError, request, textOfCode, url } from './request.ts';
+import { uploadFile } from './files.ts';
+import { request, url } from './request.ts';
 
 export interface UploadedFile {
   success: boolean;
@@ -38,21 +38,5 @@ export const chatApi = {
     request<{ message: MessageRow | null }>('GET', url`/api/messages/by-task/${taskId}`),
 
   openFile: (path: string) => request('POST', '/api/open-file', { path }),
-  uploadImage,
+  uploadImage: (file: File) => uploadFile<UploadedFile>('/api/upload', file),
 };
-
-/** However large the file, it has all the time it needs. */
-async function uploadImage(file: File): Promise<UploadedFile> {
-  const body = new FormData();
-  body.append('file', file);
-  const response = await fetch('/api/upload', { method: 'POST', headers: authorization(), body }).catch(
-    () => {
-      throw new RequestError(t('failure.unreachable'));
-    },
-  );
-  const data: Answer = await response.json().catch(() => ({}));
-  if (response.ok) return data;
-  const { status } = response;
-  const text = data.message || data.error || `Upload failed: HTTP ${status}`;
-  throw new RequestError(textOfCode(data.code) ?? text, { status, data });
-}

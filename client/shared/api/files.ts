@@ -5,31 +5,34 @@ const TIMEOUT_MS = 60_000;
 
 /** Fetches the content of a file, whatever its type. */
 export async function requestBlob(path: string): Promise<Blob> {
-  const response = await send(path, {});
+  const response = await send(path, { signal: AbortSignal.timeout(TIMEOUT_MS) });
   if (!response.ok) throw await failureOf(response);
   return response.blob();
 }
 
-/** Sends one file in the field `file` of a form, and answers what the backend makes of it. */
+/**
+ * Sends one file in the field `file` of a form, and answers what the backend makes of it. However large the file is, it
+ * has all the time it needs.
+ */
 export async function uploadFile<T = Answer>(path: string, file: File): Promise<T> {
   const body = new FormData();
   body.append('file', file);
   const response = await send(path, { method: 'POST', body });
-  if (!response.ok) throw await failureOf(response);
+  if (!response.ok) throw await failureOf(response, 'Upload failed: ');
   return response.json().catch(() => ({}));
 }
 
 async function send(path: string, init: RequestInit): Promise<Response> {
-  const signal = AbortSignal.timeout(TIMEOUT_MS);
   try {
-    return await fetch(path, { ...init, headers: authorization(), signal });
+    return await fetch(path, { ...init, headers: authorization() });
   } catch {
-    throw new RequestError(t(signal.aborted ? 'failure.timeout' : 'failure.unreachable'));
+    throw new RequestError(t(init.signal?.aborted ? 'failure.timeout' : 'failure.unreachable'));
   }
 }
 
-async function failureOf(response: Response): Promise<RequestError> {
+async function failureOf(response: Response, what = ''): Promise<RequestError> {
   const { status } = response;
   const data: Answer = await response.json().catch(() => ({}));
-  return new RequestError(textOfCode(data.code) ?? data.error ?? `HTTP ${status}`, { status, data });
+  const text = data.message || data.error || `${what}HTTP ${status}`;
+  return new RequestError(textOfCode(data.code) ?? text, { status, data });
 }

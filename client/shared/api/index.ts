@@ -1,4 +1,5 @@
 import { chatApi } from './chat.ts';
+import { docsApi } from './docs.ts';
 import { jobsApi } from './jobs.ts';
 import { mailApi } from './mail.ts';
 import { plandecksApi } from './plandecks.ts';
@@ -6,6 +7,14 @@ import { runtimeApi } from './runtime.ts';
 import { settingsApi } from './settings.ts';
 
 /** One method for each route of the backend that the page uses. */
-export const api = { ...settingsApi, ...runtimeApi, ...chatApi, ...jobsApi, ...mailApi, ...plandecksApi };
+export const api = {
+  ...settingsApi,
+  ...runtimeApi,
+  ...chatApi,
+  ...jobsApi,
+  ...mailApi,
+  ...plandecksApi,
+  ...docsApi,
+};
 
 export { RequestError } from './request.ts';

@@ -27,6 +27,8 @@ export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 export interface RequestOptions {
   signal?: AbortSignal;
   timeoutMs?: number;
+  /** It goes on when the page is closed; browsers refuse more than 64 KB then. */
+  keepalive?: boolean;
 }
 
 /** Sends one request to the backend and answers with the parsed body, or fails with a `RequestError`. */
@@ -34,7 +36,7 @@ export async function request<T = Answer>(
   method: Method,
   path: string,
   body?: unknown,
-  { signal, timeoutMs = TIMEOUT_MS }: RequestOptions = {},
+  { signal, timeoutMs = TIMEOUT_MS, keepalive }: RequestOptions = {},
 ): Promise<T> {
   const timeLimit = AbortSignal.timeout(timeoutMs);
   try {
@@ -44,6 +46,7 @@ export async function request<T = Answer>(
       headers: { 'Content-Type': 'application/json', ...authorization() },
       body: body === undefined ? undefined : JSON.stringify(body),
       signal: signal ? AbortSignal.any([signal, timeLimit]) : timeLimit,
+      keepalive,
     });
     const took = Math.round(performance.now() - sent);
     if (took > SLOW_MS) console.warn(`[watchdog] 慢请求 ${method} ${path}：${took}ms`);

@@ -5,6 +5,7 @@ import { broadcast } from '../../../events/sse.ts';
 import type { Doc, DocEntry, DocTree } from '../../../shared/records/docs.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { cleanFileName } from '../../../shared/rules/fileName.ts';
+import { textVersion } from '../../../shared/rules/textVersion.ts';
 import { placeFile } from '../../../storage/placeFile.ts';
 import {
   type DocDir,
@@ -50,9 +51,19 @@ export function createDoc(input: { title?: unknown; content?: unknown; folder?: 
   return { id, title, folder };
 }
 
-/** Moves a document, replaces its content, or both; answers the folder in which it then is. */
-export function updateDoc(id: string, change: { content?: unknown; folder?: unknown }): string {
-  let { dir, folder } = existingDoc(id);
+/**
+ * Moves a document, replaces its content, or both; answers the folder in which it then is. Whoever names the version
+ * that the new content `replaces` never goes over what somebody else has written meanwhile.
+ */
+export function updateDoc(
+  id: string,
+  change: { content?: unknown; folder?: unknown; replaces?: string | null },
+): string {
+  const doc = existingDoc(id);
+  let { dir, folder } = doc;
+  if (change.replaces && change.replaces !== textVersion(readContent(doc))) {
+    throw new Refusal(409, 'The document has been changed meanwhile', { code: 'DOC_CHANGED' });
+  }
   if (change.folder !== undefined) {
     const target = folderForDoc(change.folder);
     if (target !== folder) {

@@ -1,0 +1,194 @@
+import { defineStore } from 'pinia';
+import { computed, ref, shallowReactive } from 'vue';
+import { textVersion } from '../../server/shared/rules/textVersion.ts';
+import { api, RequestError } from '../shared/api/index.ts';
+import type { RequestOptions } from '../shared/api/request.ts';
+import { translate as t } from '../shared/i18n.ts';
+import { sseBus } from '../shared/liveEvents.ts';
+import { useDocsStore } from '../shared/stores/docs.ts';
+import { useToast } from '../shared/toast.ts';
+import { mergeTexts } from './mergeTexts.ts';
+
+const SAVE_DELAY_MS = 1500;
+/** Browsers let so much of a closing page's requests go on. */
+const MAX_LAST_WORDS = 60_000;
+const FETCHED_AT_ONCE = 4;
+
+interface DocText {
+  title: string;
+  /** With what the user has typed. */
+  content: string;
+  /** What the backend has, as far as the page knows. */
+  stored: string;
+}
+
+/** Where a document is written. Reading the text out of it takes a while, so it's done when it's needed. */
+export interface TextEditor {
+  read(): string;
+  /** Takes over a text that others have changed; what is the same in it stays untouched. */
+  show(text: string): void;
+}
+
+/**
+ * The texts of the documents that were opened or searched. What the user types is here from the moment it leaves the
+ * editor until the backend has it; what others write meanwhile is merged into it.
+ */
+export const useDocTexts = defineStore('docTexts', () => {
+  const docs = useDocsStore();
+  const { toast } = useToast();
+  const texts = shallowReactive(new Map<string, DocText>());
+  const saving = ref(0);
+  const savedAt = ref<{ id: string; time: Date } | null>(null);
+  let open: { id: string; editor: TextEditor; isEdited: boolean } | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** An answer about a document must not be older than what was done to it since: one thing at a time. */
+  const turns = new Map<string, Promise<unknown>>();
+  function inTurn<Answer>(id: string, work: () => Promise<Answer>): Promise<Answer> {
+    const turn = (turns.get(id) ?? Promise.resolve()).then(work);
+    const settled = turn.catch(() => {});
+    turns.set(id, settled);
+    void settled.then(() => turns.get(id) === settled && turns.delete(id));
+    return turn;
+  }
+
+  const isUnsaved = (text?: DocText) => text !== undefined && text.content !== text.stored;
+
+  function change(id: string, change: Partial<DocText>): void {
+    const text = texts.get(id);
+    if (text) texts.set(id, { ...text, ...change });
+  }
+
+  function load(id: string): Promise<void> {
+    return inTurn(id, async () => {
+      if (texts.has(id)) return;
+      const { title, content } = await api.getDoc(id);
+      texts.set(id, { title, content, stored: content });
+    });
+  }
+
+  /** Loads what a search needs, a few at a time: thousands would hold up everything else in the page. */
+  async function loadAll(ids: string[], signal: AbortSignal): Promise<void> {
+    const missing = ids.filter(id => !texts.has(id));
+    const loadNext = async () => {
+      for (let id = missing.shift(); id && !signal.aborted; id = missing.shift())
+        await load(id).catch(() => {});
+    };
+    await Promise.all(Array.from({ length: FETCHED_AT_ONCE }, loadNext));
+  }
+
+  /** Connects the editor that shows a document; the returned function is called before it goes. */
+  function attach(id: string, editor: TextEditor): () => void {
+    const own = { id, editor, isEdited: false };
+    open = own;
+    return () => {
+      takeText();
+      if (open === own) open = null;
+      clearTimeout(timer);
+      void save(id);
+    };
+  }
+
+  function edited(): void {
+    if (!open) return;
+    open.isEdited = true;
+    const { id } = open;
+    clearTimeout(timer);
+    timer = setTimeout(() => save(id), SAVE_DELAY_MS);
+  }
+
+  function takeText(): void {
+    if (!open?.isEdited) return;
+    open.isEdited = false;
+    change(open.id, { content: open.editor.read() });
+  }
+
+  /** Stores what the user has typed; when that fails they hear of it, and the text is kept for the next time. */
+  async function save(id: string, options?: RequestOptions): Promise<void> {
+    takeText();
+    if (!isUnsaved(texts.get(id))) return;
+    saving.value++;
+    try {
+      await inTurn(id, () => store(id, options));
+    } catch (error) {
+      toast.error(t('docs.toast.saveFailed', { message: (error as Error).message }));
+    } finally {
+      saving.value--;
+    }
+  }
+
+  async function store(id: string, options?: RequestOptions): Promise<void> {
+    for (let text = texts.get(id); text && isUnsaved(text); text = texts.get(id)) {
+      const { content } = text;
+      try {
+        await docs.saveText(id, { content, replaces: textVersion(text.stored) }, options);
+        change(id, { stored: content });
+        savedAt.value = { id, time: new Date() };
+      } catch (error) {
+        if (!(error instanceof RequestError && error.data?.code === 'DOC_CHANGED')) throw error;
+        await takeOver(id);
+      }
+    }
+  }
+
+  /** Takes over what the backend has, together with what was typed here. The echo of an own save is known by its text. */
+  async function takeOver(id: string): Promise<void> {
+    const { title, content: theirs } = await api.getDoc(id);
+    takeText();
+    const text = texts.get(id);
+    if (!text || theirs === text.stored) return;
+    const merged = mergeTexts({ base: text.stored, mine: text.content, theirs });
+    texts.set(id, { title, content: merged.text, stored: theirs });
+    if (open?.id === id) open.editor.show(merged.text);
+    if (merged.isContested) toast.warn(t('docs.toast.contested', { title }), 0);
+  }
+
+  /** Others may have changed a document. */
+  async function refresh(id: string): Promise<void> {
+    if (open?.id !== id && !isUnsaved(texts.get(id))) {
+      texts.delete(id);
+      return;
+    }
+    await inTurn(id, () => takeOver(id)).catch(error => console.warn('[Docs] Not refreshed:', error));
+    if (open?.id !== id || !open.isEdited) await save(id);
+  }
+
+  function forget(id: string): void {
+    if (open?.id === id) {
+      open = null;
+      clearTimeout(timer);
+    }
+    texts.delete(id);
+  }
+
+  sseBus.follow({
+    doc_updated: ({ id }) => {
+      if (texts.has(id)) void refresh(id);
+    },
+    doc_deleted: ({ id }) => forget(id),
+  });
+  sseBus.onReconnected(() => {
+    for (const id of [...texts.keys()]) void refresh(id);
+  });
+
+  /** The page may be closed before the next timer. */
+  function saveAtOnce(): void {
+    takeText();
+    for (const [id, { content }] of [...texts].filter(([, text]) => isUnsaved(text))) {
+      void save(id, { keepalive: new Blob([content]).size < MAX_LAST_WORDS });
+    }
+  }
+  document.addEventListener('visibilitychange', () => document.hidden && saveAtOnce());
+  window.addEventListener('pagehide', saveAtOnce);
+
+  return {
+    texts,
+    isSaving: computed(() => saving.value > 0),
+    savedAt,
+    load,
+    loadAll,
+    attach,
+    edited,
+    forget,
+  };
+});

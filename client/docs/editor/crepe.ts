@@ -1,0 +1,57 @@
+import { Crepe } from '@milkdown/crepe';
+import { editorViewCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core';
+import { listener } from '@milkdown/kit/plugin/listener';
+import { remarkPreserveEmptyLinePlugin } from '@milkdown/kit/preset/commonmark';
+import { remarkGFMPlugin } from '@milkdown/kit/preset/gfm';
+import type { Node } from '@milkdown/kit/prose/model';
+import { Plugin } from '@milkdown/kit/prose/state';
+import type { EditorView } from '@milkdown/kit/prose/view';
+import { $prose, $remark } from '@milkdown/kit/utils';
+import remarkCjkFriendly from 'remark-cjk-friendly';
+import { featureConfigs } from './features.ts';
+import type { Markdown } from './fileText.ts';
+import { markdownOf } from './markdown.ts';
+
+interface Options {
+  /** Called after each change of the user. */
+  onEdit: () => void;
+  /** Answers the address of the stored picture. */
+  upload: (file: File) => Promise<string>;
+}
+
+/** Makes an empty editor in an element. */
+export async function createCrepe(
+  root: HTMLElement,
+  { onEdit, upload }: Options,
+): Promise<{ view: EditorView; markdown: Markdown<Node>; close: () => void }> {
+  const crepe = new Crepe({ root, featureConfigs: featureConfigs(upload) });
+  const { editor } = crepe;
+  // The first would write the whole text anew at each change; the other marks every empty cell of a table.
+  await editor.remove([listener, remarkPreserveEmptyLinePlugin].flat());
+  editor
+    .config(ctx => {
+      ctx.update(remarkStringifyOptionsCtx, options => ({ ...options, bullet: '-', rule: '-' }) as const);
+      ctx.set(remarkGFMPlugin.options.key, { tablePipeAlign: false });
+    })
+    .use($remark('cjkFriendly', () => remarkCjkFriendly))
+    .use(
+      $prose(
+        () =>
+          new Plugin({
+            state: {
+              init: () => {},
+              apply(transaction) {
+                // What the user can't undo isn't theirs.
+                if (transaction.docChanged && transaction.getMeta('addToHistory') !== false) onEdit();
+              },
+            },
+          }),
+      ),
+    );
+  await crepe.create();
+  return {
+    view: editor.ctx.get(editorViewCtx),
+    markdown: markdownOf(editor.ctx),
+    close: () => void crepe.destroy(),
+  };
+}

@@ -1,0 +1,92 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import { createCrepe } from './crepe.ts';
+import { joinBlocks, storeBlocks } from './fileText.ts';
+
+class NoObserver {
+  observe(): void {}
+  unobserve(): void {}
+  disconnect(): void {}
+}
+globalThis.ResizeObserver ??= NoObserver;
+
+const { markdown } = await createCrepe(document.createElement('div'), {
+  onEdit: () => {},
+  upload: async () => '',
+});
+
+/** What is stored when an editor that shows one text is changed until it shows another. */
+function edit(from: string, to: string): string {
+  const nodes = markdown.read(to).blocks.map(({ node }) => node);
+  return joinBlocks(storeBlocks(nodes, markdown.read(from), markdown));
+}
+
+const file = `Title
+=====
+see [[library:lib-1]] and [this][1], __bold__ and *italic*
+second line
+
+* one
+* two
+    * deeper
+
+
++ other
+
+| a | b |
+|--|:-:|
+| 1 | 2 |
+| long text | 4 |
+***
+1) first
+1) second
+
+[1]: https://example.com
+
+<div>html</div>
+
+\`\`\`
+[[code]]
+
+* x
+\`\`\`
+end
+`;
+
+test('a text that nobody has edited is stored as it was', () => {
+  expect(edit(file, file)).toBe(file);
+  expect(edit('', '')).toBe('');
+});
+
+test.each([
+  ['second line', 'second **line**'],
+  ['* two', '* three'],
+  ['* two\n', '* two\n* three\n'],
+  ['| 1 | 2 |', '| 1 | 2, and more |'],
+  ['Title\n=====\n', ''],
+  ['*italic*', '*slanted*'],
+  ['1) second', '1) last'],
+  ['\nend', '\n\nmiddle\n\nend'],
+  ['<div>html</div>\n\n', ''],
+  ['* x', '* y'],
+])('of an edited block, only the edited lines change: %j to %j', (before, after) => {
+  const edited = file.replace(before, after);
+  expect(edit(file, edited)).toBe(edited);
+});
+
+test('what the editor writes is read again as it was meant', () => {
+  const list = (text: string) => markdown.read(text).blocks[0]!.node;
+  const empty = markdown.read('<br />').blocks[0]!.node;
+  const stored = storeBlocks(
+    [list('- a'), list('- b'), empty, list('**重点。**后面'), empty],
+    markdown.read(''),
+    markdown,
+  );
+  expect(joinBlocks(stored)).toBe('- a\n\n* b\n\n<br />\n\n**重点。**后面');
+  expect(markdown.read(joinBlocks(stored)).blocks.map(({ node }) => node.type.name)).toEqual([
+    'bullet_list',
+    'bullet_list',
+    'paragraph',
+    'paragraph',
+  ]);
+});

@@ -1,0 +1,28 @@
+const IMAGE = /(!\[[^\]]*\]\()/.source;
+const EMPTY_ANCHOR_LINE = /^[ \t]*<span id="[^"]*"><\/span>[ \t]*(?:\r?\n|$)/gm;
+const FRONT_MATTER = /^---[ \t]*\r?\n(?:[^\n]*\n)*?---[ \t]*(?:\r?\n|$)(?:[ \t]*\r?\n)*/;
+
+/** Where the backend serves what belongs to a document. */
+export const assetBase = (docId: string): string => `/api/docs/${encodeURIComponent(docId)}/assets/`;
+
+/** The text as the editor gets it: the document's own pictures have addresses from which the page can load them. */
+export function forEditor(text: string, docId: string): string {
+  return text
+    .replace(EMPTY_ANCHOR_LINE, '')
+    .replace(new RegExp(`${IMAGE}(?:\\./)?assets/`, 'g'), (_, start) => `${start}${assetBase(docId)}`);
+}
+
+/** The text as it is stored: the document's own pictures are found wherever the document lies. */
+export function forFile(text: string, docId: string): string {
+  const base = assetBase(docId).replaceAll('.', '\\.');
+  return text.replace(
+    new RegExp(`${IMAGE}(?:https?://[^/]+)?${base}`, 'g'),
+    (_, start) => `${start}./assets/`,
+  );
+}
+
+/** What programs read at the start of a file isn't text for the editor, which would make a heading of it. */
+export function splitFrontMatter(text: string): [frontMatter: string, body: string] {
+  const frontMatter = FRONT_MATTER.exec(text)?.[0] ?? '';
+  return [frontMatter, text.slice(frontMatter.length)];
+}
