@@ -4,6 +4,7 @@ import {
   ChartNetwork,
   ClipboardList,
   LayoutGrid,
+  Mail,
   MessagesSquare,
   PackageOpen,
   Settings,
@@ -16,6 +17,7 @@ import { useChatStore } from '../chat/store/index.ts';
 import { translate } from '../shared/i18n.ts';
 import { settingsPages } from '../shared/settingsPages.ts';
 import { useBoardStore } from '../shared/stores/board.ts';
+import { useMailStore } from '../shared/stores/mail.ts';
 import type { TabId } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';
 import { laterScreen } from './laterScreen.ts';
@@ -42,6 +44,7 @@ export interface TabBadge {
 }
 
 const unreadMessages = () => ({ count: useChatStore().totalUnread, title: translate('nav.badge.unread') });
+const unreadMail = () => ({ count: useMailStore().unread, title: translate('nav.badge.mailUnread') });
 const runningJobs = () => ({
   text: useBoardStore().jobs.some(job => job.status === 'in-progress') ? translate('nav.badge.running') : '',
   tone: 'ok' as const,
@@ -55,6 +58,13 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
     id: 'workspace',
     tabs: [
       { id: 'chat', icon: MessagesSquare, screen: Chat, badge: unreadMessages },
+      {
+        id: 'mail',
+        icon: Mail,
+        screen: laterScreen(() => import('../mail/MailView.vue')),
+        isShown: () => useMailStore().hasAccounts,
+        badge: unreadMail,
+      },
       { id: 'map', icon: Waypoints, isShown: isEnabled('businessMap') },
       { id: 'apps', icon: LayoutGrid, isShown: isEnabled('lightApp') },
       {

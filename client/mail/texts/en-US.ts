@@ -106,6 +106,7 @@ export default {
     forward: 'Forward',
     messageBody: 'Message body',
     bodyTruncated: 'This large message is only partially cached locally.',
+    messageGone: 'This message is gone or has been closed.',
     imagesBlocked: 'Remote images and tracking resources are blocked.',
     loadImages: 'Always load images for this message',
     download: 'Download',

@@ -101,6 +101,7 @@ export default {
     forward: '转发',
     messageBody: '邮件正文',
     bodyTruncated: '这封邮件过大，本地只保存了部分正文。',
+    messageGone: '邮件不存在或已关闭',
     imagesBlocked: '已阻止远端图片和追踪资源。',
     loadImages: '始终为此邮件加载图片',
     download: '下载',

@@ -1,0 +1,109 @@
+// @vitest-environment jsdom
+import { createPinia, setActivePinia } from 'pinia';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { MailAccount, MailThread, MailThreadSummary } from '../../../server/shared/records/mail.ts';
+import { api } from '../../shared/api/index.ts';
+import { useMailbox } from './index.ts';
+
+let accounts: Partial<MailAccount>[];
+let threads: Partial<MailThreadSummary>[];
+const ids = (found: Partial<MailThreadSummary>[]) => found.map(({ id }) => id);
+const numbered = (count: number) => Array.from({ length: count }, (_, at) => ({ id: `t${at}` }));
+
+beforeEach(() => {
+  setActivePinia(createPinia());
+  accounts = [
+    { id: 'a', email: 'a@x.example', enabled: true },
+    { id: 'b', email: 'b@x.example', enabled: true },
+  ];
+  threads = numbered(120);
+  vi.restoreAllMocks();
+  vi.spyOn(api, 'getMailAccounts').mockImplementation(async () => ({ accounts: accounts as MailAccount[] }));
+  vi.spyOn(api, 'getMailFolders').mockResolvedValue({ folders: [] });
+  vi.spyOn(api, 'getMailDrafts').mockResolvedValue({ drafts: [] });
+  vi.spyOn(api, 'getMailThreads').mockImplementation(async ({ cursor, limit = 0 } = {}) => {
+    const end = Number(cursor ?? 0) + limit;
+    const items = threads.slice(Number(cursor ?? 0), end) as MailThreadSummary[];
+    return { items, nextCursor: end < threads.length ? String(end) : null };
+  });
+});
+
+test('news leaves the user the pages that they have loaded, and only a fresh start begins with the first', async () => {
+  const mailbox = useMailbox();
+  await mailbox.selectAccount();
+  await mailbox.loadThreads({ append: true });
+  expect(mailbox.threads).toHaveLength(100);
+  threads = [{ id: 'new' }, ...threads];
+  await mailbox.refresh();
+  expect(ids(mailbox.threads).slice(0, 2)).toEqual(['new', 't0']);
+  expect(mailbox.threads).toHaveLength(100);
+  await mailbox.loadThreads({ append: true });
+  expect(mailbox.threads).toHaveLength(121);
+  await mailbox.refresh({ anew: true });
+  expect(mailbox.threads).toHaveLength(50);
+});
+
+test('a slow answer never replaces what the user has asked for since', async () => {
+  const mailbox = useMailbox();
+  const slow = Promise.withResolvers<{ items: MailThreadSummary[]; nextCursor: null }>();
+  vi.mocked(api.getMailThreads).mockReturnValueOnce(slow.promise);
+  const first = mailbox.search('first');
+  threads = [{ id: 'second' }];
+  await mailbox.search('second');
+  slow.resolve({ items: numbered(1) as MailThreadSummary[], nextCursor: null });
+  await first;
+  expect(ids(mailbox.threads)).toEqual(['second']);
+});
+
+test('search and filters are one question, and drafts ask nothing', async () => {
+  const mailbox = useMailbox();
+  await mailbox.search('发票');
+  await mailbox.toggleFilter('unread');
+  await mailbox.toggleFilter('starred');
+  const asked = () => vi.mocked(api.getMailThreads).mock.calls.at(-1)?.[0]?.query;
+  expect(asked()).toBe('发票 is:unread is:starred');
+  await mailbox.showDrafts();
+  vi.mocked(api.getMailThreads).mockClear();
+  await mailbox.clearSearch();
+  expect(asked()).toBeUndefined();
+});
+
+test('one account that fails keeps no other from synchronising, and its error stays', async () => {
+  const mailbox = useMailbox();
+  await mailbox.refresh();
+  const sync = vi.spyOn(api, 'syncMailAccount').mockRejectedValueOnce(new Error('refused'));
+  sync.mockResolvedValue({});
+  await mailbox.sync();
+  await mailbox.refresh();
+  expect(sync).toHaveBeenCalledTimes(2);
+  expect(mailbox.error).toBe('a@x.example: refused');
+});
+
+test('an open account that is deleted elsewhere gives way to all mail', async () => {
+  const mailbox = useMailbox();
+  await mailbox.refresh();
+  await mailbox.selectAccount('a');
+  accounts = accounts.slice(1);
+  await mailbox.refresh();
+  expect(mailbox.scope).toBe('all');
+});
+
+test('only unread mail is marked, and what the server refuses keeps the thread open', async () => {
+  const mailbox = useMailbox();
+  await mailbox.refresh();
+  const thread = (isRead: boolean) =>
+    ({ id: 't1', accountId: 'a', messages: [{ id: 'm1', isRead }] }) as unknown as MailThread;
+  const open = vi.spyOn(api, 'getMailThread').mockResolvedValue({ thread: thread(true) });
+  const act = vi.spyOn(api, 'mailAction').mockResolvedValue({ operation: { status: 'queued' } as never });
+  await mailbox.openThread('t1');
+  expect(act).not.toHaveBeenCalled();
+  open.mockResolvedValue({ thread: thread(false) });
+  await mailbox.openThread('t1');
+  expect(act).toHaveBeenCalledWith('read', { accountId: 'a', messageIds: ['m1'], value: true });
+
+  act.mockResolvedValueOnce({ operation: { status: 'failed', last_error: 'no trash' } as never });
+  await mailbox.act('delete');
+  expect([mailbox.threadError, mailbox.selectedThreadId]).toEqual(['no trash', 't1']);
+  await mailbox.act('archive');
+  expect(mailbox.selectedThreadId).toBeNull();
+});

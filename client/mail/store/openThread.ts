@@ -1,0 +1,81 @@
+import { ref, shallowRef } from 'vue';
+import type { MailActionType, MailThread } from '../../../server/shared/records/mail.ts';
+import { api, RequestError } from '../../shared/api/index.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { newestOnly } from './newest.ts';
+
+/** The thread that the user reads. */
+export function createOpenThread() {
+  const selectedThreadId = ref<string | null>(null);
+  const thread = shallowRef<MailThread | null>(null);
+  const isLoading = ref(false);
+  const error = ref('');
+  const begin = newestOnly();
+
+  function close(): void {
+    begin();
+    selectedThreadId.value = null;
+    thread.value = null;
+    isLoading.value = false;
+    error.value = '';
+  }
+
+  /** Answers whether the thread is there, and still the one that the user wants. */
+  async function open(threadId: string): Promise<boolean> {
+    const isNewest = begin();
+    selectedThreadId.value = threadId;
+    thread.value = null;
+    isLoading.value = true;
+    error.value = '';
+    try {
+      const answer = await api.getMailThread(threadId);
+      if (isNewest()) thread.value = answer.thread;
+    } catch (failure) {
+      if (isNewest()) error.value = (failure as Error).message;
+    } finally {
+      if (isNewest()) isLoading.value = false;
+    }
+    return isNewest() && thread.value !== null;
+  }
+
+  /** Takes over what has changed; a thread that is gone closes. */
+  async function renew(): Promise<void> {
+    const { value: threadId } = selectedThreadId;
+    if (!threadId || isLoading.value) return;
+    const isStillOpen = () => selectedThreadId.value === threadId && !isLoading.value;
+    try {
+      const answer = await api.getMailThread(threadId);
+      if (!isStillOpen()) return;
+      thread.value = answer.thread;
+    } catch (failure) {
+      if (!isStillOpen()) return;
+      if (failure instanceof RequestError && failure.status === 404) close();
+      else throw failure;
+    }
+  }
+
+  /** Does something with every message of the thread; the server may do it later, but must not have refused. */
+  async function act(
+    type: MailActionType,
+    options: { value?: boolean; folderId?: string; destinationFolderId?: string },
+  ): Promise<void> {
+    if (!thread.value) return;
+    const { accountId, messages } = thread.value;
+    const messageIds = messages.map(({ id }) => id);
+    const { operation } = await api.mailAction(type, { accountId, messageIds, ...options });
+    if (operation.status === 'failed') throw new Error(operation.last_error || 'Operation failed');
+  }
+
+  async function setRemoteContentAllowed(messageId: string, allowed: boolean): Promise<void> {
+    const open = thread.value;
+    if (!open?.messages.some(({ id }) => id === messageId)) throw new Error(t('mail.messageGone'));
+    await api.setMailRemoteContent(open.accountId, messageId, allowed);
+    if (thread.value?.id !== open.id) return;
+    const messages = thread.value.messages.map(message =>
+      message.id === messageId ? { ...message, remoteContentAllowed: allowed } : message,
+    );
+    thread.value = { ...thread.value, messages };
+  }
+
+  return { selectedThreadId, thread, isLoading, error, close, open, renew, act, setRemoteContentAllowed };
+}
