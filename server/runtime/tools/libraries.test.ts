@@ -44,6 +44,7 @@ test('an agent makes a library, fills it, finds something in it and tidies up', 
   const paths = [
     store('tea.md', '杭州仓库的茶叶库存在第三季度增长了百分之十二。'),
     store('cut.pdf', 'no PDF at all'),
+    store('photo.heic', 'a photo'),
   ];
   const added = await call('add_to_library', {
     library_id: id,
@@ -51,7 +52,7 @@ test('an agent makes a library, fills it, finds something in it and tidies up', 
     batch_label: 'spring',
   });
   expect(added).toBe(
-    `Added 1 file(s) to library ${id}: tea.md, cut.pdf\nNot indexed: cut.pdf (The file is damaged, or not what its name says)`,
+    `Added 1 file(s) to library ${id}: tea.md, cut.pdf, photo.heic\nNot indexed: cut.pdf (The file is damaged, or not what its name says)\nNot indexed: photo.heic (Files of this kind can’t be read)`,
   );
   expect(heard).toContainEqual(['library_graph_updated', { libraryId: id }]);
 
@@ -79,7 +80,7 @@ test('an agent makes a library, fills it, finds something in it and tidies up', 
   );
   rmSync(join(LIBRARIES_DIR, id, 'raw', 'cut.pdf'));
   expect(await call('auto_index_library', { library_id: id })).toBe(
-    `Auto-index completed for library ${id}: 1 file(s) indexed, 0 unchanged skipped.`,
+    `Auto-index completed for library ${id}: 1 file(s) indexed, 1 unchanged skipped.`,
   );
   expect(await call('update_library_index', { library_id: id })).toBe(
     `Library ${id} index rebuilt: 1 file(s) re-embedded.`,

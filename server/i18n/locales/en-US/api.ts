@@ -19,6 +19,7 @@ export default {
       encrypted: 'The file is protected by a password',
       tooLarge: 'The file is too large, or unfolds into too much',
       tooSlow: 'Reading the file takes too long',
+      unsupported: 'Files of this kind can’t be read',
       oldPresentation: 'Old presentations (.ppt) can’t be read; save it as .pptx',
     },
   },

@@ -18,6 +18,7 @@ export default {
       encrypted: '文件有密码保护',
       tooLarge: '文件过大，或展开后过大',
       tooSlow: '读取文件耗时过长',
+      unsupported: '不支持此类文件',
       oldPresentation: '无法读取旧版演示文稿（.ppt），请另存为 .pptx',
     },
   },

@@ -4,7 +4,7 @@ import { vectorStore } from '../../store/index.ts';
 import { rawFile, refuseUnsafe } from '../folder.ts';
 import { deleteInPortions } from './chunks.ts';
 import { isDue, listRawFiles } from './rawFiles.ts';
-import { entriesByFile, type RunOptions, run } from './run.ts';
+import { entriesByFile, isSupported, type RunOptions, run } from './run.ts';
 import { inTurn } from './runs.ts';
 
 /** Indexes these files, named by their paths below the folder of uploaded files. */
@@ -25,7 +25,7 @@ export function rebuildLibraryIndex(libraryId: string): Promise<IndexRun> {
   return inTurn(libraryId, async signal => {
     const files = await listRawFiles(libraryId);
     await deleteInPortions(limit => vectorStore.deleteChunksByLibrary(libraryId, limit));
-    const names = files.map(({ name }) => name);
+    const names = files.map(({ name }) => name).filter(isSupported);
     return { ...(await run(libraryId, names, { signal })), total: files.length };
   });
 }

@@ -41,6 +41,7 @@ export async function run(
     report(percent(index), `解析 ${name}`);
     if (!isSupported(name)) {
       report(percent(index + 1), `跳过不支持格式 ${name}`);
+      failed.push({ file: name, error: t('api.library.unread.unsupported') });
       continue;
     }
     const path = rawFile(libraryId, name);
@@ -64,7 +65,7 @@ export async function run(
   return { indexed: changed.length, batchId, ...(failed.length > 0 && { failed }) };
 }
 
-const isSupported = (name: string): boolean => fileKind(name) !== 'unsupported';
+export const isSupported = (name: string): boolean => fileKind(name) !== 'unsupported';
 
 /** The entries of a library by the files that they stand for; of several for one file, the first. */
 export function entriesByFile(libraryId: string): Map<string, EntryRow> {
