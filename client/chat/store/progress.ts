@@ -147,11 +147,11 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
 
   /** What had been written stays, also when it was written before the page was opened. */
   function breakOff(session: ChatSession, speaker: Speaker, { type, data }: Broken): void {
-    const { segments } = data;
+    const { segments, durationMs } = data;
     const reply = segments?.length ? openReply(session, speaker) : findReply(session, speaker);
     if (!reply) return;
     if (segments?.length) reply.segments = segments;
-    reply.isStreaming = false;
+    Object.assign(reply, { isStreaming: false, durationMs });
     reply.end = type === 'cancelled' && data.interrupted ? 'interrupted' : type;
     if (hasWords(reply)) return;
     session.messages = session.messages.filter(message => message !== reply);

@@ -183,12 +183,18 @@ export interface ProgressData {
   tool_error: { tool: string; result: string } & Speaker;
   subagent_progress: SubagentProgress & { agentId: string; crewId: string | null };
   complete: CompleteData;
-  error: { response: string; message: string; segments: TurnSegment[] | null } & NamedFailure;
+  error: {
+    response: string;
+    message: string;
+    segments: TurnSegment[] | null;
+    durationMs?: number;
+  } & NamedFailure;
   /** A task that was cancelled before its turn began has only the message. */
   cancelled: {
     message: string;
     response?: string;
     segments?: TurnSegment[] | null;
+    durationMs?: number;
     /** A newer message took its place; otherwise the user stopped it. */
     interrupted?: boolean;
   };

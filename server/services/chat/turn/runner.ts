@@ -30,8 +30,9 @@ export async function runMessageTurn(turn: MessageTurn): Promise<void> {
   const { taskId, agentId, message, signal, report } = turn;
   const startedAt = performance.now();
   const end = await workOn(turn)
-    .then(result => describeEnd(result, performance.now() - startedAt))
+    .then(describeEnd)
     .catch((error: Error) => (signal.aborted ? CANCELLED : describeFailure(error)));
+  const durationMs = Math.round(performance.now() - startedAt);
   // What is still on its way to the clients goes out now, and the timeline is complete.
   runtimeOf(agentId).raise('agent/turn-finished', {
     sessionId: agentId,
@@ -43,7 +44,12 @@ export async function runMessageTurn(turn: MessageTurn): Promise<void> {
   if (end.type === 'cancelled' && !interrupted && !end.data.response.trim() && !segments?.length) {
     if (message.messageId) setMessageState(message.messageId, 'dropped');
   }
-  await report.end(end.type, { ...end.data, segments, ...(interrupted && { interrupted }) } as never);
+  await report.end(end.type, {
+    ...end.data,
+    durationMs,
+    segments,
+    ...(interrupted && { interrupted }),
+  } as never);
   await report.status('idle');
   if (end.type === 'complete' && end.data.turnReason === 'stop' && end.data.response) {
     remember(turn, end.data.response);
@@ -59,7 +65,7 @@ function remember({ agentId, message }: MessageTurn, reply: string): void {
   );
 }
 
-function describeEnd(result: TurnResult, durationMs: number) {
+function describeEnd(result: TurnResult) {
   const { reason, content, partial, cause, trail, llmMs, llmCalls, thinking, finishReason = null } = result;
   if (reason === 'cancelled') {
     return { type: 'cancelled', data: { message: CANCELLED_MESSAGE, response: partial ?? '' } } as const;
@@ -75,7 +81,6 @@ function describeEnd(result: TurnResult, durationMs: number) {
     llmMs,
     llmCalls,
     thinking,
-    durationMs: Math.round(durationMs),
     finishReason,
     turnReason: reason,
   };
