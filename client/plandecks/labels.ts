@@ -5,3 +5,6 @@ export function categoryLabel(category: string, known: string[] = []): string {
   if (!category) return t('plandeck.list.uncategorized');
   return category === 'general' && !known.includes(category) ? t('plandeck.list.general') : category;
 }
+
+/** A field that is empty in the Markdown of a card comes back from there as a dash. */
+export const isFilled = (field: string | undefined): boolean => Boolean(field) && field !== '-';
