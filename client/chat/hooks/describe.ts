@@ -1,0 +1,76 @@
+import type { EventConfig, Hook, TimeConfig } from '../../../server/shared/records/hooks.ts';
+import { clientI18n, translate as t } from '../../shared/i18n.ts';
+
+/** The first of January 2024 was a Monday. */
+const MONDAY = new Date(2024, 0, 1);
+const SUNDAY = 7;
+
+/** The one time that it was made for has come. */
+export function isSpent({ type, config, lastFiredAt }: Hook): boolean {
+  return type === 'time' && isOnce(config) && Boolean(lastFiredAt);
+}
+
+/** The one time that it was made for has gone by while the backend was away. */
+export function isExpired({ type, config, lastFiredAt, enabled }: Hook, now = new Date()): boolean {
+  return type === 'time' && isOnce(config) && !lastFiredAt && !enabled && readTime(config.at) < now;
+}
+
+const isOnce = (config: Hook['config']): config is Extract<TimeConfig, { kind: 'once' }> =>
+  (config as TimeConfig | null)?.kind === 'once';
+
+/** It watches a table for a node of the business map, whose knowledge no other turn may see. */
+export function isMapWatch({ origin, config }: Hook): boolean {
+  return /^(?:auto|suggested):/.test(origin) && (config as EventConfig | null)?.event === 'table_updated';
+}
+
+/** When it fires. */
+export function describeSchedule({ type, config }: Hook): string {
+  if (type === 'event') {
+    const { event = '?', filters = {} } = (config ?? {}) as Partial<EventConfig>;
+    const conditions = Object.entries(filters).map(([field, value]) => `${field}=${value}`);
+    const which =
+      conditions.length > 0 ? t('chat.hooks.when.eventFilters', { filters: conditions.join(', ') }) : '';
+    return t('chat.hooks.when.event', { event }) + which;
+  }
+  const time = config as TimeConfig | null;
+  switch (time?.kind) {
+    case 'once':
+      return t('chat.hooks.when.once', { at: formatMoment(time.at) });
+    case 'interval':
+      return t('chat.hooks.when.interval', { minutes: time.minutes });
+    case 'weekly':
+      return t('chat.hooks.when.weekly', { days: listDays(time.days), times: time.times.join(' ') });
+    default:
+      return t('chat.hooks.when.daily', { times: time?.times?.join(' ') ?? '' });
+  }
+}
+
+/** How it stands. */
+export function describeStatus(hook: Hook): string {
+  if (isSpent(hook)) return t('chat.hooks.spent');
+  if (isExpired(hook)) return t('chat.hooks.expired');
+  if (!hook.enabled) return t('chat.hooks.paused');
+  if (hook.type === 'event') return t('chat.hooks.eventArmed');
+  if (!hook.nextFireAt) return t('chat.hooks.never');
+  return t('chat.hooks.nextFire', { time: formatMoment(hook.nextFireAt) });
+}
+
+/** From Monday to Sunday, which has two numbers. */
+function listDays(days: number[]): string {
+  const locale = clientI18n.global.locale.value;
+  const { format } = new Intl.DateTimeFormat(locale, { weekday: 'short' });
+  const nameOf = (day: number) => format(new Date(MONDAY.getTime() + (day - 1) * 24 * 60 * 60 * 1000));
+  const sorted = [...new Set(days.map(day => day || SUNDAY))].sort((a, b) => a - b);
+  return sorted.map(nameOf).join(locale === 'zh-CN' ? '、' : ', ');
+}
+
+/** A time as short as the language writes it; one that can't be read stays as it is. */
+export function formatMoment(text: string): string {
+  const date = readTime(text);
+  if (Number.isNaN(date.getTime())) return text;
+  const form = { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
+  return new Intl.DateTimeFormat(clientI18n.global.locale.value, { ...form, hourCycle: 'h23' }).format(date);
+}
+
+/** The database writes UTC without saying so; users and agents mean the local time. */
+const readTime = (text: string): Date => new Date(text.includes('T') ? text : `${text.replace(' ', 'T')}Z`);
