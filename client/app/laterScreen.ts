@@ -1,5 +1,5 @@
 import { type Component, defineAsyncComponent } from 'vue';
-import { loadLaterTexts } from '../shared/i18n.ts';
+import { loadLater } from '../shared/later.ts';
 import LoadingScreen from './LoadingScreen.vue';
 
 const START_MS = 1000;
@@ -10,10 +10,7 @@ const RETRY_MS = 2000;
  * the backend is away just then, opening it waits for the backend's return.
  */
 export function laterScreen(load: () => Promise<{ default: Component }>): Component {
-  const loader = async () => {
-    const [screen] = await Promise.all([load(), loadLaterTexts()]);
-    return screen;
-  };
+  const loader = () => loadLater(load);
   setTimeout(() => loader().catch(() => {}), START_MS);
   return defineAsyncComponent({
     loader,

@@ -1,4 +1,5 @@
 import { readableReply } from '../../server/shared/rules/workflowReply.ts';
+import { nameOffers } from './proposals/offers.ts';
 
 /** What kind of message this is, as an agent is told; the user sees it. */
 const HEADER = /^\[(?:Agent 间消息|来自 Agent|本回合由钩子)[^\]]*\]\n{0,2}/;
@@ -7,7 +8,9 @@ const MARKS = /\*\*|`+|^#+ |^> /gm;
 
 /** The beginning of a message for a place that shows a line or two of it. */
 export function plainStart(text: string, length = 500): string {
-  return readableReply(withoutHeader(text)).slice(0, length).replace(MARKS, '');
+  return nameOffers(readableReply(withoutHeader(text)))
+    .slice(0, length)
+    .replace(MARKS, '');
 }
 
 export function withoutHeader(text: string): string {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { MessageDetails, MessageRow, ToolStep, TurnSegment } from '../shared/records/chat.ts';
+import { CHAT_NOTE } from '../shared/rules/chatMessage.ts';
 import { queryAll, queryGet, queryRun } from './db.ts';
 
 /** What happened last comes first; the column holds two time formats, which don't sort as text. */
@@ -70,7 +71,7 @@ export function dropWaitingMessages(): void {
 /** Notices of the system and of workflows. */
 export function listSystemMessages(limit: number): MessageRow[] {
   return newest(
-    `WHERE (from_agent = 'system' AND type IS NOT 'node_closeout')
+    `WHERE (from_agent = 'system' AND type IS NOT 'node_closeout' AND type IS NOT '${CHAT_NOTE}')
       OR type GLOB 'workflow_*' OR type GLOB 'message_*'`,
     [],
     limit,

@@ -7,6 +7,8 @@ export function getContextResetAt(sessionId: string): string | undefined {
   return readStored<string>(KEY)[sessionId];
 }
 
-export function resetContext(sessionId: string): void {
-  writeStored(KEY, { ...readStored(KEY), [sessionId]: new Date().toISOString() });
+/** An earlier time than the one that is known changes nothing. */
+export function resetContext(sessionId: string, at = new Date().toISOString()): void {
+  const known = getContextResetAt(sessionId) ?? '';
+  if (at > known) writeStored(KEY, { ...readStored(KEY), [sessionId]: at });
 }

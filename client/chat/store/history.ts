@@ -3,10 +3,11 @@ import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
+import { resetContext } from './contextResets.ts';
 import { mergeStored, takeOver } from './merge.ts';
 import type { Tasks } from './recentTasks.ts';
 import { type ChatMessage, type ChatSession, createMessage, endTyping, isReply, textOf } from './records.ts';
-import { readAgentRows, readCrewRows, readReply, readSystemRows } from './rows.ts';
+import { readAgentRows, readCrewRows, readNote, readReply, readSystemRows } from './rows.ts';
 import type { Sessions } from './sessions.ts';
 
 const RETRY_MS = 300;
@@ -58,6 +59,9 @@ export function useHistory(
     } else {
       const { messages = [], running = [] } = await api.getMessageHistory(agentId);
       takeUp(session, running);
+      // The browser may have forgotten it, or another window have done it.
+      const cleared = messages.findLast(row => readNote(row)?.type === 'context-cleared');
+      if (cleared) resetContext(session.id, cleared.timestamp);
       session.messages = mergeStored(session.messages, readAgentRows(messages, nameOf).map(createMessage));
     }
     const newest = session.messages.at(-1);
@@ -83,6 +87,7 @@ export function useHistory(
         segments,
         timestamp,
         isStreaming: true,
+        isNew: true,
       });
     }
   }

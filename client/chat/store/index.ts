@@ -2,6 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, ref, watch } from 'vue';
 import type { ChatEvents } from '../../../server/shared/records/chat.ts';
 import { bare, isSameAgent } from '../../../server/shared/rules/agentId.ts';
+import { CHAT_NOTE } from '../../../server/shared/rules/chatMessage.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/liveEvents.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
@@ -10,6 +11,7 @@ import { useToast } from '../../shared/toast.ts';
 import { useCards } from './cards.ts';
 import { useDrafts } from './drafts.ts';
 import { useHistory } from './history.ts';
+import { useNotes } from './notes.ts';
 import { rememberOpenChat } from './openChat.ts';
 import { useProgress } from './progress.ts';
 import { followTasks } from './recentTasks.ts';
@@ -41,6 +43,7 @@ export const useChatStore = defineStore('chat', () => {
   const sending = useSending(sessions, tasks);
   const onProgress = useProgress(sessions, replies, history, tasks);
   const cards = useCards(sessions, nameOf);
+  const addNote = useNotes(sessions, nameOf);
 
   /** The direct chats, with what was used last on top. */
   const sortedP2pSessions = computed(() => {
@@ -87,8 +90,9 @@ export const useChatStore = defineStore('chat', () => {
   }
 
   /** What the user says in another window belongs into this one too. */
-  async function onLog({ id, from, to }: ChatEvents['log']): Promise<void> {
-    const session = from === 'dashboard' ? sessions.sessionAt(to) : undefined;
+  async function onLog({ id, type, from, to }: ChatEvents['log']): Promise<void> {
+    const isFromPage = from === 'dashboard' || type === CHAT_NOTE;
+    const session = isFromPage ? sessions.sessionAt(to) : undefined;
     if (!session) return;
     await sending.whenSent(session);
     if (!session.messages.some(message => message.id === id)) await history.readAgain(session);
@@ -144,6 +148,8 @@ export const useChatStore = defineStore('chat', () => {
     setSessionInputText: drafts.setSessionInputText,
     canSend: sending.canSend,
     sendMessage: sending.sendMessage,
+    sayInCrew: sending.sayInCrew,
+    addNote,
     cancelSend: sending.cancelSend,
     connectSSE,
     cleanupSSE,

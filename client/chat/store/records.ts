@@ -55,6 +55,8 @@ export interface ChatMessage {
   timestamp: string;
   /** The reply still grows. */
   isStreaming?: boolean;
+  /** It arrived while the page was open, and may propose something. */
+  isNew?: boolean;
   /** Missing for what users say and agents reply. */
   kind?: 'agent_msg' | 'hook' | 'connector_message' | 'node_closeout' | 'notice';
   segments?: TurnSegment[];
@@ -111,6 +113,11 @@ export function createMessage(
   fields: Partial<ChatMessage> & Pick<ChatMessage, 'sender' | 'text'>,
 ): ChatMessage {
   return shallowReactive({ key: nextKey++, timestamp: new Date().toISOString(), ...fields });
+}
+
+/** Under which name a crew receives messages. */
+export function addressOfCrew(crewId: string): string {
+  return crewId.startsWith('crew-') ? crewId : `crew-${crewId}`;
 }
 
 /** Whether an agent said this, as its answer to a task. */

@@ -43,6 +43,7 @@ export function useReplies({ append }: Sessions, nameOf: (id: string | null) => 
       agentId: agentId ?? undefined,
       taskId: taskId ?? undefined,
       text: '',
+      isNew: true,
       ...fields,
     });
   }

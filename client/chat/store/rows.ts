@@ -1,15 +1,17 @@
 import type {
+  ChatNote,
   MessageDetails,
   MessageRow,
   ToolStep,
   TurnSegment,
 } from '../../../server/shared/records/chat.ts';
-import { splitMentions, splitQuote } from '../../../server/shared/rules/chatMessage.ts';
+import { CHAT_NOTE, splitMentions, splitQuote } from '../../../server/shared/rules/chatMessage.ts';
 import { readableReply } from '../../../server/shared/rules/workflowReply.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { explainFailure } from './failures.ts';
 import { buildLegacySegments } from './legacySegments.ts';
 import { CLOSE_MS } from './merge.ts';
+import { describeNote } from './notes.ts';
 import { fileAt } from './outgoing.ts';
 import { type ChatMessage, textOf } from './records.ts';
 
@@ -23,11 +25,13 @@ type NameOf = (agentId: string | null) => string;
 /** The rows of a direct chat that belong into it. */
 export function readAgentRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
   const isNotice = ({ type, from_agent }: MessageRow) =>
-    (from_agent === 'system' && type !== 'node_closeout') || /^(?:workflow|message)_/.test(type);
+    (from_agent === 'system' && type !== 'node_closeout' && type !== CHAT_NOTE) ||
+    /^(?:workflow|message)_/.test(type);
   return rows
     .filter(row => !isNotice(row))
     .flatMap(row => {
       if (row.from_agent === 'dashboard') return readQuestion(row);
+      if (row.type === CHAT_NOTE) return readNotes(row, nameOf);
       const reply = { ...readReply(row), ...agentChatFields(row, nameOf) };
       if (reply.end !== 'error') return reply;
       return reply.segments ? [reply, readFailure(row)] : readFailure(row);
@@ -54,6 +58,18 @@ function readQuestion(row: MessageRow): Fields {
     taskId,
     state,
   };
+}
+
+/** What the page itself has done in the conversation; null for other rows. */
+export function readNote({ type, content }: MessageRow): ChatNote | null {
+  return type === CHAT_NOTE ? parse<ChatNote>(content) : null;
+}
+
+function readNotes(row: MessageRow, nameOf: NameOf): Fields[] {
+  const note = readNote(row);
+  const agentId = row.to_agent ?? '';
+  const fields = note ? describeNote(note, { agentId, name: nameOf(agentId) }) : [];
+  return fields.map(field => ({ ...field, id: row.id, timestamp: timeOf(row) }));
 }
 
 /** Why a turn failed, as the page tells it when it happens. */
@@ -86,9 +102,10 @@ function agentChatFields(
 }
 
 export function readCrewRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
-  return questionsFirst(rows).map(row => {
+  return questionsFirst(rows).flatMap(row => {
     const from = row.from_agent ?? '';
     if (from === 'dashboard') return readQuestion(row);
+    if (row.type === CHAT_NOTE) return readNotes(row, nameOf);
     const reply = readReply(row);
     const { failure } = detailsOf(row);
     if (row.type === 'crew_error' && failure) {

@@ -8,7 +8,7 @@ import { setFiles } from './drafts.ts';
 import { historyForAgent } from './historyForAgent.ts';
 import { composeMessage, type Outgoing, type SendOptions } from './outgoing.ts';
 import type { Tasks } from './recentTasks.ts';
-import { type ChatMessage, type ChatSession, endTyping } from './records.ts';
+import { addressOfCrew, type ChatMessage, type ChatSession, endTyping } from './records.ts';
 import { closeReplies } from './replies.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -91,6 +91,19 @@ export function useSending({ append }: Sessions, tasks: Tasks) {
     }
   }
 
+  /** Says something in a crew that reaches it on another way than as a message, such as the input of a job. */
+  async function sayInCrew(session: ChatSession, text: string, handOver: () => Promise<unknown>) {
+    const message = append(session, { sender: 'user', text });
+    session.lastMessageTime = Date.now();
+    try {
+      await handOver();
+    } catch (error) {
+      session.messages = session.messages.filter(other => other !== message);
+      throw error;
+    }
+    keepCrewWords(session.crewId, { content: text, shown: { text, startedAt: message.timestamp } });
+  }
+
   /** Stops the message that is on its way, and all that the agent or crew does or was asked to do. */
   async function cancelSend(session: ChatSession): Promise<void> {
     const taskId = session.taskId ?? session.messages.findLast(message => message.isStreaming)?.taskId;
@@ -113,7 +126,13 @@ export function useSending({ append }: Sessions, tasks: Tasks) {
     await api.cancelChat(taskId).catch(logFailedCancel);
   }
 
-  return { canSend, sendMessage, cancelSend, whenSent: (session: ChatSession) => underWay.get(session) };
+  return {
+    canSend,
+    sendMessage,
+    sayInCrew,
+    cancelSend,
+    whenSent: (session: ChatSession) => underWay.get(session),
+  };
 }
 
 async function sendToAgent(
@@ -141,16 +160,13 @@ async function sendToCrew(
   { content, shown }: Outgoing,
 ): Promise<string | undefined> {
   const { taskId } = await api.runCrew(crewId, content, id);
-  const to = crewId.startsWith('crew-') ? crewId : `crew-${crewId}`;
-  const record = {
-    from: 'dashboard',
-    to,
-    content: shown.text || content,
-    shown: { ...shown, startedAt },
-    type: 'crew_chat',
-  };
-  api.saveMessage(record).catch(error => console.error('[Chat] Failed to store a message:', error));
+  keepCrewWords(crewId, { content: shown.text || content, shown: { ...shown, startedAt } });
   return taskId;
+}
+
+function keepCrewWords(crewId: string, words: { content: string; shown?: Outgoing['shown'] }): void {
+  const record = { from: 'dashboard', to: addressOfCrew(crewId), type: 'crew_chat', ...words };
+  api.saveMessage(record).catch(error => console.error('[Chat] Failed to store a message:', error));
 }
 
 const logFailedCancel = (error: unknown) => console.error('[Chat] Failed to cancel:', error);

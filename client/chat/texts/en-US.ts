@@ -220,6 +220,11 @@ export default {
         unknownSource: 'Unknown source',
       },
     },
+    slash: {
+      contextCleared: 'Context cleared (later messages will not reference earlier ones)',
+      contextCompacted: 'Context compacted; the conversation will continue based on the summary below',
+      contextSummary: '[Context Summary]\n{summary}',
+    },
     systemMsg: {
       crewStarted: '[Crew] "{name}" started',
       untitledTask: 'Untitled task',

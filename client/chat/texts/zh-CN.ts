@@ -218,6 +218,11 @@ export default {
         unknownSource: '未知来源',
       },
     },
+    slash: {
+      contextCleared: '上下文已清空（后续对话将不参考此前的消息）',
+      contextCompacted: '上下文已压缩，后续对话将基于以下摘要',
+      contextSummary: '【上下文摘要】\n{summary}',
+    },
     systemMsg: {
       crewStarted: '【项目组】「{name}」开始执行',
       untitledTask: '未命名任务',

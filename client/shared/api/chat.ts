@@ -5,7 +5,7 @@ import type {
   SendMessageBody,
 } from '../../../server/shared/records/chat.ts';
 import { uploadFile } from './files.ts';
-import { request, url } from './request.ts';
+import { PATIENT, request, url } from './request.ts';
 
 export interface UploadedFile {
   success: boolean;
@@ -26,6 +26,13 @@ export const chatApi = {
   saveMessage: (message: { from: string; to: string; content: string; type: string }) =>
     request('POST', '/api/messages', message),
   cancelChat: (taskId: string) => request('POST', url`/api/crewai/chat/cancel/${taskId}`),
+  compact: (agentId: string, contextResetAt?: string) =>
+    request<{ summary?: string }>(
+      'POST',
+      '/api/crewai/compact',
+      { agentId, text: '', history: [], contextResetAt },
+      PATIENT,
+    ),
   cancelAgentChat: (agentId: string) => request('POST', url`/api/crewai/chat/cancel-agent/${agentId}`),
 
   getMessageHistory: (agentId: string, limit = 50) =>

@@ -1,5 +1,6 @@
 import { chatApi } from './chat.ts';
 import { docsApi } from './docs.ts';
+import { hooksApi } from './hooks.ts';
 import { jobsApi } from './jobs.ts';
 import { mailApi } from './mail.ts';
 import { plandecksApi } from './plandecks.ts';
@@ -11,6 +12,7 @@ export const api = {
   ...settingsApi,
   ...runtimeApi,
   ...chatApi,
+  ...hooksApi,
   ...jobsApi,
   ...mailApi,
   ...plandecksApi,

@@ -5,10 +5,7 @@ import type {
   JobStep,
   StepSummary,
 } from '../../../server/shared/records/jobs.ts';
-import { request, url } from './request.ts';
-
-/** These answer once an agent has its work, and before that a model may have to sum up a whole run. */
-const PATIENT = { timeoutMs: 24 * 60 * 60 * 1000 };
+import { PATIENT, request, url } from './request.ts';
 
 /** The members that a job is made of or changed with; what is left out stays as it is. */
 export type JobFields = Partial<
@@ -66,6 +63,7 @@ export const jobsApi = {
   getExecution: (id: string) => request<{ execution: JobExecution }>('GET', url`/api/executions/${id}`),
   deleteExecution: (id: string) => request('DELETE', url`/api/executions/${id}`),
 
+  // These answer once an agent has its work, and before that a model may have to sum up a whole run.
   startWorkflow: (jobId: string, userInput: string | null = null) =>
     request('POST', '/api/workflow/start', { jobId, userInput }, PATIENT),
   retryStep: (jobId: string, stepId: string, note?: string) =>

@@ -31,6 +31,9 @@ export interface RequestOptions {
   keepalive?: boolean;
 }
 
+/** For what waits until a model has spoken. */
+export const PATIENT: RequestOptions = { timeoutMs: 24 * 60 * 60 * 1000 };
+
 /** Sends one request to the backend and answers with the parsed body, or fails with a `RequestError`. */
 export async function request<T = Answer>(
   method: Method,

@@ -41,6 +41,13 @@ export interface MessageDetails {
   failure?: NamedFailure;
 }
 
+/** What the page has done in a conversation, so that it stands there again after a reload. */
+export type ChatNote =
+  | { type: 'context-cleared' }
+  | { type: 'context-compacted'; summary: string }
+  /** From a plan that the user has agreed to. */
+  | { type: 'job-started'; jobId: string; stepCount: number };
+
 /** A reply that is still being written. */
 export interface RunningReply {
   taskId: string;

@@ -1,6 +1,9 @@
 /** The longest message that an agent is given, in UTF-16 units. */
 export const MAX_MESSAGE_LENGTH = 10_000;
 
+/** The type of rows in which the page notes what it has done in a conversation; agents don't read them. */
+export const CHAT_NOTE = 'chat_note';
+
 /** How a message names an uploaded file, for agents that open files with their tools. */
 export const mentionFile = (path: string) => `[已上传文件: ${path}]`;
 

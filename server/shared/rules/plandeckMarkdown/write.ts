@@ -5,7 +5,7 @@ import type {
   PlandeckResource,
   PlandeckStep,
 } from '../../records/plandecks.ts';
-import { splitList } from './appInputs.ts';
+import { renderFrontMatter } from './frontMatter.ts';
 
 /** The Markdown of a card; the same card always gives the same text. */
 export function toPlandeckMd(card: Partial<Plandeck>): string {
@@ -14,14 +14,7 @@ export function toPlandeckMd(card: Partial<Plandeck>): string {
   const appInputs = listOf(card.appInputs);
   const resources = listOf(card.resources);
   const lines = [
-    '---',
-    `id: ${card.id ?? ''}`,
-    `name: ${name}`,
-    `category: ${card.category || 'general'}`,
-    `agent: ${card.agent ?? ''}`,
-    `version: ${card.version || 'v1.0'}`,
-    `tags: ${tagsOf(card).join(', ')}`,
-    '---',
+    ...renderFrontMatter(card),
     '',
     `# ${name}`,
     '',
@@ -50,11 +43,6 @@ export function toPlandeckMd(card: Partial<Plandeck>): string {
 
 /** Older releases and hands have left other things here and there; a card is readable all the same. */
 const listOf = <Item>(value: Item[] | undefined): Item[] => (Array.isArray(value) ? value : []);
-
-/** Files that were written by hand hold the tags as one text now and then. */
-function tagsOf({ tags }: { tags?: string[] | string }): string[] {
-  return typeof tags === 'string' ? splitList(tags) : listOf(tags);
-}
 
 const renderAppInput = ({ key, label, type, required, options = [] }: PlandeckAppInput): string[] => [
   field('key', key),

@@ -1,0 +1,30 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import { findCommand, offerCommands } from './index.ts';
+
+test.each([
+  ['/plan a trip', 'plan'],
+  ['/ecrun anything', 'ecrun'],
+  ['/ec-modify PD-001 shorter', 'ec-modify'],
+  ['/ec', 'ec'],
+  ['/jobmodify', 'jobmodify'],
+  ['/clear', 'clear'],
+  ['/clear all', undefined],
+  ['/compact', 'compact'],
+  ['/PLAN', undefined],
+  ['/memory', undefined],
+  ['see /plan', undefined],
+])('"%s" means %s', (input, key) => {
+  expect(findCommand(input)?.key).toBe(key);
+});
+
+test.each([
+  ['', 8],
+  ['EC', 3],
+  ['jobm', 1],
+  ['card', 1],
+  ['nothing', 0],
+])('"/%s" offers %i commands', (query, count) => {
+  const titleOf = ({ key }: { key: string }) => (key === 'plan' ? 'A Card' : '');
+  expect(offerCommands(query, titleOf)).toHaveLength(count);
+});

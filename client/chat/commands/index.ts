@@ -1,0 +1,23 @@
+import type { Command } from './command.ts';
+import { clear, compact } from './context.ts';
+import { jobmodify, jobrun } from './jobs.ts';
+import { plan } from './plan.ts';
+import { ec, ecModify, ecrun } from './plandecks.ts';
+
+/** In the order in which the list offers them. */
+export const commands: Command[] = [plan, clear, compact, ec, ecrun, ecModify, jobrun, jobmodify];
+
+/** The command that an input means; the longest one, where the names of several begin it. */
+export function findCommand(input: string): Command | undefined {
+  return commands
+    .filter(({ key, isMeant }) => (isMeant ? isMeant(input) : input.startsWith(`/${key}`)))
+    .toSorted((a, b) => b.key.length - a.key.length)[0];
+}
+
+/** Those that the user may mean by the beginning of a name, or by what the list says about them. */
+export function offerCommands(query: string, titleOf: (command: Command) => string): Command[] {
+  const wanted = query.toLowerCase();
+  return commands.filter(
+    command => command.key.startsWith(wanted) || titleOf(command).toLowerCase().includes(wanted),
+  );
+}

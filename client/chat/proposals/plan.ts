@@ -1,0 +1,58 @@
+import { bare } from '../../../server/shared/rules/agentId.ts';
+import type { ChatSession } from '../store/records.ts';
+
+/** What an agent proposes to do, step by step. */
+export interface Plan {
+  title: string;
+  description: string;
+  steps: PlanStep[];
+}
+
+export interface PlanStep {
+  title: string;
+  description: string;
+  /** An id or a name, as the agent wrote it. */
+  agent: string;
+}
+
+/** Who works on a step that names nobody, where no agent is talked to. */
+const GENERAL_AGENT = 'agent-101-gongzuo';
+const BEGIN = '[PLAN]';
+const END = '[/PLAN]';
+
+export const planningAgentOf = ({ agentId }: Pick<ChatSession, 'agentId'>): string =>
+  bare(agentId) || GENERAL_AGENT;
+
+/** A reply around the plan in it; null without one. */
+export function splitPlan(text: string): { before: string; plan: Plan; after: string } | null {
+  const [begin, end] = [text.indexOf(BEGIN), text.indexOf(END)];
+  if (begin < 0 || end < begin) return null;
+  const plan = readPlan(text.slice(begin + BEGIN.length, end));
+  return plan && { before: text.slice(0, begin), plan, after: text.slice(end + END.length) };
+}
+
+/** What can be read of a growing reply: a plan is for the eye only once it is whole. */
+export function withoutGrowingPlan(text: string): string {
+  const begin = text.indexOf(BEGIN);
+  return begin >= 0 && !text.includes(END) ? text.slice(0, begin) : text;
+}
+
+/** Models like to put it into a block of code, and to say something around it. */
+function readPlan(block: string): Plan | null {
+  const json = block.slice(block.indexOf('{'), block.lastIndexOf('}') + 1);
+  try {
+    const { title, description, steps } = JSON.parse(json);
+    if (!title || !Array.isArray(steps)) return null;
+    return { title: textOf(title), description: textOf(description), steps: steps.map(readStep) };
+  } catch {
+    return null;
+  }
+}
+
+const readStep = (step: Partial<PlanStep> | null): PlanStep => ({
+  title: textOf(step?.title),
+  description: textOf(step?.description),
+  agent: textOf(step?.agent),
+});
+
+const textOf = (value: unknown): string => (value === undefined || value === null ? '' : String(value));

@@ -1,0 +1,58 @@
+import type { Plandeck } from '../../../server/shared/records/plandecks.ts';
+import { bare } from '../../../server/shared/rules/agentId.ts';
+import { parsePlandeckMd, withFrontMatter } from '../../../server/shared/rules/plandeckMarkdown/index.ts';
+import { api } from '../../shared/api/index.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
+import { type CardProposal, idFromName } from './card.ts';
+
+/** Makes a card of what the user has agreed to, whole or not at all. */
+export async function createCard(proposal: CardProposal): Promise<void> {
+  const cards = usePlandecksStore();
+  const id = idFromName(proposal.name);
+  const markdown = completeMarkdown(proposal, { id });
+  const { name } = proposal;
+  await cards.createPlandeck({ ...parsePlandeckMd(markdown), id, name });
+  try {
+    // The text stays as the agent has laid it out.
+    await cards.updatePlandeckMd(id, markdown);
+  } catch (error) {
+    await cards.deletePlandeck(id).catch(() => {});
+    throw error;
+  }
+}
+
+export async function changeCard(id: string, proposal: CardProposal): Promise<void> {
+  const markdown = completeMarkdown(proposal, await api.getPlandeck(id));
+  await usePlandecksStore().updatePlandeckMd(id, markdown);
+}
+
+/**
+ * The Markdown of a card says all about it. Name and agent are those that the user has agreed to; what the proposal
+ * doesn't tell stays as it is in the card.
+ */
+export function completeMarkdown(
+  { name, description, agent, markdown }: CardProposal,
+  card: Partial<Plandeck>,
+): string {
+  const written = parsePlandeckMd(markdown);
+  const head = {
+    ...card,
+    name: name.trim(),
+    agent: bare(agent),
+    ...(written.category !== 'general' && { category: written.category }),
+    ...(written.tags.length > 0 && { tags: written.tags }),
+  };
+  const text = withFrontMatter(markdown, head);
+  const isDefault = description === t('chat.proposal.defaultDesc');
+  const isSaid = inOneLine(written.description).includes(inOneLine(description));
+  return isSaid || (isDefault && written.description) ? text : withDescription(text, description);
+}
+
+const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
+
+/** Below the title, or where it would stand: there a card says what it is for. */
+function withDescription(markdown: string, description: string): string {
+  const place = /^# .*$/m.test(markdown) ? /^# .*$/m : /\n---$/m;
+  return markdown.replace(place, line => `${line}\n\n${description}`);
+}

@@ -1,0 +1,34 @@
+import { computed, watch } from 'vue';
+import { loadTools } from '../later.ts';
+import type { ChatMessage, ChatSession } from '../store/records.ts';
+import { isCardProposal } from './card.ts';
+import { splitPlan } from './plan.ts';
+
+/** Offers what agents propose in the open conversation, once for each reply. */
+export function useProposals(session: () => ChatSession | undefined): void {
+  const offered = new WeakSet<ChatMessage>();
+  /** One dialog after the other. */
+  let offering = Promise.resolve();
+
+  const offer = (work: (tools: Awaited<ReturnType<typeof loadTools>>) => Promise<void>) => {
+    offering = offering.then(async () => work(await loadTools())).catch(error => console.error(error));
+  };
+
+  // A plan is offered as soon as it is whole, a card when all is said.
+  const proposing = computed(() =>
+    (session()?.messages ?? []).filter(
+      ({ isNew, isStreaming, text }) =>
+        isNew && (text.includes('[/PLAN]') || (!isStreaming && isCardProposal(text))),
+    ),
+  );
+  watch(proposing, replies => {
+    const open = session();
+    for (const reply of replies) {
+      if (!open || offered.has(reply)) continue;
+      offered.add(reply);
+      const plan = splitPlan(reply.text)?.plan;
+      if (plan) offer(tools => tools.offerPlan(open, plan));
+      else if (isCardProposal(reply.text)) offer(tools => tools.offerCard(open, reply));
+    }
+  });
+}

@@ -1,0 +1,42 @@
+import type { ChatNote } from '../../../server/shared/records/chat.ts';
+import { bare } from '../../../server/shared/rules/agentId.ts';
+import { CHAT_NOTE } from '../../../server/shared/rules/chatMessage.ts';
+import { api } from '../../shared/api/index.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { resetContext } from './contextResets.ts';
+import { addressOfCrew, type ChatMessage, type ChatSession } from './records.ts';
+import type { Sessions } from './sessions.ts';
+
+type Fields = Pick<ChatMessage, 'sender' | 'text'> & Partial<ChatMessage>;
+
+/** Notes what the page does in a conversation. */
+export function useNotes({ append }: Sessions, nameOf: (id: string | null) => string) {
+  return function addNote(session: ChatSession, note: ChatNote): void {
+    const { id, type, agentId, crewId } = session;
+    if (note.type === 'context-cleared') resetContext(id);
+    for (const fields of describeNote(note, { agentId, name: nameOf(agentId) })) append(session, fields);
+    session.lastMessageTime = Date.now();
+    const to = type === 'crew' ? addressOfCrew(crewId) : bare(agentId);
+    api
+      .saveMessage({ from: 'system', to, content: JSON.stringify(note), type: CHAT_NOTE })
+      .catch(error => console.error('[Chat] Failed to store a note:', error));
+  };
+}
+
+/** The same when it happens and after a reload. */
+export function describeNote(note: ChatNote, { agentId, name }: { agentId: string; name: string }): Fields[] {
+  switch (note.type) {
+    case 'context-cleared':
+      return [{ sender: 'system', text: t('chat.slash.contextCleared') }];
+    case 'context-compacted':
+      return [
+        { sender: 'system', text: t('chat.slash.contextCompacted') },
+        { sender: name, agentId, text: t('chat.slash.contextSummary', { summary: note.summary }) },
+      ];
+    case 'job-started': {
+      const { jobId, stepCount: count } = note;
+      const text = t('chat.systemMsg.jobCreated', { id: jobId.slice(0, 8), count });
+      return [{ sender: 'system', text, action: 'view-job-history', jobId }];
+    }
+  }
+}

@@ -1,0 +1,28 @@
+import type { Plandeck } from '../../records/plandecks.ts';
+import { splitList } from './appInputs.ts';
+
+/** The lines at the head of a card's Markdown. */
+export function renderFrontMatter(card: Partial<Plandeck>): string[] {
+  return [
+    '---',
+    `id: ${card.id ?? ''}`,
+    `name: ${card.name ?? ''}`,
+    `category: ${card.category || 'general'}`,
+    `agent: ${card.agent ?? ''}`,
+    `version: ${card.version || 'v1.0'}`,
+    `tags: ${tagsOf(card).join(', ')}`,
+    '---',
+  ];
+}
+
+/** Puts the head of a card in the place of the one that a text has, if it has any. */
+export function withFrontMatter(markdown: string, card: Partial<Plandeck>): string {
+  const body = markdown.replace(/^\s*---[^\S\n]*\n(?=[a-z][\w-]*:)[\s\S]*?\n---[^\S\n]*(?:\n|$)/i, '');
+  return `${renderFrontMatter(card).join('\n')}\n\n${body.trimStart()}`;
+}
+
+/** Files that were written by hand hold the tags as one text now and then. */
+function tagsOf({ tags }: { tags?: string[] | string }): string[] {
+  if (typeof tags === 'string') return splitList(tags);
+  return Array.isArray(tags) ? tags : [];
+}
