@@ -1,4 +1,5 @@
 import { Crepe } from '@milkdown/crepe';
+import { setCodeMirrorTheme } from '@milkdown/crepe/feature/code-mirror';
 import { editorViewCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core';
 import { listener } from '@milkdown/kit/plugin/listener';
 import { remarkPreserveEmptyLinePlugin } from '@milkdown/kit/preset/commonmark';
@@ -49,6 +50,8 @@ export async function createCrepe(
       ),
     );
   await crepe.create();
+  // The one it brings is dark, whatever the page is.
+  editor.action(setCodeMirrorTheme([]));
   return {
     view: editor.ctx.get(editorViewCtx),
     markdown: markdownOf(editor.ctx),

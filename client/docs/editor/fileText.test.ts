@@ -69,6 +69,8 @@ test.each([
   ['\nend', '\n\nmiddle\n\nend'],
   ['<div>html</div>\n\n', ''],
   ['* x', '* y'],
+  ['| 1 | 2 |', '| | 2 |'],
+  ['* two', '* two\n*'],
 ])('of an edited block, only the edited lines change: %j to %j', (before, after) => {
   const edited = file.replace(before, after);
   expect(edit(file, edited)).toBe(edited);

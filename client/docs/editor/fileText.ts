@@ -125,7 +125,7 @@ function keepStyle<Node extends EditorNode>(
 ): string {
   const bullet = /^[*+](?= )/.exec(text)?.[0];
   const [stored, before, now] = [text, write(node), written].map((text, at) =>
-    (bullet && at > 0 ? text.replace(/^( *)-(?= )/gm, `$1${bullet}`) : text).split('\n'),
+    (bullet && at > 0 ? text.replace(/^( *)-(?= |$)/gm, `$1${bullet}`) : text).split('\n'),
   ) as [string[], string[], string[]];
   if (stored.length !== before.length) return written;
   const lines: string[] = [];
@@ -153,9 +153,9 @@ function mergeWords(stored: string, before: string, now: string): string {
 
 /** Two lists in a row would be read as one, unless their marks differ. */
 function markApart(previous: string, text: string): string {
-  const markOf = (text: string) => /^(?:\d+([.)])|([-*+])) /.exec(text)?.slice(1).join('');
+  const markOf = (text: string) => /^(?:\d+([.)])|([-*+]))(?: |$)/m.exec(text)?.slice(1).join('');
   const mark = markOf(text);
   if (!mark || mark !== markOf(previous)) return text;
   const other = { '.': ')', ')': '.', '-': '*', '*': '-', '+': '-' }[mark]!;
-  return text.replace(/^(\d*)[-+*.)](?= )/gm, (_, number) => number + other);
+  return text.replace(/^(\d*)[-+*.)](?= |$)/gm, (_, number) => number + other);
 }

@@ -1,14 +1,16 @@
-import { remarkCtx, schemaCtx, serializerCtx } from '@milkdown/kit/core';
+import { remarkCtx, schemaCtx } from '@milkdown/kit/core';
 import type { Ctx } from '@milkdown/kit/ctx';
 import type { Node } from '@milkdown/kit/prose/model';
-import { type MarkdownNode, ParserState } from '@milkdown/kit/transformer';
+import { type MarkdownNode, ParserState, SerializerState } from '@milkdown/kit/transformer';
 import { EMPTY_PARAGRAPH, type Markdown, type StoredText } from './fileText.ts';
 
 /** How an editor reads and writes. */
 export function markdownOf(ctx: Ctx): Markdown<Node> {
   const remark = ctx.get(remarkCtx);
   const schema = ctx.get(schemaCtx);
-  const serialize = ctx.get(serializerCtx);
+  const serialize = SerializerState.create(schema, {
+    stringify: (tree: MarkdownNode) => remark.stringify(withChildren(tree) as never),
+  } as unknown as typeof remark);
   const written = new WeakMap<Node, string>();
 
   function write(node: Node): string {
@@ -50,4 +52,9 @@ export function markdownOf(ctx: Ctx): Markdown<Node> {
   }
 
   return { write, read };
+}
+
+/** Empty cells and items come without a list of children, on which writing them fails. */
+function withChildren(node: MarkdownNode): MarkdownNode {
+  return node.value === undefined ? { ...node, children: (node.children ?? []).map(withChildren) } : node;
 }
