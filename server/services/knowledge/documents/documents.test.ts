@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../../../../testing/backend.ts';
 import type { LiveEvents } from '../../../../testing/liveEvents.ts';
+import { textVersion } from '../../../shared/rules/textVersion.ts';
 
 let backend: TestBackend;
 let events: LiveEvents;
@@ -52,6 +53,15 @@ test('keeps a document through its whole life, and the open page hears of it', a
   await events.next('doc_deleted', doc => doc.id === id);
   expect(await call('GET', `/${id}`)).toEqual({ status: 404, error: 'Document not found' });
   expect(existsSync(docs(id))).toBe(false);
+});
+
+test('refuses a text that would go over one that its writer has never seen', async () => {
+  const id = await create('Shared', { content: 'first' });
+  const save = (content: string, seen: string) =>
+    call('PATCH', `/${id}`, { content, replaces: textVersion(seen) });
+  expect(await save('second', 'first')).toMatchObject({ success: true });
+  expect(await save('third', 'first')).toMatchObject({ status: 409, code: 'DOC_CHANGED' });
+  expect(await call('GET', `/${id}`)).toMatchObject({ content: 'second' });
 });
 
 test('takes over documents of an early release', async () => {

@@ -1,0 +1,120 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startBackend, type TestBackend, waitUntil } from '../testing/backend.ts';
+import { openWorkbench } from '../testing/browser.ts';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const openDocs = (page: Page) => button(page, 'Knowledge').press('Enter');
+const editor = (page: Page) => page.locator('.ProseMirror');
+const contentOf = async (backend: TestBackend, id: string): Promise<string> =>
+  (await backend.json(`/api/docs/${id}`)).content;
+const write = (backend: TestBackend, id: string, content: string) =>
+  backend.json(`/api/docs/${id}`, { method: 'PATCH', body: { content } });
+
+async function addDoc(backend: TestBackend, content: string): Promise<string> {
+  return (await backend.json('/api/docs', { body: { title: 'Notes', content } })).id;
+}
+
+async function writeAtEnd(page: Page, text: string): Promise<void> {
+  await editor(page).focus();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type(text);
+}
+
+/** Pastes a picture of one pixel. */
+const pastePicture = (page: Page, name: string) =>
+  editor(page).evaluate((element, name) => {
+    const bytes = Uint8Array.fromBase64(
+      'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    );
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([bytes], name, { type: 'image/png' }));
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  }, name);
+
+test('with the keyboard alone, a document is written, moved and found by a word in it', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend, problems } = workbench;
+  await openDocs(page);
+  await button(page, 'New Folder').press('Enter');
+  await page.keyboard.type('Plans');
+  await page.keyboard.press('Enter');
+  await button(page, 'Plans').waitFor();
+  await button(page, 'New Document').press('Enter');
+  await page.getByPlaceholder('Document title').fill('Trip');
+  await page.keyboard.press('Enter');
+  await editor(page).getByRole('heading', { name: 'Trip' }).waitFor();
+
+  await writeAtEnd(page, '\nThe blue kettle');
+  await pastePicture(page, 'my kettle.png');
+  await editor(page).locator('img[src$="/assets/my%20kettle.png"]').waitFor();
+  await writeAtEnd(page, '/table');
+  await page.locator('.milkdown-slash-menu').getByText('Table', { exact: true }).waitFor();
+  await page.keyboard.press('Enter');
+  await editor(page).getByRole('table').waitFor();
+  await page.keyboard.type('Weight');
+
+  const [doc] = (await backend.json('/api/docs')).docs;
+  await waitUntil(async () => (await contentOf(backend, doc.id)).includes('| Weight | | |'));
+  expect(await contentOf(backend, doc.id)).toContain(
+    'The blue kettle\n\n![1.00](./assets/my%20kettle.png)\n\n| W',
+  );
+
+  await button(page, 'Trip').focus();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await page.getByRole('menuitemradio', { name: 'Plans' }).press('Enter');
+  await page.getByText('Document moved').waitFor();
+  expect((await backend.json('/api/docs')).docs).toMatchObject([{ title: 'Trip', folder: 'Plans' }]);
+  await page.getByPlaceholder('Full-text search...').fill('KETTLE');
+  await page.locator('.results').getByRole('button', { name: 'Trip' }).waitFor();
+  await page.getByPlaceholder('Full-text search...').fill('teapot');
+  await page.getByText('No matching documents').waitFor();
+  expect(problems).toEqual([]);
+});
+
+test('what an agent writes arrives while the user types Chinese, and nobody loses a word', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const id = await addDoc(backend, '---\ntags: [a]\n---\n\n# Notes\n\n* one\n* two\n\nlast');
+  await openDocs(page);
+  await editor(page).getByText('last').waitFor();
+  const input = await page.context().newCDPSession(page);
+  await writeAtEnd(page, ' words ');
+  await input.send('Input.imeSetComposition', { text: 'ni hao', selectionStart: 6, selectionEnd: 6 });
+  await write(backend, id, '---\ntags: [a, b]\n---\n\n# Notes\n\n* one\n* three\n\nlast\n\nfrom the agent');
+  await editor(page).getByText('three').waitFor();
+  await editor(page).getByText('from the agent').waitFor();
+  await input.send('Input.insertText', { text: '你好' });
+  const both = '---\ntags: [a, b]\n---\n\n# Notes\n\n* one\n* three\n\nlast words 你好\n\nfrom the agent';
+  await waitUntil(async () => (await contentOf(backend, id)) === both);
+
+  // Both in one block: the user's words stay, and they hear of it.
+  await editor(page).getByText('three').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' mine');
+  await write(backend, id, both.replace('three', 'four').replace('Notes', 'News'));
+  await page.getByText('Somebody else has changed "News" where you are writing').waitFor();
+  const mine = both.replace('three', 'three mine').replace('Notes', 'News');
+  await waitUntil(async () => (await contentOf(backend, id)) === mine);
+});
+
+test('what was typed while the backend was away is stored when it is back', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const id = await addDoc(backend, '# Notes\n\nfirst');
+  await addDoc(backend, '# Other');
+  await openDocs(page);
+  await editor(page).getByText('first').waitFor();
+  await backend.stop('SIGKILL');
+  await writeAtEnd(page, ' and second');
+  await page.getByText('Save failed:').waitFor();
+  await button(page, 'Other').press('Enter');
+  await button(page, 'Notes').press('Enter');
+  await editor(page).getByText('first and second').waitFor();
+  await using again = await startBackend({
+    dataDir: backend.dataDir,
+    env: { PORT: new URL(backend.url).port },
+  });
+  await waitUntil(async () => (await contentOf(again, id)) === '# Notes\n\nfirst and second');
+});
