@@ -3,6 +3,9 @@ import { expect, test } from 'vitest';
 import { startBackend, type TestBackend, waitUntil } from '../testing/backend.ts';
 import { openWorkbench } from '../testing/browser.ts';
 
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const openDocs = (page: Page) => button(page, 'Knowledge').press('Enter');
 const editor = (page: Page) => page.locator('.ProseMirror');
@@ -23,14 +26,12 @@ async function writeAtEnd(page: Page, text: string): Promise<void> {
 
 /** Pastes a picture of one pixel. */
 const pastePicture = (page: Page, name: string) =>
-  editor(page).evaluate((element, name) => {
-    const bytes = Uint8Array.fromBase64(
-      'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
-    );
+  editor(page).evaluate(`(element => {
+    const bytes = Uint8Array.from(atob('${PIXEL}'), letter => letter.charCodeAt(0));
     const clipboardData = new DataTransfer();
-    clipboardData.items.add(new File([bytes], name, { type: 'image/png' }));
+    clipboardData.items.add(new File([bytes], '${name}', { type: 'image/png' }));
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-  }, name);
+  })(document.querySelector('.ProseMirror'))`);
 
 test('with the keyboard alone, a document is written, moved and found by a word in it', async () => {
   await using workbench = await openWorkbench();

@@ -8,6 +8,7 @@ import { sseBus } from '../shared/liveEvents.ts';
 import { useDocsStore } from '../shared/stores/docs.ts';
 import { useToast } from '../shared/toast.ts';
 import { mergeTexts } from './mergeTexts.ts';
+import { unsentTexts } from './unsentTexts.ts';
 
 const SAVE_DELAY_MS = 1500;
 /** Browsers let so much of a closing page's requests go on. */
@@ -20,6 +21,8 @@ interface DocText {
   content: string;
   /** What the backend has, as far as the page knows. */
   stored: string;
+  /** The last try to save it has failed. */
+  hasFailed?: boolean;
 }
 
 /** Where a document is written. Reading the text out of it takes a while, so it's done when it's needed. */
@@ -111,6 +114,8 @@ export const useDocTexts = defineStore('docTexts', () => {
     try {
       await inTurn(id, () => store(id, options));
     } catch (error) {
+      change(id, { hasFailed: true });
+      if (error instanceof RequestError && error.status === 404) forget(id);
       toast.error(t('docs.toast.saveFailed', { message: (error as Error).message }));
     } finally {
       saving.value--;
@@ -122,7 +127,8 @@ export const useDocTexts = defineStore('docTexts', () => {
       const { content } = text;
       try {
         await docs.saveText(id, { content, replaces: textVersion(text.stored) }, options);
-        change(id, { stored: content });
+        change(id, { stored: content, hasFailed: false });
+        unsentTexts.drop(id);
         savedAt.value = { id, time: new Date() };
       } catch (error) {
         if (!(error instanceof RequestError && error.data?.code === 'DOC_CHANGED')) throw error;
@@ -159,6 +165,7 @@ export const useDocTexts = defineStore('docTexts', () => {
       clearTimeout(timer);
     }
     texts.delete(id);
+    unsentTexts.drop(id);
   }
 
   sseBus.follow({
@@ -174,9 +181,15 @@ export const useDocTexts = defineStore('docTexts', () => {
   /** The page may be closed before the next timer. */
   function saveAtOnce(): void {
     takeText();
-    for (const [id, { content }] of [...texts].filter(([, text]) => isUnsaved(text))) {
-      void save(id, { keepalive: new Blob([content]).size < MAX_LAST_WORDS });
+    for (const [id, text] of [...texts].filter(([, text]) => isUnsaved(text))) {
+      const keepalive = new Blob([text.content]).size < MAX_LAST_WORDS;
+      if (!keepalive || text.hasFailed) unsentTexts.keep(id, text);
+      void save(id, { keepalive });
     }
+  }
+  for (const [id, text] of unsentTexts.all<DocText>()) {
+    texts.set(id, text);
+    void save(id);
   }
   document.addEventListener('visibilitychange', () => document.hidden && saveAtOnce());
   window.addEventListener('pagehide', saveAtOnce);
