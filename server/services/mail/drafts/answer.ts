@@ -3,6 +3,7 @@ import type { DraftMode } from '../../../shared/records/mail.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import type { MailDatabase } from '../database/index.ts';
 import type { AccountRow, AttachmentRow, MessageRow } from '../database/rows.ts';
+import { textOfHtml } from '../mime/htmlText.ts';
 import { storedList } from '../storedList.ts';
 import { type DraftContent, MAX_TEXT_LENGTH } from './content.ts';
 import { defaultRecipients } from './recipients.ts';
@@ -27,7 +28,7 @@ export function answerTo(
     ...defaultRecipients(mode, message, account.email),
     bcc: [],
     subject: `${isForward ? 'Fwd' : 'Re'}: ${subject}`,
-    text: quote(message.text_body),
+    text: quote(message.text_body.trim() ? message.text_body : textOfHtml(message.html_body)),
     html: '',
     attachments: isForward ? attachmentsOf(store, message.id) : [],
     inReplyTo: message.rfc_message_id,

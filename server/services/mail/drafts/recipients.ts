@@ -1,6 +1,7 @@
 import { t } from '../../../i18n/index.ts';
 import type { AddressInput, DraftMode, MailAddress } from '../../../shared/records/mail.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { isMailAddress } from '../../../shared/rules/mailAddress.ts';
 import type { MessageRow } from '../database/rows.ts';
 import { storedList } from '../storedList.ts';
 
@@ -27,7 +28,7 @@ export function readRecipients(input: AddressInput | null | undefined): MailAddr
 
 function readAddress(text: string): string {
   const address = text.trim().toLowerCase();
-  if (/^[^\s@]+@[^\s@]+$/.test(address)) return address;
+  if (isMailAddress(address)) return address;
   throw new Refusal(400, t('mail.draft.badAddress', { address: address || t('mail.draft.noAddress') }));
 }
 

@@ -1,0 +1,45 @@
+import { defineStore } from 'pinia';
+import { ref, shallowRef } from 'vue';
+import type { DraftMode, MailMessage } from '../../../server/shared/records/mail.ts';
+import { api } from '../../shared/api/index.ts';
+import { useMailStore } from '../../shared/stores/mail.ts';
+import { mailStatus, showFailure } from '../status.ts';
+import { useMailbox } from '../store/index.ts';
+import { type ComposedDraft, newDraft } from './draft.ts';
+
+/** What the user writes, if they do. */
+export const useComposing = defineStore('composing', () => {
+  const mail = useMailStore();
+  const mailbox = useMailbox();
+  const draft = shallowRef<ComposedDraft | null>(null);
+  /** Each opening is a composer of its own. */
+  const opening = ref(0);
+
+  function open(wanted: ComposedDraft): void {
+    draft.value = wanted;
+    opening.value++;
+  }
+
+  function compose(): void {
+    const account = mailbox.activeAccount ?? mail.accounts.find(({ enabled }) => enabled);
+    if (account) open(newDraft(account.id));
+  }
+
+  /** The backend prepares recipients, subject and quotation. */
+  async function answer(mode: DraftMode, { accountId, id: messageId }: MailMessage): Promise<void> {
+    mailStatus.value = null;
+    try {
+      const prepared = await api.saveMailDraft({ accountId, mode, messageId });
+      open(prepared.draft);
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+
+  function close(): void {
+    draft.value = null;
+    void mailbox.loadDrafts();
+  }
+
+  return { draft, opening, open, compose, answer, close };
+});

@@ -1,0 +1,127 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { effectScope } from 'vue';
+import type { MailDraft, MailDraftInput, MailOutboxItem } from '../../../server/shared/records/mail.ts';
+import { api, RequestError } from '../../shared/api/index.ts';
+import { type ComposedDraft, firstContent, newDraft } from './draft.ts';
+import { useDraft } from './useDraft.ts';
+
+const saved = vi.spyOn(api, 'saveMailDraft');
+const sent = vi.spyOn(api, 'sendMailDraft');
+const inputs = () => saved.mock.calls.map(([input]) => input);
+const scopes: ReturnType<typeof effectScope>[] = [];
+
+function write(initial: Partial<ComposedDraft> = {}) {
+  const scope = effectScope();
+  scopes.push(scope);
+  return scope.run(() => useDraft({ ...newDraft('a'), ...initial }, () => {}))!;
+}
+const stored = (input: MailDraftInput) => ({
+  draft: { id: 'draft-1', updatedAt: '2026-01-01', ...input } as MailDraft,
+});
+const gone = () => new RequestError('gone', { status: 404 });
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  saved.mockReset();
+  sent.mockReset();
+  saved.mockImplementation(async input => stored({ ...input, id: input.id ?? 'draft-1' }));
+  sent.mockResolvedValue({ outbox: { status: 'sent' } as MailOutboxItem });
+});
+afterEach(() => {
+  for (const scope of scopes.splice(0)) scope.stop();
+  vi.useRealTimers();
+});
+
+test('a pause in typing saves once, and nothing that has no content', async () => {
+  const { edit, isDirty } = write();
+  edit({ accountId: 'b' });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(saved).not.toHaveBeenCalled();
+  for (const subject of ['H', 'He', 'Hey']) {
+    edit({ subject });
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(saved).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(400);
+  expect(inputs()).toMatchObject([{ id: undefined, accountId: 'b', subject: 'Hey' }]);
+  expect(isDirty.value).toBe(false);
+});
+
+test('what is typed during a save is saved next, under the id that the first one gave', async () => {
+  const { edit, save, draft, isDirty } = write();
+  edit({ subject: 'one' });
+  const first = save();
+  edit({ subject: 'two' });
+  await first;
+  expect([draft.value.subject, isDirty.value]).toEqual(['two', true]);
+  await vi.advanceTimersByTimeAsync(1400);
+  expect(inputs().at(-1)).toMatchObject({ id: 'draft-1', subject: 'two' });
+});
+
+test('a wrong address stays in its field, keeps nothing else from being saved, and is never sent to', async () => {
+  const { edit, save, send, draft, error } = write();
+  edit({ to: [{ address: 'a@x.example' }, { address: 'nobody' }], subject: 'Hi' });
+  await save();
+  expect(inputs()[0]).toMatchObject({ to: [{ address: 'a@x.example' }], subject: 'Hi' });
+  expect(draft.value.to).toHaveLength(2);
+  expect(await send()).toBe(false);
+  expect(error.value).toMatch(/nobody/);
+  expect(sent).not.toHaveBeenCalled();
+});
+
+test('while a mail is on its way, nobody edits or saves it', async () => {
+  const { edit, send, draft } = write({ id: 'draft-1', to: [{ address: 'a@x.example' }] });
+  const answer = Promise.withResolvers<{ outbox: MailOutboxItem }>();
+  sent.mockReturnValueOnce(answer.promise);
+  edit({ subject: 'final' });
+  const sending = send();
+  await vi.advanceTimersByTimeAsync(0);
+  edit({ subject: 'late' });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([draft.value.subject, saved.mock.calls.length]).toEqual(['final', 1]);
+  answer.resolve({ outbox: { status: 'sent' } as MailOutboxItem });
+  expect(await sending).toBe(true);
+});
+
+test.each([
+  ['changed', true],
+  ['unchanged', false],
+])(
+  'a draft that an agent has sent or deleted is kept as a new one when it is %s, and not sent',
+  async (_how, isChanged) => {
+    const message = { id: 'local-1', messageId: '<m@x>' };
+    vi.spyOn(api, 'getMailThread').mockResolvedValue({ thread: { messages: [message] } as never });
+    const { edit, send, draft, error } = write({
+      ...{ id: 'old', mode: 'reply', messageId: '<m@x>', threadId: 't', text: 'kept' },
+      to: [{ address: 'a@x.example' }],
+    });
+    if (isChanged) saved.mockRejectedValueOnce(gone());
+    sent.mockRejectedValueOnce(gone());
+    if (isChanged) edit({ subject: 'more' });
+    expect(await send()).toBe(false);
+    expect(sent).toHaveBeenCalledTimes(isChanged ? 0 : 1);
+    expect(inputs().at(-1)).toMatchObject({
+      id: undefined,
+      mode: 'reply',
+      messageId: 'local-1',
+      text: 'kept',
+    });
+    expect(draft.value.id).toBe('draft-1');
+    expect(error.value).not.toBe('');
+  },
+);
+
+test('an uncertain send is no success and shows what the server knows', async () => {
+  const { send, error } = write({ id: 'draft-1', to: [{ address: 'a@x.example' }] });
+  sent.mockResolvedValueOnce({ outbox: { status: 'uncertain', error: 'no answer' } as MailOutboxItem });
+  expect(await send()).toBe(false);
+  expect(error.value).toBe('no answer');
+});
+
+test('a text without HTML becomes paragraphs in which every character is itself', () => {
+  expect(firstContent({ html: '', text: '\n\nA <b>\nB\n\n\nC & D' })).toBe(
+    '<p></p><p>A &lt;b&gt;<br>B</p><p>C &amp; D</p>',
+  );
+  expect(firstContent({ html: '', text: '' })).toBe('<p></p>');
+});

@@ -1,0 +1,195 @@
+import { readFile } from 'node:fs/promises';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { waitUntil } from '../testing/backend.ts';
+import { openWorkbench } from '../testing/browser.ts';
+import { type ImapServer, mail, startImapServer } from '../testing/imap/index.ts';
+import { startSmtpServer, type TestSmtpServer } from '../testing/smtpServer.ts';
+
+const press = (page: Page, name: string | RegExp) =>
+  page.getByRole('button', { name, exact: true }).last().press('Enter');
+/** One mail of the list; its name says who has written it, and whether it is new. */
+const row = (page: Page, name: string | RegExp) =>
+  page.locator('.mail-row').and(page.getByRole('button', { name }));
+
+/** As the settings would; the first test enters it by hand. */
+function account(imap: ImapServer, smtp: TestSmtpServer) {
+  const servers = { imapHost: '127.0.0.1', imapPort: imap.port, smtpHost: '127.0.0.1', smtpPort: smtp.port };
+  const login = { email: 'ann@example.com', password: 'secret', provider: 'custom' };
+  return { ...login, ...servers, imapSecurity: 'none', smtpTls: false };
+}
+
+/** A text and a picture that belongs to it, a picture from elsewhere, and a file. */
+const letter = () =>
+  mail({
+    id: '<letter@example.org>',
+    subject: 'Re: Order',
+    from: '=?utf-8?B?5p6X5oKm?= <yue@example.org>',
+    date: new Date().toUTCString(),
+    headers: ['In-Reply-To: <order@example.org>', 'Content-Type: multipart/mixed; boundary=x'],
+    text: [
+      '--x\r\nContent-Type: text/html; charset=utf-8\r\n',
+      '<div style="height:100vh"><h3>Swatches 样品</h3><img src="cid:green"><img src="https://track.example/a.png">',
+      '<a href="https://shop.example/colours">All colours</a><script>parent.document.title = "taken"</script></div>',
+      '--x\r\nContent-Type: image/png\r\nContent-ID: <green>\r\nContent-Disposition: inline\r\n',
+      'not really',
+      '--x\r\nContent-Type: text/plain\r\nContent-Disposition: attachment; filename="a:b.txt"\r\n',
+      'Twelve metres',
+      '--x--',
+    ].join('\r\n'),
+  });
+
+test('a user adds a mailbox, reads and finds mail in it, and answers with a file', {
+  timeout: 120_000,
+}, async () => {
+  await using imap = await startImapServer();
+  await using smtp = await startSmtpServer();
+  const inbox = imap.folder('INBOX');
+  for (let at = 0; at < 40; at++) inbox.add(mail({ subject: `Report ${at}` }), ['\\Seen']);
+  inbox.add(mail({ subject: '发票 1024', from: 'Desk <desk@example.org>' }));
+  inbox.add(mail({ id: '<order@example.org>', subject: 'Order', text: 'Can you send some?' }));
+  inbox.add(letter());
+  await using workbench = await openWorkbench();
+  const { page } = workbench;
+  const enter = (label: string, text: string | number) =>
+    page.getByLabel(label, { exact: true }).fill(String(text));
+
+  expect(await page.getByRole('button', { name: /^Mail/ }).count()).toBe(0);
+  await press(page, 'System');
+  await press(page, 'Mail Settings');
+  await page.getByLabel('Provider').selectOption('Custom IMAP/SMTP');
+  await enter('Email address', 'ann@example.com');
+  await enter('Password or app password', 'wrong');
+  for (const [name, { port }] of Object.entries({ IMAP: imap, SMTP: smtp })) {
+    await enter(`${name} server`, '127.0.0.1');
+    await enter(`${name} port`, port);
+  }
+  await page.getByLabel('IMAP security').selectOption('No encryption');
+  await page.getByLabel('SMTP TLS').uncheck();
+  await press(page, 'Test connection');
+  await page.getByText('IMAP: the login was refused').waitFor();
+  await enter('Password or app password (leave blank to keep)', 'secret');
+  await press(page, 'Test connection');
+  await page.getByText('verification succeeded').waitFor();
+
+  await press(page, /^Mail \d/);
+  await row(page, 'Unread 林悦: Order').press('Enter');
+  const body = page.frameLocator('iframe');
+  await body.getByText('Swatches 样品').waitFor();
+  const height = () => page.locator('iframe').evaluate(frame => frame.offsetHeight);
+  const settled = await height();
+  await page.getByText('Remote images and tracking resources are blocked.').waitFor();
+  expect(
+    await body.locator('img').evaluateAll(images => images.map(({ src, alt }) => src.slice(0, 5) || alt)),
+  ).toEqual(['blob:', '[remote image]']);
+  await page.context().route('https://shop.example/*', route => route.fulfill({ body: 'Colours' }));
+  const opened = page.waitForEvent('popup');
+  await body.getByText('All colours').click();
+  await (await opened).waitForURL('https://shop.example/colours');
+  const saved = page.waitForEvent('download');
+  await press(page, 'Download');
+  const file = await saved;
+  expect([file.suggestedFilename(), await readFile(await file.path(), 'utf8')]).toEqual([
+    'a_b.txt',
+    'Twelve metres',
+  ]);
+  expect([await height(), await page.title()]).toEqual([settled, 'Vantrel']);
+
+  const search = page.getByLabel('Search mail');
+  await search.fill('发票');
+  await search.press('Enter');
+  await row(page, 'Unread Desk: 发票 1024').waitFor();
+  expect(await page.locator('.mail-row').count()).toBe(1);
+  await search.fill('metres nowhere');
+  await search.press('Enter');
+  await press(page, 'Clear search and filters');
+
+  // New mail arrives while the user is further down.
+  const list = page.locator('.virtual');
+  await page.locator('.mail-row').nth(9).waitFor();
+  await list.evaluate(box => box.scrollTo(0, 1500));
+  await page.locator('[aria-posinset="20"]').waitFor();
+  const name = await page.locator('[aria-posinset="20"] button').getAttribute('aria-label');
+  const seen = page.getByRole('button', { name: name!, exact: true });
+  const { y } = (await seen.boundingBox())!;
+  inbox.add(mail({ subject: 'Brand new', date: new Date().toUTCString() }));
+  await page.getByRole('button', { name: /^Mail 2/ }).waitFor();
+  await waitUntil(async () => (await list.evaluate(box => box.scrollTop)) > 1500, 10_000);
+  expect((await seen.boundingBox())!.y).toBe(y);
+
+  await press(page, 'Reply all');
+  const text = page.getByRole('textbox', { name: 'Write your message' });
+  await text.pressSequentially('Twenty, please');
+  await press(page, 'Cc/Bcc');
+  await page.getByLabel('Cc', { exact: true }).pressSequentially('陈嘉 <jia@example.org>；nobody');
+  await page.locator('input[type=file]').setInputFiles({
+    name: '订单.txt',
+    mimeType: 'text/plain',
+    buffer: Buffer.from('20 m'),
+  });
+  await page.getByLabel('Remove 订单.txt').waitFor();
+  await press(page, 'Send');
+  await page.getByText('Not a valid address: nobody').waitFor();
+  await press(page, 'Remove nobody');
+  await press(page, 'Send');
+  await page.getByText('The SMTP server accepted the message.').waitFor();
+  const [sent] = smtp.mails;
+  expect(sent?.to.sort()).toEqual(['jia@example.org', 'yue@example.org']);
+  expect(sent?.source).toMatch(/In-Reply-To: <letter@example\.org>/);
+  expect(sent?.source).toMatch(/Twenty, please/);
+  expect(sent?.source).toMatch(/> Swatches/);
+  await press(page, 'Sync all');
+  await page.locator('.message').nth(2).waitFor();
+});
+
+test('nothing that was written is lost, and an uncertain mail is followed to its end', {
+  timeout: 120_000,
+}, async () => {
+  await using imap = await startImapServer();
+  await using smtp = await startSmtpServer();
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await backend.json('/api/mail/accounts', { body: account(imap, smtp) });
+  const subject = page.getByLabel('Subject');
+  const drafts = async () => (await backend.json('/api/mail/drafts')).drafts;
+  const write = async (to: string, about: string) => {
+    await press(page, 'Compose');
+    await page.getByLabel('To', { exact: true }).fill(to);
+    await subject.fill(about);
+  };
+
+  await press(page, 'Mail');
+  await write('bob@example.org', 'Offline');
+  await page.context().setOffline(true);
+  await page.getByText('Offline: cached mail').waitFor();
+  await subject.fill('Written offline');
+  await press(page, 'Save draft');
+  await page.getByRole('alert').waitFor();
+  await page.context().setOffline(false);
+  await waitUntil(async () => (await drafts())[0]?.subject === 'Written offline', 15_000);
+
+  // Somebody else deletes the draft while the user goes on.
+  await backend.request(`/api/mail/drafts/${(await drafts())[0].id}`, { method: 'DELETE' });
+  await subject.fill('Still here');
+  await press(page, 'Send');
+  await page.getByRole('status').getByText('This draft was sent or deleted meanwhile.').waitFor();
+  expect([smtp.mails.length, (await drafts())[0].subject]).toEqual([0, 'Still here']);
+
+  smtp.lose('answer');
+  await press(page, 'Send');
+  await waitUntil(
+    async () => (await backend.json('/api/mail/outbox')).outbox[0]?.status === 'uncertain',
+    15_000,
+  );
+  await page.locator('footer').getByRole('alert').waitFor();
+  await press(page, 'Close');
+  await press(page, 'Send activity');
+  const dialog = page.getByRole('dialog', { name: 'Send activity' });
+  await dialog.getByText('Needs reconciliation').waitFor();
+  await press(page, 'Resolve manually');
+  await press(page, 'Verified as not sent');
+  await press(page, 'Confirm');
+  await press(page, 'Retry sending');
+  await dialog.getByText('Sent', { exact: true }).waitFor();
+  expect(smtp.mails).toHaveLength(2);
+});
