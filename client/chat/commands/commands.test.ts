@@ -13,13 +13,15 @@ test.each([
   ['/compact', 'compact'],
   ['/PLAN', undefined],
   ['/memory', undefined],
+  ['/memory blue kettle', 'memory'],
+  ['/search kettle', 'search'],
   ['see /plan', undefined],
 ])('"%s" means %s', (input, key) => {
   expect(findCommand(input)?.key).toBe(key);
 });
 
 test.each([
-  ['', 8],
+  ['', 10],
   ['EC', 3],
   ['jobm', 1],
   ['card', 1],

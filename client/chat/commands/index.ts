@@ -1,11 +1,23 @@
 import type { Command } from './command.ts';
 import { clear, compact } from './context.ts';
 import { jobmodify, jobrun } from './jobs.ts';
+import { memory, search } from './memory.ts';
 import { plan } from './plan.ts';
 import { ec, ecModify, ecrun } from './plandecks.ts';
 
 /** In the order in which the list offers them. */
-export const commands: Command[] = [plan, clear, compact, ec, ecrun, ecModify, jobrun, jobmodify];
+export const commands: Command[] = [
+  plan,
+  memory,
+  search,
+  clear,
+  compact,
+  ec,
+  ecrun,
+  ecModify,
+  jobrun,
+  jobmodify,
+];
 
 /** The command that an input means; the longest one, where the names of several begin it. */
 export function findCommand(input: string): Command | undefined {
