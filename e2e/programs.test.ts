@@ -24,10 +24,11 @@ test('the backend serves the built page, and answers over the gateway', async ()
   });
 });
 
-test('npm start tells the user the address and how to end it, and the log the rest', async () => {
+test('the start tells the user the address and how to end it, and the log the rest', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-start-'));
   const env = { ...process.env, VANTREL_DATA_DIR: dataDir, DISPLAY: '', WAYLAND_DISPLAY: '' };
-  const program = spawn('node', ['scripts/start.mjs'], { env });
+  const script = "import('./scripts/lib/workbench.mjs').then(({ openWorkbench }) => openWorkbench(() => {}))";
+  const program = spawn('node', ['--eval', script], { env });
   let output = '';
   for (const stream of [program.stdout, program.stderr]) {
     stream.on('data', text => {

@@ -41,7 +41,8 @@ export async function build({ all = false } = {}) {
     }),
   );
   for (const { target, ok, output } of results) {
-    if (output.trim()) console.log(output.trim());
+    // Warnings are for those who build, not for those who start.
+    if (output.trim() && (all || !ok)) console.log(output.trim());
     if (!ok) fail(`Building ${target.name} failed.`);
   }
 }
