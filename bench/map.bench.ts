@@ -49,6 +49,9 @@ db.transaction(() => {
   }
 })();
 
+// Otherwise the backend would do it in the middle of what is measured.
+db.pragma('wal_checkpoint(TRUNCATE)');
+
 /** The middle of several times in milliseconds, after a first try. */
 async function time(work: () => unknown): Promise<number> {
   const times: number[] = [];

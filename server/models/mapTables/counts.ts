@@ -3,7 +3,7 @@ import { queryAll, queryGet } from '../db.ts';
 /** How many rows are in each state of a select field; those without one are not counted. */
 export function countStates(fieldId: string): Record<string, number> {
   const counts = queryAll<{ state: string; count: number }>(
-    'SELECT state, COUNT(*) AS count FROM map_row_states WHERE field_id = ? GROUP BY state',
+    'SELECT state, count FROM map_state_counts WHERE field_id = ?',
     [fieldId],
   );
   return Object.fromEntries(counts.map(({ state, count }) => [state, count]));

@@ -1,7 +1,7 @@
 import { listHooks } from '../../../models/hooks.ts';
 import { readContract } from '../../../models/map/nodes.ts';
 import { listTree } from '../../../models/map/tree.ts';
-import { countInState, countStates } from '../../../models/mapTables/counts.ts';
+import { countStates } from '../../../models/mapTables/counts.ts';
 import { listTables } from '../../../models/mapTables/tables.ts';
 import type { NodeContract, WiringEntry } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
@@ -39,11 +39,6 @@ export function readFacts() {
     contractOf: once((nodeId: string) => readContract(nodes.get(nodeId))),
     /** How many rows are in each state of a field. */
     countStates: once(countStates),
-    /** How many have come to a state lately, as far as can be told: since then they may have changed otherwise. */
-    countSince: once((way: string) => {
-      const [fieldId, state, since] = JSON.parse(way) as [string, string, string];
-      return countInState(fieldId, state, since);
-    }),
     wiringOf(nodeId: string): WiringEntry[] {
       const duty = nodes.get(nodeId)?.mounts.filter(mount => mount.item_type === 'agent') ?? [];
       const hooks = ['auto', 'suggested'].flatMap(kind => hooksByOrigin.get(`${kind}:${nodeId}`) ?? []);

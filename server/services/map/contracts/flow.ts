@@ -1,3 +1,4 @@
+import { countInState } from '../../../models/mapTables/counts.ts';
 import { rowsInState } from '../../../models/mapTables/findRows.ts';
 import type { FlowEntry, HandOffCard } from '../../../shared/records/map.ts';
 import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
@@ -11,7 +12,10 @@ const MAX_DAYS = 90;
 const MAX_SAMPLES = 3;
 const DAY_MS = 24 * 60 * 60_000;
 
-/** How many rows have gone from node to node in the last days. */
+/**
+ * How many rows have gone from node to node in the last days, as far as can be told: a row that came to its state earlier
+ * may have been changed otherwise since.
+ */
 export function flow(days?: number): FlowEntry[] {
   const facts = readFacts();
   const since = beginOf(days);
@@ -29,7 +33,7 @@ function beginOf(days?: number): string {
 function countFlow({ from, to }: { from: string; to: string }, facts: Facts, since: string): number {
   return agreed(from, to, facts).reduce((sum, { table, state }) => {
     const field = stateField(table);
-    return field && state ? sum + facts.countSince(JSON.stringify([field.id, state, since])) : sum;
+    return field && state ? sum + countInState(field.id, state, since) : sum;
   }, 0);
 }
 
