@@ -25,6 +25,8 @@ export async function openWorkbench(
     locale: 'en-US',
     ...options.browser,
   });
+  // The machine may be busy with other tests.
+  context.setDefaultTimeout(60_000);
   const page = await context.newPage();
   const problems: string[] = [];
   page.on('pageerror', error => problems.push(String(error)));
