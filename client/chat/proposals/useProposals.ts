@@ -1,11 +1,13 @@
 import { computed, watch } from 'vue';
+import { useNavigation } from '../../shared/stores/navigation.ts';
 import { loadTools } from '../later.ts';
 import type { ChatMessage, ChatSession } from '../store/records.ts';
 import { isCardProposal } from './card.ts';
 import { splitPlan } from './plan.ts';
 
-/** Offers what agents propose in the open conversation, once for each reply. */
+/** Offers what agents propose in the open conversation, once for each reply, and not over another screen. */
 export function useProposals(session: () => ChatSession | undefined): void {
+  const navigation = useNavigation();
   const offered = new WeakSet<ChatMessage>();
   /** One dialog after the other. */
   let offering = Promise.resolve();
@@ -15,8 +17,9 @@ export function useProposals(session: () => ChatSession | undefined): void {
   };
 
   // A plan is offered as soon as it is whole, a card when all is said.
+  const shown = computed(() => (navigation.currentAppTab === 'chat' && session()?.messages) || []);
   const proposing = computed(() =>
-    (session()?.messages ?? []).filter(
+    shown.value.filter(
       ({ isNew, isStreaming, text }) =>
         isNew && (text.includes('[/PLAN]') || (!isStreaming && isCardProposal(text))),
     ),
