@@ -12,7 +12,7 @@ export const clear: Command = {
   texts: 'clear',
   isMeant: input => input === '/clear',
   run: ({ session }) => {
-    if (session.type === 'p2p') useChatStore().addNote(session, { type: 'context-cleared' });
+    if (session.type === 'p2p') void useChatStore().addNote(session, { type: 'context-cleared' });
     else useToast().toast.info(t('chat.slash.clearP2pOnly'));
   },
 };
@@ -34,7 +34,7 @@ export const compact: Command = {
     }
     try {
       const summary = await summarise(session);
-      if (summary) useChatStore().addNote(session, { type: 'context-compacted', summary });
+      if (summary) void useChatStore().addNote(session, { type: 'context-compacted', summary });
       else toast.info(t('chat.sessions.noMessages'));
     } catch (error) {
       console.error('[Chat] /compact failed:', error);

@@ -9,13 +9,13 @@ import type { Sessions } from './sessions.ts';
 
 /** Puts messages that are no replies into the conversations where they belong. */
 export function useCards(
-  { sessionOfAgent, systemSession, activeSessionId, append, noteActivity }: Sessions,
+  { sessionAt, sessionOfAgent, systemSession, activeSessionId, append, noteActivity }: Sessions,
   nameOf: (id: string | null) => string,
 ) {
   const board = useBoardStore();
 
   function onMessage(card: AgentMessage): void {
-    const { id, type = '', from = '', to = '', taskId, timestamp } = card;
+    const { id, type = '', from = '', to = '', taskId, crewId, timestamp } = card;
     const add = (session: ChatSession | undefined, fields: Partial<Parameters<typeof append>[1]>) => {
       if (!session || session.messages.some(message => id && message.id === id)) return;
       append(session, { id, sender: nameOf(from), text: textOf(card), timestamp, ...fields });
@@ -25,7 +25,11 @@ export function useCards(
     if (type === 'node_closeout' && to) {
       add(sessionOfAgent(to), { sender: 'system', kind: 'node_closeout', taskId });
     } else if (from === 'system' || /^(?:workflow|message)_/.test(type)) {
-      add(systemSession, { sender: 'system', kind: 'notice', ...noticeOf(card) });
+      const notice = { id, sender: 'system', timestamp, ...noticeOf(card) };
+      add(systemSession, { ...notice, kind: 'notice' });
+      // The user has heard of it already.
+      const crew = crewId && sessionAt(crewId);
+      if (crew) append(crew, notice);
       activeSessionId.value ??= systemSession.id;
     } else if (from === 'hook') {
       add(sessionOfAgent(to), { sender: t('chat.hooks.title'), kind: 'hook' });
@@ -44,7 +48,10 @@ export function useCards(
 
   /** People know their agents by name. */
   function withNames(text: string): string {
-    const names = new Map(board.agents.flatMap(({ id, name }) => [id, bare(id)].map(known => [known, name])));
+    // A name that is there already may hold an id.
+    const names = new Map(
+      board.agents.flatMap(({ id, name }) => [id, bare(id), name].map(known => [known, name])),
+    );
     const ids = [...names.keys()].sort((a, b) => b.length - a.length).map(escapeRegExp);
     return text.replace(
       new RegExp(`(?<![\\w-])(?:${ids.join('|')})(?![\\w-])`, 'g'),

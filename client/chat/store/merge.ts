@@ -10,8 +10,9 @@ export const CLOSE_MS = 5000;
  */
 export function mergeStored(shown: ChatMessage[], stored: ChatMessage[]): ChatMessage[] {
   const missing = [...stored];
+  const known = new Set(shown.map(({ id }) => id));
   for (const message of shown) {
-    const at = missing.findIndex(row => isSame(row, message));
+    const at = missing.findIndex(row => (message.id || !known.has(row.id)) && isSame(row, message));
     const [row] = at < 0 ? [] : missing.splice(at, 1);
     if (row && message.isStreaming) takeOver(message, row);
     else if (row) {
@@ -49,7 +50,8 @@ function isSame(row: ChatMessage, message: ChatMessage): boolean {
     );
   }
   if (row.sender !== message.sender) return false;
-  // The page words its notices itself.
+  // What the page notes of crews and failures is stored in other words.
   const distance = Math.abs(Date.parse(row.timestamp) - Date.parse(message.timestamp));
-  return distance < CLOSE_MS && (row.sender === 'system' || row.text === message.text);
+  const isReworded = row.sender === 'system' && !row.kind;
+  return distance < CLOSE_MS && (isReworded || row.text === message.text);
 }

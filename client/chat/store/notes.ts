@@ -9,15 +9,17 @@ import type { Sessions } from './sessions.ts';
 
 type Fields = Pick<ChatMessage, 'sender' | 'text'> & Partial<ChatMessage>;
 
+const NOTICE = { sender: 'system', kind: 'notice' } as const;
+
 /** Notes what the page does in a conversation. */
 export function useNotes({ append }: Sessions, nameOf: (id: string | null) => string) {
-  return function addNote(session: ChatSession, note: ChatNote): void {
+  return async function addNote(session: ChatSession, note: ChatNote): Promise<void> {
     const { id, type, agentId, crewId } = session;
     if (note.type === 'context-cleared') resetContext(id);
     for (const fields of describeNote(note, { agentId, name: nameOf(agentId) })) append(session, fields);
     session.lastMessageTime = Date.now();
     const to = type === 'crew' ? addressOfCrew(crewId) : bare(agentId);
-    api
+    await api
       .saveMessage({ from: 'system', to, content: JSON.stringify(note), type: CHAT_NOTE })
       .catch(error => console.error('[Chat] Failed to store a note:', error));
   };
@@ -27,16 +29,16 @@ export function useNotes({ append }: Sessions, nameOf: (id: string | null) => st
 export function describeNote(note: ChatNote, { agentId, name }: { agentId: string; name: string }): Fields[] {
   switch (note.type) {
     case 'context-cleared':
-      return [{ sender: 'system', text: t('chat.slash.contextCleared') }];
+      return [{ ...NOTICE, text: t('chat.slash.contextCleared') }];
     case 'context-compacted':
       return [
-        { sender: 'system', text: t('chat.slash.contextCompacted') },
+        { ...NOTICE, text: t('chat.slash.contextCompacted') },
         { sender: name, agentId, text: t('chat.slash.contextSummary', { summary: note.summary }) },
       ];
     case 'job-started': {
       const { jobId, stepCount: count } = note;
       const text = t('chat.systemMsg.jobCreated', { id: jobId.slice(0, 8), count });
-      return [{ sender: 'system', text, action: 'view-job-history', jobId }];
+      return [{ ...NOTICE, text, action: 'view-job-history', jobId }];
     }
   }
 }

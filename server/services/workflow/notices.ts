@@ -29,9 +29,10 @@ export function sendSystemMessageToChat(
   const from = 'system';
   const to = bare(agent) || 'dashboard';
   const timestamp = new Date().toISOString();
-  const notice = { id: randomUUID(), type, from, to, timestamp, jobId };
+  const crewId = getJob(jobId)?.crewId;
+  const notice = { id: randomUUID(), type, from, to, timestamp, jobId, ...(crewId && { crewId }) };
   try {
-    addMessage({ ...notice, content: JSON.stringify(content), crewId: getJob(jobId)?.crewId });
+    addMessage({ ...notice, content: JSON.stringify(content) });
     broadcast('agent_message', { ...notice, content });
     broadcast('log', { ...notice, content });
   } catch (error) {

@@ -336,6 +336,8 @@ export interface AgentMessage extends Partial<Omit<ChatCard, 'content'>> {
   content?: unknown;
   taskId?: string;
   jobId?: string;
+  /** The crew that the job was made in. */
+  crewId?: string;
 }
 
 /** A message that a chat platform brought for an agent. */
