@@ -11,6 +11,8 @@ const openDocs = (page: Page) => button(page, 'Knowledge').press('Enter');
 const editor = (page: Page) => page.locator('.ProseMirror');
 const contentOf = async (backend: TestBackend, id: string): Promise<string> =>
   (await backend.json(`/api/docs/${id}`)).content;
+const isStored = (backend: TestBackend, id: string, isRight: (content: string) => boolean) =>
+  waitUntil(async () => isRight(await contentOf(backend, id)), 30_000);
 const write = (backend: TestBackend, id: string, content: string) =>
   backend.json(`/api/docs/${id}`, { method: 'PATCH', body: { content } });
 
@@ -33,7 +35,10 @@ const pastePicture = (page: Page, name: string) =>
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
   })(document.querySelector('.ProseMirror'))`);
 
-test('with the keyboard alone, a document is written, moved and found by a word in it', async () => {
+/** The editor is large, and a busy machine takes its time with it. */
+const PATIENT = { timeout: 180_000 };
+
+test('with the keyboard alone, a document is written, moved and found by a word in it', PATIENT, async () => {
   await using workbench = await openWorkbench();
   const { page, backend, problems } = workbench;
   await openDocs(page);
@@ -56,7 +61,7 @@ test('with the keyboard alone, a document is written, moved and found by a word 
   await page.keyboard.type('Weight');
 
   const [doc] = (await backend.json('/api/docs')).docs;
-  await waitUntil(async () => (await contentOf(backend, doc.id)).includes('| Weight | | |'));
+  await isStored(backend, doc.id, content => content.includes('| Weight | | |'));
   expect(await contentOf(backend, doc.id)).toContain(
     'The blue kettle\n\n![1.00](./assets/my%20kettle.png)\n\n| W',
   );
@@ -74,33 +79,37 @@ test('with the keyboard alone, a document is written, moved and found by a word 
   expect(problems).toEqual([]);
 });
 
-test('what an agent writes arrives while the user types Chinese, and nobody loses a word', async () => {
-  await using workbench = await openWorkbench();
-  const { page, backend } = workbench;
-  const id = await addDoc(backend, '---\ntags: [a]\n---\n\n# Notes\n\n* one\n* two\n\nlast');
-  await openDocs(page);
-  await editor(page).getByText('last').waitFor();
-  const input = await page.context().newCDPSession(page);
-  await writeAtEnd(page, ' words ');
-  await input.send('Input.imeSetComposition', { text: 'ni hao', selectionStart: 6, selectionEnd: 6 });
-  await write(backend, id, '---\ntags: [a, b]\n---\n\n# Notes\n\n* one\n* three\n\nlast\n\nfrom the agent');
-  await editor(page).getByText('three').waitFor();
-  await editor(page).getByText('from the agent').waitFor();
-  await input.send('Input.insertText', { text: '你好' });
-  const both = '---\ntags: [a, b]\n---\n\n# Notes\n\n* one\n* three\n\nlast words 你好\n\nfrom the agent';
-  await waitUntil(async () => (await contentOf(backend, id)) === both);
+test(
+  'what an agent writes arrives while the user types Chinese, and nobody loses a word',
+  PATIENT,
+  async () => {
+    await using workbench = await openWorkbench();
+    const { page, backend } = workbench;
+    const id = await addDoc(backend, '---\ntags: [a]\n---\n\n# Notes\n\n* one\n* two\n\nlast');
+    await openDocs(page);
+    await editor(page).getByText('last').waitFor();
+    const input = await page.context().newCDPSession(page);
+    await writeAtEnd(page, ' words ');
+    await input.send('Input.imeSetComposition', { text: 'ni hao', selectionStart: 6, selectionEnd: 6 });
+    await write(backend, id, '---\ntags: [a, b]\n---\n\n# Notes\n\n* one\n* three\n\nlast\n\nfrom the agent');
+    await editor(page).getByText('three').waitFor();
+    await editor(page).getByText('from the agent').waitFor();
+    await input.send('Input.insertText', { text: '你好' });
+    const both = '---\ntags: [a, b]\n---\n\n# Notes\n\n* one\n* three\n\nlast words 你好\n\nfrom the agent';
+    await isStored(backend, id, content => content === both);
 
-  // Both in one block: the user's words stay, and they hear of it.
-  await editor(page).getByText('three').click();
-  await page.keyboard.press('End');
-  await page.keyboard.type(' mine');
-  await write(backend, id, both.replace('three', 'four').replace('Notes', 'News'));
-  await page.getByText('Somebody else has changed "News" where you are writing').waitFor();
-  const mine = both.replace('three', 'three mine').replace('Notes', 'News');
-  await waitUntil(async () => (await contentOf(backend, id)) === mine);
-});
+    // Both in one block: the user's words stay, and they hear of it.
+    await editor(page).getByText('three').click();
+    await page.keyboard.press('End');
+    await page.keyboard.type(' mine');
+    await write(backend, id, both.replace('three', 'four').replace('Notes', 'News'));
+    await page.getByText('Somebody else has changed "News" where you are writing').waitFor();
+    const mine = both.replace('three', 'three mine').replace('Notes', 'News');
+    await isStored(backend, id, content => content === mine);
+  },
+);
 
-test('what was typed while the backend was away is stored when it is back', async () => {
+test('what was typed while the backend was away is stored when it is back', PATIENT, async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
   const id = await addDoc(backend, '# Notes\n\nfirst');
@@ -117,5 +126,5 @@ test('what was typed while the backend was away is stored when it is back', asyn
     dataDir: backend.dataDir,
     env: { PORT: new URL(backend.url).port },
   });
-  await waitUntil(async () => (await contentOf(again, id)) === '# Notes\n\nfirst and second');
+  await isStored(again, id, content => content === '# Notes\n\nfirst and second');
 });

@@ -57,9 +57,9 @@ export const useDocTexts = defineStore('docTexts', () => {
 
   const isUnsaved = (text?: DocText) => text !== undefined && text.content !== text.stored;
 
-  function change(id: string, change: Partial<DocText>): void {
+  function change(id: string, members: Partial<DocText>): void {
     const text = texts.get(id);
-    if (text) texts.set(id, { ...text, ...change });
+    if (text) texts.set(id, { ...text, ...members });
   }
 
   function load(id: string): Promise<void> {
@@ -102,17 +102,16 @@ export const useDocTexts = defineStore('docTexts', () => {
 
   function takeText(): void {
     if (!open?.isEdited) return;
-    open.isEdited = false;
     change(open.id, { content: open.editor.read() });
+    open.isEdited = false;
   }
 
   /** Stores what the user has typed; when that fails they hear of it, and the text is kept for the next time. */
   async function save(id: string, options?: RequestOptions): Promise<void> {
-    takeText();
-    if (!isUnsaved(texts.get(id))) return;
     saving.value++;
     try {
-      await inTurn(id, () => store(id, options));
+      takeText();
+      if (isUnsaved(texts.get(id))) await inTurn(id, () => store(id, options));
     } catch (error) {
       change(id, { hasFailed: true });
       if (error instanceof RequestError && error.status === 404) forget(id);
@@ -151,7 +150,7 @@ export const useDocTexts = defineStore('docTexts', () => {
 
   /** Others may have changed a document. */
   async function refresh(id: string): Promise<void> {
-    if (open?.id !== id && !isUnsaved(texts.get(id))) {
+    if (open?.id !== id && !turns.has(id) && !isUnsaved(texts.get(id))) {
       texts.delete(id);
       return;
     }
@@ -170,7 +169,8 @@ export const useDocTexts = defineStore('docTexts', () => {
 
   sseBus.follow({
     doc_updated: ({ id }) => {
-      if (texts.has(id)) void refresh(id);
+      // What is on its way may be older than the event.
+      if (texts.has(id) || turns.has(id)) void refresh(id);
     },
     doc_deleted: ({ id }) => forget(id),
   });
@@ -181,9 +181,12 @@ export const useDocTexts = defineStore('docTexts', () => {
   /** The page may be closed before the next timer. */
   function saveAtOnce(): void {
     takeText();
+    let room = MAX_LAST_WORDS;
     for (const [id, text] of [...texts].filter(([, text]) => isUnsaved(text))) {
-      const keepalive = new Blob([text.content]).size < MAX_LAST_WORDS;
-      if (!keepalive || text.hasFailed) unsentTexts.keep(id, text);
+      const size = new Blob([text.content]).size;
+      const keepalive = size < room;
+      if (keepalive) room -= size;
+      if (!keepalive || text.hasFailed || turns.has(id)) unsentTexts.keep(id, text);
       void save(id, { keepalive });
     }
   }

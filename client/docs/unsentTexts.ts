@@ -5,16 +5,25 @@ const PREFIX = 'vantrel-unsent-doc:';
  * The next page sends them.
  */
 export const unsentTexts = {
-  keep(id: string, text: object): void {
-    try {
-      localStorage.setItem(PREFIX + id, JSON.stringify(text));
-    } catch (error) {
-      console.warn('[Docs] No room for an unsent text:', error);
-    }
-  },
-  drop: (id: string): void => localStorage.removeItem(PREFIX + id),
+  keep: (id: string, text: object): void =>
+    tryStorage(() => localStorage.setItem(PREFIX + id, JSON.stringify(text)), undefined),
+  drop: (id: string): void => tryStorage(() => localStorage.removeItem(PREFIX + id), undefined),
   all: <Text>(): [id: string, Text][] =>
-    Object.keys(localStorage)
-      .filter(key => key.startsWith(PREFIX))
-      .map(key => [key.slice(PREFIX.length), JSON.parse(localStorage.getItem(key) ?? 'null')]),
+    tryStorage(
+      () =>
+        Object.entries(localStorage)
+          .filter(([key]) => key.startsWith(PREFIX))
+          .map(([key, text]) => [key.slice(PREFIX.length), JSON.parse(text)]),
+      [],
+    ),
 };
+
+/** Browsers may have no room, or refuse the storage altogether. */
+function tryStorage<Answer>(use: () => Answer, otherwise: Answer): Answer {
+  try {
+    return use();
+  } catch (error) {
+    console.warn('[Docs] Unsent texts are not kept:', error);
+    return otherwise;
+  }
+}
