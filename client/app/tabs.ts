@@ -17,6 +17,7 @@ import { useChatStore } from '../chat/store/index.ts';
 import { translate } from '../shared/i18n.ts';
 import { settingsPages } from '../shared/settingsPages.ts';
 import { useBoardStore } from '../shared/stores/board.ts';
+import { useLibraryStore } from '../shared/stores/library.ts';
 import { useMailStore } from '../shared/stores/mail.ts';
 import type { TabId } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';
@@ -50,6 +51,11 @@ const runningJobs = () => ({
   tone: 'ok' as const,
   title: translate('nav.badge.runningTitle'),
 });
+const runningIndex = () => ({
+  text: useLibraryStore().isIndexing ? translate('nav.badge.indexing') : '',
+  tone: 'warn' as const,
+  title: translate('nav.badge.indexingTitle'),
+});
 const isEnabled = (feature: string) => () => useSettingsStore().isFeatureEnabled(feature);
 
 /** The screens in the order of the sidebar. */
@@ -79,7 +85,12 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
         screen: laterScreen(() => import('../plandecks/PlandeckView.vue')),
         isFresh: true,
       },
-      { id: 'library', icon: ChartNetwork },
+      {
+        id: 'library',
+        icon: ChartNetwork,
+        screen: laterScreen(() => import('../library/Library.vue')),
+        badge: runningIndex,
+      },
       { id: 'docs', icon: BookOpen, screen: laterScreen(() => import('../docs/Docs.vue')) },
     ],
   },

@@ -35,7 +35,9 @@ export const currentMenu = shallowRef<OpenMenu | null>(null);
  */
 export function openMenu(event: MouseEvent, entries: MenuEntry[], { isAbove = false } = {}): void {
   const anchor = event.currentTarget as HTMLElement;
-  const atPointer = event.type === 'contextmenu' && event.button === 2;
+  // Nothing hangs from a part of a drawing, so its menu also opens at a point when the keyboard has asked for it.
+  const atPointer =
+    event.type === 'contextmenu' && (event.button === 2 || event.currentTarget instanceof SVGElement);
   if (currentMenu.value?.anchor === anchor && !atPointer) {
     // The second click on a button closes its menu.
     currentMenu.value = null;

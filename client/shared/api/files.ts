@@ -22,6 +22,31 @@ export async function uploadFile<T = Answer>(path: string, file: File): Promise<
   return response.json().catch(() => ({}));
 }
 
+/**
+ * Sends several files in one form, and tells how much of them has left, in whole percents. `fetch` doesn't know that.
+ */
+export function uploadFiles<T = Answer>(
+  path: string,
+  files: File[],
+  onPercent: (percent: number) => void,
+): Promise<T> {
+  const body = new FormData();
+  for (const file of files) body.append('file', file);
+  const { promise, resolve, reject } = Promise.withResolvers<T>();
+  const upload = new XMLHttpRequest();
+  upload.open('POST', path);
+  for (const [name, value] of Object.entries(authorization())) upload.setRequestHeader(name, value);
+  upload.upload.onprogress = ({ loaded, total }) => onPercent(Math.round((loaded / total) * 100));
+  upload.onerror = () => reject(new RequestError(t('failure.unreachable')));
+  upload.onload = async () => {
+    const answer = new Response(upload.response || null, { status: upload.status });
+    if (answer.ok) resolve(await answer.json().catch(() => ({})));
+    else reject(await failureOf(answer, 'Upload failed: '));
+  };
+  upload.send(body);
+  return promise;
+}
+
 async function send(path: string, init: RequestInit): Promise<Response> {
   try {
     return await fetch(path, { ...init, headers: authorization() });

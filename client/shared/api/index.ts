@@ -2,6 +2,7 @@ import { chatApi } from './chat.ts';
 import { docsApi } from './docs.ts';
 import { hooksApi } from './hooks.ts';
 import { jobsApi } from './jobs.ts';
+import { librariesApi } from './libraries.ts';
 import { mailApi } from './mail.ts';
 import { plandecksApi } from './plandecks.ts';
 import { runtimeApi } from './runtime.ts';
@@ -17,6 +18,7 @@ export const api = {
   ...mailApi,
   ...plandecksApi,
   ...docsApi,
+  ...librariesApi,
 };
 
 export { RequestError } from './request.ts';

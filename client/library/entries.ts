@@ -1,0 +1,52 @@
+import { File, FileText, FileX, Image, Presentation, Sheet } from '@lucide/vue';
+import type { LibraryEntry, LibraryHit } from '../../server/shared/records/libraries.ts';
+import { clientI18n } from '../shared/i18n.ts';
+
+type AnyEntry = Pick<LibraryEntry | LibraryHit, 'id' | 'contentSummary' | 'metadata'>;
+
+const TITLE_CHARS = 40;
+/** Files without text are known by their name, before which stands the folder of their upload. */
+const UPLOAD_FOLDER = /(?<=^\[\w+\] )\d{4}-\d\d-\d\d_[\da-f]{8}\//;
+
+export function titleOf({ id, contentSummary, metadata }: AnyEntry, chars = TITLE_CHARS): string {
+  const { title } = metadata ?? {};
+  return (
+    (typeof title === 'string' && title) ||
+    contentSummary?.replace(UPLOAD_FOLDER, '').slice(0, chars).trim() ||
+    id
+  );
+}
+
+/** Where files were searched, the keys of the metadata are in camel case. */
+export const isPicture = ({ metadata }: Pick<AnyEntry, 'metadata'>): boolean =>
+  metadata?.media_type === 'image' || (metadata as Record<string, unknown> | null)?.mediaType === 'image';
+
+export function iconOf(entry: LibraryEntry) {
+  if (entry.metadata?.index_failed) return FileX;
+  if (isPicture(entry)) return Image;
+  const kind = /\.(\w+)$/.exec(entry.sourcePath ?? '')?.[1]?.toLowerCase() ?? '';
+  if (['xlsx', 'xls', 'csv'].includes(kind)) return Sheet;
+  if (kind === 'pptx') return Presentation;
+  return kind ? FileText : File;
+}
+
+/** A moment in local time; the year stands there when it's another one. */
+export function timeLabel(stored: string | null | undefined): string {
+  const time = momentOf(stored);
+  if (Number.isNaN(time)) return '-';
+  const date = new Date(time);
+  const year = date.getFullYear() === new Date().getFullYear() ? undefined : 'numeric';
+  const form = { year, month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' };
+  return date.toLocaleString(clientI18n.global.locale.value, form as Intl.DateTimeFormatOptions);
+}
+
+/** The database writes some times itself, in UTC and without saying so. */
+export const momentOf = (stored: string | null | undefined): number =>
+  Date.parse(/^[\d-]+ [\d:.]+$/.test(stored ?? '') ? `${stored!.replace(' ', 'T')}Z` : (stored ?? ''));
+
+/** The path of an uploaded file begins with the folder of its batch. */
+export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) || path;
+
+/** What stands above the record of an entry. */
+export const nameOf = ({ id, metadata }: Pick<AnyEntry, 'id' | 'metadata'>): string =>
+  (typeof metadata?.title === 'string' && metadata.title) || id;

@@ -1,0 +1,85 @@
+import { onBeforeUnmount, reactive } from 'vue';
+import { useI18n } from 'vue-i18n';
+import type { IndexRun, UnreadFile } from '../../server/shared/records/libraries.ts';
+import { api, type RequestError } from '../shared/api/index.ts';
+import { sseBus } from '../shared/liveEvents.ts';
+import { useLibraryStore } from '../shared/stores/library.ts';
+import { useToast } from '../shared/toast.ts';
+import { fileNameOf } from './entries.ts';
+
+/** The files that the user brings into the library in hand, until they are indexed. */
+export function useFiles() {
+  const { t } = useI18n();
+  const { toast } = useToast();
+  const library = useLibraryStore();
+  const files = reactive({
+    /** In percent; null while nothing is on its way. */
+    uploaded: null as number | null,
+    /** Uploaded since the last run. */
+    pending: [] as string[],
+    /** What the last run could not read, and why. */
+    unread: [] as UnreadFile[],
+    upload,
+    index,
+    forget,
+  });
+
+  async function upload(chosen: File[]): Promise<void> {
+    const id = library.currentLibraryId;
+    if (!id || chosen.length === 0 || files.uploaded !== null) return;
+    if (library.isIndexingCurrent) {
+      toast.info(t('library.upload.indexingWait'));
+      return;
+    }
+    files.uploaded = 0;
+    try {
+      const { files: stored } = await api.uploadLibraryFiles(id, chosen, percent => {
+        files.uploaded = percent;
+      });
+      await library.fetchEntries(id, 0);
+      toast.success(t('library.toast.uploaded', { count: stored.length }));
+      if (id === library.currentLibraryId) files.pending.push(...stored.map(({ filename }) => filename));
+    } finally {
+      files.uploaded = null;
+    }
+  }
+
+  /** Answers at the end of the run, however it ends: the user has heard of it then. */
+  async function index(): Promise<void> {
+    const id = library.currentLibraryId;
+    if (!id || library.isIndexingCurrent) return;
+    try {
+      finish(id, await library.autoIndex(id));
+      // What is new stands on the first page.
+      if (library.entryPage?.offset) await library.fetchEntries(id, 0);
+    } catch (error) {
+      const { data, message } = error as RequestError;
+      toast.error(data?.error || message);
+    }
+  }
+
+  function finish(id: string, { failed = [] }: IndexRun): void {
+    if (id !== library.currentLibraryId) return;
+    files.pending = [];
+    files.unread = failed.map(({ file, error }) => ({ file: fileNameOf(file), error }));
+  }
+
+  function forget(): void {
+    files.pending = [];
+    files.unread = [];
+  }
+
+  // Agents and other windows start runs, too. A notice that stands there already isn't told twice.
+  onBeforeUnmount(
+    sseBus.follow({
+      library_auto_index_completed: ({ libraryId, result }) => finish(libraryId, result),
+      library_auto_index_failed: ({ libraryId, error }) => {
+        if (libraryId === library.currentLibraryId) toast.error(error || t('library.store.autoIndexFailed'));
+      },
+    }),
+  );
+
+  return files;
+}
+
+export type LibraryFiles = ReturnType<typeof useFiles>;

@@ -1,0 +1,246 @@
+import { defineStore } from 'pinia';
+import { computed, ref, shallowReactive, shallowRef } from 'vue';
+import type {
+  IndexRun,
+  Library,
+  LibraryEdge,
+  LibraryEntryPage,
+  LibraryGraph,
+} from '../../../server/shared/records/libraries.ts';
+import { api } from '../api/index.ts';
+import type { NodePlace } from '../api/libraries.ts';
+import { sseBus } from '../liveEvents.ts';
+import { sharedRead } from '../sharedRead.ts';
+
+export const PAGE_SIZE = 100;
+const EMPTY_GRAPH: LibraryGraph = { nodes: [], edges: [] };
+
+interface Progress {
+  percent: number;
+  message: string;
+}
+
+/** The user's libraries, and what is in the one in hand. */
+export const useLibraryStore = defineStore('library', () => {
+  const libraries = shallowRef<Library[]>([]);
+  /** False until the backend has answered for the first time. */
+  const isRead = ref(false);
+  const currentLibraryId = ref<string | null>(null);
+  const currentLibrary = computed(() => libraries.value.find(({ id }) => id === currentLibraryId.value));
+  /** An entry of the current library that another screen wants to be shown; the library screen takes and empties it. */
+  const pendingEntryId = ref<string | null>(null);
+  /** The page of entries in hand; null until it is read. */
+  const entryPage = shallowRef<LibraryEntryPage | null>(null);
+  const graph = shallowRef(EMPTY_GRAPH);
+  /** Why the libraries or the entries in hand could not be read; null when they could. */
+  const error = ref<string | null>(null);
+
+  function selectLibrary(id: string | null): void {
+    if (id === currentLibraryId.value) return;
+    currentLibraryId.value = id;
+    entryPage.value = null;
+    graph.value = EMPTY_GRAPH;
+    if (id) ended.delete(id);
+  }
+
+  const readLibraries = sharedRead(api.listLibraries, answer => {
+    libraries.value = answer.libraries;
+    isRead.value = true;
+    if (!currentLibrary.value) selectLibrary(answer.libraries[0]?.id ?? null);
+  });
+
+  /** A failed read keeps the old list. */
+  async function fetchLibraries(): Promise<void> {
+    await reading(readLibraries());
+  }
+
+  async function reading(work: Promise<unknown>): Promise<void> {
+    try {
+      await work;
+      error.value = null;
+    } catch (failure) {
+      error.value = (failure as Error).message;
+    }
+  }
+
+  /** What is read about a library counts only while it is in hand and nothing newer was asked for. */
+  function latestOf<Answer>(take: (answer: Answer) => void) {
+    let last = 0;
+    return async (id: string, read: () => Promise<Answer>): Promise<void> => {
+      const own = ++last;
+      const isWanted = () => own === last && id === currentLibraryId.value;
+      const answer = await read().catch(failure => {
+        if (isWanted()) throw failure;
+      });
+      if (answer && isWanted()) take(answer);
+    };
+  }
+  const takePage = latestOf<LibraryEntryPage>(page => {
+    entryPage.value = page;
+  });
+  const takeGraph = latestOf<LibraryGraph>(answer => {
+    graph.value = answer;
+  });
+
+  /** The page in hand, when no other is named. */
+  async function fetchEntries(id: string, offset = entryPage.value?.offset ?? 0): Promise<void> {
+    await reading(takePage(id, () => api.getLibraryEntries(id, { limit: PAGE_SIZE, offset })));
+    const page = entryPage.value;
+    // The last entries of the last page may have been deleted.
+    if (id === currentLibraryId.value && page?.offset && page.entries.length === 0)
+      await fetchEntries(id, Math.max(0, Math.ceil(page.total / PAGE_SIZE) - 1) * PAGE_SIZE);
+  }
+
+  async function fetchGraph(id: string): Promise<void> {
+    await takeGraph(id, () => api.getLibraryGraph(id)).catch(failure =>
+      console.warn('[LibraryStore] Failed to fetch graph:', failure),
+    );
+  }
+
+  /** The drawing finds places for entries once, by what joins them; so that is read first. */
+  async function fetchContent(): Promise<void> {
+    const id = currentLibraryId.value;
+    if (!id) return;
+    await fetchGraph(id);
+    await fetchEntries(id);
+  }
+
+  // Failures of these are the caller's to tell.
+
+  async function createLibrary(library: { name: string; description: string }): Promise<void> {
+    const { id } = await api.createLibrary(library);
+    await fetchLibraries();
+    selectLibrary(id);
+  }
+
+  async function deleteLibrary(id: string): Promise<void> {
+    await api.deleteLibrary(id);
+    forget(id);
+  }
+
+  function forget(id: string): void {
+    runs.delete(id);
+    libraries.value = libraries.value.filter(library => library.id !== id);
+    if (id === currentLibraryId.value) selectLibrary(libraries.value[0]?.id ?? null);
+  }
+
+  async function deleteEntry(id: string, entryId: string): Promise<void> {
+    await api.deleteLibraryEntry(id, entryId);
+    await fetchEntries(id);
+  }
+
+  async function saveGraphNodes(id: string, nodes: NodePlace[]): Promise<void> {
+    await api.saveLibraryGraphNodes(id, nodes);
+    await fetchGraph(id);
+  }
+
+  async function saveGraphEdges(id: string, edges: LibraryEdge[]): Promise<void> {
+    await api.saveLibraryGraphEdges(id, edges);
+    await fetchGraph(id);
+  }
+
+  /** The indexing runs that are shown, by their library. */
+  const runs = shallowReactive(new Map<string, Progress>());
+  /** Libraries whose latest run has ended: what is still told of it comes too late. */
+  const ended = new Set<string>();
+  const indexProgress = computed(() => runs.get(currentLibraryId.value ?? ''));
+
+  function showRun(id: string, progress: Progress): void {
+    if (id === currentLibraryId.value || runs.has(id)) runs.set(id, progress);
+  }
+
+  function endRun(id: string): void {
+    ended.add(id);
+    runs.delete(id);
+  }
+
+  /** Answers when everything new or changed is indexed. */
+  async function autoIndex(id: string): Promise<IndexRun> {
+    const run = await api.autoIndexLibrary(id);
+    endRun(id);
+    return run;
+  }
+
+  let release = () => {};
+
+  function connectSSE(): void {
+    release();
+    /** Nothing needs to be read again before the screen has asked for it. */
+    const isShown = (id: string) => id === currentLibraryId.value && entryPage.value !== null;
+    const reloadEntries = ({ libraryId }: { libraryId: string }) => {
+      if (isShown(libraryId)) void fetchEntries(libraryId);
+    };
+    const reload = ({ libraryId }: { libraryId: string }) => {
+      if (isShown(libraryId)) void fetchContent();
+    };
+    const stop = sseBus.follow({
+      library_created: fetchLibraries,
+      library_updated: event => {
+        void fetchLibraries();
+        reloadEntries({ libraryId: 'libraryId' in event ? event.libraryId : event.id });
+      },
+      library_deleted: ({ id }) => {
+        forget(id);
+        void fetchLibraries();
+      },
+      library_graph_updated: reload,
+      library_file_uploaded: reloadEntries,
+      library_entry_deleted: reload,
+      library_auto_index_started: ({ libraryId }) => {
+        ended.delete(libraryId);
+        showRun(libraryId, { percent: 0, message: '' });
+      },
+      library_auto_index_progress: ({ libraryId, percent, message }) => {
+        const id = String(libraryId);
+        if (ended.has(id)) return;
+        showRun(id, { percent: Number(percent) || 0, message: String(message ?? '') });
+      },
+      library_auto_index_completed: ({ libraryId }) => {
+        endRun(libraryId);
+        reload({ libraryId });
+      },
+      library_auto_index_failed: ({ libraryId }) => endRun(libraryId),
+    });
+    // A backend that has ended tells of no end; a run that goes on shows again with its next step.
+    const forgetRuns = () => runs.clear();
+    const readAgain = () => entryPage.value && void fetchContent();
+    sseBus.onReconnect(forgetRuns);
+    sseBus.onReconnected(readAgain);
+    release = () => {
+      stop();
+      sseBus.offReconnect(forgetRuns);
+      sseBus.offReconnected(readAgain);
+    };
+  }
+
+  const cleanupSSE = () => release();
+
+  return {
+    libraries,
+    isRead,
+    currentLibraryId,
+    currentLibrary,
+    pendingEntryId,
+    entryPage,
+    graph,
+    error,
+    indexProgress,
+    isIndexingCurrent: computed(() => (indexProgress.value?.percent ?? 100) < 100),
+    /** Also while another library is in hand. */
+    isIndexing: computed(() => [...runs.values()].some(({ percent }) => percent < 100)),
+    runs,
+    selectLibrary,
+    fetchLibraries,
+    fetchEntries,
+    fetchContent,
+    createLibrary,
+    updateLibrary: api.updateLibrary,
+    deleteLibrary,
+    deleteEntry,
+    saveGraphNodes,
+    saveGraphEdges,
+    autoIndex,
+    connectSSE,
+    cleanupSSE,
+  };
+});
