@@ -26,10 +26,15 @@ export const useComposing = defineStore('composing', () => {
   }
 
   /** The backend prepares recipients, subject and quotation. */
-  async function answer(mode: DraftMode, { accountId, id: messageId }: MailMessage): Promise<void> {
+  async function answer(mode: DraftMode, message: MailMessage): Promise<void> {
+    const { accountId, id: messageId } = message;
+    const own = mail.accounts.find(({ id }) => id === accountId)?.email;
+    // Who adds something to a mail of their own means its readers.
+    const isOwn = mode === 'reply' && message.from.some(({ address }) => address === own);
+    const to = isOwn ? message.to : undefined;
     mailStatus.value = null;
     try {
-      const prepared = await api.saveMailDraft({ accountId, mode, messageId });
+      const prepared = await api.saveMailDraft({ accountId, mode, messageId, to });
       open(prepared.draft);
     } catch (error) {
       showFailure(error);

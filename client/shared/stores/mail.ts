@@ -33,9 +33,7 @@ export const useMailStore = defineStore('mail', () => {
   let release: (() => void) | null = null;
 
   function connectSSE(): void {
-    if (release) return;
-    release = subscribeMailEvents(refreshUnread);
-    void refreshUnread();
+    release ??= subscribeMailEvents(refreshUnread);
   }
 
   function cleanupSSE(): void {
