@@ -15,13 +15,16 @@ test.each([
   ['/memory', undefined],
   ['/memory blue kettle', 'memory'],
   ['/search kettle', 'search'],
+  ['/library lib-1 two words', 'library'],
+  ['/library-list', 'library-list'],
+  ['/index lib-1', 'index'],
   ['see /plan', undefined],
 ])('"%s" means %s', (input, key) => {
   expect(findCommand(input)?.key).toBe(key);
 });
 
 test.each([
-  ['', 10],
+  ['', 13],
   ['EC', 3],
   ['jobm', 1],
   ['card', 1],

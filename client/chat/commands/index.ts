@@ -1,6 +1,7 @@
 import type { Command } from './command.ts';
 import { clear, compact } from './context.ts';
 import { jobmodify, jobrun } from './jobs.ts';
+import { index, library, libraryList } from './libraries.ts';
 import { memory, search } from './memory.ts';
 import { plan } from './plan.ts';
 import { ec, ecModify, ecrun } from './plandecks.ts';
@@ -17,6 +18,9 @@ export const commands: Command[] = [
   ecModify,
   jobrun,
   jobmodify,
+  library,
+  libraryList,
+  index,
 ];
 
 /** The command that an input means; the longest one, where the names of several begin it. */
