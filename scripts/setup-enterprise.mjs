@@ -1,17 +1,28 @@
 // Takes over the configuration that a company has prepared, from the folder given as the one argument. The
 // running backend calls it after each start until it has succeeded once. The folder may hold
 //   app.json     settings, such as {"companyServer": {"serverUrl": "https://…"}}
+//   member.json  who works here, as the company's server knows them: the texts "company_id", "member_id",
+//                "member_name", "role", "device_token" and "server_url"; if need be also the texts "customer_id"
+//                and "user_id" and the list "teams_json"
 //   models.json  {"llms": [models], "activeLlmId": "…"}, added to the user's own models
 //   mcp.json     [MCP servers], of which those with a new name are added
 //   agents/      agent files, and skills/ skill folders, of which the missing ones are copied
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 
 const folder = process.argv[2];
 const dataDir = (process.env.VANTREL_DATA_DIR || '~/.vantrel').replace(/^~(?=\/)/, homedir());
 
-const read = file => JSON.parse(readFileSync(file, 'utf8'));
+function read(file) {
+  const text = readFileSync(file, 'utf8');
+  try {
+    return JSON.parse(text);
+  } catch {
+    // The parser's own words quote the file, and the log would keep the keys in it.
+    throw new Error(`${basename(file)} is no valid JSON`);
+  }
+}
 
 /** Owner-only, and whole or not at all: the backend reads these files at the same time. */
 function write(file, value) {
@@ -63,6 +74,9 @@ function copyMissing(name) {
 }
 
 if (existsSync(join(folder, 'app.json'))) addSettings(join(folder, 'app.json'));
+if (existsSync(join(folder, 'member.json'))) {
+  await callBackend('/api/company/member', read(join(folder, 'member.json')));
+}
 if (existsSync(join(folder, 'models.json'))) await addModels(join(folder, 'models.json'));
 if (existsSync(join(folder, 'mcp.json'))) await addMcpServers(join(folder, 'mcp.json'));
 for (const name of ['agents', 'skills']) if (existsSync(join(folder, name))) copyMissing(name);

@@ -9,6 +9,7 @@ import { allowLocalPages } from './middleware/origin.ts';
 import { setupAdapterConnectRoute, setupAdapterDisconnectRoute } from './routes/adapters.ts';
 import { setupAgentsRoutes } from './routes/agents.ts';
 import { setupBrandingRoutes } from './routes/branding.ts';
+import { setupCompanyRoutes } from './routes/company.ts';
 import { setupConfigRoutes } from './routes/config.ts';
 import { setupCrewaiChatRoutes } from './routes/crewaiChat.ts';
 import { setupCrewaiJobRoutes } from './routes/crewaiJobs.ts';
@@ -64,6 +65,7 @@ export function createApp(): Express {
   });
   setupSSE(app);
   setupConfigRoutes(app);
+  setupCompanyRoutes(app);
   setupAgentsRoutes(app);
   setupMessagesRoutes(app);
   setupLogsRoutes(app);

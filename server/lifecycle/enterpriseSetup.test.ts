@@ -1,8 +1,10 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../../testing/backend.ts';
+import { MEMBER } from '../../testing/companyServer.ts';
 
 test("takes over a company's configuration once it is sound, and only once", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vantrel-company-'));
@@ -39,5 +41,40 @@ test("takes over a company's configuration once it is sound, and only once", asy
   const third = await startBackend({ dataDir, env });
   await third.stop();
   expect(third.output()).not.toContain('企业配置');
+  rmSync(folder, { recursive: true });
+});
+
+test("stores the company's member with this installation, and prints no token", async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vantrel-company-'));
+  const env = { VANTREL_ENTERPRISE_CONFIG: folder };
+  const member = { ...MEMBER, server_url: 'https://company.example/', teams_json: [{ id: 't', name: 'T' }] };
+  // The parser's own words would quote this.
+  writeFileSync(join(folder, 'member.json'), '{"device_token": secret}');
+
+  await using first = await startBackend({ env });
+  const { dataDir } = first;
+  await waitUntil(() => first.output().includes('企业配置导入失败'), 20_000);
+  expect(first.output()).toContain('member.json is no valid JSON');
+  expect(first.output()).not.toContain('secret');
+  await first.stop();
+
+  writeFileSync(join(folder, 'member.json'), JSON.stringify(member));
+  const second = await startBackend({ dataDir, env });
+  await waitUntil(() => second.output().includes('企业配置导入完成'), 20_000);
+  const refused = await second.request('/api/company/member', { body: { ...member, role: 7 } });
+  expect([refused.status, await refused.json()]).toMatchObject([400, { error: '"role" must be a text' }]);
+  await second.stop();
+  expect(first.output() + second.output()).not.toContain(MEMBER.device_token);
+
+  const db = new Database(join(dataDir, 'db', 'morlith.db'), { readonly: true });
+  expect(db.prepare('SELECT * FROM twin_local_identity').all()).toMatchObject([
+    {
+      ...MEMBER,
+      server_url: 'https://company.example',
+      teams_json: '[{"id":"t","name":"T"}]',
+      instance_id: readFileSync(join(dataDir, '.instance-id'), 'utf8'),
+    },
+  ]);
+  db.close();
   rmSync(folder, { recursive: true });
 });

@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import { DATA_DIR } from '../config.ts';
-import { getAsset, getPublicBranding } from '../services/company/branding.ts';
+import { getAsset, getPublicBranding } from '../services/company/index.ts';
 import { Refusal } from '../shared/refusal.ts';
 
 export function setupBrandingRoutes(app: Express): void {
@@ -8,7 +8,7 @@ export function setupBrandingRoutes(app: Express): void {
     const asset = getAsset(DATA_DIR, req.params.kind);
     const { v } = req.query;
     if (!asset || (v !== undefined && v !== asset.sha256)) throw new Refusal(404, 'Brand asset not found');
-    res.sendFile(asset.path, {
+    res.sendFile(asset.filePath, {
       dotfiles: 'allow',
       cacheControl: false,
       headers: {

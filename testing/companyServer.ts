@@ -1,0 +1,83 @@
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+type Handler = (req: IncomingMessage, res: ServerResponse, body: Buffer) => unknown;
+
+export interface CompanyServer {
+  url: string;
+  /** Another origin, where the company keeps large files. It takes nobody's credentials. */
+  storageUrl: string;
+  /** What the server answers to members, by path. */
+  routes: Record<string, Handler>;
+  storage: Record<string, Handler>;
+  /** The public brand images, by path, such as `/branding/icon.png`. */
+  images: Record<string, Buffer>;
+  /** Method and address of each request so far, refused ones too. */
+  requests: string[];
+  [Symbol.asyncDispose]: () => Promise<void>;
+}
+
+export const MEMBER = {
+  company_id: 'company-1',
+  member_id: 'member-1',
+  member_name: 'Ada',
+  role: 'editor',
+  device_token: 'token-of-this-device',
+};
+
+const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key', 'x-member-token', 'x-device-token'];
+
+/** A scripted company server: it answers its member alone, and refuses secrets where they don't belong. */
+export async function startCompanyServer(): Promise<CompanyServer> {
+  const company: Omit<CompanyServer, 'url' | 'storageUrl'> = {
+    routes: {},
+    storage: {},
+    images: {},
+    requests: [],
+    [Symbol.asyncDispose]: async () => {
+      await Promise.all([close(main), close(storage)]);
+    },
+  };
+  const serve = (find: (req: IncomingMessage, path: string) => Handler | number) =>
+    createServer(async (req, res) => {
+      company.requests.push(`${req.method} ${req.url}`);
+      const body = Buffer.concat(await Array.fromAsync(req));
+      const found = find(req, new URL(req.url ?? '', 'http://company').pathname);
+      if (typeof found === 'number') res.writeHead(found).end();
+      else await found(req, res, body);
+    });
+
+  const main = serve((req, path) => {
+    if (path.startsWith('/branding/')) return findImage(req, company.images[path]);
+    return isMember(req) ? (company.routes[path] ?? 404) : 401;
+  });
+  const storage = serve((req, path) => (hasSecrets(req) ? 400 : (company.storage[path] ?? 404)));
+  return { ...company, url: await open(main), storageUrl: await open(storage) };
+}
+
+function findImage(req: IncomingMessage, image: Buffer | undefined): Handler | number {
+  if (hasSecrets(req) || req.method !== 'GET' || req.headers.accept !== 'image/png') return 400;
+  return image ? (_req, res) => res.setHeader('Content-Type', 'image/png').end(image) : 404;
+}
+
+function isMember({ headers }: IncomingMessage): boolean {
+  return (
+    headers['x-device-token'] === MEMBER.device_token &&
+    headers['x-member-id'] === MEMBER.member_id &&
+    /^inst-\d+-[0-9a-z]{6}$/.test(String(headers['x-instance-id']))
+  );
+}
+
+const hasSecrets = ({ headers }: IncomingMessage) => SECRET_HEADERS.some(name => name in headers);
+
+async function open(server: Server): Promise<string> {
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+async function close(server: Server): Promise<void> {
+  server.closeAllConnections();
+  await new Promise(resolve => server.close(resolve));
+}
