@@ -1,0 +1,50 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { waitUntil } from '../testing/backend.ts';
+import { openWorkbench } from '../testing/browser.ts';
+
+const press = (page: Page, name: string) =>
+  page.getByRole('button', { name, exact: true }).last().press('Enter');
+const node = (page: Page, name: string) => page.locator('.node', { hasText: name });
+
+async function index(page: Page, files: Record<string, string>): Promise<void> {
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), press(page, 'Upload Files')]);
+  const chosen = Object.entries(files).map(([name, text]) => ({
+    name,
+    mimeType: 'text/plain',
+    buffer: Buffer.from(text),
+  }));
+  await chooser.setFiles(chosen);
+  await page.getByText('Files to index').waitFor();
+  await press(page, 'Auto Index');
+}
+
+test('files are uploaded, indexed, joined across two runs and found', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await press(page, 'Library');
+  await press(page, 'New Library');
+  await page.getByLabel('Name', { exact: true }).fill('Tents');
+  await press(page, 'Create');
+  await page.getByText('No entries yet').waitFor();
+  await index(page, { 'kettle.txt': 'A blue kettle', 'broken.pdf': 'no document' });
+  await page.getByText('The file is damaged').waitFor();
+  await index(page, { 'stove.txt': 'A gas stove' });
+  await node(page, 'gas stove').waitFor();
+
+  await node(page, 'blue kettle').click({ button: 'right' });
+  await page.getByText('Connect to This Node').click();
+  await node(page, 'gas stove').click({ button: 'right' });
+  const [library] = (await backend.json('/api/libraries')).libraries;
+  const graph = () => backend.json(`/api/libraries/${library.id}/graph`);
+  await waitUntil(async () => (await graph()).edges.some(({ type }: { type: string }) => type === 'manual'));
+
+  await page.reload();
+  await press(page, 'Library');
+  await page.locator('.edge.manual').waitFor({ state: 'attached' });
+  await press(page, 'Search');
+  await page.getByPlaceholder('What are you looking for?').fill('kettle');
+  await page.keyboard.press('Enter');
+  await page.locator('.hit', { hasText: 'blue kettle' }).waitFor();
+  expect(await page.locator('.hit').count()).toBe(1);
+});
