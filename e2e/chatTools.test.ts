@@ -204,7 +204,7 @@ test('triggers are watched, paused, changed and deleted while they fire', async 
   await hook.getByText('Fired 1 times').waitFor();
   await hook.getByRole('button', { name: 'Next turn' }).press('Enter');
   await hook.getByRole('button', { name: 'Pause' }).press('Enter');
-  await hook.getByText('Paused').waitFor();
+  await hook.getByText('Paused ·').waitFor();
   isSeen.resolve();
   await hook.getByText('Turn completed').waitFor();
   expect((await backend.json('/api/hooks')).hooks).toMatchObject([{ enabled: false, deliveryMode: 'inter' }]);
