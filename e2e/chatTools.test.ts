@@ -121,8 +121,8 @@ test('commands are kept as they were typed, and do what they say', async () => {
   await backend.json(`/api/jobs/${id}/steps`, { body: { title: 'Write', agent: 'ben' } });
   await page.getByRole('button', { name: 'Slash commands' }).press('Enter');
   await page.getByRole('option', { name: '/plan' }).waitFor();
-  await page.keyboard.press('ArrowUp');
-  await page.keyboard.press('ArrowUp');
+  const rerun = page.getByRole('option', { name: '/jobrun' });
+  while ((await rerun.getAttribute('aria-selected')) !== 'true') await page.keyboard.press('ArrowUp');
   await page.keyboard.press('Enter');
   await page.getByRole('option', { name: 'Letter' }).waitFor();
   await page.keyboard.press('Enter');
