@@ -59,9 +59,11 @@ export function useOpenCard() {
   whileShown(() => {
     const release = sseBus.follow({
       plandeck_updated: ifOpen(refresh),
-      plandeck_created: ifOpen(() => {
-        turn.value++;
-        return refresh();
+      // Another card under the same id, unless the page has read it already.
+      plandeck_created: ifOpen(async () => {
+        const before = JSON.stringify(card.value);
+        await refresh();
+        if (JSON.stringify(card.value) !== before) turn.value++;
       }),
       plandeck_deleted: ifOpen(() => {
         close();
