@@ -201,6 +201,8 @@ function shutDownAfter(signal: string, exitCode = 0): void {
   });
 }
 
+// Whoever reads what is printed may go away. Unheard, each failed line would be a fault to report with another one.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 // The last one comes when the terminal's window is closed.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => shutDownAfter(signal));
 process.on('uncaughtException', error => {

@@ -82,3 +82,14 @@ test.each([
     expect(versions, file).toContain(rubbish);
   }
 });
+
+test('goes on when nobody reads what it prints any more', async () => {
+  await using backend = await startBackend();
+  backend.process.stdout?.destroy();
+  backend.process.stderr?.destroy();
+  for (const name of ['first', 'second', 'third']) {
+    const body = { name, role: 'r', goal: 'g' };
+    expect(await backend.json('/api/crewai/agents', { body })).toMatchObject({ success: true });
+  }
+  expect(await backend.stop()).toBe(0);
+});
