@@ -4,6 +4,8 @@ import { hooksApi } from './hooks.ts';
 import { jobsApi } from './jobs.ts';
 import { librariesApi } from './libraries.ts';
 import { mailApi } from './mail.ts';
+import { mapApi } from './map.ts';
+import { mapTablesApi } from './mapTables.ts';
 import { plandecksApi } from './plandecks.ts';
 import { runtimeApi } from './runtime.ts';
 import { settingsApi } from './settings.ts';
@@ -19,6 +21,8 @@ export const api = {
   ...plandecksApi,
   ...docsApi,
   ...librariesApi,
+  ...mapApi,
+  ...mapTablesApi,
 };
 
 export { RequestError } from './request.ts';

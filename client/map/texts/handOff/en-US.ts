@@ -1,0 +1,22 @@
+export default {
+  edgeKicker: 'Link handoff',
+  flowSub: '{n} rows handed over in the last 7d',
+  handoffSentence: 'Rows in "{table}" that reach "{state}" are handed to {name}',
+  handoffSentenceNoState: '"{table}" is available to {name} (whole table, any state)',
+  suggestSentence: 'Hand "{table}" rows at "{state}" to {name}',
+  suggestSentenceNoState: 'Make "{table}" available to {name} (whole table, any state)',
+  summaryConsume: 'Rows in "{table}" at "{state}"',
+  summaryConsumeNoState: 'Rows in "{table}"',
+  waitingPickup: '{n} rows waiting to be picked up',
+  moreRows: '{n} more rows',
+  handoffStateLabel: 'Hand off at',
+  deleteHandoff: 'Remove',
+  autoNotify: 'Notify the resident agent on arrival',
+  impreciseWiring:
+    'This is still a whole-table notification. Check the handoff field and state configuration.',
+  edgeEmpty: 'No handoff on this link yet',
+  edgeEmptyHint: 'When upstream rows reach a certain state, you can hand them to downstream here.',
+  canEstablish: 'Available handoffs',
+  establish: 'Add',
+  noThanks: 'Dismiss',
+};

@@ -1,0 +1,4 @@
+export default {
+  addKbRef: 'Reference doc',
+  addLibraryRef: 'Reference library',
+};

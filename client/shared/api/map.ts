@@ -1,0 +1,87 @@
+import type {
+  ContractSuggestion,
+  FlowEntry,
+  HandOffCard,
+  KnowledgePolicy,
+  MapDataRef,
+  MapTree,
+  MountType,
+  NodeChip,
+  NodeContract,
+  NodeOverview,
+  NodeStatus,
+  WiringEntry,
+  WiringResult,
+} from '../../../server/shared/records/map.ts';
+import { request, url } from './request.ts';
+
+interface Described {
+  name?: string;
+  description?: string;
+}
+interface Created {
+  id: string;
+}
+interface NodeContractAnswer {
+  contract: NodeContract;
+  status: NodeStatus;
+  suggestions: ContractSuggestion[];
+  wiring: WiringEntry[];
+}
+
+/** The business map: what there is, and what hangs on its nodes. */
+export const mapApi = {
+  getMap: () => request<MapTree>('GET', '/api/map'),
+  getMapOverview: () => request<{ nodes?: Record<string, NodeOverview> }>('GET', '/api/map/overview'),
+  getMapContractStatus: () =>
+    request<{ nodes?: Record<string, NodeChip> }>('GET', '/api/map/contract-status'),
+  getMapFlow: (days = 7) => request<{ flow?: FlowEntry[] }>('GET', url`/api/map/flow?days=${days}`),
+
+  createMapBusiness: (business: Described & { color?: string }) =>
+    request<Created>('POST', '/api/map/businesses', business),
+  updateMapBusiness: (id: string, change: Described & { color?: string }) =>
+    request('PATCH', url`/api/map/businesses/${id}`, change),
+  deleteMapBusiness: (id: string) => request('DELETE', url`/api/map/businesses/${id}`),
+  createMapPipeline: (pipeline: Described & { businessId: string }) =>
+    request<Created>('POST', '/api/map/pipelines', pipeline),
+  updateMapPipeline: (id: string, change: Described) =>
+    request('PATCH', url`/api/map/pipelines/${id}`, change),
+  deleteMapPipeline: (id: string) => request('DELETE', url`/api/map/pipelines/${id}`),
+  createMapNode: (node: Described & { pipelineId: string }) =>
+    request<Created>('POST', '/api/map/nodes', node),
+  updateMapNode: (id: string, change: Described & { executionMode?: 'manual' | null }) =>
+    request('PATCH', url`/api/map/nodes/${id}`, change),
+  deleteMapNode: (id: string) => request('DELETE', url`/api/map/nodes/${id}`),
+  moveMapNode: (id: string, pipelineId: string) =>
+    request('POST', url`/api/map/nodes/${id}/move`, { pipelineId }),
+  createMapLink: (link: { fromNodeId: string; toNodeId: string; label?: string }) =>
+    request<Created>('POST', '/api/map/links', link),
+  deleteMapLink: (id: string) => request('DELETE', url`/api/map/links/${id}`),
+
+  createMapMount: (mount: { nodeId: string; itemType: MountType; itemId: string; alias?: string }) =>
+    request<Created & { wiring: WiringResult | null }>('POST', '/api/map/mounts', mount),
+  deleteMapMount: (id: string) => request('DELETE', url`/api/map/mounts/${id}`),
+
+  getMapNodeContract: (id: string) => request<NodeContractAnswer>('GET', url`/api/map/nodes/${id}/contract`),
+  putMapNodeContract: (id: string, contract: NodeContract) =>
+    request<{ contract: NodeContract; wiring: WiringResult }>('PUT', url`/api/map/nodes/${id}/contract`, {
+      contract,
+    }),
+  getMapEdgeContract: (from: string, to: string, days = 7) =>
+    request<HandOffCard>('GET', url`/api/map/edges/contract?from=${from}&to=${to}&days=${days}`),
+  wireMapNode: (id: string, wire: { agentId: string; tableId: string; on: boolean }) =>
+    request('POST', url`/api/map/nodes/${id}/wire`, wire),
+
+  getMapDataRefs: (businessId: string) =>
+    request<{ refs: MapDataRef[]; policies: KnowledgePolicy[] }>(
+      'GET',
+      url`/api/map/businesses/${businessId}/refs`,
+    ),
+  addMapDataRef: (ref: { businessId: string; kind: 'kb' | 'library'; refId: string; alias?: string }) =>
+    request<Created>('POST', '/api/map/data-refs', ref),
+  deleteMapDataRef: (id: string) => request('DELETE', url`/api/map/data-refs/${id}`),
+  getMapNodeKnowledge: (id: string) =>
+    request<{ refs: MapDataRef[]; policies: KnowledgePolicy[] }>('GET', url`/api/map/nodes/${id}/knowledge`),
+  putMapNodeKnowledge: (id: string, policies: Pick<KnowledgePolicy, 'dataRefId' | 'mode' | 'query'>[]) =>
+    request<{ policies: KnowledgePolicy[] }>('PUT', url`/api/map/nodes/${id}/knowledge`, { policies }),
+};

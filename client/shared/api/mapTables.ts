@@ -1,0 +1,65 @@
+import type { TableMapping } from '../../../server/shared/records/map.ts';
+import type {
+  BusinessTable,
+  SavedField,
+  TableCounts,
+  TableRow,
+} from '../../../server/shared/records/tables.ts';
+import { request, url } from './request.ts';
+
+type Values = Record<string, unknown>;
+
+export interface RowQuery {
+  /** A null finds the rows without a value. */
+  filters?: Values;
+  q?: string;
+  /** A field's id, `created_at` or `updated_at`, then a colon and `asc` or `desc`. */
+  sort?: string;
+  limit?: number;
+  offset?: number;
+}
+
+/** The business tables and their rows. */
+export const mapTablesApi = {
+  /** Every table, when nothing is named. */
+  getMapTables: ({ nodeId, businessId }: { nodeId?: string; businessId?: string } = {}) => {
+    const query = new URLSearchParams({ ...(nodeId && { nodeId }), ...(businessId && { businessId }) });
+    return request<{ tables: BusinessTable[] }>('GET', `/api/map/tables?${query}`);
+  },
+  getMapTable: (id: string) => request<{ table: BusinessTable }>('GET', url`/api/map/tables/${id}`),
+  createMapTable: (table: { nodeId: string; name: string; fields: SavedField[] }) =>
+    request<{ id: string; wiring: { errors: { error: string }[] } | null }>('POST', '/api/map/tables', table),
+  updateMapTable: (id: string, change: { name: string; fields: SavedField[] }) =>
+    request('PATCH', url`/api/map/tables/${id}`, change),
+  deleteMapTable: (id: string) => request('DELETE', url`/api/map/tables/${id}`),
+  getMapTableCounts: (id: string) => request<TableCounts>('GET', url`/api/map/tables/${id}/aggregate`),
+
+  getMapTableRows: (tableId: string, { filters = {}, q, sort, limit = 200, offset = 0 }: RowQuery = {}) => {
+    const query = new URLSearchParams({
+      ...(Object.keys(filters).length > 0 && { filters: JSON.stringify(filters) }),
+      ...(q && { q }),
+      ...(sort && { sort }),
+      limit: String(limit),
+      ...(offset > 0 && { offset: String(offset) }),
+    });
+    return request<{ rows: TableRow[] }>('GET', `${url`/api/map/tables/${tableId}/rows`}?${query}`);
+  },
+  getMapRow: (id: string) => request<{ row: TableRow }>('GET', url`/api/map/rows/${id}`),
+  createMapTableRow: (tableId: string, values: Values) =>
+    request<{ id: string }>('POST', url`/api/map/tables/${tableId}/rows`, { values }),
+  updateMapTableRow: (id: string, values: Values) =>
+    request<{ warnings: string[] }>('PATCH', url`/api/map/rows/${id}`, { values }),
+  deleteMapTableRow: (id: string) => request('DELETE', url`/api/map/rows/${id}`),
+  batchUpdateMapRows: (tableId: string, rowIds: string[], values: Values) =>
+    request<{ updated: number }>('POST', url`/api/map/tables/${tableId}/rows/batch-update`, {
+      rowIds,
+      values,
+    }),
+
+  updateMapMountTableConfig: (mountId: string, mapping: TableMapping & { tableId: string }) =>
+    request('PUT', url`/api/map/mounts/${mountId}/table-config`, mapping),
+  runMapTableBatch: (
+    tableId: string,
+    batch: { mountId: string; rowIds: string[]; returnToAgentId?: string },
+  ) => request<{ batchId: string; total: number }>('POST', url`/api/map/tables/${tableId}/run-batch`, batch),
+};
