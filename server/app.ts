@@ -30,6 +30,7 @@ import { setupPage } from './routes/page.ts';
 import { setupPlandecksRoutes } from './routes/plandecks.ts';
 import { PROGRESS_PATH, setupProgressRoute } from './routes/progress.ts';
 import { setupTasksRoutes } from './routes/tasks.ts';
+import { setupTokenRoutes } from './routes/token.ts';
 import { setupWebhookRoutes } from './routes/webhook.ts';
 import { setupWorkflowRoutes } from './routes/workflow.ts';
 import { getProxyStatus } from './runtime/llmProxy/index.ts';
@@ -66,6 +67,7 @@ export function createApp(): Express {
   setupSSE(app);
   setupConfigRoutes(app);
   setupCompanyRoutes(app);
+  setupTokenRoutes(app);
   setupAgentsRoutes(app);
   setupMessagesRoutes(app);
   setupLogsRoutes(app);

@@ -14,16 +14,18 @@ import { removePidFiles } from './lifecycle/processFiles.ts';
 import { explainStartFailure } from './lifecycle/startFailure.ts';
 import { logComponent, logStartup, setPhase, systemState } from './lifecycle/systemState.ts';
 import { initDb } from './models/db.ts';
+import { keepBooks } from './runtime/llm/index.ts';
 import { migrateLlmFormats } from './runtime/llmProxy/index.ts';
 import { closeMcpServers } from './runtime/mcp/index.ts';
 import { offerServices } from './runtime/tools/index.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { listAgents, seedDefaults } from './services/agents/index.ts';
 import { endChats, endDeletedAgents, reconcileChats, send } from './services/chat/index.ts';
+import { startExchange } from './services/company/index.ts';
 import { endDeletedCrews, endRuns } from './services/crews/index.ts';
 import { startHookEngine } from './services/hooks/index.ts';
 import { migrateFlatDocs, startKnowledge } from './services/knowledge/index.ts';
-import { getModelCatalog } from './services/llm/index.ts';
+import { getModelCatalog, officialChannel } from './services/llm/index.ts';
 import { startMail } from './services/mail/index.ts';
 import { assembleKnowledge, syncExisting, watchClaims } from './services/map/index.ts';
 import { toolServices } from './services/toolServices.ts';
@@ -67,18 +69,21 @@ async function runStart(): Promise<void> {
 
   setPhase(1, '环境检查开始');
   setPhase(1, '数据库初始化开始');
-  openDatabase();
   updateModelList();
+  openDatabase();
   updatePlandecks();
   migrateFlatDocs();
   seedDefaults();
   offerServices(toolServices);
+  keepBooks(officialChannel.officialBooks);
 
   setPhase(3, 'HTTP 服务启动');
   // It leaves after the last page, which would take its end for a failure.
   await startPart('CrewAI service', () => disconnectBuiltInRuntime);
   await startPart('Knowledge', () => startKnowledge());
   await startPart('HTTP server', () => listen(app), { essential: true });
+  // It hears of the last calls of all chats before it reports for the last time.
+  await startPart('Company server', startExchange);
   await startPart('MCP servers', () => closeMcpServers);
   await startPart('Deleted agents', endDeletedAgents);
   await startPart('Deleted crews', endDeletedCrews);
@@ -118,6 +123,7 @@ function speakStoredLanguage(): void {
 function openDatabase(): void {
   try {
     initDb();
+    officialChannel.recoverInterruptedAttempts();
     reconcileInterrupted();
     reconcileChats();
     systemState.database.status = 'up';

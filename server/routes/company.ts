@@ -4,7 +4,7 @@ import { joinCompany } from '../services/company/index.ts';
 import { expectShapes } from './input.ts';
 
 export function setupCompanyRoutes(app: Express): void {
-  app.post('/api/company/member', tellFailuresAs('error'), (req, res) => {
+  app.post('/api/company/member', tellFailuresAs('error'), async (req, res) => {
     const member = expectShapes(req.body, {
       company_id: 'text',
       member_id: 'text',
@@ -15,7 +15,7 @@ export function setupCompanyRoutes(app: Express): void {
       customer_id: 'text',
       user_id: 'text',
     });
-    joinCompany(member);
+    await joinCompany(member);
     res.json({ success: true });
   });
 }

@@ -9,6 +9,7 @@ export {
   type Retry,
   wholeAnswer,
 } from './ask/index.ts';
+export { keepBooks } from './metering.ts';
 export { retryReasonOf, translateLlmError } from './modelErrors.ts';
 export { fitReasoning, needsReasoning, withReasoningContract } from './reasoningContract.ts';
 export { streamChat } from './streamChat.ts';

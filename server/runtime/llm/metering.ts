@@ -22,6 +22,13 @@ export interface AttemptOutcome {
   accepted: boolean;
 }
 
+let books: CallMetering | undefined;
+
+/** From now on every call for an official model is allowed and recorded there. */
+export function keepBooks(kept: CallMetering): void {
+  books = kept;
+}
+
 /** The running estimate is stored each time it has grown by this many tokens. */
 const SAVE_STEP_TOKENS = 64;
 
@@ -36,7 +43,7 @@ export class MeteredAttempt {
   #open = true;
 
   constructor(
-    metering: CallMetering | undefined,
+    metering: CallMetering | undefined = books,
     official: OfficialContext,
     { messages, tools }: LlmRequest,
   ) {

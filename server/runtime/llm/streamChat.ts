@@ -6,7 +6,7 @@ import { mendTexts } from './requestBody.ts';
 import type { LlmRequest, LlmStreamChunk } from './types.ts';
 
 interface Options {
-  /** Keeps the books of the official channel; without it no official model can be called. */
+  /** Keeps the books of the official channel, in place of those that the backend keeps. */
   metering?: CallMetering;
   /** How long the endpoint may take to begin its answer. */
   responseTimeoutMs?: number;

@@ -3,8 +3,9 @@ export interface OfficialContext {
   keyHint: string | null;
   billingModel: string;
   endpointId: string;
-  inputPrice: number;
-  outputPrice: number;
+  /** Without prices a model can't be called. */
+  inputPrice?: number | null;
+  outputPrice?: number | null;
   blocked: boolean;
 }
 

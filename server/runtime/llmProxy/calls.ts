@@ -1,4 +1,5 @@
 import type { LlmEntry } from '../../shared/records/models.ts';
+import { Refusal } from '../../shared/refusal.ts';
 import type { LlmCall, OfficialContext } from '../llm/types.ts';
 import { _deepSeekNativeThinking, _deepSeekOpenAIThinking } from './deepSeekThinking.ts';
 import type { GatewayLease } from './leases.ts';
@@ -14,7 +15,9 @@ export function viaProxy(entry: LlmEntry, lease: GatewayLease): LlmCall {
   if (entry.officialChannel) {
     official = lease.officialContexts.get(entry.id) ?? null;
     if (!official || official.blocked) {
-      throw refusal('official_model_not_in_lease', '官方模型不在当前 proxy 租约中或已撤下');
+      throw new Refusal(403, '官方模型不在当前 proxy 租约中或已撤下', {
+        code: 'official_model_not_in_lease',
+      });
     }
   }
   return {
@@ -33,7 +36,7 @@ export function viaDirect(entry: LlmEntry): LlmCall {
   const key = entry.officialBlocked ? null : vendorKey(entry);
   if (key === null) {
     const code = entry.officialBlocked ? 'official_model_withdrawn' : 'official_key_unavailable';
-    throw refusal(code, '官方模型已撤下或官方 Key 不可用');
+    throw new Refusal(403, '官方模型已撤下或官方 Key 不可用', { code });
   }
   const model = modelString(entry);
   return {
@@ -53,8 +56,4 @@ function answerOptions(entry: LlmEntry) {
     reasoningEffort: entry.reasoningEffort ?? null,
     maxTokens: entry.maxTokens ?? registryModelCaps(entry.model)?.maxTokens ?? DEFAULT_MAX_TOKENS,
   };
-}
-
-function refusal(code: string, message: string): Error {
-  return Object.assign(new Error(message), { code });
 }

@@ -2,9 +2,9 @@ import { statSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { LITELLM_PROXY_KEY, LITELLM_PROXY_URL } from '../../config.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
-import { loadModels, MODELS_FILE } from '../../storage/models/index.ts';
+import { CHANNEL_FILE, loadModels, MODELS_FILE } from '../../storage/models/index.ts';
 import { removeConfigFile, startGatewayProcess } from './gatewayProcess.ts';
-import { CHANNEL_FILE, type OfficialContexts, officialContexts } from './officialModels.ts';
+import { type OfficialContexts, officialContexts } from './officialModels.ts';
 
 /** One that dies as soon as it runs must not be started without end at full speed. */
 const RESTART_PAUSE_MS = 500;

@@ -1,10 +1,6 @@
-import { join } from 'node:path';
-import { CONFIG_DIR } from '../../config.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
+import { getOfficialKey } from '../../storage/models/index.ts';
 import type { OfficialContext } from '../llm/types.ts';
-
-/** The keys of the official model channel; a new one needs a new gateway. */
-export const CHANNEL_FILE = join(CONFIG_DIR, 'token-channel.json');
 
 export type OfficialContexts = ReadonlyMap<string, OfficialContext>;
 
@@ -20,13 +16,13 @@ export function officialContext(entry: LlmEntry): OfficialContext {
     keyHint: entry.keyHint ?? null,
     billingModel: entry.billingModel ?? '',
     endpointId: entry.endpointId ?? '',
-    inputPrice: entry.inputPrice ?? 0,
-    outputPrice: entry.outputPrice ?? 0,
+    inputPrice: entry.inputPrice,
+    outputPrice: entry.outputPrice,
     blocked: Boolean(entry.officialBlocked),
   };
 }
 
 /** The key that a model is called with; null when the official channel has given none for it. */
 export function vendorKey(entry: LlmEntry): string | null {
-  return entry.officialChannel ? null : (entry.apiKey ?? '');
+  return entry.officialChannel ? getOfficialKey(entry.keyHint) : (entry.apiKey ?? '');
 }

@@ -24,8 +24,25 @@ export interface BrandFields {
   brand_splash?: unknown;
 }
 
-/** Shows the brand that the company server names. What can't be had or isn't sound leaves the image before it. */
-export async function applyBranding(brand: BrandFields, serverUrl: string): Promise<void> {
+let update = new AbortController();
+
+/** Shows the brand that the company server names from now on; newer news end the work on older ones. */
+export function updateBrand(brand: BrandFields, serverUrl: string): void {
+  endUpdate();
+  applyBranding(brand, serverUrl, update.signal).catch(error => console.warn('[Branding]', messageOf(error)));
+}
+
+function endUpdate(): void {
+  update.abort();
+  update = new AbortController();
+}
+
+/** Takes the brand fields of a reply over. What can't be had or isn't sound leaves the image before it. */
+export async function applyBranding(
+  brand: BrandFields,
+  serverUrl: string,
+  signal?: AbortSignal,
+): Promise<void> {
   const { origin } = new URL(serverUrl);
   const before = getBrandSource(DATA_DIR);
   const hasMoved = before !== null && before !== origin;
@@ -35,7 +52,8 @@ export async function applyBranding(brand: BrandFields, serverUrl: string): Prom
     applyBrandName(hasMoved && brand.brand_name === undefined ? null : brand.brand_name);
   });
   for (const kind of BRAND_ASSET_KINDS) {
-    await succeeds(() => applyImage(kind, brand[`brand_${kind}`], origin));
+    await succeeds(() => applyImage(kind, brand[`brand_${kind}`], origin, signal));
+    if (signal?.aborted) return;
   }
   if (isClean) await succeeds(() => setBrandSource(DATA_DIR, origin));
 }
@@ -49,6 +67,7 @@ export function applyBrandName(brandName: unknown): void {
 
 /** Back to the system's own name and pictures, as after another member has taken the workbench over. */
 export function forgetBrand(): void {
+  endUpdate();
   applyBrandName(null);
   clearImages();
 }
@@ -57,7 +76,12 @@ function clearImages(): void {
   for (const kind of BRAND_ASSET_KINDS) clearAsset(DATA_DIR, kind);
 }
 
-async function applyImage(kind: BrandAssetKind, image: unknown, origin: string): Promise<void> {
+async function applyImage(
+  kind: BrandAssetKind,
+  image: unknown,
+  origin: string,
+  signal?: AbortSignal,
+): Promise<void> {
   if (image === undefined) return;
   if (image === null) return clearAsset(DATA_DIR, kind);
   if (!isRecord(image) || typeof image.url !== 'string' || !isSha256(image.sha256)) {
@@ -68,16 +92,18 @@ async function applyImage(kind: BrandAssetKind, image: unknown, origin: string):
   if (url.origin !== origin || url.pathname !== `/branding/${kind}.png`) {
     throw new Error('Invalid brand image descriptor');
   }
-  saveAsset(DATA_DIR, kind, await httpDownload(url), image.sha256);
+  const bytes = await httpDownload(url, signal);
+  signal?.throwIfAborted();
+  saveAsset(DATA_DIR, kind, bytes, image.sha256);
 }
 
 /** Brand images are public: no credentials, and no way to anywhere else. */
-export async function httpDownload(url: string | URL): Promise<Buffer> {
+export async function httpDownload(url: string | URL, signal?: AbortSignal): Promise<Buffer> {
   using silence = endOnSilence(SILENCE_LIMIT_MS, 'Brand image download timeout');
   const response = await fetch(url, {
     headers: { Accept: 'image/png' },
     redirect: 'manual',
-    signal: silence.signal,
+    signal: signal ? AbortSignal.any([signal, silence.signal]) : silence.signal,
   });
   if (response.status !== 200 || !response.body) {
     await response.body?.cancel();

@@ -10,7 +10,7 @@ import { clientPlatform, getInstanceId, getRequestAuth } from './companyServer.t
 import { joinCompany } from './member.ts';
 
 const idFile = join(DATA_DIR, '.instance-id');
-const member = { ...MEMBER, server_url: 'https://company.example/' };
+const member = { ...MEMBER, server_url: 'http://127.0.0.1:9/' };
 
 beforeAll(() => initDb());
 
@@ -23,27 +23,27 @@ test('names the installation once', () => {
   expect(getInstanceId()).toBe('inst-1-abcdef');
 });
 
-test('speaks for the member on their own server and installation alone', () => {
+test('speaks for the member on their own server and installation alone', async () => {
   expect(getRequestAuth()).toBeNull();
-  joinCompany(member);
+  await joinCompany(member);
   const credentials = {
-    serverUrl: 'https://company.example',
+    serverUrl: 'http://127.0.0.1:9',
     instanceId: getInstanceId(),
     body: { device_token: MEMBER.device_token, member_id: MEMBER.member_id },
   };
   expect(getRequestAuth()).toEqual(credentials);
-  expect(getRequestAuth({ serverUrl: 'https://company.example//' })).toEqual(credentials);
+  expect(getRequestAuth({ serverUrl: 'http://127.0.0.1:9//' })).toEqual(credentials);
   expect(getRequestAuth({ serverUrl: 'https://other.example' })).toBeNull();
   queryRun("UPDATE twin_local_identity SET instance_id = 'inst-2-abcdef'");
   expect(getRequestAuth()).toBeNull();
 });
 
-test('another member starts without the brand of the one before', () => {
-  joinCompany(member);
+test('another member starts without the brand of the one before', async () => {
+  await joinCompany(member);
   applyBrandName('Acme');
-  joinCompany({ ...member, member_name: 'Ada L.' });
+  await joinCompany({ ...member, member_name: 'Ada L.' });
   expect(getCachedBranding(DATA_DIR).title).toBe('Acme');
-  joinCompany({ ...member, member_id: 'member-2' });
+  await joinCompany({ ...member, member_id: 'member-2' });
   expect(getCachedBranding(DATA_DIR).title).toBe('Vantrel');
 });
 
@@ -52,10 +52,10 @@ test.each([
   [{ device_token: '' }, 'device_token'],
   [{ server_url: 'file:///company' }, 'server_url'],
   [{ teams_json: '{' }, 'teams_json'],
-])('refuses a member with %j, and repeats no value', (change, name) => {
-  const join = () => joinCompany({ ...member, ...change });
-  expect(join).toThrow(name);
-  expect(join).not.toThrow('secret');
+])('refuses a member with %j, and repeats no value', async (change, name) => {
+  const { message } = await joinCompany({ ...member, ...change }).catch(error => error);
+  expect(message).toContain(name);
+  expect(message).not.toContain('secret');
 });
 
 test.each([

@@ -1,7 +1,10 @@
+import { runTransaction } from '../../models/db.ts';
 import { type MemberIdentity, readMemberIdentity, storeMemberIdentity } from '../../models/memberIdentity.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { officialChannel } from '../llm/index.ts';
 import { forgetBrand } from './brandSync.ts';
 import { getInstanceId, withoutEndSlashes } from './companyServer.ts';
+import { inTurn, sync, syncInBackground } from './exchange.ts';
 
 const REQUIRED = ['company_id', 'member_id', 'member_name', 'role', 'device_token', 'server_url'] as const;
 /** They travel as headers, and a header that can't be sent would end in the log with its value. */
@@ -17,21 +20,36 @@ export type NewMember = { [Name in keyof RequiredMembers]?: string | null } & {
   teams_json?: unknown;
 };
 
-/** From now on this installation speaks for the member. If there was another one before, their brand goes. */
-export function joinCompany(given: NewMember): void {
+/**
+ * From now on this installation speaks for the member. If there was another one before, they report a last time, and
+ * then nothing of theirs stays: neither their keys and open reports nor their company's brand.
+ */
+export async function joinCompany(given: NewMember): Promise<void> {
   const member = checkMember(given);
   const teams_json = teamsText(given.teams_json);
   const server_url = withoutEndSlashes(member.server_url);
-  const before = readMemberIdentity();
-  if (before && (before.member_id !== member.member_id || before.server_url !== server_url)) forgetBrand();
-  storeMemberIdentity({
+  const identity = {
     ...member,
     server_url,
     customer_id: given.customer_id ?? null,
     user_id: given.user_id ?? null,
     teams_json,
     instance_id: getInstanceId(),
+  };
+  await inTurn(async () => {
+    const before = readMemberIdentity();
+    const isOther = before && (before.member_id !== member.member_id || before.server_url !== server_url);
+    // The settings may name the new server already.
+    if (isOther) await sync(null);
+    runTransaction(() => {
+      if (isOther) {
+        officialChannel.forgetChannel();
+        forgetBrand();
+      }
+      storeMemberIdentity(identity);
+    });
   });
+  syncInBackground();
 }
 
 /** The refusals never repeat a value: they are logged. */

@@ -11,4 +11,5 @@ export {
   windowOf,
 } from './modelRoute.ts';
 export { applyModelsUpdate } from './modelsUpdate.ts';
+export * as officialChannel from './officialChannel/index.ts';
 export { testLLM } from './testModel.ts';

@@ -34,8 +34,8 @@ export interface OfficialFields {
   /** Says which of the channel's keys the model uses; the key itself is kept by the channel. */
   keyHint?: string | null;
   endpointId?: string;
-  inputPrice?: number;
-  outputPrice?: number;
+  inputPrice?: number | null;
+  outputPrice?: number | null;
   officialBlocked?: boolean;
   /** The channel no longer offers the model. */
   officialMissing?: boolean;

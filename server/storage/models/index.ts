@@ -7,4 +7,11 @@ export {
   maskModels,
   saveModels,
 } from './modelsFile.ts';
+export {
+  CHANNEL_FILE,
+  getOfficialKey,
+  type OfficialKey,
+  readChannelFile,
+  writeChannelFile,
+} from './officialKeys.ts';
 export { applyTestState, recordTestResult, TEST_STATE_FILE } from './testState.ts';

@@ -1,0 +1,47 @@
+import type { OfficialKey } from '../../../storage/models/index.ts';
+import { records } from './snapshot.ts';
+
+const MAX_KEY_CHARS = 1024;
+const HINT_CHARS = 6;
+
+export function isOfficialKey(value: unknown): value is string {
+  return typeof value === 'string' && /^\S+$/.test(value) && value.length <= MAX_KEY_CHARS;
+}
+
+export const hintOf = (key: string) => key.slice(-HINT_CHARS);
+
+/** Puts a key into use, in the place of the one with the same hint or else as the newest. */
+export function installKey(
+  keys: OfficialKey[],
+  key: Omit<OfficialKey, 'status' | 'installedAt'>,
+): OfficialKey[] {
+  const installed: OfficialKey = { ...key, status: 'active', installedAt: new Date().toISOString() };
+  const isKnown = keys.some(({ keyHint }) => keyHint === key.keyHint);
+  return isKnown
+    ? keys.map(known => (known.keyHint === key.keyHint ? installed : known))
+    : [installed, ...keys];
+}
+
+/** Retired keys stay, for the calls that still go on with them. Without a hint all keys retire. */
+export function retireKeys(keys: OfficialKey[], keyHint?: unknown): OfficialKey[] {
+  return keys.map(key =>
+    keyHint === undefined || key.keyHint === keyHint ? { ...key, status: 'retiring' } : key,
+  );
+}
+
+/** Takes over the keys with which a reply replaces others; `installed` are their hints. */
+export function replaceKeys(keys: OfficialKey[], reply: Record<string, unknown>) {
+  const installed: string[] = [];
+  for (const record of records(reply.keys)) {
+    const { new_api_key: apiKey, new_key_hint: keyHint, new_key_id, new_expires_at } = record;
+    if (!isOfficialKey(apiKey) || typeof keyHint !== 'string' || !keyHint) continue;
+    keys = installKey(retireKeys(keys, record.key_hint ?? null), {
+      keyHint,
+      keyId: new_key_id ? String(new_key_id) : null,
+      apiKey,
+      expiresAt: new_expires_at ? String(new_expires_at) : null,
+    });
+    installed.push(keyHint);
+  }
+  return { keys, installed };
+}
