@@ -73,6 +73,16 @@ test('a row is found by what it holds, and not by the ids beside that', async ()
   });
 });
 
+test('every row of a table has a title, also one that says nothing', async () => {
+  const people = await makeTable('People', [{ name: 'Notes' }]);
+  const { id } = await send('/tables', { nodeId, name: 'Sizes', fields: [{ name: 'Size', type: 'number' }] });
+  await people.add({ Notes: 'b', Title: 'Bo' });
+  await people.add({ Title: 'Al' });
+  const rowId = (await send(`/tables/${id}/rows`, { values: {} })).id;
+  expect(Object.values((await send(`/tables/${people.id}/titles`)).titles)).toEqual(['Bo', 'Al']);
+  expect((await send(`/tables/${id}/titles`)).titles).toEqual({ [rowId]: rowId.slice(0, 8) });
+});
+
 test('a change of a row is told with what was asked for, and warns of what is unusual', async () => {
   const topics = await makeTable('Changes');
   const { ids } = topics;

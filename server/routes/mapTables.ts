@@ -86,6 +86,9 @@ function setupRowRoutes(app: Express): void {
     });
     res.json({ success: true, rows });
   });
+  app.get('/api/map/tables/:id/titles', (req, res) => {
+    res.json({ success: true, titles: map.listTitles(req.params.id) });
+  });
   app.post('/api/map/tables/:id/rows', (req, res) => {
     const { values } = expectShapes(req.body, { values: 'object' });
     res.json({ success: true, id: map.createRow(req.params.id, values ?? {}) });

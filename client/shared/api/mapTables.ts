@@ -44,6 +44,9 @@ export const mapTablesApi = {
     });
     return request<{ rows: TableRow[] }>('GET', `${url`/api/map/tables/${tableId}/rows`}?${query}`);
   },
+  /** What every row of a table is called, by its id, the oldest first. */
+  getMapRowTitles: (tableId: string) =>
+    request<{ titles: Record<string, string> }>('GET', url`/api/map/tables/${tableId}/titles`),
   getMapRow: (id: string) => request<{ row: TableRow }>('GET', url`/api/map/rows/${id}`),
   createMapTableRow: (tableId: string, values: Values) =>
     request<{ id: string }>('POST', url`/api/map/tables/${tableId}/rows`, { values }),

@@ -41,6 +41,13 @@ export function findRows(tableId: string, query: RowQuery): TableRow[] {
   ).map(asRow);
 }
 
+/** What each row of a table holds in one field, the oldest first. */
+export const valuesOf = (tableId: string, fieldId: string): { id: string; value: FieldValue }[] =>
+  queryAll(`SELECT id, ${VALUE} AS value FROM map_table_rows WHERE table_id = ? ORDER BY created_at, rowid`, [
+    pathOf(fieldId),
+    tableId,
+  ]);
+
 const pathOf = (fieldId: string): string => `$."${fieldId}"`;
 
 /** The rows in a state, whatever else a table holds. */

@@ -3,6 +3,7 @@ import { rowsInState } from '../../../models/mapTables/findRows.ts';
 import type { FlowEntry, HandOffCard } from '../../../shared/records/map.ts';
 import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { rowTitle, titleField } from '../../../shared/rules/rowTitles.ts';
 import { stateField } from '../../../shared/rules/tableStates.ts';
 import { type Facts, handOffState, readFacts } from './facts.ts';
 import { suggestFor } from './suggestions.ts';
@@ -86,7 +87,7 @@ function describeHandOff(
   };
 }
 
-function titleOf({ id, values }: TableRow, { fields }: BusinessTable): string {
-  const field = fields.find(({ type }) => type === 'text') ?? fields[0];
-  return String((field && values[field.id]) || id.slice(0, 8));
+function titleOf(row: TableRow, table: BusinessTable): string {
+  const field = titleField(table);
+  return rowTitle(row, field && row.values[field.id]);
 }

@@ -4,3 +4,4 @@ export { addField, deleteField, updateField } from './fields.ts';
 export { watchClaims } from './leftRows.ts';
 export { createRow, deleteRow, listRows, transitionRow, updateRow, updateRows } from './rows.ts';
 export { createTable, deleteTable, updateTable, updateTableSchema } from './tables.ts';
+export { listTitles } from './titles.ts';
