@@ -91,6 +91,26 @@ test.each<[string, object, number, string]>([
   expect(await ask(call, body)).toEqual([status, { success: false, error }]);
 });
 
+test('what a node says is not replaced by somebody who has not seen it', async () => {
+  const { businessId, nodes } = await makeNodes('a');
+  const [nodeId] = nodes;
+  const tableId = await make('tables', { nodeId, name: 'Topics', fields: [{ name: 'Title' }] });
+  const { id: refId } = await backend.json('/api/libraries', { body: { name: 'Files' } });
+  const dataRefId = await make('data-refs', { businessId, kind: 'library', refId });
+  const contract = { consumes: [{ tableId }], produces: [], dismissed: [] };
+  const policies = [{ dataRefId, mode: 'required', query: null }];
+  for (const [path, member, saved] of [
+    [`/nodes/${nodeId}/contract`, 'contract', contract],
+    [`/nodes/${nodeId}/knowledge`, 'policies', policies],
+  ] as const) {
+    const seen = (await ask(`GET ${path}`))[1][member];
+    expect(await ask(`PUT ${path}`, { [member]: saved, replaces: seen })).toMatchObject([200, {}]);
+    const late = await ask(`PUT ${path}`, { [member]: seen, replaces: seen });
+    expect(late).toMatchObject([409, { success: false, code: 'NODE_CHANGED' }]);
+    expect((await ask(`GET ${path}`))[1][member]).toMatchObject(saved);
+  }
+});
+
 test('only the author of a shared business changes its structure', async () => {
   expect(await ask('DELETE /nodes/t%3Anode%3Ak')).toEqual([409, TEAM]);
   expect(await ask('POST /mounts', { nodeId: 't:node:k' })).toEqual([409, TEAM]);

@@ -137,7 +137,8 @@ function setupContractRoutes(app: Express): void {
     res.json({ success: true, ...map.describeContract(req.params.id) });
   });
   app.put('/api/map/nodes/:id/contract', (req, res) => {
-    res.json({ success: true, ...map.setContract(req.params.id, req.body.contract) });
+    const { contract, replaces } = req.body;
+    res.json({ success: true, ...map.setContract(req.params.id, contract, replaces) });
   });
   app.post('/api/map/nodes/:id/wire', (req, res) => {
     const { id } = req.params;
@@ -178,7 +179,8 @@ function setupKnowledgeRoutes(app: Express): void {
     res.json({ success: true, refs: listDataRefs(businessId), policies: listNodeKnowledge(id) });
   });
   app.put('/api/map/nodes/:id/knowledge', (req, res) => {
-    res.json({ success: true, policies: map.replaceNodeKnowledge(req.params.id, req.body.policies) });
+    const { policies, replaces } = req.body;
+    res.json({ success: true, policies: map.replaceNodeKnowledge(req.params.id, policies, replaces) });
   });
 }
 

@@ -29,6 +29,9 @@ interface NodeContractAnswer {
   wiring: WiringEntry[];
 }
 
+/** What the user says about one of the references that a node may use. */
+export type SavedPolicy = Pick<KnowledgePolicy, 'dataRefId' | 'mode' | 'query'>;
+
 /** The business map: what there is, and what hangs on its nodes. */
 export const mapApi = {
   getMap: () => request<MapTree>('GET', '/api/map'),
@@ -63,9 +66,11 @@ export const mapApi = {
   deleteMapMount: (id: string) => request('DELETE', url`/api/map/mounts/${id}`),
 
   getMapNodeContract: (id: string) => request<NodeContractAnswer>('GET', url`/api/map/nodes/${id}/contract`),
-  putMapNodeContract: (id: string, contract: NodeContract) =>
+  /** Refused with the code `NODE_CHANGED` when there is another contract than the one that it replaces. */
+  putMapNodeContract: (id: string, contract: NodeContract, replaces: NodeContract) =>
     request<{ contract: NodeContract; wiring: WiringResult }>('PUT', url`/api/map/nodes/${id}/contract`, {
       contract,
+      replaces,
     }),
   getMapEdgeContract: (from: string, to: string, days = 7) =>
     request<HandOffCard>('GET', url`/api/map/edges/contract?from=${from}&to=${to}&days=${days}`),
@@ -82,6 +87,10 @@ export const mapApi = {
   deleteMapDataRef: (id: string) => request('DELETE', url`/api/map/data-refs/${id}`),
   getMapNodeKnowledge: (id: string) =>
     request<{ refs: MapDataRef[]; policies: KnowledgePolicy[] }>('GET', url`/api/map/nodes/${id}/knowledge`),
-  putMapNodeKnowledge: (id: string, policies: Pick<KnowledgePolicy, 'dataRefId' | 'mode' | 'query'>[]) =>
-    request<{ policies: KnowledgePolicy[] }>('PUT', url`/api/map/nodes/${id}/knowledge`, { policies }),
+  /** Refused like a contract. */
+  putMapNodeKnowledge: (id: string, policies: SavedPolicy[], replaces: KnowledgePolicy[]) =>
+    request<{ policies: KnowledgePolicy[] }>('PUT', url`/api/map/nodes/${id}/knowledge`, {
+      policies,
+      replaces,
+    }),
 };

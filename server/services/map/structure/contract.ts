@@ -1,10 +1,11 @@
-import { businessOfNode, storeContract } from '../../../models/map/nodes.ts';
+import { businessOfNode, getContract, storeContract } from '../../../models/map/nodes.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { NodeContract, WiringResult } from '../../../shared/records/map.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { syncExistingNode } from '../wiring/index.ts';
 import { changeMap } from './changeMap.ts';
+import { refuseUnseen } from './versions.ts';
 
 /**
  * Says which tables a node takes its work from and which it fills; what it said before is forgotten. The triggers that it
@@ -13,6 +14,7 @@ import { changeMap } from './changeMap.ts';
 export function setContract(
   nodeId: string,
   given: unknown,
+  replaces?: unknown,
 ): { contract: NodeContract; wiring: WiringResult } {
   const businessId = businessOfNode(nodeId);
   if (!businessId) throw new Refusal(400, `node not found: ${nodeId}`);
@@ -24,6 +26,7 @@ export function setContract(
     ),
     dismissed: withoutDoubles(readDismissed(dismissed)),
   };
+  refuseUnseen(getContract(nodeId), replaces);
   changeMap(() => storeContract(nodeId, contract));
   return { contract, wiring: syncExistingNode(nodeId) };
 }

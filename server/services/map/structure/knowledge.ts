@@ -6,6 +6,7 @@ import type { KnowledgeMode, KnowledgePolicy } from '../../../shared/records/map
 import { Refusal } from '../../../shared/refusal.ts';
 import { findDocument } from '../../knowledge/index.ts';
 import { changeMap } from './changeMap.ts';
+import { refuseUnseen } from './versions.ts';
 
 const MAX_QUERY_CHARS = 500;
 
@@ -37,7 +38,7 @@ export function removeDataRef(id: string): void {
 }
 
 /** Says what a node must know and may look up; what it had before is forgotten. */
-export function replaceNodeKnowledge(nodeId: string, given: unknown): KnowledgePolicy[] {
+export function replaceNodeKnowledge(nodeId: string, given: unknown, replaces?: unknown): KnowledgePolicy[] {
   const businessId = businessOfNode(nodeId);
   if (!businessId) throw new Refusal(400, 'node not found');
   if (!Array.isArray(given)) throw new Refusal(400, 'policies must be an array');
@@ -48,6 +49,7 @@ export function replaceNodeKnowledge(nodeId: string, given: unknown): KnowledgeP
     seen.add(read.dataRefId);
     return read;
   });
+  refuseUnseen(knowledge.listNodeKnowledge(nodeId), replaces);
   changeMap(() => knowledge.storeNodeKnowledge(nodeId, policies));
   return knowledge.listNodeKnowledge(nodeId);
 }
