@@ -71,7 +71,12 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
         isShown: () => useMailStore().hasAccounts,
         badge: unreadMail,
       },
-      { id: 'map', icon: Waypoints, isShown: isEnabled('businessMap') },
+      {
+        id: 'map',
+        icon: Waypoints,
+        screen: laterScreen(() => import('../map/MapView.vue')),
+        isShown: isEnabled('businessMap'),
+      },
       { id: 'apps', icon: LayoutGrid, isShown: isEnabled('lightApp') },
       {
         id: 'job',

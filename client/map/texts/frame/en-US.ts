@@ -1,3 +1,83 @@
 export default {
   title: 'Business twin',
+  subtitle: 'Maps the real business and how it runs, so that agents work together on the same understanding',
+  back: 'Back to all businesses',
+  gone: 'This business was deleted. Here are all others.',
+  loadFailed: "The business twin couldn't be loaded: {message}",
+  hint: 'Click a card to open the business · dashed lines join businesses that work together',
+  welcome: {
+    kicker: 'Start from a real business',
+    title: 'Create a business first, then bring in its flows and data',
+    text: 'The business twin connects real business objects, how they are doing, and the agents that work on them.',
+    create: 'Create a business',
+    createHint: 'Say what it is for',
+    arrange: 'Arrange pipelines',
+    arrangeHint: 'Add nodes and their duties',
+    connect: 'Put it to work',
+    connectHint: 'Set up data, capabilities and the agent on duty',
+    button: 'New business',
+  },
+  card: {
+    menu: 'Business actions',
+    empty: 'No pipelines yet',
+    size: '{pipelines} pipelines · {nodes} nodes',
+    running: '{n} running',
+    new: 'New business',
+  },
+  today: {
+    title: 'Today · {date}',
+    counts: '{running} running · {scheduled} scheduled',
+  },
+  dialog: {
+    name: 'Name',
+    namePlaceholder: 'Enter a name',
+    description: 'Description',
+    ok: 'OK',
+    delete: 'Delete',
+  },
+  picker: {
+    empty: 'There is nothing to add yet. Create it on its own screen first.',
+    doc: 'Knowledge base',
+    library: 'Library',
+  },
+  edit: {
+    names: 'Edit name and description',
+    business: {
+      new: 'New business',
+      edit: 'Edit business',
+      about: 'What the business does, and for which goal (optional; agents read it too)',
+      delete: 'Delete business',
+      deleteText:
+        "Delete the business “{name}” with all its pipelines, nodes, tables and rows? This can't be undone. The mini apps, workflows and agents that work in it are kept.",
+    },
+    pipeline: {
+      new: 'Add a pipeline to “{business}”',
+      edit: 'Edit pipeline',
+      about: 'Which part of the work it covers, and how it connects to others (optional; agents read it too)',
+      delete: 'Delete pipeline',
+      deleteText:
+        'Delete the pipeline “{name}” with its nodes ({n})? The mini apps and workflows that work in it are kept, and so are its tables.',
+    },
+    node: {
+      add: 'Add node',
+      new: 'Add a node to “{pipeline}”',
+      edit: 'Edit name and duty',
+      editTitle: 'Edit node',
+      about: 'What it is responsible for, and when its work is done (optional; agents read it too)',
+      move: 'Move to another pipeline…',
+      moveTitle: 'Move “{node}” to…',
+      size: '{n} nodes',
+      delete: 'Delete node',
+      deleteText:
+        'Delete the node “{name}”? The mini apps and workflows that work there are kept, and so are its tables.',
+    },
+    link: {
+      add: 'Add link…',
+      title: 'Link “{node}” to…',
+      none: 'There is no node to link to yet',
+      target: 'Node',
+      label: 'Label',
+      labelPlaceholder: 'Such as: popular topics → ideas for products',
+    },
+  },
 };

@@ -1,3 +1,83 @@
 export default {
   title: '业务孪生',
+  subtitle: '映射真实业务与运行状态，让 Agent 在同一业务语义下协作执行',
+  back: '返回业务总览',
+  gone: '当前业务已被删除，已返回业务总览',
+  loadFailed: '业务孪生加载失败：{message}',
+  hint: '点击文件夹进入业务 · 虚线为跨业务交互',
+  welcome: {
+    kicker: '从真实业务开始',
+    title: '先创建一个业务，再把流程和数据放进来',
+    text: '业务孪生把真实业务对象、运行状态和 Agent 执行连接在一起。',
+    create: '创建业务',
+    createHint: '说明业务目标',
+    arrange: '编排链路',
+    arrangeHint: '添加环节与职责',
+    connect: '接入执行',
+    connectHint: '配置数据、能力和值守 Agent',
+    button: '新建业务',
+  },
+  card: {
+    menu: '业务操作',
+    empty: '还没有链路',
+    size: '{pipelines} 条链路 · {nodes} 个环节',
+    running: '{n} 处进行中',
+    new: '新业务',
+  },
+  today: {
+    title: '今天 · {date}',
+    counts: '{running} 处进行中 · {scheduled} 项排程',
+  },
+  dialog: {
+    name: '名称',
+    namePlaceholder: '输入名称',
+    description: '说明',
+    ok: '确定',
+    delete: '确认删除',
+  },
+  picker: {
+    empty: '没有可注入的条目，请先在对应页面创建',
+    doc: '知识库',
+    library: '资料图谱',
+  },
+  edit: {
+    names: '编辑名称与描述',
+    business: {
+      new: '新建业务',
+      edit: '编辑业务',
+      about: '业务说明：这个业务做什么、服务什么目标（可选，Agent 也会读取）',
+      delete: '删除业务',
+      deleteText:
+        '删除业务「{name}」及其全部链路、环节、数据表和行？此操作不可恢复。挂载的轻应用、工作流与 Agent 本体保留。',
+    },
+    pipeline: {
+      new: '在「{business}」添加链路',
+      edit: '编辑链路',
+      about: '链路说明：这条链路负责哪段流程、如何衔接（可选，Agent 也会读取）',
+      delete: '删除链路',
+      deleteText:
+        '删除链路「{name}」及其 {n} 个环节的编排关系？挂载的轻应用与工作流本体保留，新建的表保留在业务数据层。',
+    },
+    node: {
+      add: '添加环节',
+      new: '在「{pipeline}」添加环节',
+      edit: '编辑名称与职责',
+      editTitle: '编辑环节',
+      about: '职责描述：负责什么、做到什么算完成（可选，Agent 也会读取）',
+      move: '移动到其他链路…',
+      moveTitle: '移动「{node}」到…',
+      size: '{n} 个环节',
+      delete: '删除环节',
+      deleteText:
+        '删除环节「{name}」？挂载的轻应用与工作流不会被删除，仅移出业务；新建的表保留在业务数据层。',
+    },
+    link: {
+      add: '添加连线…',
+      title: '从「{node}」连线到…',
+      none: '还没有可连线的环节',
+      target: '目标环节',
+      label: '连线标注',
+      labelPlaceholder: '连线标注（如：爆款选题 → 选品灵感）',
+    },
+  },
 };

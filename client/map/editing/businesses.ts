@@ -1,0 +1,41 @@
+import { Pencil, Trash2 } from '@lucide/vue';
+import type { BusinessEntry } from '../../../server/shared/records/map.ts';
+import { isTeamId } from '../../../server/shared/rules/teamId.ts';
+import { api } from '../../shared/api/index.ts';
+import { openDialog } from '../../shared/dialogs/index.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import type { MenuEntry } from '../../shared/menu.ts';
+import DeleteQuestion from '../dialogs/DeleteQuestion.vue';
+import NameDialog from '../dialogs/NameDialog.vue';
+
+/** The structure of a business that a team shares is changed by its author alone. */
+export const isReadOnly = ({ id }: BusinessEntry): boolean => isTeamId('business', id);
+
+export const addBusiness = () =>
+  openDialog(NameDialog, {
+    title: t('map.edit.business.new'),
+    hint: t('map.edit.business.about'),
+    act: api.createMapBusiness,
+  });
+
+export const businessMenu = (business: BusinessEntry): MenuEntry[] => [
+  { label: t('map.edit.names'), icon: Pencil, run: () => editBusiness(business) },
+  '-',
+  { label: t('map.edit.business.delete'), icon: Trash2, danger: true, run: () => deleteBusiness(business) },
+];
+
+const editBusiness = ({ id, name, description }: BusinessEntry) =>
+  openDialog(NameDialog, {
+    title: t('map.edit.business.edit'),
+    name,
+    description,
+    hint: t('map.edit.business.about'),
+    act: texts => api.updateMapBusiness(id, texts),
+  });
+
+const deleteBusiness = ({ id, name }: BusinessEntry) =>
+  openDialog(DeleteQuestion, {
+    title: t('map.edit.business.delete'),
+    text: t('map.edit.business.deleteText', { name }),
+    act: () => api.deleteMapBusiness(id),
+  });

@@ -1,0 +1,33 @@
+import { defineStore } from 'pinia';
+import { computed } from 'vue';
+import { bare } from '../../../server/shared/rules/agentId.ts';
+import { api } from '../../shared/api/index.ts';
+import { sseBus } from '../../shared/liveEvents.ts';
+import { useBoardStore } from '../../shared/stores/board.ts';
+import { loaded } from '../loaded.ts';
+
+/** What can work at a node: mounts name these things, and pickers offer them. */
+export const useCatalogueStore = defineStore('mapCatalogue', () => {
+  const board = useBoardStore();
+  const jobs = computed(() => board.jobs);
+  const agents = computed(() => board.agents.map(agent => ({ ...agent, pureId: bare(agent.id) })));
+  const hookList = loaded(
+    () => true,
+    async () => (await api.getHooks()).hooks ?? [],
+  );
+  const hooks = computed(() => hookList.content.value ?? []);
+
+  let release = () => {};
+
+  function connectSSE(): void {
+    release();
+    const reload = () => void hookList.load();
+    release = sseBus.follow({ hook_created: reload, hook_updated: reload, hook_deleted: reload });
+  }
+
+  const cleanupSSE = () => release();
+
+  return { jobs, agents, hooks, hookList, connectSSE, cleanupSSE };
+});
+
+export type ListedAgent = ReturnType<typeof useCatalogueStore>['agents'][number];

@@ -1,0 +1,83 @@
+import { defineStore } from 'pinia';
+import { computed, ref } from 'vue';
+import { useMapStore } from './map.ts';
+import { useMapTablesStore } from './mapTables.ts';
+
+/** What is open beside a business or over it: one of its nodes, the hand-off between two of them, or a table. */
+export const useMapPanelStore = defineStore('mapPanel', () => {
+  const map = useMapStore();
+  const tables = useMapTablesStore();
+  const isOpen = ref(false);
+  const selectedNodeId = ref<string | null>(null);
+  const handOffIds = ref<{ from: string; to: string } | null>(null);
+  /** The node that the open table is looked at from. */
+  const tableNodeId = ref<string | null>(null);
+
+  /** The selected node and where it stands; nothing when it is gone. */
+  const selected = computed(() => map.places.get(selectedNodeId.value ?? ''));
+  const handOff = computed(() => {
+    const from = map.places.get(handOffIds.value?.from ?? '')?.node;
+    const to = map.places.get(handOffIds.value?.to ?? '')?.node;
+    return from && to && { from: { id: from.id, name: from.name }, to: { id: to.id, name: to.name } };
+  });
+
+  /** Null leads back to the overview of all businesses. */
+  function openBusiness(id: string | null): void {
+    close();
+    map.currentBusinessId = id;
+  }
+
+  function openNode(id: string): void {
+    handOffIds.value = null;
+    selectedNodeId.value = id;
+    isOpen.value = true;
+  }
+
+  function openHandOff(ids: { from: string; to: string }): void {
+    if (!map.places.has(ids.from) || !map.places.has(ids.to)) return;
+    selectedNodeId.value = null;
+    handOffIds.value = ids;
+    isOpen.value = true;
+  }
+
+  /** Also closes the open table. */
+  function close(): void {
+    isOpen.value = false;
+    selectedNodeId.value = null;
+    handOffIds.value = null;
+    closeTable();
+  }
+
+  async function openTable(tableId: string, nodeId: string | null = null): Promise<void> {
+    close();
+    tableNodeId.value = nodeId;
+    await tables.openTable(tableId);
+  }
+
+  function closeTable(): void {
+    tableNodeId.value = null;
+    tables.closeTable();
+  }
+
+  /** Selects a node of the open table, which stays open. */
+  function jumpToNode(id: string): void {
+    const isKnown = map.places.has(id);
+    tableNodeId.value = isKnown ? id : null;
+    if (isKnown) selectedNodeId.value = id;
+  }
+
+  return {
+    isOpen,
+    selectedNodeId,
+    tableNodeId,
+    selected,
+    handOff,
+    openBusiness,
+    openNode,
+    openHandOff,
+    close,
+    openTable,
+    closeTable,
+    jumpToNode,
+  };
+});

@@ -1,0 +1,3 @@
+export default {
+  scope: { local: 'Local', team: 'Company team' },
+};
