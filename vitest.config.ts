@@ -25,7 +25,7 @@ export default defineConfig({
       {
         test: {
           name: 'backend',
-          include: ['{server,gateway,testing}/**/*.test.ts'],
+          include: ['{server,gateway,desktop,testing}/**/*.test.ts'],
           setupFiles: ['testing/dataDirectory.ts'],
           testTimeout: 120_000,
           hookTimeout: 60_000,

@@ -18,6 +18,8 @@ const { env } = process;
 export const IS_DEV = env.VANTREL_ENV !== 'production';
 /** 0 lets the system choose a free port. */
 export const PORT = Number(env.PORT || (IS_DEV ? 4000 : 0));
+/** Where the backend listened the last time, when the desktop shell has taken the file that says so. */
+export const LAST_PORT = Number(env.VANTREL_LAST_PORT || 0);
 export const API_KEY = env.MORLITH_API_KEY ?? '';
 /** Where the backend finds its own API when that isn't the port it listens on, such as behind a proxy. */
 export const NODE_API_URL = env.VANTREL_NODE_API_URL ?? '';

@@ -84,24 +84,20 @@ test('ends with code 1 after an error that nobody caught', async () => {
   expect(existsSync(lockOf(backend))).toBe(false);
 });
 
-test.each(['asked', 'left alone'])(
-  'under a shell it speaks its language and ends when it is %s',
-  async end => {
-    await using backend = await startBackend({ withShell: true });
-    const { process: child } = backend;
-    child.send({ type: 'unknown' });
-    child.send({ type: 'set-locale', locale: 'zh-CN' });
-    await new Promise(resolve => child.send({}, resolve));
-    expect(await backend.json('/api/adapter/test', { body: { type: 'crewai' } })).toMatchObject({
-      message: 'CrewAI 服务正常',
-    });
+test('under a shell it speaks its language and ends when it is asked to', async () => {
+  await using backend = await startBackend({ withShell: true });
+  const { process: child } = backend;
+  child.send({ type: 'unknown' });
+  child.send({ type: 'set-locale', locale: 'zh-CN' });
+  await new Promise(resolve => child.send({}, resolve));
+  expect(await backend.json('/api/adapter/test', { body: { type: 'crewai' } })).toMatchObject({
+    message: 'CrewAI 服务正常',
+  });
 
-    if (end === 'asked') child.send({ type: 'shutdown' });
-    else child.disconnect();
-    await once(child, 'exit');
-    expect(existsSync(lockOf(backend))).toBe(false);
-  },
-);
+  child.send({ type: 'shutdown' });
+  await once(child, 'exit');
+  expect(existsSync(lockOf(backend))).toBe(false);
+});
 
 test('runs inside a host program, which goes on after it', async () => {
   const host = spawn(

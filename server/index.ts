@@ -223,7 +223,5 @@ parentPort?.onMessage(message => {
   if (message.type === 'set-locale') setLocale(message.locale);
   if (message.type === 'shutdown') shutDownAfter('shutdown');
 });
-// Left alone by a shell that crashed, the backend would keep the next one from starting.
-parentPort?.onClose(() => shutDownAfter('disconnect'));
 // Run from the source without main.ts, it starts all the same.
 if (import.meta.main) void import('./main.ts');

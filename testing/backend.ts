@@ -39,7 +39,7 @@ export interface BackendOptions {
   env?: Record<string, string>;
   /** Called after the data directory exists and before the process starts. */
   prepare?: (dataDir: string) => void;
-  /** Opens the message channel over which the desktop shell talks to a backend that it forked. */
+  /** Gives it the message port over which the desktop shell talks to its backend. */
   withShell?: boolean;
 }
 
@@ -48,7 +48,10 @@ export async function startBackend(options: BackendOptions = {}): Promise<TestBa
   const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'vantrel-backend-'));
   options.prepare?.(dataDir);
 
-  const child = spawn(process.execPath, [ENTRY], {
+  const shellPort = options.withShell
+    ? ['--import', join(import.meta.dirname, 'desktop', 'childPort.ts')]
+    : [];
+  const child = spawn(process.execPath, [...shellPort, ENTRY], {
     stdio: ['ignore', 'pipe', 'pipe', options.withShell ? 'ipc' : 'ignore'],
     env: {
       ...process.env,

@@ -27,6 +27,7 @@ test.each<[string, string, Record<string, string>]>([
     'over HTTP',
     { 'client/shared/a.ts': `import type { A } from '../../server/config.ts';` },
   ],
+  ['into the shell', 'parentPort', { 'server/a.ts': `import { b } from '../desktop/b.ts';` }],
   ['out of the rules', 'hand in', { 'server/shared/rules/a.ts': `import { join } from 'node:path';` }],
   [
     'in a circle',

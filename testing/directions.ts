@@ -25,7 +25,7 @@ interface Import {
 
 /** Every import that goes against the directions of ARCHITECTURE.md, with what to do about it. */
 export function findWrongDirections(root: string): string[] {
-  const files = globSync('{client,server}/**/*.{ts,vue}', { cwd: root, exclude: ['client/dist'] })
+  const files = globSync('{client,desktop,server}/**/*.{ts,vue}', { cwd: root, exclude: ['client/dist'] })
     .map(file => file.replaceAll(sep, '/'))
     .filter(file => !file.endsWith('.test.ts'));
   const all = new Set(files);
@@ -75,6 +75,9 @@ function judge({ from, to, isType }: Import, all: Set<string>): string | null {
   }
   // What runs in a process of its own loads no more than it needs.
   if (from.includes('/program/') || from.endsWith('/program.ts')) return null;
+  if (from.startsWith('server/') && to.startsWith('desktop/')) {
+    return 'the backend also runs without the desktop shell; speak to it through lifecycle/parentPort.ts.';
+  }
   const area = AREA.exec(to)?.[0];
   const door = `${area}index.ts`;
   if (area && !isType && to !== door && all.has(door) && !from.startsWith(area)) {

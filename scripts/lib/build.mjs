@@ -20,6 +20,12 @@ const targets = [
     config: 'vite.node.config.ts',
   },
   {
+    name: 'the desktop shell',
+    result: 'build/desktop/main.cjs',
+    sources: ['desktop', 'server', 'vite.desktop.config.ts', 'package-lock.json'],
+    config: 'vite.desktop.config.ts',
+  },
+  {
     name: 'the model gateway',
     result: `${gatewayFolder}/gateway.cjs`,
     sources: ['gateway', 'server', 'vite.gateway.config.ts', 'package-lock.json'],
@@ -31,8 +37,7 @@ const targets = [
 /** Builds what is older than its sources; `all` builds everything. */
 export async function build({ all = false } = {}) {
   const stale = targets.filter(target => all || isStale(target));
-  // build/ may also hold a database, so only what was built there is removed.
-  if (stale.some(target => target.result.startsWith('build/'))) removeOldPrograms();
+  if (stale.some(target => target.result === 'build/server.js')) removeOldPrograms();
   if (stale.length > 0) console.log('Building…');
   const results = await Promise.all(
     stale.map(async target => {
@@ -61,10 +66,11 @@ function newest(path) {
     .reduce((latest, name) => Math.max(latest, newest(join(path, name))), stats.mtimeMs);
 }
 
+/** The backend's folder also holds the desktop shell, and may hold a database. */
 function removeOldPrograms() {
   const folder = join(root, 'build');
   if (!existsSync(folder)) return;
   for (const name of readdirSync(folder)) {
-    if (name !== 'db') rmSync(join(folder, name), { recursive: true });
+    if (!['db', 'desktop'].includes(name)) rmSync(join(folder, name), { recursive: true });
   }
 }

@@ -1,7 +1,7 @@
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Express } from 'express';
-import { IS_DEV, PORT } from '../config.ts';
+import { IS_DEV, LAST_PORT, PORT } from '../config.ts';
 import { closeAllConnections } from '../events/sse.ts';
 import { atMost } from '../shared/atMost.ts';
 import { setBackendPort } from '../shared/loopback.ts';
@@ -18,7 +18,9 @@ const KEEP_ALIVE_MS = 60_000;
 /** Binds the loopback interface and tells the desktop shell the port. */
 export async function listen(app: Express): Promise<Stop> {
   // At the address of the last time, pages that are still open find the backend again.
-  const server = await (PORT === 0 ? bind(app, readPortFile()).catch(() => bind(app, 0)) : bind(app, PORT));
+  const server = await (PORT === 0
+    ? bind(app, LAST_PORT || readPortFile()).catch(() => bind(app, 0))
+    : bind(app, PORT));
   server.keepAliveTimeout = KEEP_ALIVE_MS;
   server.on('error', error => console.error('[Server] HTTP server error:', error));
   const { port } = server.address() as AddressInfo;

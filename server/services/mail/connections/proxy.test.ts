@@ -31,7 +31,6 @@ function shell(reply: (question: any) => object | null) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-    onClose: () => {},
   };
   return { port, listeners };
 }

@@ -1,0 +1,6 @@
+// What `import … from 'electron'` gives an application here.
+export { app } from './app.ts';
+export { net, session } from './network.ts';
+export { clipboard, dialog, Menu, nativeImage, nativeTheme, shell, Tray } from './system.ts';
+export { utilityProcess } from './utilityProcess.ts';
+export { BrowserWindow, ipcMain, webContents } from './windows.ts';

@@ -1,0 +1,129 @@
+// What belongs to the operating system is kept here, so that tests can look at it and click it.
+import { EventEmitter } from 'node:events';
+import { existsSync, readFileSync } from 'node:fs';
+
+interface ItemOptions {
+  id?: string;
+  label?: string;
+  role?: string;
+  type?: string;
+  checked?: boolean;
+  submenu?: ItemOptions[];
+  click?: (item: MenuItem, window: unknown, event: object) => void;
+}
+
+class MenuItem {
+  enabled = true;
+  visible = true;
+  checked = false;
+  type = 'normal';
+  label = '';
+  submenu?: Menu;
+  readonly click: () => void;
+
+  constructor({ submenu, click, ...options }: ItemOptions) {
+    Object.assign(this, options);
+    if (submenu) this.submenu = Menu.buildFromTemplate(submenu);
+    this.click = () => {
+      if (this.type === 'checkbox') this.checked = !this.checked;
+      if (this.type === 'radio') this.checked = true;
+      click?.(this, undefined, {});
+    };
+  }
+}
+
+export class Menu {
+  static #current: Menu | null = null;
+  items: MenuItem[] = [];
+
+  static buildFromTemplate(template: ItemOptions[]): Menu {
+    const menu = new Menu();
+    menu.items = template.map(options => new MenuItem(options));
+    return menu;
+  }
+  static setApplicationMenu(menu: Menu | null): void {
+    Menu.#current = menu;
+  }
+  static getApplicationMenu = () => Menu.#current;
+}
+
+export class Tray extends EventEmitter {
+  /** The one that stands in the tray. */
+  static current: Tray | null = null;
+  image: unknown;
+  toolTip = '';
+  menu: Menu | null = null;
+
+  constructor(image: unknown) {
+    super();
+    this.image = image;
+    Tray.current = this;
+  }
+  setImage(image: unknown): void {
+    this.image = image;
+  }
+  setToolTip(text: string): void {
+    this.toolTip = text;
+  }
+  setContextMenu(menu: Menu | null): void {
+    this.menu = menu;
+  }
+  isDestroyed = () => false;
+}
+
+/** Boxes go to the error output; those with a choice are answered with their default. */
+export const dialog = {
+  showErrorBox: (title: string, content: string) => console.error(`[Box] ${title}: ${content}`),
+  showMessageBox: async (...args: unknown[]) => {
+    const options = args.at(-1) as { title?: string; message: string; detail?: string; defaultId?: number };
+    console.error(`[Box] ${options.title}: ${options.detail ?? options.message}`);
+    return { response: options.defaultId ?? 0, checkboxChecked: false };
+  },
+};
+
+/** `opened` is what was handed to other programs. */
+export const shell = {
+  opened: [] as string[],
+  async openExternal(url: string): Promise<void> {
+    this.opened.push(url);
+  },
+  async openPath(path: string): Promise<string> {
+    this.opened.push(path);
+    return '';
+  },
+};
+
+export const clipboard = {
+  text: '',
+  writeText(text: string): void {
+    this.text = text;
+  },
+  readText(): string {
+    return this.text;
+  },
+};
+
+class NativeTheme extends EventEmitter {
+  #source = 'system';
+  get themeSource(): string {
+    return this.#source;
+  }
+  set themeSource(source: string) {
+    this.#source = source;
+    this.emit('updated');
+  }
+  get shouldUseDarkColors(): boolean {
+    return this.#source === 'dark';
+  }
+}
+export const nativeTheme = new NativeTheme();
+
+const image = (png: Buffer) => ({
+  isEmpty: () => png.length === 0,
+  toPNG: () => png,
+  getSize: () => ({ width: png.readUInt32BE(16), height: png.readUInt32BE(20) }),
+});
+export const nativeImage = {
+  createFromPath: (path: string) => image(existsSync(path) ? readFileSync(path) : Buffer.alloc(0)),
+  createFromBuffer: image,
+};
