@@ -81,3 +81,14 @@ async function close(server: Server): Promise<void> {
   server.closeAllConnections();
   await new Promise(resolve => server.close(resolve));
 }
+
+/** A picture as far as its frame goes. */
+export function png(width = 1, height = 1, bytes = 60): Buffer {
+  const image = Buffer.alloc(bytes);
+  Buffer.from([137, 80, 78, 71, 13, 10, 26, 10, 0, 0, 0, 13]).copy(image);
+  image.write('IHDR', 12);
+  image.writeUInt32BE(width, 16);
+  image.writeUInt32BE(height, 20);
+  image.write('IEND', bytes - 8);
+  return image;
+}

@@ -72,13 +72,13 @@ export function offerChannel(company: CompanyServer): ScriptedChannel {
     channel.payloads.push(payload);
     const keepBooks = () => payload.usage.map(report => enter(channel, report));
     if (channel.script) return channel.script(payload, res, keepBooks);
-    answer(channel, res, { report: { results: keepBooks() } });
+    answerExchange(channel, res, { report: { results: keepBooks() } });
   };
   return channel;
 }
 
 /** Answers an exchange as the company does, with these members instead of its own. */
-export function answer(channel: ScriptedChannel, res: ServerResponse, members: object): void {
+export function answerExchange(channel: ScriptedChannel, res: ServerResponse, members: object): void {
   const last_sync_at = new Date().toISOString();
   const token = { protocol_version: 2, success: true, ...channel.state, last_sync_at, ...members };
   res.setHeader('Content-Type', 'application/json').end(JSON.stringify({ ...channel.beside, token }));

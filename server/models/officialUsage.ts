@@ -41,6 +41,8 @@ export interface OpenUsage {
 const UNREPORTED = `report_id IS NULL AND completed_hour IS NOT NULL AND tokens_in IS NOT NULL
   AND tokens_out IS NOT NULL AND status IN ('done', 'aborted', 'interrupted_recovered')`;
 const IS_DUE = `(status = 'pending' OR (status = 'rejected' AND COALESCE(next_retry_at, '') <= ?))`;
+/** Named one by one, as the index finds them then. */
+const IS_OPEN = `status IN ('pending', 'inflight', 'rejected', 'quarantined')`;
 const QUARANTINE_SECONDS = 6 * 24 * 60 * 60;
 const MAX_REPORTS = 500;
 
@@ -126,7 +128,7 @@ export function prepareReports(): void {
     queryRun(
       `UPDATE token_usage_reports SET status = 'quarantined', reject_reason = 'reconciliation_expired',
           updated_at = CURRENT_TIMESTAMP
-        WHERE status NOT IN ('acknowledged', 'quarantined')
+        WHERE status IN ('pending', 'inflight', 'rejected')
           AND COALESCE(unixepoch(created_at), 0) <= unixepoch() - ${QUARANTINE_SECONDS}`,
     );
   });
@@ -191,7 +193,7 @@ function settleReport(
 export function openUsageOf(keyHint: string): OpenUsage[] {
   return queryAll<OpenUsage>(
     `SELECT window_hour AS hour, price_snapshot_json AS priceJson, tokens_in AS tokensIn, tokens_out AS tokensOut
-        FROM token_usage_reports WHERE key_hint = ? AND status != 'acknowledged'
+        FROM token_usage_reports WHERE ${IS_OPEN} AND key_hint = ?
       UNION ALL
       SELECT completed_hour, price_snapshot_json, SUM(tokens_in), SUM(tokens_out)
         FROM token_usage_attempts WHERE key_hint = ? AND ${UNREPORTED}
@@ -202,7 +204,7 @@ export function openUsageOf(keyHint: string): OpenUsage[] {
 
 export function countUnacknowledged(): number {
   return queryGet<{ count: number }>(
-    `SELECT (SELECT COUNT(*) FROM token_usage_reports WHERE status != 'acknowledged')
+    `SELECT (SELECT COUNT(*) FROM token_usage_reports WHERE ${IS_OPEN})
       + (SELECT COUNT(*) FROM token_usage_attempts WHERE report_id IS NULL AND tokens_in IS NOT NULL) AS count`,
   )!.count;
 }
@@ -221,8 +223,8 @@ export function dropOpenUsage(): void {
   runTransaction(() => {
     queryRun(
       `DELETE FROM token_usage_attempts WHERE report_id IS NULL
-        OR report_id IN (SELECT report_id FROM token_usage_reports WHERE status != 'acknowledged')`,
+        OR report_id IN (SELECT report_id FROM token_usage_reports WHERE ${IS_OPEN})`,
     );
-    queryRun(`DELETE FROM token_usage_reports WHERE status != 'acknowledged'`);
+    queryRun(`DELETE FROM token_usage_reports WHERE ${IS_OPEN}`);
   });
 }

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
-import { startCompanyServer } from '../../../testing/companyServer.ts';
+import { png, startCompanyServer } from '../../../testing/companyServer.ts';
 import { DATA_DIR } from '../../config.ts';
 import { getCachedBranding } from './branding.ts';
 import { applyBranding } from './brandSync.ts';
@@ -11,15 +11,6 @@ import { validatePng } from './png.ts';
 const company = await startCompanyServer();
 afterAll(() => company[Symbol.asyncDispose]());
 
-function png(width = 1, height = 1, bytes = 60): Buffer {
-  const image = Buffer.alloc(bytes);
-  Buffer.from([137, 80, 78, 71, 13, 10, 26, 10, 0, 0, 0, 13]).copy(image);
-  image.write('IHDR', 12);
-  image.writeUInt32BE(width, 16);
-  image.writeUInt32BE(height, 20);
-  image.write('IEND', bytes - 8);
-  return image;
-}
 const MIB = 1024 * 1024;
 
 test.each([

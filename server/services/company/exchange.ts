@@ -94,8 +94,10 @@ async function exchange(credentials: CompanyCredentials): Promise<boolean> {
       return applied.ok && applied.settled > 0 && officialChannel.hasPendingBatch();
     }
   } catch (error) {
-    console.warn('[Company] The company server was not reached:', messageOf(error));
-    fail(codeOf(error));
+    // The words of an error may quote what was sent.
+    const code = codeOf(error);
+    console.warn('[Company] The exchange with the company server failed:', code);
+    fail(code);
   }
   return false;
 }

@@ -71,9 +71,11 @@ export async function openModelRoute(entry: LlmEntry): Promise<ModelRoute> {
     return { llm: viaProxy(entry, lease), lease };
   } catch (error) {
     releaseProxy(lease);
+    // An official model that is withdrawn can't be called in any way, whatever the gateway does.
+    const llm = viaDirect(entry);
     console.warn('[NodeRuntimeChat] No model gateway, models are called directly:', (error as Error).message);
     announceDegraded(entry.model);
-    return { llm: viaDirect(entry), lease: null };
+    return { llm, lease: null };
   }
 }
 

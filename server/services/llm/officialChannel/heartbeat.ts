@@ -60,19 +60,17 @@ export function applyHeartbeat(reply: unknown): Applied {
   }
   const stored = readChannelFile().keys;
   const hasFailed = reply.token_unavailable === true || reply.success === false;
-  const { keys, installed } = hasFailed ? { keys: stored, installed: [] } : replaceKeys(stored, reply);
+  const { keys, received } = hasFailed ? { keys: stored, received: [] } : replaceKeys(stored, reply);
   const applied = runTransaction((): Applied => {
     storeChannel(keys, readSnapshot({ ...reply, confirmed: true }));
     if (hasFailed) return refuse(reply);
     const settled = settleReports(isRecord(reply.report) ? reply.report.results : null);
     releaseInflight();
-    settleAcks(
-      reply.key_acks,
-      keys.filter(({ keyHint }) => installed.includes(keyHint)),
-    );
+    settleAcks(reply.key_acks, received);
     return { ok: true, settled };
   });
-  if (installed.length > 0) tellReportable();
+  // What replaces a key can be used once the company server knows that it has arrived.
+  if (received.some(({ apiKey }) => !stored.some(key => key.apiKey === apiKey))) tellReportable();
   return applied;
 }
 
@@ -113,9 +111,9 @@ export function retryDelay(attempts: number): number {
   return Math.min(LAST_RETRY_MS, FIRST_RETRY_MS * 2 ** Math.min(attempts, 10));
 }
 
-function settleAcks(acks: unknown, installed: OfficialKey[]): void {
+function settleAcks(acks: unknown, received: OfficialKey[]): void {
   for (const { key_id, status } of records(acks)) if (isAccepted(status)) closeAck(String(key_id));
-  for (const { keyId, keyHint } of installed) {
+  for (const { keyId, keyHint } of received) {
     if (keyId) expectAck({ key_id: keyId, key_hint: keyHint }, { anew: true });
   }
 }

@@ -13,13 +13,13 @@ export const hintOf = (key: string) => key.slice(-HINT_CHARS);
 /** Puts a key into use, in the place of the one with the same hint or else as the newest. */
 export function installKey(
   keys: OfficialKey[],
-  key: Omit<OfficialKey, 'status' | 'installedAt'>,
+  { keyHint, keyId, apiKey, expiresAt }: Omit<OfficialKey, 'status' | 'installedAt'>,
 ): OfficialKey[] {
-  const installed: OfficialKey = { ...key, status: 'active', installedAt: new Date().toISOString() };
-  const isKnown = keys.some(({ keyHint }) => keyHint === key.keyHint);
-  return isKnown
-    ? keys.map(known => (known.keyHint === key.keyHint ? installed : known))
-    : [installed, ...keys];
+  const known = keys.find(key => key.keyHint === keyHint);
+  // The company server may send the same key again and again; only a new one is worth a new gateway.
+  const installedAt = known?.apiKey === apiKey ? known.installedAt : new Date().toISOString();
+  const installed: OfficialKey = { keyHint, keyId, apiKey, expiresAt, status: 'active', installedAt };
+  return known ? keys.map(key => (key === known ? installed : key)) : [installed, ...keys];
 }
 
 /** Retired keys stay, for the calls that still go on with them. Without a hint all keys retire. */
@@ -29,19 +29,20 @@ export function retireKeys(keys: OfficialKey[], keyHint?: unknown): OfficialKey[
   );
 }
 
-/** Takes over the keys with which a reply replaces others; `installed` are their hints. */
-export function replaceKeys(keys: OfficialKey[], reply: Record<string, unknown>) {
-  const installed: string[] = [];
+/** Takes over the keys with which a reply replaces others; `received` are all that it has sent. */
+export function replaceKeys(stored: OfficialKey[], reply: Record<string, unknown>) {
+  let keys = stored;
+  const received = new Set<string>();
   for (const record of records(reply.keys)) {
-    const { new_api_key: apiKey, new_key_hint: keyHint, new_key_id, new_expires_at } = record;
+    const { key_hint, new_api_key: apiKey, new_key_hint: keyHint, new_key_id, new_expires_at } = record;
     if (!isOfficialKey(apiKey) || typeof keyHint !== 'string' || !keyHint) continue;
-    keys = installKey(retireKeys(keys, record.key_hint ?? null), {
+    keys = installKey(retireKeys(keys, key_hint ?? null), {
       keyHint,
       keyId: new_key_id ? String(new_key_id) : null,
       apiKey,
       expiresAt: new_expires_at ? String(new_expires_at) : null,
     });
-    installed.push(keyHint);
+    received.add(keyHint);
   }
-  return { keys, installed };
+  return { keys, received: keys.filter(({ keyHint }) => received.has(keyHint)) };
 }
