@@ -64,8 +64,12 @@ export const jobsApi = {
   deleteExecution: (id: string) => request('DELETE', url`/api/executions/${id}`),
 
   // These answer once an agent has its work, and before that a model may have to sum up a whole run.
-  startWorkflow: (jobId: string, userInput: string | null = null) =>
-    request('POST', '/api/workflow/start', { jobId, userInput }, PATIENT),
+  /** For a node of the business map, an agent there can take the result over. */
+  startWorkflow: (
+    jobId: string,
+    userInput: string | null = null,
+    at: { nodeId?: string; returnToAgentId?: string } = {},
+  ) => request('POST', '/api/workflow/start', { jobId, userInput, ...at }, PATIENT),
   retryStep: (jobId: string, stepId: string, note?: string) =>
     request('POST', '/api/workflow/retry-step', { jobId, stepId, note }, PATIENT),
   skipStep: (jobId: string, stepId: string) =>

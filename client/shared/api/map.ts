@@ -13,6 +13,7 @@ import type {
   WiringEntry,
   WiringResult,
 } from '../../../server/shared/records/map.ts';
+import type { MapRun, MapRunRecord, OutputFile } from '../../../server/shared/records/nodeRuns.ts';
 import { request, url } from './request.ts';
 
 interface Described {
@@ -93,4 +94,13 @@ export const mapApi = {
       policies,
       replaces,
     }),
+
+  /** The newest first, like the files. */
+  getMapNodeRuns: (id: string) => request<{ runs: MapRun[] }>('GET', url`/api/map/nodes/${id}/runs`),
+  getMapExecution: (id: string) => request<MapRunRecord>('GET', url`/api/map/executions/${id}`),
+  retryMapCloseout: (id: string, returnToAgentId: string) =>
+    request('POST', url`/api/map/executions/${id}/closeout/retry`, { returnToAgentId }),
+  getMapNodeOutputs: (id: string) =>
+    request<{ files: OutputFile[] }>('GET', url`/api/map/nodes/${id}/outputs`),
+  mapNodeOutputFileUrl: (id: string, path: string) => url`/api/map/nodes/${id}/outputs/file?path=${path}`,
 };

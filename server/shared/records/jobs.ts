@@ -1,6 +1,6 @@
 // Jobs, the steps of their workflows, and what is kept of each run.
 
-import type { KnowledgeSnapshot } from './nodeKnowledge.ts';
+import type { Citation, KnowledgeSnapshot } from './nodeKnowledge.ts';
 
 /** One row of `jobs`. */
 export interface JobRow {
@@ -222,7 +222,7 @@ export interface KnowledgeCall {
   query: string | null;
   status: string;
   error: string | null;
-  sources: unknown[];
+  sources: Citation[];
   createdAt: string;
 }
 

@@ -2,15 +2,16 @@ import { listKnowledgeCalls } from '../../../models/knowledgeCalls.ts';
 import { validSnapshot } from '../../../models/knowledgeSnapshots.ts';
 import type { JobExecution } from '../../../shared/records/jobs.ts';
 import type { KnowledgeSnapshot } from '../../../shared/records/nodeKnowledge.ts';
+import type { RunKnowledge, RunKnowledgeSummary } from '../../../shared/records/nodeRuns.ts';
 
 /** What a run knows in short, as lists show it; null when nothing is known of that. */
-export function summariseKnowledge({ context }: JobExecution) {
+export function summariseKnowledge({ context }: JobExecution): RunKnowledgeSummary | null {
   const snapshot = validSnapshot(context?.knowledge);
   return snapshot && summary(snapshot);
 }
 
 /** The same with all sources, and with what its agents have looked up. */
-export function describeKnowledge({ id, context }: JobExecution) {
+export function describeKnowledge({ id, context }: JobExecution): RunKnowledge | null {
   const snapshot = validSnapshot(context?.knowledge);
   if (!snapshot) return null;
   const { policies, required, onDemand, scope, budget } = snapshot;
@@ -18,7 +19,7 @@ export function describeKnowledge({ id, context }: JobExecution) {
   return { ...summary(snapshot), policies, required, onDemand, scope, budget, knowledgeCalls };
 }
 
-function summary(snapshot: KnowledgeSnapshot) {
+function summary(snapshot: KnowledgeSnapshot): RunKnowledgeSummary {
   const { schemaVersion, nodeId, businessId, status, createdAt, onDemandSupported, error } = snapshot;
   const { required, onDemand } = snapshot;
   const sum = (count: (entry: (typeof required)[number]) => number) =>

@@ -4,14 +4,8 @@ import { isAbsolute, join, resolve, sep } from 'node:path';
 import { DATA_DIR } from '../../../config.ts';
 import { resolveAppDataJobId } from '../../../models/appWorkflows.ts';
 import { listMounts } from '../../../models/map/mounts.ts';
+import type { OutputFile } from '../../../shared/records/nodeRuns.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-
-interface OutputFile {
-  /** The path within the folder of its job, with "/" between the names. */
-  name: string;
-  size: number;
-  mtime: Date;
-}
 
 const MAX_FILES = 50;
 /** Folders below that of a job. */
@@ -22,7 +16,7 @@ export async function listOutputs(nodeId: string): Promise<OutputFile[]> {
   const files = await Promise.all(outputFolders(nodeId).map(folder => walk(folder, '', MAX_DEPTH)));
   return files
     .flat()
-    .sort((one, other) => other.mtime.getTime() - one.mtime.getTime())
+    .sort((one, other) => other.mtime.localeCompare(one.mtime))
     .slice(0, MAX_FILES);
 }
 
@@ -66,7 +60,7 @@ async function walk(folder: string, path: string, depth: number): Promise<Output
       const name = path ? `${path}/${entry.name}` : entry.name;
       if (entry.isDirectory()) return depth > 0 ? walk(folder, name, depth - 1) : [];
       const stats = await stat(join(folder, name)).catch(() => null);
-      return stats?.isFile() ? [{ name, size: stats.size, mtime: stats.mtime }] : [];
+      return stats?.isFile() ? [{ name, size: stats.size, mtime: stats.mtime.toISOString() }] : [];
     });
   return (await Promise.all(found)).flat();
 }

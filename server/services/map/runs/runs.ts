@@ -4,19 +4,20 @@ import { getStepsForJob } from '../../../models/jobSteps.ts';
 import { listMounts } from '../../../models/map/mounts.ts';
 import { getWorkflowState } from '../../../models/workflowState.ts';
 import type { JobExecution } from '../../../shared/records/jobs.ts';
+import type { MapRun, MapRunRecord } from '../../../shared/records/nodeRuns.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { describeKnowledge, summariseKnowledge } from '../knowledge/index.ts';
 
 const MAX_RUNS = 20;
 
 /** The newest runs for a node, under the names that its jobs have there. */
-export function listRuns(nodeId: string) {
+export function listRuns(nodeId: string): MapRun[] {
   const aliases = new Map(listMounts(nodeId, 'app', 'workflow').map(mount => [mount.item_id, mount.alias]));
   return getExecutionsForNode(nodeId, MAX_RUNS).map(run => describeRun(run, aliases.get(run.job_id)));
 }
 
 /** One run with its steps. */
-export function readRun(executionId: string) {
+export function readRun(executionId: string): MapRunRecord {
   const run = getExecution(executionId);
   if (!run) throw new Refusal(404, 'run not found');
   const payload = { ...describeRun(run), knowledge: describeKnowledge(run) };
@@ -41,7 +42,7 @@ export function readRun(executionId: string) {
 }
 
 /** A run as the map shows it; what its agents had to know would weigh too much. */
-function describeRun(run: JobExecution, name?: string | null) {
+function describeRun(run: JobExecution, name?: string | null): MapRun {
   const { knowledge: _knowledge, ...context } = run.context ?? {};
   return {
     id: run.id,
