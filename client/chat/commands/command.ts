@@ -21,6 +21,8 @@ export interface Command {
   key: string;
   /** The name of its texts in `chat.slash.commands`. */
   texts: string;
+  /** Always there, when missing. */
+  isThere?: () => boolean;
   /** By default an input means the command that it begins with. */
   isMeant?: (input: string) => boolean;
   /** Picking it from the list runs it at once, as it has a choice of its own to offer. */

@@ -1,6 +1,10 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest';
+import { createPinia, setActivePinia } from 'pinia';
+import { beforeEach, expect, test } from 'vitest';
+import { useSettingsStore } from '../../shared/stores/settings.ts';
 import { findCommand, offerCommands } from './index.ts';
+
+beforeEach(() => setActivePinia(createPinia()));
 
 test.each([
   ['/plan a trip', 'plan'],
@@ -19,6 +23,7 @@ test.each([
   ['/library-list', 'library-list'],
   ['/index lib-1', 'index'],
   ['see /plan', undefined],
+  ['/twin', undefined],
 ])('"%s" means %s', (input, key) => {
   expect(findCommand(input)?.key).toBe(key);
 });
@@ -32,4 +37,11 @@ test.each([
 ])('"/%s" offers %i commands', (query, count) => {
   const titleOf = ({ key }: { key: string }) => (key === 'plan' ? 'A Card' : '');
   expect(offerCommands(query, titleOf)).toHaveLength(count);
+});
+
+test('the business map brings a command of its own', () => {
+  useSettingsStore().setFeatures({ businessMap: true });
+  expect(findCommand('/twin')?.key).toBe('twin');
+  expect(findCommand('/twins')).toBeUndefined();
+  expect(offerCommands('', () => '')).toHaveLength(14);
 });

@@ -5,10 +5,12 @@ import { index, library, libraryList } from './libraries.ts';
 import { memory, search } from './memory.ts';
 import { plan } from './plan.ts';
 import { ec, ecModify, ecrun } from './plandecks.ts';
+import { twin } from './twin.ts';
 
 /** In the order in which the list offers them. */
-export const commands: Command[] = [
+const commands: Command[] = [
   plan,
+  twin,
   memory,
   search,
   clear,
@@ -23,9 +25,11 @@ export const commands: Command[] = [
   index,
 ];
 
+const commandsNow = () => commands.filter(({ isThere }) => isThere?.() ?? true);
+
 /** The command that an input means; the longest one, where the names of several begin it. */
 export function findCommand(input: string): Command | undefined {
-  return commands
+  return commandsNow()
     .filter(({ key, isMeant }) => (isMeant ? isMeant(input) : input.startsWith(`/${key}`)))
     .toSorted((a, b) => b.key.length - a.key.length)[0];
 }
@@ -33,7 +37,7 @@ export function findCommand(input: string): Command | undefined {
 /** Those that the user may mean by the beginning of a name, or by what the list says about them. */
 export function offerCommands(query: string, titleOf: (command: Command) => string): Command[] {
   const wanted = query.toLowerCase();
-  return commands.filter(
+  return commandsNow().filter(
     command => command.key.startsWith(wanted) || titleOf(command).toLowerCase().includes(wanted),
   );
 }

@@ -2,12 +2,12 @@ import type { Job, StepSummary } from '../../../server/shared/records/jobs.ts';
 import { MAX_MESSAGE_LENGTH } from '../../../server/shared/rules/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
+import PickerModal from '../../shared/dialogs/PickerModal.vue';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { useToast } from '../../shared/toast.ts';
 import { useChatStore } from '../store/index.ts';
 import { type Command, type CommandUse, idAndRequest } from './command.ts';
-import PickerModal from './PickerModal.vue';
 
 /** Starts a job, with what it should work on. */
 export const jobrun: Command = {

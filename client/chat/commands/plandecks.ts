@@ -1,13 +1,13 @@
 import { MAX_MESSAGE_LENGTH } from '../../../server/shared/rules/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
+import PickerModal from '../../shared/dialogs/PickerModal.vue';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
 import { useToast } from '../../shared/toast.ts';
 import type { ChatSession } from '../store/records.ts';
 import { type Command, idAndRequest } from './command.ts';
-import PickerModal from './PickerModal.vue';
 
 /** The agent makes a card. */
 export const ec: Command = {

@@ -1,7 +1,7 @@
 import { openDialog } from '../../shared/dialogs/index.ts';
+import PickerModal, { type PickerItem } from '../../shared/dialogs/PickerModal.vue';
 import { translate } from '../../shared/i18n.ts';
 import { useToast } from '../../shared/toast.ts';
-import PickerDialog, { type PickerItem } from './PickerDialog.vue';
 
 /** Lets the user pick one of some things; when there are none it says so, or why. */
 export async function pick<Item extends PickerItem>(
@@ -10,6 +10,6 @@ export async function pick<Item extends PickerItem>(
   whyNone = translate('map.picker.empty'),
 ): Promise<Item | undefined> {
   if (items.length === 0) return void useToast().toast.error(whyNone);
-  const picked = await openDialog(PickerDialog, { title, items });
-  return items.find(({ id }) => id === picked);
+  const picked = await openDialog(PickerModal, { title, items });
+  return items.find(({ id }) => id === picked?.id);
 }

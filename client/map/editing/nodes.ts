@@ -44,7 +44,7 @@ async function moveNode({ node, business }: NodePlace, pipelines: PipelineEntry[
   const targets = pipelines.map(({ id, name, nodes }) => ({
     id,
     name,
-    desc: t('map.edit.node.size', { n: nodes.length }),
+    description: t('map.edit.node.size', { n: nodes.length }),
     color: businessColour(business.color),
   }));
   const target = await pick(t('map.edit.node.moveTitle', { node: node.name }), targets);

@@ -202,8 +202,6 @@ export default {
     },
     picker: {
       defaultTitle: 'Select',
-      searchPlaceholder: 'Search...',
-      empty: 'No options available',
       selectJob: 'Select a job to run',
       selectPlandeck: 'Select a Plandeck to run',
       selectTwinNode: 'Select a business node to start',

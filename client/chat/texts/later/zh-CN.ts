@@ -194,8 +194,6 @@ export default {
     },
     picker: {
       defaultTitle: '选择',
-      searchPlaceholder: '搜索...',
-      empty: '暂无可选项',
       selectJob: '选择要运行的工作',
       selectPlandeck: '选择要执行的 Plandeck',
       selectTwinNode: '选择要启动的业务环节',
