@@ -1,0 +1,131 @@
+import { computed, ref, watch } from 'vue';
+import type {
+  BusinessEntry,
+  KnowledgePolicy,
+  MapDataRef,
+  NodeChip,
+  NodeOverview,
+} from '../../../server/shared/records/map.ts';
+import type { BusinessTable } from '../../../server/shared/records/tables.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { collectLayerAssets, displayName, type ListedItem } from './assets.ts';
+import { businessNodes } from './businessNodes.ts';
+import { deliveryEdges, type FlowMap } from './delivery.ts';
+import { nodeFace } from './nodeFace.ts';
+import { describeRef } from './references.ts';
+import { type LayerSelection, relatedItems } from './relations.ts';
+
+/** A table of the business, and who has to do with it. */
+export interface LayerTable extends Pick<BusinessTable, 'id' | 'name' | 'node_id'> {
+  row_count?: number;
+  /** The node that it was made at, and that one's pipeline; empty when the node is gone. */
+  nodeName: string;
+  pipeName: string;
+  /** Names of the nodes that fill it, and of those that take their work from it. */
+  producer: string[];
+  consumers: string[];
+}
+
+/** Lists are null until they have been read: what they lack isn't missing then. */
+export interface LayerInputs {
+  business: BusinessEntry | null;
+  jobs: ListedItem[] | null;
+  apps: ListedItem[] | null;
+  agents: ListedItem[] | null;
+  hooks: ListedItem[] | null;
+  tables: LayerTable[] | null;
+  refs: MapDataRef[] | null;
+  policies: KnowledgePolicy[];
+  refNames: Record<string, string>;
+  refNameErrors: Partial<Record<MapDataRef['kind'], boolean>>;
+  overview: Record<string, NodeOverview>;
+  contractStatus: Record<string, NodeChip>;
+  flowMap: FlowMap | null;
+  selectedNodeId: string;
+}
+
+/** What the layers of a business show, and what belongs to the selection in each of them. */
+export function useLayers(inputs: LayerInputs) {
+  const lookups = computed(() => ({
+    app: inputs.apps,
+    workflow: inputs.jobs,
+    agent: inputs.agents,
+    hook: inputs.hooks,
+  }));
+  const nodes = computed(() => businessNodes(inputs.business));
+  const assets = computed(() => collectLayerAssets(inputs.business, lookups.value));
+  const refs = computed(() => inputs.refs?.map(one => describeRef(one, inputs)));
+  const edges = computed(
+    () => new Map(deliveryEdges(inputs.business, inputs.flowMap).map(edge => [edge.to, edge])),
+  );
+  const faces = computed(() => {
+    const context = {
+      overview: inputs.overview,
+      contractStatus: inputs.contractStatus,
+      tables: inputs.tables,
+      policies: inputs.policies,
+      assets: new Map(assets.value.map(asset => [asset.key, asset])),
+      lookups: lookups.value,
+    };
+    return new Map(nodes.value.map(node => [node.id, nodeFace(node, context)]));
+  });
+
+  /** What was pressed here last; else the node that is open beside the layers is selected. */
+  const pressed = ref<LayerSelection | null>(null);
+  const clear = () => {
+    pressed.value = null;
+  };
+  watch(() => inputs.selectedNodeId, clear);
+  watch([() => inputs.tables, () => inputs.refs], ([tables, dataRefs]) => {
+    const { type, id } = pressed.value ?? {};
+    const listed = { table: tables, ref: dataRefs }[type as string];
+    if (listed && !listed.some(item => item.id === id)) clear();
+  });
+
+  const selection = computed<LayerSelection | null>(
+    () => pressed.value ?? (inputs.selectedNodeId ? { type: 'node', id: inputs.selectedNodeId } : null),
+  );
+  const related = computed(() =>
+    relatedItems(selection.value, {
+      business: inputs.business,
+      tables: inputs.tables ?? [],
+      policies: inputs.policies,
+      assets: assets.value,
+    }),
+  );
+
+  const summary = computed(() => {
+    if (!selection.value) {
+      const usages = assets.value.reduce((sum, { nodeIds }) => sum + nodeIds.length, 0);
+      return t('table.executionSummary', { assets: assets.value.length, usages });
+    }
+    const of = related.value;
+    const count =
+      selection.value.type === 'node' ? of.assets.size + of.tables.size + of.refs.size : of.nodes.size;
+    return t('table.selectionSummary', { name: nameOf(selection.value), count });
+  });
+
+  function nameOf({ type, id }: LayerSelection): string {
+    if (type === 'node') return nodes.value.find(node => node.id === id)?.name ?? '';
+    if (type === 'table')
+      return inputs.tables?.find(table => table.id === id)?.name ?? t('table.unknownTable');
+    if (type === 'ref') return refs.value?.find(one => one.ref.id === id)?.name ?? '';
+    const asset = assets.value.find(({ key }) => key === id);
+    return asset ? displayName(asset) : '';
+  }
+
+  return {
+    assets,
+    refs,
+    edges,
+    faces,
+    related,
+    selection,
+    summary,
+    select: (type: LayerSelection['type'], id: string) => {
+      pressed.value = { type, id };
+    },
+    isSelected: (type: LayerSelection['type'], id: string) =>
+      selection.value?.type === type && selection.value.id === id,
+  };
+}
