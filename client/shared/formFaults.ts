@@ -45,5 +45,6 @@ async function reveal(control: Control): Promise<void> {
 
 function describeRange({ labels, min, max }: HTMLInputElement): string {
   const label = labels?.[0]?.firstChild?.textContent?.trim() ?? '';
+  if (!min) return t('common.unreadable', { label });
   return t(max ? 'common.range' : 'common.atLeast', { label, min, max });
 }

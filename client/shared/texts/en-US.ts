@@ -56,6 +56,7 @@ export default {
     picker: { search: 'Search...', empty: 'No options available' },
     range: '{label} must be between {min} and {max}.',
     atLeast: '{label} must be at least {min}.',
+    unreadable: '{label} is incomplete or not valid.',
     loading: 'Loading…',
     saving: 'Saving…',
     unsaved: {

@@ -56,6 +56,7 @@ export default {
     picker: { search: '搜索...', empty: '暂无可选项' },
     range: '{label}应在 {min} 到 {max} 之间',
     atLeast: '{label}不能小于 {min}',
+    unreadable: '{label}不完整或无效',
     loading: '加载中…',
     saving: '保存中…',
     unsaved: {

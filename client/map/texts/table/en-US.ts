@@ -49,6 +49,8 @@ export default {
   updatedBy: 'Updated',
   byUser: 'User',
   byAgent: 'Agent',
+  fieldRequired: '"{name}" is required',
+  rowGone: 'This row has been deleted meanwhile.',
   saveFailed: 'Save failed: {msg}',
   deleteRow: 'Delete row',
   confirmDeleteRow: 'Delete this row?',

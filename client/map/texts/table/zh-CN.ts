@@ -47,6 +47,8 @@ export default {
   updatedBy: '更新',
   byUser: '人工',
   byAgent: 'Agent',
+  fieldRequired: '「{name}」为必填项',
+  rowGone: '这一行已被删除。',
   saveFailed: '保存失败：{msg}',
   deleteRow: '删除行',
   confirmDeleteRow: '删除这一行？',

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import type { TableField } from '../../../../server/shared/records/tables.ts';
+import { changesOf } from './edits.ts';
+
+const field = (id: string, type: TableField['type'], options: string[] = []) =>
+  ({ id, name: id, type, options: options.map(value => ({ value })) }) as TableField;
+const fields = [field('cost', 'number'), field('state', 'select', ['new']), field('note', 'text')];
+
+test('only what differs from the stored row is saved', () => {
+  const stored = { cost: 12, state: 'a removed state', note: null, former: 'x' };
+  const cases: [object, object][] = [
+    [{ cost: '12.0', note: '' }, {}],
+    [{ cost: '12.5', former: 'y' }, { cost: '12.5' }],
+    [{ cost: '' }, { cost: '' }],
+    [{ state: 'a removed state', note: ' ' }, { note: ' ' }],
+  ];
+  for (const [edits, changes] of cases) expect(changesOf(fields, { ...edits }, stored)).toEqual(changes);
+});

@@ -1,0 +1,67 @@
+import { computed, ref, shallowRef, watch } from 'vue';
+import type { TableField, TableRow } from '../../../../server/shared/records/tables.ts';
+import { api, RequestError } from '../../../shared/api/index.ts';
+import { loaded } from '../../loaded.ts';
+import { followTable } from '../followTable.ts';
+import { changesOf, type Values } from './edits.ts';
+
+interface OpenRow {
+  row?: TableRow | null;
+  fields: TableField[];
+  tableId: string;
+}
+
+/** The row that is edited, or a new one: what others change in it shows, but for the fields that the user has touched. */
+export function useOpenRow(open: OpenRow) {
+  const stored = shallowRef<TableRow | null>(null);
+  /** By field id. */
+  const edits = ref<Values>({});
+  const isGone = ref(false);
+
+  watch(
+    () => open.row,
+    (row, before) => {
+      stored.value = row ?? null;
+      if (row && row.id === before?.id) return;
+      edits.value = {};
+      isGone.value = false;
+    },
+    { immediate: true, flush: 'sync' },
+  );
+
+  const latest = loaded(() => open.row?.id ?? null, readRow);
+  watch(latest.content, answer => {
+    if (answer?.row) stored.value = answer.row;
+    else if (answer) isGone.value = true;
+  });
+  followTable(
+    () => open.tableId,
+    ({ rowId = open.row?.id }) => {
+      if (rowId === open.row?.id) void latest.load();
+    },
+  );
+
+  const shown = ({ id }: TableField): unknown =>
+    id in edits.value ? edits.value[id] : stored.value?.values[id];
+
+  /** What is as before again isn't touched. */
+  function edit({ id }: TableField, value: string): void {
+    const before = stored.value?.values[id] ?? '';
+    if (value === String(before)) delete edits.value[id];
+    else edits.value[id] = value;
+  }
+
+  const changes = computed(() => changesOf(open.fields, edits.value, stored.value?.values ?? {}));
+  const hasChanges = () => Object.keys(changes.value).length > 0;
+
+  return { stored, isGone, failure: latest.failure, shown, edit, changes, hasChanges };
+}
+
+async function readRow(id: string): Promise<{ row: TableRow | null }> {
+  try {
+    return await api.getMapRow(id);
+  } catch (error) {
+    if (error instanceof RequestError && error.status === 404) return { row: null };
+    throw error;
+  }
+}
