@@ -13,7 +13,7 @@ export interface Loaded<Content> {
   load: () => Promise<void>;
 }
 
-const isMapShown = ref(false);
+export const isMapShown = ref(false);
 
 /** For the screen of the map: what is asked for while it is hidden is loaded when it is shown again. */
 export function loadWhileShown(): void {

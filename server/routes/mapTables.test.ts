@@ -43,12 +43,13 @@ async function makeTable(name: string, more: object[] = []) {
 test('a row is found by what it holds, and not by the ids beside that', async () => {
   const topics = await makeTable('Topics');
   const { ids } = topics;
-  await topics.add({ Title: 'Cats 12%', Length: 5, State: 'new' });
+  const cats = await topics.add({ Title: 'Cats 12%', Length: 5, State: 'new' });
   await topics.add({ Title: 'Dogs "at home"', Length: '40' });
   await topics.add({ Title: 'Birds', State: 'done' });
   const filter = (values: object) => `filters=${encodeURIComponent(JSON.stringify(values))}`;
   const queries: [string, string[]][] = [
     ['', ['Cats 12%', 'Dogs "at home"', 'Birds']],
+    [`ids=gone,${cats}`, ['Cats 12%']],
     ['q=12%25', ['Cats 12%']],
     ['q=DOGS "AT', ['Dogs "at home"']],
     [`q=${ids.State!.slice(0, 4)}`, []],

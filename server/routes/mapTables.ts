@@ -76,7 +76,10 @@ export function setupMapTablesRoutes(app: Express): void {
 
 function setupRowRoutes(app: Express): void {
   app.get('/api/map/tables/:id/rows', (req, res) => {
-    const { filters, q, sort, limit, offset } = req.query;
+    const { ids, filters, q, sort, limit, offset } = req.query;
+    if (typeof ids === 'string') {
+      return void res.json({ success: true, rows: map.readRows(req.params.id, ids.split(',')) });
+    }
     const rows = map.listRows(req.params.id, {
       filters: readFilters(filters),
       q: textOf(q),

@@ -1,13 +1,16 @@
 import { defineStore } from 'pinia';
-import { computed, ref, shallowRef } from 'vue';
-import type { BusinessTable, TableRow } from '../../../server/shared/records/tables.ts';
-import { api } from '../../shared/api/index.ts';
+import { computed, ref, shallowRef, watch } from 'vue';
+import type { BusinessTable, TableChange } from '../../../server/shared/records/tables.ts';
+import { api, RequestError } from '../../shared/api/index.ts';
 import { translate } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/liveEvents.ts';
 import { useToast } from '../../shared/toast.ts';
-import { loaded } from '../loaded.ts';
+import { isMapShown, loaded } from '../loaded.ts';
+import { openRows } from './openRows.ts';
+import { paced } from './paced.ts';
+import { ROW_PAGE_SIZE } from './rowList.ts';
 
-const ROW_PAGE_SIZE = 200;
+const PAUSE_MS = 300;
 
 /** The business tables of the node in hand, and at most one open table with the rows that are loaded of it. */
 export const useMapTablesStore = defineStore('mapTables', () => {
@@ -20,45 +23,103 @@ export const useMapTablesStore = defineStore('mapTables', () => {
   const tables = computed(() => nodeTables.content.value ?? []);
 
   const currentTable = shallowRef<BusinessTable | null>(null);
-  const rows = shallowRef<TableRow[]>([]);
+  const openingId = ref<string | null>(null);
+  const { main, follow, refreshTitles, ...rowsOfTable } = openRows(currentTable);
+  /** Counts the openings and closings: answers to earlier questions don't matter any more. */
   let opened = 0;
+  /** The open table has changed while it was just being read, or hidden. */
+  let isMissed = false;
 
   async function fetchTables(nodeId: string): Promise<void> {
     if (nodeId === currentNodeId.value) await nodeTables.load();
     else currentNodeId.value = nodeId;
   }
 
-  /** Answers whether the table is open now. */
+  /** Answers whether the table is open now. The one before it is shown until then. */
   async function openTable(id: string): Promise<boolean> {
-    closeTable();
-    const own = opened;
+    const own = ++opened;
+    openingId.value = id;
+    isMissed = false;
     try {
-      const [{ table }, page] = await Promise.all([
+      const [{ table }, { rows }] = await Promise.all([
         api.getMapTable(id),
         api.getMapTableRows(id, { limit: ROW_PAGE_SIZE }),
       ]);
       if (own !== opened) return false;
+      openingId.value = null;
       currentTable.value = table;
-      rows.value = page.rows;
+      rowsOfTable.start(rows);
       void fetchTables(table.node_id);
+      if (isMissed) refreshSoon();
       return true;
     } catch (error) {
-      if (own === opened) toast.error((error as Error).message || translate('table.loadFailed'));
+      if (own !== opened) return false;
+      closeTable();
+      toast.error((error as Error).message || translate('table.loadFailed'));
       return false;
     }
   }
 
   function closeTable(): void {
     opened++;
+    openingId.value = null;
     currentTable.value = null;
-    rows.value = [];
+    rowsOfTable.start([]);
   }
+
+  async function readTable(): Promise<void> {
+    const own = opened;
+    const id = currentTable.value?.id;
+    if (!id) return;
+    try {
+      const { table } = await api.getMapTable(id);
+      if (own === opened) currentTable.value = table;
+    } catch (error) {
+      if (own !== opened) return;
+      if (error instanceof RequestError && error.status === 404) closeTable();
+      else console.error('[MapTables] Failed to refresh current table:', error);
+    }
+  }
+
+  /** Reads anew what is shown of the open table; the user stays where they are. */
+  async function refreshCurrent(): Promise<void> {
+    isMissed = false;
+    await readTable();
+    if (currentTable.value) await rowsOfTable.reload();
+  }
+
+  const countSoon = paced(readTable, PAUSE_MS);
+  const refreshSoon = paced(refreshCurrent, PAUSE_MS);
+  const listSoon = paced(nodeTables.load, PAUSE_MS);
+
+  function onTableUpdated({ tableId, nodeId, rowId, action }: TableChange): void {
+    const isCounted = action !== 'row_updated' && action !== 'row_transition';
+    if (isCounted && (!nodeId || nodeId === currentNodeId.value)) listSoon();
+    if (tableId) refreshTitles(tableId);
+    if (tableId === openingId.value) isMissed = true;
+    if (tableId !== currentTable.value?.id) return;
+    if (!isMapShown.value) isMissed = true;
+    else if (!rowId) refreshSoon();
+    else {
+      if (isCounted) countSoon();
+      follow(rowId, action === 'row_created' ? 'created' : action === 'row_deleted' ? 'deleted' : 'changed');
+    }
+  }
+
+  watch(isMapShown, isShown => {
+    if (isShown && isMissed) refreshSoon();
+  });
 
   let release = () => {};
 
   function connectSSE(): void {
     release();
-    release = sseBus.follow({ table_updated: () => void nodeTables.load() });
+    const unfollow = sseBus.follow({ table_updated: onTableUpdated });
+    sseBus.onReconnected(refreshSoon);
+    release = () => {
+      unfollow();
+      sseBus.offReconnected(refreshSoon);
+    };
   }
 
   const cleanupSSE = () => release();
@@ -67,11 +128,21 @@ export const useMapTablesStore = defineStore('mapTables', () => {
     tables,
     nodeTables,
     currentNodeId,
-    currentTable,
-    rows,
     fetchTables,
+
+    currentTable,
+    loading: computed(() => openingId.value !== null),
     openTable,
     closeTable,
+    refreshCurrent,
+
+    rows: main.rows,
+    rowsLoading: main.isLoading,
+    rowsFailure: main.failure,
+    hasMore: main.hasMore,
+    fetchRows: ({ append = false } = {}) => (append ? main.loadMore() : main.load()),
+    ...rowsOfTable,
+
     connectSSE,
     cleanupSSE,
   };

@@ -47,6 +47,9 @@ export const mapTablesApi = {
   /** What every row of a table is called, by its id, the oldest first. */
   getMapRowTitles: (tableId: string) =>
     request<{ titles: Record<string, string> }>('GET', url`/api/map/tables/${tableId}/titles`),
+  /** Those of these rows that are there, 200 at most. */
+  getMapTableRowsById: (tableId: string, ids: string[]) =>
+    request<{ rows: TableRow[] }>('GET', `${url`/api/map/tables/${tableId}/rows`}?ids=${ids.join(',')}`),
   getMapRow: (id: string) => request<{ row: TableRow }>('GET', url`/api/map/rows/${id}`),
   createMapTableRow: (tableId: string, values: Values) =>
     request<{ id: string }>('POST', url`/api/map/tables/${tableId}/rows`, { values }),

@@ -2,6 +2,6 @@ export { aggregate } from './aggregate.ts';
 export { claimRows } from './claim.ts';
 export { addField, deleteField, updateField } from './fields.ts';
 export { watchClaims } from './leftRows.ts';
-export { createRow, deleteRow, listRows, transitionRow, updateRow, updateRows } from './rows.ts';
+export { createRow, deleteRow, listRows, readRows, transitionRow, updateRow, updateRows } from './rows.ts';
 export { createTable, deleteTable, updateTable, updateTableSchema } from './tables.ts';
 export { listTitles } from './titles.ts';

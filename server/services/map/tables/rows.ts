@@ -10,7 +10,7 @@ import { readNewValues, readValues } from './values.ts';
 
 type Values = Record<string, unknown>;
 
-/** So many rows are changed at once. */
+/** So many rows are read or changed at once. */
 const MAX_ROWS = 500;
 
 export function requireTable(id: string): BusinessTable {
@@ -98,6 +98,12 @@ function storeValues(table: BusinessTable, row: TableRow, changes: RowValues, ac
   const values = Object.fromEntries(merged);
   rows.setRowValues(row.id, values, actor);
   return stateWarnings(table.fields, row.values, values);
+}
+
+/** Those of these rows that are there; for whoever hears of changes and shows some of a table. */
+export function readRows(tableId: string, ids: string[]): TableRow[] {
+  const found = ids.slice(0, MAX_ROWS).flatMap(id => rows.getRow(id) ?? []);
+  return found.filter(row => row.table_id === tableId);
 }
 
 interface ListRequest {

@@ -1,0 +1,47 @@
+import { shallowReactive } from 'vue';
+import { api } from '../../shared/api/index.ts';
+import { paced } from './paced.ts';
+
+const PAUSE_MS = 500;
+
+/** What the rows of other tables are called that this one names; a table is read when it is first asked for. */
+export function linkTitles() {
+  const titles = shallowReactive(new Map<string, Record<string, string>>());
+  const asked = new Set<string>();
+  const unread = new Set<string>();
+
+  const readUnread = paced(async () => {
+    const ids = [...unread];
+    unread.clear();
+    await Promise.all(ids.map(read));
+  }, PAUSE_MS);
+
+  async function read(tableId: string): Promise<void> {
+    try {
+      titles.set(tableId, (await api.getMapRowTitles(tableId)).titles);
+    } catch {
+      // It is read with the next one, or when the backend is back.
+      unread.add(tableId);
+    }
+  }
+
+  /** Undefined while nobody knows. */
+  function titlesOf(tableId: string): Record<string, string> | undefined {
+    if (!asked.has(tableId)) {
+      asked.add(tableId);
+      unread.add(tableId);
+      readUnread();
+    }
+    return titles.get(tableId);
+  }
+
+  /** A table has changed, or all may have. */
+  function refresh(tableId?: string): void {
+    const changed = tableId ? [tableId].filter(id => asked.has(id)) : [...asked];
+    if (changed.length === 0) return;
+    for (const id of changed) unread.add(id);
+    readUnread();
+  }
+
+  return { titlesOf, refresh };
+}

@@ -1,0 +1,164 @@
+import { onScopeDispose, type Ref, ref, shallowRef } from 'vue';
+import type { BusinessTable, RowValues, TableRow } from '../../../server/shared/records/tables.ts';
+import { api } from '../../shared/api/index.ts';
+import { holdsText } from './holdsText.ts';
+import { linkTitles } from './linkTitles.ts';
+import { paced } from './paced.ts';
+import { ROW_PAGE_SIZE, type RowList, rowList } from './rowList.ts';
+
+/** Agents change many rows in a moment; the page reads them together. */
+const PAUSE_MS = 200;
+const UNREAD = '…';
+
+const noQuery = () => ({ filters: {} as RowValues, q: '', sort: '' });
+
+/** The rows of the open table: what is loaded of them, what the user has chosen, and what becomes of them. */
+export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
+  const query = ref(noQuery());
+  /** In the order in which the user has chosen them. */
+  const selection = ref<string[]>([]);
+  /** The row that is open beside the table; it needn't be among the loaded ones. */
+  const openRow = shallowRef<TableRow | null>(null);
+  /** The row that is to be seen, such as one that the user has just made. */
+  const shownRowId = ref<string | null>(null);
+  const { titlesOf, refresh: refreshTitles } = linkTitles();
+  const main = makeList();
+  const lists = new Set([main]);
+  /** Rows that somebody has changed, and whether they are new. */
+  const changed = new Map<string, boolean>();
+  /** Counts the tables that were opened: answers about earlier ones don't matter any more. */
+  let opened = 0;
+
+  /** Begins with the first page of another table. */
+  function start(page: TableRow[]): void {
+    opened++;
+    changed.clear();
+    query.value = noQuery();
+    selection.value = [];
+    openRow.value = null;
+    shownRowId.value = null;
+    main.start(page);
+  }
+
+  function makeList(own: RowValues = {}) {
+    const filters = () => ({ ...query.value.filters, ...own });
+    return rowList({
+      filters,
+      isFound,
+      readById,
+      async read(page) {
+        const { q, sort } = query.value;
+        const request = { filters: filters(), q, sort, ...page };
+        return (await api.getMapTableRows(table.value?.id ?? '', request)).rows;
+      },
+    });
+  }
+
+  function isFound(row: TableRow): boolean {
+    return holdsText(row, query.value.q, table.value?.fields ?? []);
+  }
+
+  async function readById(ids: string[]): Promise<TableRow[]> {
+    return (await api.getMapTableRowsById(table.value?.id ?? '', ids)).rows;
+  }
+
+  async function setQuery(change: Partial<ReturnType<typeof noQuery>>): Promise<void> {
+    query.value = { ...query.value, ...change };
+    await Promise.all([...lists].map(list => list.load()));
+  }
+
+  /**
+   * Other rows than those that the grid has loaded, such as all in one state: for a component that shows them as long as it
+   * lives, under the search and in the order of the whole screen.
+   */
+  function rowsWith(filters: RowValues): RowList {
+    const list = makeList(filters);
+    lists.add(list);
+    onScopeDispose(() => lists.delete(list));
+    void list.load();
+    return list;
+  }
+
+  /** What the row is called that a relation field names; empty when it is gone. */
+  function relationLabel(fieldId: string, rowId: string): string {
+    const target = table.value?.fields.find(({ id }) => id === fieldId)?.ref_table_id;
+    if (!target || !rowId) return '';
+    const titles = titlesOf(target);
+    return titles ? (titles[rowId] ?? '') : UNREAD;
+  }
+
+  /** Shows rows as they are now, also those in `joining` whose place isn't loaded. What wasn't found is gone. */
+  function takeRows(ids: string[], found: TableRow[], joining?: ReadonlySet<string>): void {
+    const rows = new Map(found.map(row => [row.id, row]));
+    const changes = new Map(ids.map(id => [id, rows.get(id) ?? null]));
+    for (const list of lists) list.take(changes, joining);
+    if (selection.value.some(id => changes.get(id) === null)) {
+      selection.value = selection.value.filter(id => changes.get(id) !== null);
+    }
+    // Who has it open may still want to copy from it.
+    if (openRow.value) openRow.value = changes.get(openRow.value.id) ?? openRow.value;
+  }
+
+  /** Shows a row as the user has just changed it, before the backend has answered. */
+  const putRow = (row: TableRow) => takeRows([row.id], [row], new Set([row.id]));
+
+  /** Brings a row into view that the user has made or saved. */
+  async function showRow(id: string): Promise<void> {
+    const own = opened;
+    const found = await readById([id]);
+    if (own !== opened) return;
+    takeRows([id], found, new Set([id]));
+    shownRowId.value = id;
+  }
+
+  const readChanged = paced(async () => {
+    const own = opened;
+    const some = new Map([...changed].slice(0, ROW_PAGE_SIZE));
+    if (some.size === 0) return;
+    for (const id of some.keys()) changed.delete(id);
+    const found = await readById([...some.keys()]);
+    if (own !== opened) return;
+    const joining = found.filter(row => some.get(row.id) && isFound(row));
+    takeRows([...some.keys()], found, new Set(joining.map(({ id }) => id)));
+    if (changed.size > 0) readChanged();
+  }, PAUSE_MS);
+
+  /** Somebody has made, changed or deleted a row. */
+  function follow(id: string, change: 'created' | 'changed' | 'deleted'): void {
+    if (change === 'deleted') {
+      takeRows([id], []);
+      return;
+    }
+    const isNew = change === 'created' || changed.get(id) === true;
+    if (!isNew && openRow.value?.id !== id && ![...lists].some(list => list.follows(id))) return;
+    changed.set(id, isNew);
+    readChanged();
+  }
+
+  /** Reads anew all that is loaded, and asks for what was chosen but isn't. */
+  async function reload(): Promise<void> {
+    refreshTitles();
+    await Promise.all([...lists].map(list => list.reload()));
+    const seen = new Set(main.rows.value.map(({ id }) => id));
+    const others = [...selection.value, openRow.value?.id ?? ''].filter(id => id && !seen.has(id));
+    for (const id of others) changed.set(id, changed.get(id) ?? false);
+    readChanged();
+  }
+
+  return {
+    main,
+    query,
+    selection,
+    openRow,
+    shownRowId,
+    start,
+    setQuery,
+    rowsWith,
+    relationLabel,
+    refreshTitles,
+    putRow,
+    showRow,
+    follow,
+    reload,
+  };
+}

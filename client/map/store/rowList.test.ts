@@ -1,0 +1,65 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import type { RowValues, TableRow } from '../../../server/shared/records/tables.ts';
+import { rowList } from './rowList.ts';
+
+const makeRow = (id: string, state = 'new') => ({ id, values: { state } }) as unknown as TableRow;
+
+/** A table at the backend, and the list of its rows in one state or in all. */
+function makeList(count: number, state?: string) {
+  let table = Array.from({ length: count }, (_, i) => makeRow(`row ${i}`, state));
+  const isListed = (row: TableRow) => !state || row.values.state === state;
+  const list = rowList({
+    read: async ({ limit, offset }) => {
+      return table.filter(isListed).slice(offset, offset + limit);
+    },
+    readById: async ids => table.filter(({ id }) => ids.includes(id)),
+    filters: (): RowValues => (state ? { state } : {}),
+    isFound: () => true,
+  });
+  const change = (id: string, row: TableRow | null, joining?: Set<string>) => {
+    const others = table.filter(each => each.id !== id);
+    const isNew = others.length === table.length;
+    table = isNew && row ? [...table, row] : table.flatMap(each => (each.id === id ? (row ?? []) : each));
+    list.take(new Map([[id, row]]), joining);
+  };
+  const ids = () => list.rows.value.map(({ id }) => id);
+  return { list, change, ids, all: () => table.filter(isListed).map(({ id }) => id) };
+}
+
+test('changes keep the loaded rows in place, and no later page leaves out a row', async () => {
+  const { list, change, ids, all } = makeList(450, 'new');
+  await list.load();
+  await list.loadMore();
+  change('row 7', makeRow('row 7', 'done'));
+  change('row 8', null);
+  change('row 9', { ...makeRow('row 9', 'new'), updated_by: 'agent:a' });
+  change('row 449', makeRow('row 449', 'new'));
+  expect(ids().slice(6, 9)).toEqual(['row 6', 'row 9', 'row 10']);
+  expect(list.rows.value).toHaveLength(398);
+
+  // The end isn't loaded, so the new row stands first until its place is read.
+  change('mine', makeRow('mine', 'new'), new Set(['mine']));
+  expect(ids()[0]).toBe('mine');
+  await list.reload();
+  expect(ids().slice(0, 2)).toEqual(['mine', 'row 0']);
+  await list.loadMore();
+  expect(ids().toSorted()).toEqual(all().toSorted());
+  expect(list.hasMore.value).toBe(false);
+  await list.reload();
+  expect(ids()).toEqual(all());
+
+  change('last', makeRow('last', 'new'));
+  expect(ids().at(-1)).toBe('last');
+});
+
+test('an answer that is older than what was heard meanwhile changes nothing', async () => {
+  const { list, change, ids } = makeList(200);
+  const loading = list.load();
+  change('row 3', null);
+  await loading;
+  expect(ids()).not.toContain('row 3');
+  expect(list.hasMore.value).toBe(true);
+  await list.loadMore();
+  expect(list.hasMore.value).toBe(false);
+});

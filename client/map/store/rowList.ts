@@ -1,0 +1,188 @@
+import { computed, type Ref, ref, shallowRef } from 'vue';
+import type { RowValues, TableRow } from '../../../server/shared/records/tables.ts';
+import { translate } from '../../shared/i18n.ts';
+import { useToast } from '../../shared/toast.ts';
+
+export const ROW_PAGE_SIZE = 200;
+/** As many rows as the backend gives at once. */
+const MAX_ROWS = 500;
+
+/** Rows of a table that are read page by page, and change in place. */
+export interface RowList {
+  rows: Readonly<Ref<TableRow[]>>;
+  hasMore: Readonly<Ref<boolean>>;
+  isLoading: Readonly<Ref<boolean>>;
+  /** Why the last read failed; without rows, nobody knows then whether there are any. */
+  failure: Readonly<Ref<string>>;
+  /** Reads the first page; what is shown stays until the answer is there. */
+  load: () => Promise<void>;
+  loadMore: () => Promise<void>;
+}
+
+/** How some rows are now; null for one that is gone. */
+export type RowChanges = ReadonlyMap<string, TableRow | null>;
+
+export interface KeptRowList extends RowList {
+  /** Begins with a first page that somebody has read. */
+  start: (page: TableRow[]) => void;
+  /** Reads anew all that is loaded. */
+  reload: () => Promise<void>;
+  /** Rows that `joining` names are shown in any case, even if their place isn't loaded. */
+  take: (changes: RowChanges, joining?: ReadonlySet<string>) => void;
+  /** Whether it wants to know what has become of a row. */
+  follows: (id: string) => boolean;
+}
+
+interface Source {
+  read: (page: { limit: number; offset: number }) => Promise<TableRow[]>;
+  readById: (ids: string[]) => Promise<TableRow[]>;
+  /** What all its rows hold, by field id. */
+  filters: () => RowValues;
+  /** Whether the user's search finds a row. */
+  isFound: (row: TableRow) => boolean;
+}
+
+export function rowList({ read, readById, filters, isFound }: Source): KeptRowList {
+  const { toast } = useToast();
+  const rows = shallowRef<TableRow[]>([]);
+  const hasMore = ref(false);
+  const failure = ref('');
+  const running = ref(0);
+  let asked = 0;
+  /** Something else is to be shown than what is. */
+  let isOutdated = false;
+  /** How many rows were read, in the order of the backend. */
+  let offset = 0;
+  /** Rows that stand first because their place isn't loaded. */
+  const early = new Set<string>();
+  /** Rows that have changed since they were read, and may stand elsewhere now. */
+  const moved = new Set<string>();
+  /** What was heard while an answer was under way that may be older. */
+  const heard = new Map<string, TableRow | null>();
+  const heardJoining = new Set<string>();
+
+  const fits = ({ values }: TableRow) =>
+    Object.entries(filters()).every(([id, value]) => (values[id] ?? null) === value);
+
+  /** An answer counts only while nobody has asked for something else. */
+  async function ask(get: () => Promise<TableRow[]>, use: (answer: TableRow[]) => void): Promise<void> {
+    const own = ++asked;
+    running.value++;
+    try {
+      const answer = await get();
+      if (own !== asked) return;
+      failure.value = '';
+      use(answer);
+      if (heard.size > 0) take(new Map(heard), new Set(heardJoining));
+    } catch (error) {
+      if (own !== asked) return;
+      failure.value = (error as Error).message || translate('table.loadFailed');
+      toast.error(failure.value);
+    } finally {
+      if (--running.value === 0) {
+        heard.clear();
+        heardJoining.clear();
+      }
+    }
+  }
+
+  function start(page: TableRow[]): void {
+    asked++;
+    isOutdated = false;
+    early.clear();
+    moved.clear();
+    rows.value = page;
+    offset = page.length;
+    hasMore.value = page.length >= ROW_PAGE_SIZE;
+  }
+
+  function load(): Promise<void> {
+    isOutdated = true;
+    return ask(() => read({ limit: ROW_PAGE_SIZE, offset: 0 }), start);
+  }
+
+  async function loadMore(): Promise<void> {
+    if (running.value > 0) return;
+    if (isOutdated) return load();
+    // Each row that has moved may have drawn another one to a place that was read already.
+    const from = Math.max(0, offset - moved.size);
+    const limit = Math.min(MAX_ROWS, ROW_PAGE_SIZE + moved.size);
+    moved.clear();
+    await ask(
+      () => read({ limit, offset: from }),
+      page => {
+        const known = new Set(rows.value.map(({ id }) => id));
+        rows.value = [...rows.value, ...page.filter(({ id }) => !known.has(id))];
+        for (const { id } of page) early.delete(id);
+        offset = from + page.length;
+        hasMore.value = page.length === limit;
+      },
+    );
+  }
+
+  async function reload(): Promise<void> {
+    if (isOutdated) return load();
+    const whole = (Math.floor(offset / ROW_PAGE_SIZE) + 1) * ROW_PAGE_SIZE;
+    const count = hasMore.value ? Math.max(ROW_PAGE_SIZE, offset) : whole;
+    const starts = Array.from({ length: Math.ceil(count / MAX_ROWS) }, (_, page) => page * MAX_ROWS);
+    let first: TableRow[] = [];
+    await ask(
+      async () => {
+        first = early.size > 0 ? await readById([...early]) : [];
+        const pages = starts.map(from => read({ offset: from, limit: Math.min(MAX_ROWS, count - from) }));
+        return (await Promise.all(pages)).flat();
+      },
+      all => {
+        const known = new Set(all.map(({ id }) => id));
+        first = first.filter(({ id }) => !known.has(id));
+        start([...first, ...all]);
+        for (const { id } of first) early.add(id);
+        offset = all.length;
+        hasMore.value = all.length === count;
+      },
+    );
+  }
+
+  function take(changes: RowChanges, joining: ReadonlySet<string> = new Set()): void {
+    if (running.value > 0) {
+      for (const [id, row] of changes) heard.set(id, row);
+      for (const id of joining) heardJoining.add(id);
+    }
+    const others = new Map(changes);
+    const kept = rows.value.flatMap(row => {
+      const now = changes.get(row.id);
+      if (now === undefined) return row;
+      others.delete(row.id);
+      if (now && fits(now)) {
+        if (!early.has(row.id)) moved.add(row.id);
+        return now;
+      }
+      moved.delete(row.id);
+      if (!early.delete(row.id)) offset--;
+      return [];
+    });
+    const joined = [...others.values()].filter(
+      row => row !== null && fits(row) && (joining.has(row.id) || (!hasMore.value && isFound(row))),
+    ) as TableRow[];
+    if (hasMore.value) {
+      for (const { id } of joined) early.add(id);
+      rows.value = [...joined, ...kept];
+    } else {
+      offset += joined.length;
+      rows.value = [...kept, ...joined];
+    }
+  }
+
+  return {
+    rows,
+    hasMore,
+    isLoading: computed(() => running.value > 0),
+    failure,
+    load,
+    loadMore,
+    start,
+    reload,
+    take,
+    follows: id => !hasMore.value || running.value > 0 || rows.value.some(row => row.id === id),
+  };
+}
