@@ -19,4 +19,7 @@ export default {
   canEstablish: 'Available handoffs',
   establish: 'Add',
   noThanks: 'Dismiss',
+  handoffWiringFailed: 'The handoff was saved, but the duty subscription could not be updated: {message}',
+  handoffSaveFailed: 'The handoff could not be saved',
+  handoffNoticeFailed: 'The duty subscription could not be changed',
 };

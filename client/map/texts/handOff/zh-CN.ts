@@ -18,4 +18,7 @@ export default {
   canEstablish: '可以建立的约定',
   establish: '建立',
   noThanks: '不用了',
+  handoffWiringFailed: '约定已保存，但值守订阅更新失败：{message}',
+  handoffSaveFailed: '保存交接约定失败',
+  handoffNoticeFailed: '值守订阅配置失败',
 };
