@@ -88,7 +88,7 @@ test.each<[string, object, number, string]>([
   ['POST /tables', { nodeId: 'none', name: 'T' }, 400, 'node not found: none'],
 ])('%s with %j is refused with %i %s', async (call, body, status, error) => {
   await ask('POST /businesses', { name: 'Twice' });
-  expect(await ask(call, body)).toEqual([status, { success: false, error }]);
+  expect(await ask(call, body)).toMatchObject([status, { success: false, error }]);
 });
 
 test('what a node says is not replaced by somebody who has not seen it', async () => {
@@ -124,7 +124,7 @@ test('shows the newest files of the jobs at a node, and nothing outside of their
   const job = await addJob(backend, []);
   const mount = { nodeId: nodes[0], itemType: 'workflow', itemId: job.id };
   await make('mounts', mount);
-  expect(await ask('POST /mounts', mount)).toEqual([
+  expect(await ask('POST /mounts', mount)).toMatchObject([
     409,
     { success: false, error: '该条目已挂载到这个环节' },
   ]);

@@ -8,8 +8,8 @@ import type { MenuEntry } from '../../shared/menu.ts';
 import DeleteQuestion from '../dialogs/DeleteQuestion.vue';
 import NameDialog from '../dialogs/NameDialog.vue';
 
-/** The structure of a business that a team shares is changed by its author alone. */
-export const isReadOnly = ({ id }: BusinessEntry): boolean => isTeamId('business', id);
+/** A team has it: only its author changes what it is made of. */
+export const isShared = ({ id }: BusinessEntry): boolean => isTeamId('business', id);
 
 export const addBusiness = () =>
   openDialog(NameDialog, {

@@ -6,16 +6,17 @@ import { sseBus } from '../../shared/liveEvents.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { loaded } from '../loaded.ts';
 
-/** What can work at a node: mounts name these things, and pickers offer them. */
+/** What can work at a node: mounts name these things, and pickers offer them. Lists are null until they have been read. */
 export const useCatalogueStore = defineStore('mapCatalogue', () => {
   const board = useBoardStore();
-  const jobs = computed(() => board.jobs);
-  const agents = computed(() => board.agents.map(agent => ({ ...agent, pureId: bare(agent.id) })));
+  const jobs = computed(() => (board.areJobsRead ? board.jobs : null));
+  const agents = computed(() =>
+    board.isRead ? board.agents.map(agent => ({ ...agent, pureId: bare(agent.id) })) : null,
+  );
   const hookList = loaded(
     () => true,
     async () => (await api.getHooks()).hooks ?? [],
   );
-  const hooks = computed(() => hookList.content.value ?? []);
 
   let release = () => {};
 
@@ -27,7 +28,5 @@ export const useCatalogueStore = defineStore('mapCatalogue', () => {
 
   const cleanupSSE = () => release();
 
-  return { jobs, agents, hooks, hookList, connectSSE, cleanupSSE };
+  return { jobs, agents, hooks: hookList.content, connectSSE, cleanupSSE };
 });
-
-export type ListedAgent = ReturnType<typeof useCatalogueStore>['agents'][number];

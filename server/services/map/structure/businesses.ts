@@ -20,7 +20,8 @@ export function createBusiness(
   plan: PipelinePlan[] = [],
 ): Built {
   const name = business.name.trim();
-  if (map.isBusinessName(name)) throw new Refusal(409, `已存在同名业务「${name}」`);
+  if (map.isBusinessName(name))
+    throw new Refusal(409, `已存在同名业务「${name}」`, { code: 'BUSINESS_EXISTS', details: { name } });
   return changeMap(() => {
     const id = map.addBusiness({ ...business, name });
     const pipelines = plan.map(({ nodes, ...pipeline }) => {
@@ -40,7 +41,7 @@ export function createPipeline(businessId: string, pipeline: Description): strin
   const name = pipeline.name.trim();
   const siblings = map.listPipelines(businessId);
   if (siblings.some(sibling => sibling.name === name)) {
-    throw new Refusal(409, `已存在同名链路「${name}」`);
+    throw new Refusal(409, `已存在同名链路「${name}」`, { code: 'PIPELINE_EXISTS', details: { name } });
   }
   if (!map.getBusiness(businessId)) throw new Refusal(400, `business not found: ${businessId}`);
   return changeMap(() => map.addPipeline(businessId, { ...pipeline, name }));

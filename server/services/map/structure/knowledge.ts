@@ -22,7 +22,7 @@ export function addDataRef(
     throw new Refusal(400, `library not found: ${refId}`);
   }
   if (knowledge.listDataRefs(businessId).some(other => other.kind === kind && other.ref_id === refId)) {
-    throw new Refusal(409, '该条目已在数据区');
+    throw new Refusal(409, '该条目已在数据区', { code: 'ALREADY_REFERENCED' });
   }
   return changeMap(() => knowledge.addDataRef(businessId, { kind, refId, alias }));
 }
@@ -31,7 +31,8 @@ export function removeDataRef(id: string): void {
   const refs = knowledge.listUsers(id);
   if (refs.length > 0) {
     throw new Refusal(409, `该知识引用仍被 ${refs.length} 个环节使用，请先移除环节配置`, {
-      details: { refs },
+      code: 'REFERENCE_IN_USE',
+      details: { refs, count: refs.length },
     });
   }
   changeMap(() => knowledge.removeDataRef(id));

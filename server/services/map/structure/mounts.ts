@@ -28,7 +28,7 @@ export function attachMount(mount: NewMount): { id: string; wiring: WiringResult
   if (!MOUNT_TYPES.includes(itemType)) throw new Refusal(400, `unknown mount type: ${itemType}`);
   if (!isThere(itemType, itemId)) throw new Refusal(400, `${itemType} not found: ${itemId}`);
   if (mounts.listMounts(nodeId, itemType).some(other => other.item_id === itemId)) {
-    throw new Refusal(409, '该条目已挂载到这个环节');
+    throw new Refusal(409, '该条目已挂载到这个环节', { code: 'ALREADY_MOUNTED' });
   }
   const id = changeMap(() => mounts.addMount(mount));
   const wiring = itemType === 'agent' ? tryWiring('autoWireNode', () => autoWireNode(nodeId)) : null;

@@ -26,7 +26,13 @@ export function assertTableDeletable(id: string, leaving: Leaving = { nodeIds: [
     hooks.length > 0 && `表订阅钩子 ${hooks.length} 个`,
   ].filter(Boolean);
   if (parts.length === 0) return;
+  const uses = [
+    ...contracts.map(({ nodeName }) => nodeName),
+    ...relationFields.map(field => `${field.table_name}.${field.name}`),
+    ...hooks.map(({ agentId }) => agentId),
+  ];
   throw new Refusal(409, `表被引用，不可删除：${parts.join('；')}`, {
-    details: { refs: { contracts, hooks, relationFields } },
+    code: 'TABLE_IN_USE',
+    details: { refs: { contracts, hooks, relationFields }, uses: [...new Set(uses)].join(' · ') },
   });
 }
