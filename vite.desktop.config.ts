@@ -15,7 +15,7 @@ export default defineConfig({
       },
     },
   ],
-  ssr: { noExternal: true, external: ['electron', 'better-sqlite3'] },
+  ssr: { noExternal: true, external: ['@napi-rs/canvas', 'better-sqlite3', 'electron'] },
   build: {
     ssr: true,
     target: 'node24',

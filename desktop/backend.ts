@@ -2,8 +2,12 @@ import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { type UtilityProcess, utilityProcess } from 'electron';
+import { app, session, type UtilityProcess, utilityProcess } from 'electron';
+import { isHeld } from '../server/lifecycle/instanceLock.ts';
+import { endWithBackend } from '../server/shared/childProcess.ts';
 import { BACKEND_ENTRY, backendEnvironment, DATA_DIR } from './config.ts';
+import { keepOutput, rotateLogIfNeeded } from './log.ts';
+import { answerMailProxy } from './mailProxy.ts';
 
 const PORT_FILE = join(DATA_DIR, '.server-port');
 const START_TIMEOUT_MS = 90_000;
@@ -12,46 +16,73 @@ const POLL_MS = 50;
 
 let backend: UtilityProcess | null = null;
 let port: number | null = null;
+/** Why it could not start, in its own words: often something that the user can mend. */
+let reason = '';
 
 /** Where the backend listens; null before it is ready. */
 export const serverPort = (): number | null => port;
 
-export function postToBackend(message: { type: string; [member: string]: unknown }): void {
-  backend?.postMessage(message);
+export function postToBackend(message: object): void {
+  try {
+    backend?.postMessage(message);
+  } catch (error) {
+    console.warn('[Shell] The backend could not be told:', error);
+  }
 }
 
-/** Starts the backend and waits until it listens; `onEnd` hears of a later end, whatever its reason. */
-export async function startServer(onEnd: (code: number) => void): Promise<void> {
+/** Starts the backend and waits until it listens; `onEnd` hears of its later end, whatever the reason. */
+export async function startServer(onEnd: (code: number) => void): Promise<number> {
   console.log('[Shell] The backend is starting');
-  mkdirSync(DATA_DIR, { recursive: true });
+  mkdirSync(DATA_DIR, { recursive: true, mode: 0o700 });
   if (!existsSync(BACKEND_ENTRY)) throw new Error(`Server entry not found: ${BACKEND_ENTRY}`);
   const lastPort = readPort();
+  if (isHeld()) throw new Error(explainOther(lastPort));
+  rotateLogIfNeeded(DATA_DIR);
   rmSync(PORT_FILE, { force: true });
+  keepOutput(DATA_DIR);
+
+  const child = startChild(lastPort);
+  port = await waitForPort(child);
+  child.once('exit', onEnd);
+  console.log(`[Shell] The backend is ready on port ${port}`);
+  return port;
+}
+
+/** With the number of the last time, the page finds again what it has kept under its address. */
+function startChild(lastPort: number): UtilityProcess {
   const child = utilityProcess.fork(BACKEND_ENTRY, [], {
     env: backendEnvironment(lastPort),
+    // Files that an agent names without a folder go there.
     cwd: homedir(),
     stdio: 'pipe',
   });
   backend = child;
-  child.stdout?.on('data', chunk => process.stdout.write(chunk));
-  child.stderr?.on('data', chunk => process.stderr.write(chunk));
+  child.once('spawn', () => endWithBackend(child));
   child.once('exit', () => {
     if (backend === child) backend = null;
   });
-  port = await waitForPort();
-  child.once('exit', onEnd);
-  console.log(`[Shell] The backend is ready on port ${port}`);
+  child.stdout?.on('data', chunk => process.stdout.write(chunk));
+  child.stderr?.on('data', chunk => {
+    reason ||= /^\[Startup\] .*?failed: (.*)/m.exec(String(chunk))?.[1] ?? '';
+    process.stderr.write(chunk);
+  });
+  child.on('message', async message => {
+    const answer = await answerMailProxy(message, url => session.defaultSession.resolveProxy(url));
+    if (answer) postToBackend(answer);
+  });
+  return child;
 }
 
-async function waitForPort(): Promise<number> {
+async function waitForPort(child: UtilityProcess): Promise<number> {
   const deadline = Date.now() + START_TIMEOUT_MS;
   while (Date.now() < deadline) {
-    if (!backend) throw new Error('Backend process exited during startup');
+    if (backend !== child)
+      throw new Error(`Backend process exited during startup${reason && `\n\n${reason}`}`);
     const found = readPort();
     if (found > 0) return found;
     await sleep(POLL_MS);
   }
-  backend?.kill();
+  child.kill();
   throw new Error('Server started but port file was not written within timeout');
 }
 
@@ -62,6 +93,14 @@ function readPort(): number {
   } catch {
     return 0;
   }
+}
+
+/** Two backends would spoil each other's data. The other one keeps its port file, or nobody would find it again. */
+function explainOther(itsPort: number): string {
+  const address = itsPort > 0 ? `http://127.0.0.1:${itsPort}/` : '';
+  return app.getLocale().startsWith('zh')
+    ? `工作台已经打开${address && `：${address}`}。请先将其关闭，再启动桌面应用。`
+    : `The workbench is already open${address && ` at ${address}`}. Close it first, then start the application again.`;
 }
 
 /** Asks the backend to end, and ends it when that takes too long. */

@@ -1,5 +1,10 @@
+import { app, type NativeImage } from 'electron';
 import { getCachedBranding } from '../server/services/company/index.ts';
-import { DATA_DIR } from './config.ts';
+import { asset, DATA_DIR } from './config.ts';
+import { applyDockBranding, createRoundedIcon } from './runtimeBranding.ts';
+
+const IS_MAC = process.platform === 'darwin';
+let runtimeWindowIcon: NativeImage | null = null;
 
 /** The brand as it is now: it may change at any moment, so nobody keeps it. */
 export function currentBranding(): ReturnType<typeof getCachedBranding> {
@@ -9,3 +14,20 @@ export function currentBranding(): ReturnType<typeof getCachedBranding> {
     return { title: 'Vantrel', iconPath: null, splashPath: null };
   }
 }
+
+/** Names the application after the brand, and prepares its icon. */
+export async function takeBrand(): Promise<void> {
+  const { title, iconPath } = currentBranding();
+  app.setName(title);
+  runtimeWindowIcon = iconPath && !IS_MAC ? await createRoundedIcon(iconPath) : null;
+  await applyDockBranding(iconPath ?? asset('app-icon.png'), { isRounded: iconPath !== null });
+}
+
+export const windowIcon = (): NativeImage | string =>
+  runtimeWindowIcon ?? currentBranding().iconPath ?? asset('app-icon.png');
+
+/** macOS colours its tray by itself, and so wants a template. */
+export const trayIcon = (): NativeImage | string =>
+  IS_MAC
+    ? asset('tray-iconTemplate.png')
+    : (runtimeWindowIcon ?? currentBranding().iconPath ?? asset('tray-icon.png'));

@@ -1,9 +1,19 @@
-import { app, dialog, ipcMain } from 'electron';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { app, dialog, session } from 'electron';
+import { initDb } from '../server/models/db.ts';
 import { messageOf } from '../server/shared/messageOf.ts';
+import { addApiKey } from './apiKey.ts';
 import { postToBackend, serverPort, startServer, stopServer } from './backend.ts';
-import { currentBranding } from './brand.ts';
+import { currentBranding, takeBrand } from './brand.ts';
+import { answerPage } from './bridge.ts';
+import { API_KEY } from './config.ts';
+import { watchBranding } from './rebrand.ts';
 import { closeSplashWindow, createSplashWindow } from './splash.ts';
-import { createWindow, getWindow, retireWindow, showWindow } from './window.ts';
+import { createTray } from './tray.ts';
+import { createWindow, getWindow, openWindow, retireWindow, showWindow } from './window.ts';
+
+/** What the page needs to save what is being typed, once its window is hidden. */
+const SAVING_MS = 300;
 
 /** What the menus and the updates know of the application. */
 export const shell = {
@@ -19,30 +29,49 @@ export type Shell = typeof shell;
 let isQuitting = false;
 let isPrepared = false;
 
-/** Starts the application and follows what the system tells it. Each step relies on the ones before it. */
+/** Starts the application. Each step relies on the ones before it. */
 export async function run(): Promise<void> {
-  app.on('second-instance', () => showWindow());
-  // It goes on in the tray.
-  app.on('window-all-closed', () => {});
-  app.on('before-quit', event => {
-    isQuitting = true;
-    if (isPrepared) return;
-    event.preventDefault();
-    void prepareQuit();
-  });
-  ipcMain.handle('app:get-version', () => app.getVersion());
+  followSystem();
+  answerPage();
   await app.whenReady();
   try {
-    app.setName(currentBranding().title);
+    await takeBrand();
     createSplashWindow();
-    await startServer(endAfterBackend);
+    const port = await startServer(endAfterBackend);
+    openDatabase();
+    if (API_KEY) addApiKey(session.defaultSession, port, API_KEY);
     createWindow();
+    createTray();
+    watchBranding();
   } catch (error) {
     closeSplashWindow();
+    // The user has ended it before it was ready.
     if (isQuitting) return;
     console.error('[Shell] Startup failed', error);
     dialog.showErrorBox(`${currentBranding().title} 启动失败`, messageOf(error));
     app.quit();
+  }
+}
+
+function followSystem(): void {
+  app.on('second-instance', showWindow);
+  app.on('activate', openWindow);
+  // It goes on in the tray.
+  app.on('window-all-closed', () => {});
+  app.on('before-quit', event => {
+    if (isPrepared) return;
+    event.preventDefault();
+    if (!isQuitting) void prepareQuit();
+    isQuitting = true;
+  });
+}
+
+/** Only for updates, which speak to the company's server as its member. The backend has brought it up to date. */
+function openDatabase(): void {
+  try {
+    initDb();
+  } catch (error) {
+    console.warn('[Shell] The database could not be opened:', error);
   }
 }
 
@@ -55,7 +84,10 @@ function endAfterBackend(code: number): void {
 
 /** Updates are installed where the application quits by itself, so in the end it is asked to do that. */
 async function prepareQuit(): Promise<void> {
-  retireWindow();
+  if (getWindow()) {
+    retireWindow();
+    await sleep(SAVING_MS);
+  }
   await stopServer();
   isPrepared = true;
   app.quit();

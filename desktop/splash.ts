@@ -1,6 +1,6 @@
 import { pathToFileURL } from 'node:url';
 import { BrowserWindow } from 'electron';
-import { currentBranding } from './brand.ts';
+import { currentBranding, windowIcon } from './brand.ts';
 import { asset, SPLASH_PAGE } from './config.ts';
 
 let splashWindow: BrowserWindow | null = null;
@@ -15,7 +15,7 @@ export function createSplashWindow(): void {
     alwaysOnTop: true,
     resizable: false,
     backgroundColor: '#ffffff',
-    icon: iconPath ?? asset('app-icon.png'),
+    icon: windowIcon(),
     show: false,
     webPreferences: { contextIsolation: true, nodeIntegration: false },
   });

@@ -1,7 +1,8 @@
 import { BrowserWindow, shell } from 'electron';
 import { serverPort } from './backend.ts';
-import { currentBranding } from './brand.ts';
-import { asset, IS_DEV, PAGE_BRIDGE } from './config.ts';
+import { applyBadge } from './badge.ts';
+import { currentBranding, windowIcon } from './brand.ts';
+import { IS_DEV, PAGE_BRIDGE } from './config.ts';
 import { judgeLink } from './links.ts';
 import { closeSplashWindow } from './splash.ts';
 
@@ -12,15 +13,14 @@ export const getWindow = (): BrowserWindow | null => mainWindow;
 
 /** Opens the workbench. Closed by the user, its window only hides, until the application quits. */
 export function createWindow(): BrowserWindow {
-  const { title, iconPath } = currentBranding();
   const workbench = `http://localhost:${serverPort()}`;
   const window = new BrowserWindow({
     width: 1440,
     height: 900,
     minWidth: 1024,
     minHeight: 640,
-    title,
-    icon: iconPath ?? asset('app-icon.png'),
+    title: currentBranding().title,
+    icon: windowIcon(),
     show: false,
     webPreferences: {
       preload: PAGE_BRIDGE,
@@ -31,7 +31,29 @@ export function createWindow(): BrowserWindow {
     },
   });
   mainWindow = window;
-  const { webContents } = window;
+  keepAtHome(window, workbench);
+  window.once('ready-to-show', () => {
+    closeSplashWindow();
+    if (!mayClose) window.show();
+    if (IS_DEV) window.webContents.openDevTools();
+  });
+  // It has the brand's title, whatever the page calls itself.
+  window.on('page-title-updated', event => event.preventDefault());
+  window.on('focus', () => applyBadge(window, 0));
+  window.on('close', event => {
+    if (mayClose) return;
+    event.preventDefault();
+    window.hide();
+  });
+  window.on('closed', () => {
+    mainWindow = null;
+  });
+  window.loadURL(workbench).catch(error => console.error('[Shell] The workbench did not load', error));
+  return window;
+}
+
+/** The window shows the workbench alone: other pages open in the system's browser. */
+function keepAtHome({ webContents }: BrowserWindow, workbench: string): void {
   const openOutside = (url: string) => {
     if (judgeLink(url, workbench) !== 'nowhere') void shell.openExternal(url);
   };
@@ -44,28 +66,31 @@ export function createWindow(): BrowserWindow {
     event.preventDefault();
     openOutside(url);
   });
-  window.once('ready-to-show', () => {
-    closeSplashWindow();
-    window.show();
-    if (IS_DEV) webContents.openDevTools();
+  // What is embedded in the page reaches nothing of this computer.
+  webContents.on('will-attach-webview', (_event, preferences) => {
+    delete preferences.preload;
+    Object.assign(preferences, {
+      nodeIntegration: false,
+      nodeIntegrationInSubFrames: false,
+      contextIsolation: true,
+      webviewTag: false,
+      navigateOnDragDrop: false,
+    });
   });
-  window.on('close', event => {
-    if (mayClose) return;
-    event.preventDefault();
-    window.hide();
-  });
-  window.on('closed', () => {
-    mainWindow = null;
-  });
-  void window.loadURL(workbench);
-  return window;
 }
 
+/** Brings the window to the front. */
 export function showWindow(): void {
   if (!mainWindow) return;
   if (mainWindow.isMinimized()) mainWindow.restore();
   mainWindow.show();
   mainWindow.focus();
+}
+
+/** The same for the tray and the dock, which also open a window when there is none. */
+export function openWindow(): void {
+  if (mainWindow) showWindow();
+  else if (serverPort() !== null) createWindow();
 }
 
 /** Hides the window, whose page then saves what is being typed, and lets it close from now on. */

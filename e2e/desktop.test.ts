@@ -1,9 +1,170 @@
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ElectronApplication } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { startDesktop } from '../testing/desktop.ts';
+import { startBackend, waitUntil } from '../testing/backend.ts';
+import { withModel } from '../testing/chat.ts';
+import { runDesktop, startDesktop } from '../testing/desktop.ts';
+import { startModelServer } from '../testing/modelServer.ts';
 
-test('the desktop application shows the workbench of its own backend', async () => {
-  await using desktop = await startDesktop();
+/** The brand of a company, as the backend keeps it. */
+function writeBrand(dataDir: string, title: string): void {
+  const icon = readFileSync('desktop/assets/icon.png');
+  const sha256 = createHash('sha256').update(icon).digest('hex');
+  const file = `icon-${sha256}.png`;
+  mkdirSync(join(dataDir, 'branding'), { recursive: true });
+  writeFileSync(join(dataDir, 'branding', file), icon);
+  writeFileSync(join(dataDir, 'morlith.json'), JSON.stringify({ title, icon: { file, sha256 } }));
+}
+
+async function findFreePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  return port;
+}
+
+/** Waits until the application has one window, with this title, which is shown or hidden. */
+const windowIs = (app: ElectronApplication, title: string, state: 'shown' | 'hidden') =>
+  waitUntil(async () => {
+    const windows = await app.evaluate(({ BrowserWindow }) =>
+      BrowserWindow.getAllWindows().map(window => [
+        window.getTitle(),
+        window.isVisible() ? 'shown' : 'hidden',
+      ]),
+    );
+    return JSON.stringify(windows) === JSON.stringify([[title, state]]);
+  }, 30_000);
+const closeWindow = (app: ElectronApplication) =>
+  app.evaluate(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]?.close());
+
+test('shows the workbench until the user quits, and saves what they were typing', async () => {
+  const port = await findFreePort();
+  await using desktop = await startDesktop({
+    env: { MORLITH_API_KEY: 'secret' },
+    prepare(dataDir) {
+      writeBrand(dataDir, 'Acme');
+      writeFileSync(join(dataDir, '.server-port'), String(port));
+    },
+  });
+  const { app, dataDir } = desktop;
+  const splash = await app.firstWindow();
+  await splash.waitForURL(/splash/);
+  expect(await splash.title()).toBe('Acme 启动中');
   const page = await desktop.workbench();
   await page.getByText('Healthy').waitFor();
-  expect(await page.evaluate('desktopBridge.getVersion()')).toBe('0.1.0');
+  await windowIs(app, 'Acme', 'shown');
+  expect(page.url()).toBe(`http://localhost:${port}/`);
+
+  await page.evaluate("open('https://example.com/new'), open('mailto:a@example.com')");
+  await page.evaluate("location.href = 'https://example.com/here'");
+  const opened = () => app.evaluate(({ shell }) => (shell as unknown as { opened: string[] }).opened);
+  await waitUntil(async () => (await opened()).length === 2);
+  expect(await opened()).toEqual(['https://example.com/new', 'https://example.com/here']);
+
+  await closeWindow(app);
+  await windowIs(app, 'Acme', 'hidden');
+  await app.evaluate(({ Tray }) =>
+    (Tray as unknown as { current: Electron.Tray }).current.emit('double-click'),
+  );
+  await windowIs(app, 'Acme', 'shown');
+  await closeWindow(app);
+  expect(runDesktop(dataDir).status).toBe(0);
+  await windowIs(app, 'Acme', 'shown');
+  writeBrand(dataDir, 'Acme & Sons');
+  await windowIs(app, 'Acme & Sons', 'shown');
+
+  await page.evaluate(`fetch('/api/docs', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: '{"title":"Notes","content":""}',
+  })`);
+  await page.getByRole('button', { name: 'Knowledge', exact: true }).click();
+  await page.getByRole('button', { name: 'Notes', exact: true }).click();
+  await page.locator('.ProseMirror').click();
+  await page.keyboard.type('The last words');
+  await app.close();
+  const docs = join(dataDir, 'docs');
+  const files = readdirSync(docs, { recursive: true, encoding: 'utf8' }).filter(name => name.endsWith('.md'));
+  expect(files.map(name => readFileSync(join(docs, name), 'utf8')).join()).toContain('The last words');
+  expect(existsSync(join(dataDir, '.server.lock'))).toBe(false);
+  const log = readFileSync(join(dataDir, 'server.log'), 'utf8');
+  expect(log).toMatch(/\[Shell\] The backend is ready[\s\S]*\[Shutdown\] Cleanup complete/);
+});
+
+/** The ids of all processes that were started by this one, or by one of those. */
+function descendantsOf(pid: number): number[] {
+  const children = readdirSync('/proc')
+    .filter(name => /^\d+$/.test(name) && parentOf(name) === pid)
+    .map(Number);
+  return children.flatMap(child => [child, ...descendantsOf(child)]);
+}
+
+/** NaN when there is no such process, or only its exit code. */
+function parentOf(pid: number | string): number {
+  try {
+    const [, state, parent] = /\) (\w) (\d+)/.exec(readFileSync(`/proc/${pid}/stat`, 'utf8')) ?? [];
+    return state === 'Z' ? Number.NaN : Number(parent);
+  } catch {
+    return Number.NaN;
+  }
+}
+
+test('leaves no process behind when it is killed in the middle of a chat', async () => {
+  await using model = await startModelServer();
+  model.answerAlways([{ text: 'Let me think' }, { wait: 60_000 }]);
+  await using desktop = await startDesktop(withModel(model, { agents: ['ann'], viaGateway: true }));
+  const page = await desktop.workbench();
+  await page.getByText('Agent ann').first().click();
+  await page.keyboard.type('Hello');
+  await page.keyboard.press('Enter');
+  await page.getByText('Let me think').first().waitFor();
+
+  const shell = desktop.app.process();
+  const processes = descendantsOf(shell.pid!);
+  process.kill(shell.pid!, 'SIGKILL');
+  await waitUntil(() => processes.every(pid => Number.isNaN(parentOf(pid))), 10_000);
+  expect(processes.length).toBeGreaterThan(3);
+});
+
+test('says so and ends when its backend has died', async () => {
+  await using desktop = await startDesktop();
+  await desktop.workbench();
+  const backend = Number(readFileSync(join(desktop.dataDir, '.server.lock'), 'utf8'));
+  const ended = once(desktop.app.process(), 'exit');
+  process.kill(backend, 'SIGKILL');
+  expect(await ended).toEqual([0, null]);
+  expect(desktop.output()).toContain('[Box] Vantrel: 后端服务异常退出，应用即将关闭。');
+});
+
+test('does not disturb a workbench that is already open, and tells where it is', async () => {
+  await using backend = await startBackend();
+  const { port } = new URL(backend.url);
+  expect(runDesktop(backend.dataDir).output).toContain(
+    `[Box] Vantrel 启动失败: The workbench is already open at http://127.0.0.1:${port}/.`,
+  );
+  expect(readFileSync(join(backend.dataDir, '.server-port'), 'utf8')).toBe(port);
+});
+
+test('says why the backend could not start', () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-desktop-'));
+  mkdirSync(join(dataDir, 'db'));
+  writeFileSync(join(dataDir, 'db', 'morlith.db'), 'noise');
+  expect(runDesktop(dataDir).output).toMatch(
+    /启动失败: Backend process exited during startup\n\nThe database is damaged/,
+  );
+  rmSync(dataDir, { recursive: true });
 });

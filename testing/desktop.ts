@@ -1,5 +1,7 @@
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { _electron, type ElectronApplication, type Page } from 'playwright-core';
@@ -7,6 +9,10 @@ import { waitUntil } from './backend.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 const START_TIMEOUT_MS = 50_000;
+const RUN_TIMEOUT_MS = 30_000;
+
+// Another build of Electron can be named in its place.
+process.env.ELECTRON_OVERRIDE_DIST_PATH ??= join(import.meta.dirname, 'desktop');
 
 export interface Desktop {
   app: ElectronApplication;
@@ -19,30 +25,17 @@ export interface Desktop {
 }
 
 interface DesktopOptions {
-  /** An existing data directory, for a second start; by default a fresh one. */
-  dataDir?: string;
   env?: Record<string, string>;
   args?: string[];
   /** Called after the data directory exists and before the application starts. */
   prepare?: (dataDir: string) => void;
 }
 
-/** Starts the built desktop application, on the stand-in for Electron's program unless another one is named. */
+/** Starts the built desktop application on fresh data. */
 export async function startDesktop(options: DesktopOptions = {}): Promise<Desktop> {
-  const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'vantrel-desktop-'));
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-desktop-'));
   options.prepare?.(dataDir);
-  process.env.ELECTRON_OVERRIDE_DIST_PATH ??= join(import.meta.dirname, 'desktop');
-  const app = await _electron.launch({
-    args: [ROOT, `--user-data-dir=${join(dataDir, 'shell')}`, '--lang=en-US', ...(options.args ?? [])],
-    env: {
-      ...(process.env as Record<string, string>),
-      PATH: dirname(process.execPath) + delimiter + process.env.PATH,
-      VANTREL_DATA_DIR: dataDir,
-      VANTREL_ENV: 'production',
-      SHELL: '/bin/false',
-      ...options.env,
-    },
-  });
+  const app = await _electron.launch(describeStart(dataDir, options));
   const child = app.process();
   let printed = '';
   for (const stream of [child.stdout, child.stderr]) {
@@ -65,7 +58,30 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
         child.kill('SIGKILL');
         await ended;
       }
-      if (!options.dataDir) rmSync(dataDir, { recursive: true, force: true, maxRetries: 10 });
+      rmSync(dataDir, { recursive: true, force: true, maxRetries: 10 });
+    },
+  };
+}
+
+/** Runs the application where it is expected to end by itself; answers its exit code and what it has printed. */
+export function runDesktop(dataDir: string): { status: number | null; output: string } {
+  const { args, env } = describeStart(dataDir);
+  // Outside of Electron, its package names the program.
+  const program: string = createRequire(import.meta.url)('electron');
+  const { status, output } = spawnSync(program, args, { env, encoding: 'utf8', timeout: RUN_TIMEOUT_MS });
+  return { status, output: output.join('') };
+}
+
+function describeStart(dataDir: string, { env = {}, args = [] }: DesktopOptions = {}) {
+  return {
+    args: [ROOT, `--user-data-dir=${join(dataDir, 'shell')}`, '--lang=en-US', ...args],
+    env: {
+      ...(process.env as Record<string, string>),
+      PATH: dirname(process.execPath) + delimiter + process.env.PATH,
+      VANTREL_DATA_DIR: dataDir,
+      VANTREL_ENV: 'production',
+      SHELL: '/bin/false',
+      ...env,
     },
   };
 }

@@ -14,15 +14,35 @@ import { join } from 'node:path';
 const MAX_BYTES = 10 * 1024 * 1024;
 const KEPT_MS = 72 * 3600 * 1000;
 
-/** Opens the log in the data directory for appending; each day and each 10 MB get a file of their own. */
+/** Opens the log in the data directory for appending. */
 export function openLog(dataDir) {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  rotateLog(dataDir);
   const path = join(dataDir, 'server.log');
-  const stats = statSync(path, { throwIfNoEntry: false });
-  const isOld = stats && stats.mtime.toDateString() !== new Date().toDateString();
-  if (isOld || stats?.size > MAX_BYTES) renameSync(path, freeName(path, stats.mtime));
-  if (stats) removeOldLogs(dataDir);
   return { path, file: openSync(path, 'a', 0o600) };
+}
+
+/**
+ * Gives each day and each 10 MB a file of their own, and removes old ones; answers what it did. A log that can't be
+ * moved goes on as it is.
+ */
+export function rotateLog(dataDir) {
+  const done = [];
+  try {
+    const path = join(dataDir, 'server.log');
+    const stats = statSync(path, { throwIfNoEntry: false });
+    if (!stats) return done;
+    const isOld = stats.mtime.toDateString() !== new Date().toDateString();
+    if (isOld || stats.size > MAX_BYTES) {
+      const name = freeName(path, stats.mtime);
+      renameSync(path, name);
+      done.push(`The log was moved to ${name}`);
+    }
+    for (const name of removeOldLogs(dataDir)) done.push(`The old log ${name} was removed`);
+  } catch (error) {
+    done.push(`The log could not be rotated: ${error.message}`);
+  }
+  return done;
 }
 
 function freeName(path, date) {
@@ -33,11 +53,13 @@ function freeName(path, date) {
 }
 
 function removeOldLogs(dataDir) {
-  for (const name of readdirSync(dataDir)) {
-    const path = join(dataDir, name);
-    const isDated = /^server\.log\.\d{4}-\d{2}-\d{2}/.test(name);
-    if (isDated && Date.now() - statSync(path).mtimeMs > KEPT_MS) rmSync(path, { force: true });
-  }
+  const old = readdirSync(dataDir).filter(
+    name =>
+      /^server\.log\.\d{4}-\d{2}-\d{2}/.test(name) &&
+      Date.now() - statSync(join(dataDir, name)).mtimeMs > KEPT_MS,
+  );
+  for (const name of old) rmSync(join(dataDir, name), { force: true });
+  return old;
 }
 
 export function lastLines(path, count) {

@@ -56,8 +56,11 @@ function openGate(): Database.Database {
   }
 }
 
-/** A lock that can't be read counts as held; one with this process's own id is from an earlier process. */
-function isHeld(): boolean {
+/**
+ * Whether another backend works in the data directory. A lock that can't be read counts as held; one with this
+ * process's own id is from an earlier process.
+ */
+export function isHeld(): boolean {
   try {
     const holder = readHolder();
     return holder !== process.pid && isAlive(holder) && !isFromBeforeBoot();

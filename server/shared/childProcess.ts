@@ -17,11 +17,17 @@ const children = new Set<number>();
 process.once('exit', endChildren);
 let keeper: ChildProcess | null = null;
 
+/** A process of Node, or of the desktop shell. */
+interface Child {
+  pid?: number;
+  once(event: string, listener: () => void): unknown;
+}
+
 /**
- * Makes a child process end with the backend, also when the backend is killed and can run no exit hooks.
+ * Makes a child process end with this one, also when this one is killed and can run no exit hooks.
  * Every long-lived child is registered here right after it was started.
  */
-export function endWithBackend(child: ChildProcess, options: { group?: boolean } = {}): void {
+export function endWithBackend(child: Child, options: { group?: boolean } = {}): void {
   const { pid } = child;
   if (pid === undefined) return;
   const target = options.group && process.platform !== 'win32' ? -pid : pid;

@@ -8,6 +8,8 @@ interface Outgoing {
   url: string;
   method: string;
   requestHeaders: Headers;
+  /** Where in a page the request comes from. */
+  frame?: { parent: object | null };
 }
 type HeaderFilter = (request: Outgoing, answer: (changed: { requestHeaders?: Headers }) => void) => void;
 

@@ -58,9 +58,10 @@ class WebContents extends EventEmitter {
     const page = await app.browser.openPage({ width, height });
     this.targetId = page.targetId;
     page.on('Page.domContentEventFired', () => this.emit('dom-ready'));
-    page.on('Page.loadEventFired', () => {
+    page.on('Page.loadEventFired', async () => {
+      const title = await this.evaluate('document.title');
       this.emit('did-finish-load');
-      this.#window.noteFirstPage();
+      this.#window.noteLoaded(title);
     });
     page.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) this.#url = frame.url;
@@ -99,7 +100,8 @@ class WebContents extends EventEmitter {
       return;
     }
     const { url, method, headers: requestHeaders } = request;
-    const filtered = await this.session.filterHeaders({ url, method, requestHeaders });
+    const frame = { parent: frameId === this.targetId ? null : {} };
+    const filtered = await this.session.filterHeaders({ url, method, requestHeaders, frame });
     const headers = Object.entries(filtered).map(([name, value]) => ({ name, value }));
     // A page that has gone on meanwhile no longer waits for it.
     await page.send('Fetch.continueRequest', { requestId, headers }).catch(() => {});
@@ -121,13 +123,16 @@ class WebContents extends EventEmitter {
   }
 
   #tell(message: object): void {
-    const expression = `fromApplication(${JSON.stringify(structuredClone(message))})`;
-    void this.call('Runtime.evaluate', { expression });
+    void this.evaluate(`fromApplication(${JSON.stringify(structuredClone(message))})`);
   }
 
   async call(method: string, params?: object): Promise<any> {
     // A page that is just closed no longer answers.
     return (await this.#opening).send(method, params).catch(() => undefined);
+  }
+
+  async evaluate(expression: string): Promise<any> {
+    return (await this.call('Runtime.evaluate', { expression, returnByValue: true }))?.result?.value;
   }
 
   async showTheme(): Promise<void> {
@@ -185,30 +190,32 @@ export class BrowserWindow extends EventEmitter {
     pages.set(this.webContents.id, this.webContents);
   }
 
-  noteFirstPage(): void {
+  noteLoaded(title: string): void {
+    const event = refusable();
+    this.emit('page-title-updated', event, title);
+    if (!event.defaultPrevented) this.setTitle(title);
     if (!this.#hasShownPage) this.emit('ready-to-show');
     this.#hasShownPage = true;
   }
 
-  /** A hidden page learns that it is hidden, and may save what it holds. */
-  async #setWindowState(windowState: 'normal' | 'minimized'): Promise<void> {
-    const { browser } = app;
-    await this.webContents.showTheme();
-    const { windowId } = await browser.send('Browser.getWindowForTarget', {
-      targetId: this.webContents.targetId,
-    });
-    await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+  /** The page learns whether it is seen. Test drivers keep the browser from telling it by itself. */
+  #tellPage(): void {
+    const state = this.#isVisible ? 'visible' : 'hidden';
+    void this.webContents.evaluate(`
+      Object.defineProperty(document, 'hidden', { value: ${!this.#isVisible}, configurable: true });
+      Object.defineProperty(document, 'visibilityState', { value: '${state}', configurable: true });
+      document.dispatchEvent(new Event('visibilitychange'));`);
   }
 
   show(): void {
     this.#isVisible = true;
-    void this.#setWindowState('normal');
+    this.#tellPage();
     this.emit('show');
     this.focus();
   }
   hide(): void {
     this.#isVisible = false;
-    void this.#setWindowState('minimized');
+    this.#tellPage();
     this.emit('hide');
   }
   minimize(): void {

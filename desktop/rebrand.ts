@@ -1,0 +1,37 @@
+import { watch } from 'node:fs';
+import { currentBranding, takeBrand, trayIcon, windowIcon } from './brand.ts';
+import { DATA_DIR } from './config.ts';
+import { getTray } from './tray.ts';
+import { getWindow } from './window.ts';
+
+/** A change comes as several events. */
+const SETTLED_MS = 75;
+
+/** Shows the brand that a company server has just given, wherever the old one stands. */
+export async function applyRuntimeBranding(): Promise<void> {
+  await takeBrand();
+  const { title } = currentBranding();
+  const [window, tray] = [getWindow(), getTray()];
+  window?.setTitle(title);
+  tray?.setToolTip(title);
+  if (process.platform === 'darwin') return;
+  window?.setIcon(windowIcon());
+  tray?.setImage(trayIcon());
+}
+
+/** The file that names the brand changes last, after its pictures. */
+export function watchBranding(): void {
+  let timer: NodeJS.Timeout | undefined;
+  const apply = () =>
+    applyRuntimeBranding().catch(error => console.warn('[Shell] Brand update failed', error));
+  try {
+    const watcher = watch(DATA_DIR, (_event, name) => {
+      if (name !== 'morlith.json') return;
+      clearTimeout(timer);
+      timer = setTimeout(apply, SETTLED_MS);
+    });
+    watcher.on('error', error => console.warn('[Shell] Brand watch unavailable', error));
+  } catch (error) {
+    console.warn('[Shell] Brand watch unavailable', error);
+  }
+}
