@@ -1,4 +1,13 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { TestBackend } from './backend.ts';
+
+/** Prepares a data directory whose user sees the business map. */
+export function showMap(dataDir: string): void {
+  const folder = join(dataDir, 'config');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'app.json'), JSON.stringify({ features: { businessMap: true } }));
+}
 
 /** Calls the routes of the business map; answers their JSON, whatever its status. */
 export const mapCalls =
