@@ -2,6 +2,9 @@ import { onScopeDispose, type Ref, ref, type ShallowRef, shallowRef, watch } fro
 import { sseBus } from '../shared/liveEvents.ts';
 import { sharedRead } from '../shared/sharedRead.ts';
 import { whileShown } from '../shared/whileShown.ts';
+import { paced } from './store/paced.ts';
+
+const PAUSE_MS = 300;
 
 /** Something of the backend's that the map shows, and follows. */
 export interface Loaded<Content> {
@@ -11,6 +14,8 @@ export interface Loaded<Content> {
   failure: Readonly<Ref<string>>;
   /** Reads it again, as when it has changed; however often this is called meanwhile, one more read follows. */
   load: () => Promise<void>;
+  /** The same for live events, which may come by the dozen: the first one counts at once, the others a little later. */
+  loadSoon: () => void;
 }
 
 export const isMapShown = ref(false);
@@ -73,5 +78,5 @@ export function loaded<Subject extends string | true, Content>(
   sseBus.onReconnected(reload);
   onScopeDispose(() => sseBus.offReconnected(reload));
 
-  return { content, failure, load };
+  return { content, failure, load, loadSoon: paced(load, PAUSE_MS) };
 }

@@ -22,7 +22,7 @@ export const useCatalogueStore = defineStore('mapCatalogue', () => {
 
   function connectSSE(): void {
     release();
-    const reload = () => void hookList.load();
+    const reload = hookList.loadSoon;
     release = sseBus.follow({ hook_created: reload, hook_updated: reload, hook_deleted: reload });
   }
 

@@ -63,19 +63,18 @@ export const useMapStore = defineStore('map', () => {
 
   function connectSSE(): void {
     release();
-    const reloadOverview = () => void overview.load();
     release = sseBus.follow({
       map_updated() {
-        for (const each of [tree, overview, contractStatus, dataRefs, businessTables]) void each.load();
+        for (const each of [tree, overview, contractStatus, flow, dataRefs, businessTables]) each.loadSoon();
       },
       table_updated() {
-        for (const each of [contractStatus, flow, businessTables]) void each.load();
+        for (const each of [contractStatus, flow, businessTables]) each.loadSoon();
       },
-      job_updated: reloadOverview,
-      workflow_step_advanced: reloadOverview,
+      job_updated: overview.loadSoon,
+      workflow_step_advanced: overview.loadSoon,
       map_execution_updated({ nodeId, executionId, status, hasOutput }) {
         if (status === 'completed' && hasOutput && nodeId) deliveryPulse.value = { nodeId, executionId };
-        reloadOverview();
+        overview.loadSoon();
       },
     });
   }
