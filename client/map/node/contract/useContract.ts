@@ -1,0 +1,38 @@
+import { onScopeDispose, ref } from 'vue';
+import type { NodeContract } from '../../../../server/shared/records/map.ts';
+import { api } from '../../../shared/api/index.ts';
+import { translate as t } from '../../../shared/i18n.ts';
+import { sseBus } from '../../../shared/liveEvents.ts';
+import { useToast } from '../../../shared/toast.ts';
+import { changeContract } from '../../changeNode.ts';
+import { loaded } from '../../loaded.ts';
+import { useMapStore } from '../../store/map.ts';
+
+/** What a node takes and gives, as it stands now. */
+export function useContract(nodeId: string) {
+  const { toast } = useToast();
+  const map = useMapStore();
+  const isSaving = ref(false);
+  const { content, failure, load } = loaded(() => nodeId, api.getMapNodeContract);
+  onScopeDispose(sseBus.follow({ map_updated: () => void load(), table_updated: () => void load() }));
+
+  /** One change at a time; a failure is the caller's to tell. */
+  async function save(change: (contract: NodeContract) => NodeContract): Promise<void> {
+    if (isSaving.value) return;
+    isSaving.value = true;
+    try {
+      const { wiring } = await changeContract(nodeId, change);
+      const [first] = wiring.errors;
+      if (first) {
+        const n = wiring.errors.length;
+        toast.error(t('map.node.contract.wiringFailed', { n, error: first.error }));
+      }
+      void map.flow.load();
+      await load();
+    } finally {
+      isSaving.value = false;
+    }
+  }
+
+  return { content, failure, load, isSaving, save };
+}
