@@ -1,4 +1,4 @@
-import { onScopeDispose, type Ref, ref, shallowRef } from 'vue';
+import { onScopeDispose, type Ref, ref } from 'vue';
 import type { BusinessTable, RowValues, TableRow } from '../../../server/shared/records/tables.ts';
 import { api } from '../../shared/api/index.ts';
 import { holdsText } from './holdsText.ts';
@@ -17,8 +17,6 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
   const query = ref(noQuery());
   /** In the order in which the user has chosen them. */
   const selection = ref<string[]>([]);
-  /** The row that is open beside the table; it needn't be among the loaded ones. */
-  const openRow = shallowRef<TableRow | null>(null);
   /** The row that is to be seen, such as one that the user has just made. */
   const shownRowId = ref<string | null>(null);
   const { titlesOf, refresh: refreshTitles } = linkTitles();
@@ -35,7 +33,6 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     changed.clear();
     query.value = noQuery();
     selection.value = [];
-    openRow.value = null;
     shownRowId.value = null;
     main.start(page);
   }
@@ -95,8 +92,6 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     if (selection.value.some(id => changes.get(id) === null)) {
       selection.value = selection.value.filter(id => changes.get(id) !== null);
     }
-    // Who has it open may still want to copy from it.
-    if (openRow.value) openRow.value = changes.get(openRow.value.id) ?? openRow.value;
   }
 
   /** Shows a row as the user has just changed it, before the backend has answered. */
@@ -123,6 +118,12 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     if (changed.size > 0) readChanged();
   }, PAUSE_MS);
 
+  /** After the user has changed some rows; the live events may be away. */
+  function readRows(ids: string[]): void {
+    for (const id of ids) changed.set(id, changed.get(id) ?? false);
+    readChanged();
+  }
+
   /** Somebody has made, changed or deleted a row. */
   function follow(id: string, change: 'created' | 'changed' | 'deleted'): void {
     if (change === 'deleted') {
@@ -130,7 +131,7 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
       return;
     }
     const isNew = change === 'created' || changed.get(id) === true;
-    if (!isNew && openRow.value?.id !== id && ![...lists].some(list => list.follows(id))) return;
+    if (!isNew && ![...lists].some(list => list.follows(id))) return;
     changed.set(id, isNew);
     readChanged();
   }
@@ -140,16 +141,13 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     refreshTitles();
     await Promise.all([...lists].map(list => list.reload()));
     const seen = new Set(main.rows.value.map(({ id }) => id));
-    const others = [...selection.value, openRow.value?.id ?? ''].filter(id => id && !seen.has(id));
-    for (const id of others) changed.set(id, changed.get(id) ?? false);
-    readChanged();
+    readRows(selection.value.filter(id => !seen.has(id)));
   }
 
   return {
     main,
     query,
     selection,
-    openRow,
     shownRowId,
     start,
     setQuery,
@@ -158,6 +156,7 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     refreshTitles,
     putRow,
     showRow,
+    readRows,
     follow,
     reload,
   };

@@ -5,14 +5,13 @@ import type { LaunchContext } from '../../../shared/records/jobs.ts';
 import type { TableMapping } from '../../../shared/records/map.ts';
 import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { MAX_BATCH_ROWS } from '../../../shared/rules/limits.ts';
 import { assertFieldsNamed } from '../structure/mounts.ts';
 import { listRows } from '../tables/index.ts';
 import { requireTable } from '../tables/rows.ts';
 import { WHOLE_TEXT } from './output.ts';
 import { fail, settleRun } from './settle.ts';
 import { jobChange, waitForJob } from './waiting.ts';
-
-const MAX_BATCH_ROWS = 20;
 
 export interface BatchRequest extends Partial<TableMapping> {
   jobId: string;

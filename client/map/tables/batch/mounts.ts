@@ -1,0 +1,37 @@
+import type { MapMount, MountConfig, TableMapping } from '../../../../server/shared/records/map.ts';
+import type { BusinessTable } from '../../../../server/shared/records/tables.ts';
+
+/** An app or a workflow that can run for rows of the table, and how it is called. */
+export interface DrivingMount extends Pick<MapMount, 'id' | 'item_type' | 'item_id' | 'config_json'> {
+  name: string;
+  desc?: string;
+  color?: string;
+}
+
+/** An agent on duty, who takes over what a run has made. */
+export interface WorkerMount {
+  m: Pick<MapMount, 'id' | 'item_id'>;
+  name: string;
+  label?: string;
+  /** False when the agent is gone. */
+  available: boolean;
+}
+
+/** How the mount worked on the table the last time, but for fields that are gone. */
+export function storedMapping(
+  { config_json }: Pick<DrivingMount, 'config_json'>,
+  { id: tableId, fields }: Pick<BusinessTable, 'id' | 'fields'>,
+): TableMapping {
+  let config: MountConfig = {};
+  try {
+    config = JSON.parse(config_json || '{}') ?? {};
+  } catch {
+    // An unreadable one says nothing.
+  }
+  const { inputMapping = {}, outputMapping = {} } = config.tables?.[tableId] ?? {};
+  const isField = (id: string) => fields.some(field => field.id === id);
+  return {
+    inputMapping: Object.fromEntries(Object.entries(inputMapping).filter(([, id]) => isField(id))),
+    outputMapping: Object.fromEntries(Object.entries(outputMapping).filter(([id]) => isField(id))),
+  };
+}

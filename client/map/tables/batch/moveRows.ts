@@ -1,0 +1,22 @@
+import { api } from '../../../shared/api/index.ts';
+
+/** As many as the backend changes at once. */
+const MAX_ROWS = 500;
+
+/** Gives rows the same values; `onMoved` hears of those that have them, as a later part may fail. Answers how many. */
+export async function moveRows(
+  tableId: string,
+  {
+    rowIds,
+    values,
+    onMoved,
+  }: { rowIds: string[]; values: Record<string, string>; onMoved: (ids: string[]) => void },
+): Promise<number> {
+  let updated = 0;
+  for (let from = 0; from < rowIds.length; from += MAX_ROWS) {
+    const some = rowIds.slice(from, from + MAX_ROWS);
+    updated += (await api.batchUpdateMapRows(tableId, some, values)).updated;
+    onMoved(some);
+  }
+  return updated;
+}
