@@ -7,8 +7,8 @@ const formats = new Map<string, Intl.NumberFormat>();
 function formatNumber(value: number, locale: string): string {
   const format =
     formats.get(locale) ??
-    // Short numbers may be years or names.
-    new Intl.NumberFormat(locale, { useGrouping: 'min2', maximumFractionDigits: 20 });
+    // Short numbers may be years or names; the last digits are what computers add to fractions.
+    new Intl.NumberFormat(locale, { useGrouping: 'min2', maximumSignificantDigits: 15 });
   formats.set(locale, format);
   return format.format(value);
 }

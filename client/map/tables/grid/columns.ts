@@ -1,18 +1,18 @@
 import type { FieldType, TableField } from '../../../../server/shared/records/tables.ts';
 
 const WIDTHS: Record<FieldType, number> = {
-  text: 160,
-  number: 110,
-  select: 120,
-  date: 110,
-  file: 186,
-  relation: 130,
+  text: 130,
+  number: 100,
+  select: 110,
+  date: 106,
+  file: 160,
+  relation: 120,
 };
-const FIRST_WIDTH = 200;
+const FIRST_WIDTH = 192;
 
 /** In pixels; what a column holds doesn't widen it, or it would change its width as rows come into view. */
 export const columnWidth = ({ type }: Pick<TableField, 'type'>, at: number): number =>
-  at === 0 ? Math.max(FIRST_WIDTH, WIDTHS[type]) : WIDTHS[type];
+  at === 0 ? FIRST_WIDTH : WIDTHS[type];
 
 /** A column's head leads from descending to ascending to no order. */
 export function nextSort(sort: string, fieldId: string): string {
