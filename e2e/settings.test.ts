@@ -4,7 +4,9 @@ import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startBackend, type TestBackend, waitUntil } from '../testing/backend.ts';
 import { openWorkbench } from '../testing/browser.ts';
+import { MEMBER, startCompanyServer } from '../testing/companyServer.ts';
 import { startModelServer } from '../testing/modelServer.ts';
+import { offerChannel } from '../testing/officialChannel.ts';
 
 /** By keyboard, so that this road is tried too. */
 const press = (button: Locator) => button.press('Enter');
@@ -313,4 +315,32 @@ test('the settings are there again after a restart in the middle', async () => {
   await page.clock.fastForward(10_000);
   await row(page, 'Mine').waitFor();
   expect(await page.getByText('The configuration could not be read').count()).toBe(0);
+});
+
+test('models of the company come and go while the list is open, and stay when it is saved', async () => {
+  await using company = await startCompanyServer();
+  const channel = offerChannel(company);
+  await using workbench = await openWorkbench();
+  const { page, backend, problems } = workbench;
+  await openTab(page, 'LLM');
+  await page.getByText('No models configured.').waitFor();
+
+  await backend.json('/api/company/member', { body: { ...MEMBER, server_url: company.url } });
+  await row(page, 'Fine').getByText('Official', { exact: true }).waitFor();
+  await row(page, 'Fine').getByText('In use').waitFor();
+  expect(await row(page, 'Fine').getByRole('button').count()).toBe(0);
+
+  await addModel(page, { 'Display Name': 'Own', 'Model Name': 'm', 'Base URL': 'http://127.0.0.1:9' });
+  await row(page, 'Own').getByRole('radio').check();
+  await page.getByText('Model configuration saved').waitFor();
+  expect(readModels(backend).llms).toMatchObject([
+    { name: 'Own' },
+    { id: 'official:ep-1', billingModel: 'fine' },
+  ]);
+
+  channel.state.models = [];
+  await backend.json('/api/token/sync', { body: {} });
+  await row(page, 'Fine').getByText('Withdrawn').waitFor();
+  expect(await row(page, 'Fine').getByRole('radio').isDisabled()).toBe(true);
+  expect(problems).toEqual([]);
 });

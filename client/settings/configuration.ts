@@ -34,15 +34,21 @@ export function keepActive(config: Configuration): void {
   if (!isListed) config.activeLlmId = config.llms[0]?.id ?? null;
 }
 
-/** Takes in what others have added since the copy was made; `seen` holds the ids that it has had. */
-export function addUnseen(
+/**
+ * Takes in what others have added since the copy was made, and official models as they are now; `seen` holds the ids
+ * that the copy has had.
+ */
+export function takeNews(
   config: Configuration,
   { llms = [], webSearch }: WorkbenchConfig,
   seen: Set<string>,
 ): void {
   const isNew = ({ id }: { id: string }) => !seen.has(id);
+  const current = (entry: ModelDraft) => llms.find(({ id }) => id === entry.id) ?? entry;
+  config.llms = config.llms.map(entry => (entry.officialChannel ? current(entry) : entry));
   config.llms.push(...llms.filter(isNew));
   config.webSearch.sources.push(...(webSearch?.sources ?? []).filter(isNew));
+  keepActive(config);
 }
 
 /** The list as it is saved: without a key the stored one stays, and the results of tests are the backend's own. */

@@ -1,15 +1,15 @@
 import { defineStore } from 'pinia';
-import { ref, toRaw } from 'vue';
+import { ref, toRaw, watch } from 'vue';
 import { MASK } from '../../server/shared/rules/mask.ts';
 import { translate as t } from '../shared/i18n.ts';
-import { useSettingsStore } from '../shared/stores/settings.ts';
+import { useSettingsStore, type WorkbenchConfig } from '../shared/stores/settings.ts';
 import { useToast } from '../shared/toast.ts';
 import {
-  addUnseen,
   type Configuration,
   keepActive,
   modelsToSave,
   searchToSave,
+  takeNews,
   toConfiguration,
 } from './configuration.ts';
 import type { ModelDraft } from './models/draft.ts';
@@ -50,8 +50,12 @@ export const useConfiguration = defineStore('configuration', () => {
 
   /** A copy that is there keeps its changes and only takes in what others have added. */
   async function read(): Promise<void> {
-    const answer = structuredClone(toRaw(await settings.fetchCrewaiConfig()));
-    if (config.value && isRead.value) addUnseen(config.value, answer ?? {}, seen);
+    takeIn(await settings.fetchCrewaiConfig());
+  }
+
+  function takeIn(read: WorkbenchConfig | null): void {
+    const answer = structuredClone(toRaw(read));
+    if (config.value && isRead.value) takeNews(config.value, answer ?? {}, seen);
     else config.value = toConfiguration(answer ?? {});
     isRead.value ||= answer !== null;
     for (const entry of config.value.llms) if (entry.apiKey === MASK) forgetKey(entry);
@@ -61,6 +65,14 @@ export const useConfiguration = defineStore('configuration', () => {
   function noteSeen({ llms, webSearch }: Configuration): void {
     for (const { id } of [...llms, ...webSearch.sources]) seen.add(id);
   }
+
+  // The company server may change its models at any moment.
+  watch(
+    () => settings.crewaiConfig,
+    read => {
+      if (isRead.value) takeIn(read);
+    },
+  );
 
   /** Without having read the configuration nothing is saved over it; answers false then. */
   async function ensureRead(): Promise<boolean> {

@@ -168,6 +168,7 @@ export const useSettingsStore = defineStore('settings', () => {
         if (action === 'deleted') crews.value = crews.value.filter(({ id }) => id !== crewId);
         else void fetchCrews();
       },
+      official_models_updated: fetchCrewaiConfig,
       mcp_updated: fetchMcpServers,
       mcp_state: ({ serverId, state }) => {
         if (state) mcpStates.value[serverId] = state;

@@ -1,3 +1,4 @@
+import { broadcast } from '../../../events/sse.ts';
 import type { LlmEntry, ModelsConfig } from '../../../shared/records/models.ts';
 import type { OfficialChannelSnapshot, OfficialModel } from '../../../shared/records/officialChannel.ts';
 import { loadModels, mapEntries, type OfficialKey, saveModels } from '../../../storage/models/index.ts';
@@ -9,7 +10,9 @@ const BASE_URL = 'https://ark.cn-beijing.volces.com/api/v3';
 export function syncOfficialModels(snapshot: OfficialChannelSnapshot, keys: OfficialKey[]): void {
   const stored = loadModels();
   const merged = withOfficialModels(stored, snapshot.models, keys);
-  if (textOf(merged) !== textOf(stored)) saveModels(merged);
+  if (textOf(merged) === textOf(stored)) return;
+  saveModels(merged);
+  broadcast('official_models_updated', { offered: snapshot.models.length });
 }
 
 /** What is left of the official models when their company is: nobody can use them before it offers them again. */
@@ -24,6 +27,7 @@ export function closeOfficialModels(): void {
     officialMissing: true,
   };
   saveModels(mapEntries(stored, entry => (entry.officialChannel ? { ...entry, ...closed } : entry)));
+  broadcast('official_models_updated', { offered: 0 });
 }
 
 export function withOfficialModels(
