@@ -17,11 +17,11 @@ import { resolveAgentDisplayName } from './agents.ts';
 import { assignmentOf, type Run, withdraw } from './assignments.ts';
 import { sendSystemMessageToChat } from './notices.ts';
 
-/** Ends a run that can't go on; false when it isn't the job's current one any more. */
-export async function failRun(run: Run, error: string): Promise<boolean> {
+/** Ends a run that can't go on, after a `reply` if there is one; false when it isn't the job's current one any more. */
+export async function failRun(run: Run, error: string, reply?: string): Promise<boolean> {
   const { jobId, executionId, agent } = run;
   try {
-    if (!runTransaction(() => storeFailure(run, error))) return false;
+    if (!runTransaction(() => storeFailure(run, error, reply))) return false;
   } catch (cause) {
     console.error('[Workflow] Failed to update status:', (cause as Error).message);
     // The disk may be full: the patrol ends runs that nobody works on.
@@ -49,11 +49,15 @@ export async function failRun(run: Run, error: string): Promise<boolean> {
 }
 
 /** What stays of a failure; false when the run isn't the job's current one. */
-export function storeFailure({ jobId, executionId }: Omit<Run, 'agent'>, error: string): boolean {
+export function storeFailure(
+  { jobId, executionId }: Omit<Run, 'agent'>,
+  error: string,
+  reply?: string,
+): boolean {
   if (!endWorkflowState(jobId, executionId, 'error')) return false;
   setJobStatus(jobId, 'idle');
   const step = currentStepOf(jobId);
-  if (step) updateStep(step.id, { status: 'error' });
+  if (step) updateStep(step.id, { status: 'error', ...(reply && { output: reply }) });
   updateExecutionContext(executionId, { executionError: error });
   failExecution(executionId, getStepsForJob(jobId));
   return true;

@@ -38,7 +38,7 @@ export async function takeReply(assignment: Assignment, text: string): Promise<R
 
   const fault = faultOf(reply, jobId, position);
   if (fault) {
-    await failRun(assignment, fault);
+    await failRun(assignment, fault, text);
     return { action: 'error' };
   }
   const next = resolveNextStep(steps, position, reply);

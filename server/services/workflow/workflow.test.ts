@@ -101,6 +101,7 @@ test('goes on from a failed step with a note, in a run of its own', async () => 
       id: executionId,
       status: 'error',
       context: { executionError: 'Done', replacedByExecutionId: retried.executionId },
+      stepsData: [{ status: 'error', output: expect.stringContaining('status: error') }, { output: null }],
     },
   ]);
 });
