@@ -42,6 +42,9 @@ test('files are uploaded, indexed, joined across two runs and found', async () =
   await page.reload();
   await press(page, 'Library');
   await page.locator('.edge.manual').waitFor({ state: 'attached' });
+  await node(page, 'broken.pdf').click();
+  await page.getByText('The file is damaged').waitFor();
+  await press(page, 'Close');
   await press(page, 'Search');
   await page.getByPlaceholder('What are you looking for?').fill('kettle');
   await page.keyboard.press('Enter');

@@ -1,5 +1,5 @@
 import { File, FileText, FileX, Image, Presentation, Sheet } from '@lucide/vue';
-import type { LibraryEntry, LibraryHit } from '../../server/shared/records/libraries.ts';
+import type { EntryMetadata, LibraryEntry, LibraryHit } from '../../server/shared/records/libraries.ts';
 import { clientI18n } from '../shared/i18n.ts';
 
 type AnyEntry = Pick<LibraryEntry | LibraryHit, 'id' | 'contentSummary' | 'metadata'>;
@@ -28,6 +28,12 @@ export function iconOf(entry: LibraryEntry) {
   if (['xlsx', 'xls', 'csv'].includes(kind)) return Sheet;
   if (kind === 'pptx') return Presentation;
   return kind ? FileText : File;
+}
+
+/** Why there is nothing but the name of a file; empty when it could be read. */
+export function unreadReason({ metadata }: Pick<AnyEntry, 'metadata'>): string {
+  const reason = (metadata as EntryMetadata | null)?.index_failed?.reason;
+  return reason ? clientI18n.global.t(`library.unread.${reason}`) : '';
 }
 
 /** A moment in local time; the year stands there when it's another one. */

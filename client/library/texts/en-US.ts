@@ -70,6 +70,14 @@ export default {
       clear: 'Clear',
       remove: 'Remove',
     },
+    unread: {
+      damaged: 'The file is damaged, or not what its name says',
+      encrypted: 'The file is protected by a password',
+      tooLarge: 'The file is too large, or unfolds into too much',
+      tooSlow: 'Reading the file takes too long',
+      unsupported: 'Files of this kind can’t be read',
+      oldPresentation: 'Old presentations (.ppt) can’t be read; save it as .pptx',
+    },
     leaveModal: {
       title: 'Unindexed Files',
       message: '{count} uploaded file(s) in this library have not been indexed. Index before leaving?',

@@ -66,6 +66,14 @@ export default {
       clear: '清空',
       remove: '移除',
     },
+    unread: {
+      damaged: '文件已损坏，或内容与扩展名不符',
+      encrypted: '文件有密码保护',
+      tooLarge: '文件过大，或展开后过大',
+      tooSlow: '读取文件耗时过长',
+      unsupported: '不支持此类文件',
+      oldPresentation: '无法读取旧版演示文稿（.ppt），请另存为 .pptx',
+    },
     leaveModal: {
       title: '有未索引的文件',
       message: '当前库还有 {count} 个上传文件未建立索引，离开前是否进行索引？',
