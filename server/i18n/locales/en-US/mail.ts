@@ -78,7 +78,7 @@ export default {
       'The server refused {count} of the recipients; the others get the message, and it isn’t sent again',
     uncertain: 'The message may have arrived, or not. It isn’t sent again until you have looked',
     noCopy: 'The message was sent, but its copy is not in the Sent folder yet. Fetch mail and look again',
-    failed: 'The message could not be sent',
+    failed: 'SMTP sending failed',
     serverStatus: 'server status {responseCode}',
     stage: 'at {command}',
   },

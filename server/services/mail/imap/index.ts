@@ -69,7 +69,11 @@ export function createImapService(mail: MailBase, { pollIntervalMs = 60_000 } = 
       return result;
     },
     applyOperation,
-    appendToSent: (accountId, raw) => appendToSent(store, connections, accountId, raw),
+    async appendToSent(accountId, raw) {
+      await appendToSent(store, connections, accountId, raw);
+      // The user sees what was sent in its thread; if that fails, the next run brings it.
+      sync(accountId).catch(() => {});
+    },
     findInSent: (accountId, rfcMessageId) => findInSent(store, connections, accountId, rfcMessageId),
   };
 }

@@ -207,6 +207,7 @@ test('finds out that a sent message has reached the Sent folder', async () => {
   expect(server.folder('Sent').mails).toHaveLength(1);
   expect(await imap.findInSent(accountId, '<sent@x>')).toEqual([1]);
   expect(await imap.findInSent(accountId, '<other@x>')).toEqual([]);
+  await vi.waitUntil(() => copies().some(copy => copy.endsWith('Sent 1')));
   await sync();
   expect(base.events('mail_outbox_updated')).toEqual([
     { accountId, outboxId: 'out-1', status: 'sent', sentAppendStatus: 'stored' },

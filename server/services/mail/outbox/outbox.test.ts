@@ -138,9 +138,7 @@ test.each(['half the text', 'answer'] as SmtpMishap[])(
 
 test('tells what the server refused, and nothing else', async () => {
   const { id } = await enqueue({ to: people('refused@example.org'), cc: [], bcc: [] });
-  await expect(outbox.send(id)).rejects.toThrow(
-    'The message could not be sent · server status 550 · at RCPT TO',
-  );
+  await expect(outbox.send(id)).rejects.toThrow('SMTP sending failed · server status 550 · at RCPT TO');
   const existing = outbox.get(id);
   await enqueue({ existing, cc: people('refused@example.org'), bcc: [] });
   await expect(enqueue({ existing })).rejects.toThrow('changed meanwhile');
