@@ -10,6 +10,7 @@ export async function pick<Item extends PickerItem>(
   whyNone = translate('map.picker.empty'),
 ): Promise<Item | undefined> {
   if (items.length === 0) return void useToast().toast.error(whyNone);
-  const picked = await openDialog(PickerModal, { title, items });
+  const coloured = items.map(item => ({ ...item, color: item.color ?? 'var(--color-accent)' }));
+  const picked = await openDialog(PickerModal, { title, items: coloured });
   return items.find(({ id }) => id === picked?.id);
 }

@@ -71,6 +71,10 @@ export default {
       deleteText:
         'Delete the node “{name}”? The mini apps and workflows that work there are kept, and so are its tables.',
     },
+    table: {
+      home: 'Which node fills the new table?',
+      producer: '{pipeline} · fills the table',
+    },
     link: {
       add: 'Add link…',
       title: 'Link “{node}” to…',

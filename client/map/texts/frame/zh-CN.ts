@@ -71,6 +71,10 @@ export default {
       deleteText:
         '删除环节「{name}」？挂载的轻应用与工作流不会被删除，仅移出业务；新建的表保留在业务数据层。',
     },
+    table: {
+      home: '新表由哪个环节产出？',
+      producer: '{pipeline} · 产出环节',
+    },
     link: {
       add: '添加连线…',
       title: '从「{node}」连线到…',
