@@ -6,6 +6,8 @@ export interface MenuItem {
   /** A second, quiet line. */
   hint?: string;
   danger?: boolean;
+  /** It leads away from the usual way. */
+  isSide?: boolean;
   disabled?: boolean;
   /** For a choice among several: whether this one is in force. */
   checked?: boolean;

@@ -1,5 +1,8 @@
 import type { SelectOption, TableField } from '../records/tables.ts';
 
+/** Rows without a state are counted under this name. */
+export const NO_STATE = '(空)';
+
 type Field = Pick<TableField, 'type' | 'options'>;
 
 /** The field that says how far a row has come, on screens and between nodes: the first that can say anything. */

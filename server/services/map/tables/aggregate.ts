@@ -2,9 +2,8 @@ import { countStates } from '../../../models/mapTables/counts.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import type { TableCounts } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { NO_STATE } from '../../../shared/rules/tableStates.ts';
 import { isTeamId } from '../../../shared/rules/teamId.ts';
-
-const NO_STATE = '(空)';
 
 /** How many rows a table has, and how many are in each state of its select fields. */
 export function aggregate(tableId: string): TableCounts {

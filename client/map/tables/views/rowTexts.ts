@@ -1,0 +1,31 @@
+import type { BusinessTable, TableField, TableRow } from '../../../../server/shared/records/tables.ts';
+import { titleField } from '../../../../server/shared/rules/rowTitles.ts';
+import { findState, stateField } from '../../../../server/shared/rules/tableStates.ts';
+import { translate as t } from '../../../shared/i18n.ts';
+
+const MAX_FACTS = 3;
+
+export function titleOf({ values }: TableRow, table: BusinessTable): string {
+  const field = titleField(table);
+  return String((field && values[field.id]) ?? '') || t('table.unnamed');
+}
+
+/** The fields whose values a card shows beside its title and its state. */
+export function factFields(table: BusinessTable): TableField[] {
+  const shown = [titleField(table), stateField(table)];
+  return table.fields.filter(field => !shown.includes(field)).slice(0, MAX_FACTS);
+}
+
+/** The path of a file; those of a team have a name of their own. */
+export function filePathOf({ values }: TableRow, { id }: TableField): string {
+  const value: unknown = values[id] ?? '';
+  return typeof value === 'object' ? String((value as { name?: unknown }).name ?? '') : String(value);
+}
+
+export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) ?? '';
+
+export function badgeOf(field: TableField, value: unknown): string {
+  const state = findState(field, value);
+  if (state?.branch) return 'badge--warn';
+  return state?.terminal ? 'badge--ok' : '';
+}
