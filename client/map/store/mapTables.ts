@@ -90,11 +90,10 @@ export const useMapTablesStore = defineStore('mapTables', () => {
 
   const countSoon = paced(readTable, PAUSE_MS);
   const refreshSoon = paced(refreshCurrent, PAUSE_MS);
-  const listSoon = paced(nodeTables.load, PAUSE_MS);
 
   function onTableUpdated({ tableId, nodeId, rowId, action }: TableChange): void {
     const isCounted = action !== 'row_updated' && action !== 'row_transition';
-    if (isCounted && (!nodeId || nodeId === currentNodeId.value)) listSoon();
+    if (isCounted && (!nodeId || nodeId === currentNodeId.value)) nodeTables.loadSoon();
     if (tableId) refreshTitles(tableId);
     if (tableId === openingId.value) isMissed = true;
     if (tableId !== currentTable.value?.id) return;

@@ -6,6 +6,8 @@ export interface DrivingMount extends Pick<MapMount, 'id' | 'item_type' | 'item_
   name: string;
   desc?: string;
   color?: string;
+  /** False when it has been deleted. */
+  available?: boolean;
 }
 
 /** An agent on duty, who takes over what a run has made. */
