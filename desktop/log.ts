@@ -1,3 +1,4 @@
+import { Console } from 'node:console';
 import { writeSync } from 'node:fs';
 import { openLog, rotateLog } from '../scripts/lib/serverLog.mjs';
 
@@ -17,6 +18,9 @@ export function keepOutput(dataDir: string): void {
     // Whoever reads what is printed may go away; the log goes on.
     stream.on('error', () => {});
   }
+  // On Windows, the console that Electron gives its applications passes by the streams.
+  const { log, info, warn, error } = new Console(process.stdout, process.stderr);
+  Object.assign(console, { log, info, warn, error });
 }
 
 function append(file: number, chunk: string | Uint8Array): void {

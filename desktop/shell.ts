@@ -84,10 +84,8 @@ function endAfterBackend(code: number): void {
 
 /** Updates are installed where the application quits by itself, so in the end it is asked to do that. */
 async function prepareQuit(): Promise<void> {
-  if (getWindow()) {
-    retireWindow();
-    await sleep(SAVING_MS);
-  }
+  retireWindow();
+  if (getWindow()) await sleep(SAVING_MS);
   await stopServer();
   isPrepared = true;
   app.quit();

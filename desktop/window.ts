@@ -55,7 +55,8 @@ export function createWindow(): BrowserWindow {
 /** The window shows the workbench alone: other pages open in the system's browser. */
 function keepAtHome({ webContents }: BrowserWindow, workbench: string): void {
   const openOutside = (url: string) => {
-    if (judgeLink(url, workbench) !== 'nowhere') void shell.openExternal(url);
+    if (judgeLink(url, workbench) === 'nowhere') return;
+    shell.openExternal(url).catch(error => console.warn('[Shell] A link could not be opened', error));
   };
   webContents.setWindowOpenHandler(({ url }) => {
     openOutside(url);
@@ -79,9 +80,9 @@ function keepAtHome({ webContents }: BrowserWindow, workbench: string): void {
   });
 }
 
-/** Brings the window to the front. */
+/** Brings the window to the front, but not while the application quits. */
 export function showWindow(): void {
-  if (!mainWindow) return;
+  if (!mainWindow || mayClose) return;
   if (mainWindow.isMinimized()) mainWindow.restore();
   mainWindow.show();
   mainWindow.focus();

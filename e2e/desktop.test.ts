@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import {
@@ -12,9 +13,12 @@ import {
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { pathToFileURL } from 'node:url';
 import type { ElectronApplication } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../testing/backend.ts';
+import { launchBrowser } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { runDesktop, startDesktop } from '../testing/desktop.ts';
 import { startModelServer } from '../testing/modelServer.ts';
@@ -61,12 +65,10 @@ test('shows the workbench until the user quits, and saves what they were typing'
     },
   });
   const { app, dataDir } = desktop;
-  const splash = await app.firstWindow();
-  await splash.waitForURL(/splash/);
-  expect(await splash.title()).toBe('Acme 启动中');
   const page = await desktop.workbench();
   await page.getByText('Healthy').waitFor();
   await windowIs(app, 'Acme', 'shown');
+  expect(desktop.output()).toMatch(/\[Window\] file:\S+splash.html\?title=Acme&image=\S+branding\S+\n/);
   expect(page.url()).toBe(`http://localhost:${port}/`);
 
   await page.evaluate("open('https://example.com/new'), open('mailto:a@example.com')");
@@ -123,6 +125,19 @@ function parentOf(pid: number | string): number {
   }
 }
 
+test('the splash shows the picture of the brand, and its own when that is missing', async () => {
+  const picture = pathToFileURL('desktop/assets/icon.png').href;
+  await using browser = await launchBrowser();
+  const page = await browser.newPage();
+  for (const image of [picture, 'file:///missing.png']) {
+    await page.goto(
+      `${pathToFileURL('build/desktop/splash.html')}?${new URLSearchParams({ title: 'Acme', image })}`,
+    );
+    expect(await page.title()).toBe('Acme 启动中');
+    await page.waitForFunction('document.querySelector("img").naturalWidth > 0');
+  }
+});
+
 test('leaves no process behind when it is killed in the middle of a chat', async () => {
   await using model = await startModelServer();
   model.answerAlways([{ text: 'Let me think' }, { wait: 60_000 }]);
@@ -168,3 +183,32 @@ test('says why the backend could not start', () => {
   );
   rmSync(dataDir, { recursive: true });
 });
+
+/** Runs what `npm run desktop` does once everything is built. */
+function runCommand(env: Record<string, string>) {
+  const script = "const { fetchElectron, openDesktop } = await import('./scripts/lib/desktop.mjs');";
+  const args = ['--input-type=module', '--eval', `${script} await fetchElectron(); openDesktop();`];
+  const command = spawn('node', args, { env: { ...process.env, ...env } });
+  return { command, words: Promise.all([command.stdout, command.stderr].map(text)) };
+}
+
+test('Ctrl-C ends the command for it, and the application in order', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-desktop-'));
+  const log = join(dataDir, 'server.log');
+  const hasLogged = (text: string) => existsSync(log) && readFileSync(log, 'utf8').includes(text);
+  const { command, words } = runCommand({ VANTREL_DATA_DIR: dataDir, XDG_CONFIG_HOME: dataDir });
+  await waitUntil(() => hasLogged('backend is ready'), 30_000);
+  command.kill('SIGINT');
+  expect(await words).toEqual([expect.stringMatching(/^Starting… .*\n$/), '']);
+  expect(hasLogged('Cleanup complete')).toBe(true);
+  rmSync(dataDir, { recursive: true });
+});
+
+test.skipIf(existsSync('node_modules/electron/path.txt'))(
+  "the command for it says when it can't get Electron's program",
+  async () => {
+    const nowhere = 'http://127.0.0.1:9/';
+    const { words } = runCommand({ ELECTRON_OVERRIDE_DIST_PATH: '', ELECTRON_MIRROR: nowhere });
+    expect((await words)[1]).toMatch(/^Electron's program could not be fetched \(.*\); .*\n$/);
+  },
+);

@@ -81,7 +81,8 @@ class App extends EventEmitter {
 
   getPath(name: string): string {
     const userData =
-      this.commandLine.getSwitchValue('user-data-dir') || join(homedir(), '.config', this.name);
+      this.commandLine.getSwitchValue('user-data-dir') ||
+      join(process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), this.name);
     if (name === 'userData') mkdirSync(userData, { recursive: true });
     const paths: Record<string, string> = {
       userData,

@@ -72,7 +72,8 @@ export async function startChromium(profile: string, switches: string[] = []): P
       '--block-new-web-contents',
       ...switches,
     ],
-    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+    // A Ctrl-C is for the application, which then has things to save.
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true },
   );
   const listening = Promise.withResolvers<string>();
   createInterface({ input: child.stderr! }).on('line', line => {

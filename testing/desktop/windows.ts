@@ -141,6 +141,8 @@ class WebContents extends EventEmitter {
   }
 
   async loadURL(url: string): Promise<void> {
+    // A window may be gone before a test gets to see it.
+    console.error(`[Window] ${url}`);
     this.#ownLoads++;
     try {
       const { errorText } = await (await this.#opening).send('Page.navigate', { url });
