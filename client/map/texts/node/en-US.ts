@@ -33,8 +33,6 @@ export default {
     anyStateLong: 'Whole table (any state)',
     newTable: 'No fitting table? Create one',
     confirm: 'Add',
-    producer: 'Which node produces the new table?',
-    producerPlace: '{pipeline} · producing node',
   },
   work: {
     title: 'Execution',

@@ -30,8 +30,6 @@ export default {
     anyStateLong: '全表引用（不按状态领取）',
     newTable: '没有合适的表？新建业务表',
     confirm: '添加',
-    producer: '新表由哪个环节产出？',
-    producerPlace: '{pipeline} · 产出环节',
   },
   work: {
     title: '执行配置',
