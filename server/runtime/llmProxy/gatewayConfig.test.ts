@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseConfig } from '../../../gateway/configFile.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
+import { writeChannelFile } from '../../storage/models/index.ts';
 import { gatewayConfig } from './gatewayConfig.ts';
 
 const entry = (members: Partial<LlmEntry>): LlmEntry => ({ id: 'a', name: 'A', model: 'm', ...members });
@@ -49,4 +50,14 @@ test('keeps every character of a value, and every other model beside it', () => 
   expect(models.get('odd\n')).toMatchObject({ api_key: apiKey, extra_headers: header });
   expect(models.get('next')).toEqual({ model: 'openai/m', api_key: '' });
   expect(masterKey).toBe('m:k');
+});
+
+test('calls official models with the key that the company has given for them', () => {
+  const key = { keyId: null, expiresAt: null, status: 'active', installedAt: '' } as const;
+  const keys = ['new', 'old'].map(keyHint => ({ ...key, keyHint, apiKey: `sk-${keyHint}` }));
+  writeChannelFile({ version: 1, keys, snapshot: {} });
+  const official = (id: string, keyHint: string) =>
+    entry({ id, keyHint, officialChannel: true, apiKey: 'x' });
+  const { models } = parseConfig(gatewayConfig([official('a', 'old'), official('b', 'gone')], 'm'));
+  expect([...models]).toMatchObject([['a', { api_key: 'sk-old' }]]);
 });

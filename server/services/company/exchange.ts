@@ -24,7 +24,7 @@ type CompanySettings = AppConfig['companyServer'] | null;
 const lines = new Lines();
 
 /** Everything between the workbench and its company server goes one after another, in the order it was asked for. */
-export const inTurn = <Result>(work: () => Promise<Result>) => lines.run('company', work);
+export const inTurn = <Result>(work: () => Promise<Result>) => lines.run('company', () => work());
 
 /** Exchanges news with the company server: now, from time to time, after the use of its models, and at the end. */
 export function startExchange(): Stop {

@@ -38,7 +38,9 @@ export async function joinCompany(given: NewMember): Promise<void> {
   };
   await inTurn(async () => {
     const before = readMemberIdentity();
-    const isOther = before && (before.member_id !== member.member_id || before.server_url !== server_url);
+    const isOther =
+      before &&
+      (before.member_id !== member.member_id || withoutEndSlashes(before.server_url) !== server_url);
     // The settings may name the new server already.
     if (isOther) await sync(null);
     runTransaction(() => {

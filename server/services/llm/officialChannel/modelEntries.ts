@@ -37,16 +37,7 @@ export function withOfficialModels(
 ): ModelsConfig {
   const entries = stored.llms ?? [];
   const keyHint = keys.find(({ status }) => status === 'active')?.keyHint ?? null;
-  const provided = offered
-    .filter(({ endpoint_id }) => endpoint_id)
-    .map(model => {
-      const id = `official:${model.endpoint_id}`;
-      return asEntry(
-        model,
-        keyHint,
-        entries.find(entry => entry.id === id),
-      );
-    });
+  const provided = offered.map(model => asEntry(model, keyHint, entries));
   // Agents that use a withdrawn model are to hear of it, and not to speak with another one.
   const withdrawn = entries
     .filter(({ officialChannel, id }) => officialChannel && !provided.some(entry => entry.id === id))
@@ -72,10 +63,11 @@ export function withOfficialModels(
   };
 }
 
-function asEntry(model: OfficialModel, keyHint: string | null, stored?: LlmEntry): LlmEntry {
+function asEntry(model: OfficialModel, keyHint: string | null, entries: LlmEntry[]): LlmEntry {
+  const id = `official:${model.endpoint_id}`;
   return {
-    ...stored,
-    id: `official:${model.endpoint_id}`,
+    ...entries.find(entry => entry.id === id),
+    id,
     name: `官方 · ${model.display_name || model.model}`,
     model: model.endpoint_id,
     provider: 'openai',

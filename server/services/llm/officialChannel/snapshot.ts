@@ -13,7 +13,7 @@ export function readSnapshot(reply: Record<string, unknown>): OfficialChannelSna
     recharge_enabled: Boolean(reply.recharge_enabled),
     billing_mode: textOr(reply.billing_mode, 'team'),
     billing_status: textOr(reply.billing_status, 'unknown'),
-    models: records(reply.models) as unknown as OfficialModel[],
+    models: records(reply.models).filter(isNamed) as unknown as OfficialModel[],
     keys: records(reply.keys).map(({ new_api_key: _, ...record }): OfficialKeyRecord => record),
     last_sync_at: textOr(reply.last_sync_at, null),
     token_unavailable: Boolean(reply.token_unavailable),
@@ -43,6 +43,11 @@ export function lastingPart(snapshot: OfficialChannelSnapshot): OfficialChannelS
 export function asUnavailable(snapshot: OfficialChannelSnapshot, reason: string): OfficialChannelSnapshot {
   const sync_error = reason.slice(0, 100) || 'unreachable';
   return { ...snapshot, token_unavailable: true, error: 'token_unavailable', sync_error };
+}
+
+/** The gateway would start for no model at all if one of them had no name. */
+function isNamed({ model, endpoint_id }: Record<string, unknown>): boolean {
+  return [model, endpoint_id].every(name => typeof name === 'string' && name !== '');
 }
 
 export const records = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);

@@ -10,7 +10,7 @@ export function currentSnapshot(): OfficialChannelSnapshot {
   return readChannelState() ?? readSnapshot({ ...readChannelFile().snapshot });
 }
 
-/** The keys come first: the company server gives a replacement away only once. */
+/** The keys come first: once the database knows of one, the company server hears that it has arrived. */
 export function storeChannel(keys: OfficialKey[], snapshot: OfficialChannelSnapshot): void {
   storeKeys(keys, lastingPart(snapshot));
   storeChannelState(snapshot);
