@@ -1,4 +1,4 @@
-import type { TableField, TableRow } from '../../../../server/shared/records/tables.ts';
+import type { TableField, TableRow } from '../../../server/shared/records/tables.ts';
 
 export const NO_VALUE = '—';
 
