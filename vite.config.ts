@@ -13,6 +13,8 @@ export default defineConfig({
     __VUE_I18N_FULL_INSTALL__: false,
     __INTLIFY_DROP_MESSAGE_COMPILER__: true,
   },
-  server: { proxy: { '/api': backend, '/health': backend, '/app-runtime': backend } },
+  server: {
+    proxy: { '/api': backend, '/health': backend, '/app-runtime': backend, '/help-offline.html': backend },
+  },
   build: { outDir: 'dist', emptyOutDir: true, target: 'es2023' },
 });

@@ -67,6 +67,64 @@ test('language, theme, accent and features follow the menus of the desktop shell
   expect(await page.getByRole('button', { name: '聊天协作' }).getAttribute('aria-current')).toBe('page');
 });
 
+test('a plain browser has a menu of its own, and its choices last', async () => {
+  await using workbench = await openWorkbench({
+    prepare: dataDir => writeFileSync(join(dataDir, 'server.log'), ''),
+  });
+  const { page, backend } = workbench;
+  await page.getByText('Healthy').waitFor();
+  const other = await page.context().newPage();
+  await other.goto(backend.url);
+  await page.bringToFront();
+
+  const choose = async (...names: string[]) => {
+    await page.locator('.side__brand').click();
+    for (const name of names) await page.getByRole('menu').getByText(name, { exact: true }).last().click();
+    await page.getByRole('menu').waitFor({ state: 'detached' });
+  };
+  await choose('Appearance', 'Dark');
+  await choose('Appearance', 'Accent: Teal');
+  await choose('Experimental', 'Business Twin');
+  expect(await lookOf(page)).toEqual(['dark', 'teal']);
+  await page.getByRole('navigation').getByRole('button', { name: 'Business Twin' }).waitFor();
+
+  // The same by keyboard: the third entry is the language, and Chinese the second in its menu.
+  await page.locator('.side__brand').press('Enter');
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowRight', 'ArrowDown', 'Enter']) {
+    await page.locator(':focus').press(key);
+  }
+  await page.getByText('系统正常').waitFor();
+  expect(await page.locator(':focus').getAttribute('title')).toBe('菜单');
+  await waitUntil(async () => (await backend.json('/api/config')).locale === 'zh-CN');
+  expect(await backend.json('/api/config')).toMatchObject({
+    theme: 'dark',
+    accentColor: 'teal',
+    features: { lightApp: false, businessMap: true },
+  });
+  const { message } = await backend.json('/api/adapter/reset-credentials', { body: { type: 'crewai' } });
+  expect(message).toContain('凭据已重置');
+
+  await other.evaluate(`dispatchEvent(new Event('focus'))`);
+  await other.getByText('系统正常').waitFor();
+  expect(await lookOf(other)).toEqual(['dark', 'teal']);
+  const [help] = await Promise.all([page.context().waitForEvent('page'), choose('离线快速帮助')]);
+  await help.getByRole('heading', { name: '快速帮助' }).waitFor();
+  await page.locator('.side__brand').click();
+  await page.getByRole('menuitem', { name: '复制日志路径' }).waitFor();
+});
+
+test('a choice that cannot be stored is taken back', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await page.getByText('Healthy').waitFor();
+  await backend.stop('SIGKILL');
+  await page.locator('.side__brand').click();
+  await page.getByRole('menuitem', { name: 'Appearance' }).click();
+  await page.getByRole('menuitemradio', { name: 'Dark' }).click();
+  await page.getByRole('alert').waitFor();
+  expect(await lookOf(page)).toEqual(['light', null]);
+});
+
 test('the page recovers by itself from a restart, and opens in its colours on another port', async () => {
   await using workbench = await openWorkbench();
   const { backend, page } = workbench;

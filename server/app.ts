@@ -26,7 +26,7 @@ import { setupMailRoutes } from './routes/mail.ts';
 import { setupMapRoutes } from './routes/map.ts';
 import { setupMapTablesRoutes } from './routes/mapTables.ts';
 import { setupMessagesRoutes } from './routes/messages.ts';
-import { setupPage } from './routes/page.ts';
+import { setupOfflineHelp, setupPage } from './routes/page.ts';
 import { setupPlandecksRoutes } from './routes/plandecks.ts';
 import { PROGRESS_PATH, setupProgressRoute } from './routes/progress.ts';
 import { setupTasksRoutes } from './routes/tasks.ts';
@@ -95,6 +95,7 @@ export function createApp(): Express {
   setupProgressRoute(app);
   setupLocalFileRoutes(app);
   setupAdapterDisconnectRoute(app);
+  setupOfflineHelp(app);
   if (!IS_DEV) setupPage(app);
   app.use(answerErrors(() => 'Internal Server Error'));
   return app;

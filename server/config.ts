@@ -32,6 +32,8 @@ export const NUDGE_MAX = Number(env.VANTREL_STEP_NUDGE_MAX || 3);
 export const IS_DESKTOP = Boolean(env.VANTREL_DESKTOP);
 /** What the operating system, or the desktop shell in its place, reports as the user's language. */
 export const SYSTEM_LOCALE = env.VANTREL_LOCALE || env.LC_ALL || env.LC_MESSAGES || env.LANG || '';
+/** Where the online help is, when that isn't the product's own place; "{locale}" in it stands for the language. */
+export const HELP_URL = env.VANTREL_HELP_URL ?? '';
 export const ENTERPRISE_CONFIG_DIR = env.VANTREL_ENTERPRISE_CONFIG ?? '';
 /** Where fresh facts about models come from; without an address the ones that came with the gateway hold. */
 export const MODEL_REGISTRY_URL = env.VANTREL_MODEL_REGISTRY_URL || env.LITELLM_MODEL_COST_MAP_URL || '';
@@ -49,10 +51,13 @@ export function programEnvironment(): NodeJS.ProcessEnv {
   return others;
 }
 
+/** The help that needs neither the network nor a backend. */
+export const OFFLINE_HELP_FILE = resource('help-offline.html', join('desktop', 'help-offline.html'));
 /** The weights of the embedding models. No build empties this folder. */
-export const MODELS_DIR = env.VANTREL_MODELS_DIR || resourceFolder('runtime-models', 'models');
+export const MODELS_DIR =
+  env.VANTREL_MODELS_DIR || resource('runtime-models', join('server', 'runtime', 'models'));
 /** What text recognition has learnt of each language. */
-export const TESSDATA_DIR = resourceFolder('runtime-tessdata', 'tessdata');
+export const TESSDATA_DIR = resource('runtime-tessdata', join('server', 'runtime', 'tessdata'));
 
 export const DATA_DIR = resolveDataDir(env.VANTREL_DATA_DIR || join(homedir(), '.vantrel'));
 export const CONFIG_DIR = join(DATA_DIR, 'config');
@@ -65,11 +70,11 @@ export const DOCS_DIR = join(DATA_DIR, 'docs');
 export const LIBRARIES_DIR = join(DATA_DIR, 'libraries');
 export const UPLOADS_DIR = join(DATA_DIR, 'uploads');
 
-/** A folder that the packaged application has among its resources, and the project below `server/runtime`. */
-function resourceFolder(packaged: string, own: string): string {
+/** What the packaged application has among its resources, and the project at a place of its own. */
+function resource(packaged: string, own: string): string {
   const { resourcesPath } = process as unknown as { resourcesPath?: string };
-  const folder = resourcesPath && join(resourcesPath, packaged);
-  return folder && existsSync(folder) ? folder : join(APP_DIR, 'server', 'runtime', own);
+  const path = resourcesPath && join(resourcesPath, packaged);
+  return path && existsSync(path) ? path : join(APP_DIR, own);
 }
 
 function resolveDataDir(path: string): string {

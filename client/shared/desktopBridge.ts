@@ -14,5 +14,9 @@ interface DesktopBridge {
   setBadgeCount?: (count: number, description: string) => void;
 }
 
-/** What the desktop shell offers the page; missing in a plain browser. */
-export const desktopBridge: DesktopBridge = (window as { desktopBridge?: DesktopBridge }).desktopBridge ?? {};
+const offered = (window as { desktopBridge?: DesktopBridge }).desktopBridge;
+
+/** In the desktop shell; a plain browser has neither its menus nor its badge. */
+export const isInShell = Boolean(offered);
+/** What the desktop shell offers the page. */
+export const desktopBridge: DesktopBridge = offered ?? {};

@@ -11,7 +11,13 @@ export interface MenuItem {
   disabled?: boolean;
   /** For a choice among several: whether this one is in force. */
   checked?: boolean;
-  run: () => unknown;
+  /** With `checked`: it is chosen for itself, whatever the others are. */
+  isSwitch?: boolean;
+  /** Shows the accent colour of this name. */
+  paint?: string;
+  /** A menu beside this entry, which then does nothing itself. */
+  items?: MenuEntry[];
+  run?: () => unknown;
 }
 
 /** `'-'` draws a line, a bare text a small heading. */
@@ -29,6 +35,7 @@ export interface OpenMenu {
 }
 
 let nextId = 0;
+export const newMenuId = () => nextId++;
 export const currentMenu = shallowRef<OpenMenu | null>(null);
 
 /**
@@ -46,7 +53,7 @@ export function openMenu(event: MouseEvent, entries: MenuEntry[], { isAbove = fa
     return;
   }
   currentMenu.value = {
-    id: nextId++,
+    id: newMenuId(),
     entries,
     anchor,
     isAbove,

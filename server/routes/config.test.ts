@@ -98,6 +98,25 @@ test('keeps the language and the closed guide', async () => {
   expect(stored()).toMatchObject({ locale: 'zh-CN', setupNeverShow: true });
 });
 
+test('stores what the menu of the page chooses, and nothing else', async () => {
+  const choose = async (body: object) => {
+    const response = await backend.request('/api/config', { method: 'PATCH', body });
+    return [response.status, (await response.json()).message];
+  };
+  await choose({ theme: 'system', features: { lightApp: true } });
+  await choose({ accentColor: 'rose', features: { businessMap: true } });
+  const chosen = { theme: 'system', accentColor: 'rose', features: { lightApp: true, businessMap: true } };
+  expect(stored()).toMatchObject(chosen);
+
+  expect(await choose({ theme: 'pink' })).toEqual([400, 'invalid theme']);
+  expect(await choose({ theme: 'dark', features: { businessMap: 'yes' } })).toEqual([
+    400,
+    'invalid features',
+  ]);
+  expect(await choose({ helpUrl: 'http://evil.test' })).toEqual([400, '"helpUrl" can\'t be chosen here']);
+  expect(stored()).toMatchObject(chosen);
+});
+
 test('speaks the language that the page speaks', async () => {
   const answer = async () =>
     (await backend.json('/api/adapter/reset-credentials', { body: { type: 'crewai' } })).message;

@@ -9,19 +9,29 @@ import {
   testAdapter,
 } from '../services/adapters/settings.ts';
 import { catalogModels, getModelCatalog } from '../services/llm/index.ts';
+import { chooseSettings, getMenuFacts } from '../services/settings/index.ts';
 import type { AdapterEntry } from '../shared/records/config.ts';
 import type { CatalogAnswer } from '../shared/records/models.ts';
 import { Refusal } from '../shared/refusal.ts';
-import { loadConfig, saveConfig } from '../storage/settings/index.ts';
+import { LOCALES } from '../shared/rules/appMenu/index.ts';
+import { changeConfig, loadConfig } from '../storage/settings/index.ts';
 import { validateAdapterConfig } from '../validation.ts';
 import { expectShapes } from './input.ts';
-
-const LOCALES = ['system', 'zh-CN', 'en-US'];
 
 export function setupConfigRoutes(app: Express): void {
   app.get('/api/config', (_req, res) => {
     const config = loadConfig();
     res.json({ ...config, adapters: maskedAdapters(config.adapters) });
+  });
+
+  // What the page's own menu changes, where there is no desktop shell that has one.
+  app.patch('/api/config', (req, res) => {
+    chooseSettings(req.body);
+    res.json({ success: true });
+  });
+
+  app.get('/api/config/menu', (_req, res) => {
+    res.json(getMenuFacts());
   });
 
   app.get('/api/llm-registry', tellFailuresAs('only-error'), async (_req, res) => {
@@ -65,7 +75,7 @@ export function setupConfigRoutes(app: Express): void {
   app.post('/api/config/locale', (req, res) => {
     const { locale } = req.body;
     if (!LOCALES.includes(locale)) throw new Refusal(400, 'invalid locale');
-    saveConfig({ ...loadConfig(), locale });
+    changeConfig({ locale });
     setLocale(locale);
     res.json({ success: true, locale });
   });
@@ -73,7 +83,7 @@ export function setupConfigRoutes(app: Express): void {
   // The page's own storage is lost when its address changes with the port.
   app.post('/api/config/setup-never-show', (req, res) => {
     const setupNeverShow = req.body.neverShow !== false;
-    saveConfig({ ...loadConfig(), setupNeverShow });
+    changeConfig({ setupNeverShow });
     res.json({ success: true, setupNeverShow });
   });
 

@@ -1,7 +1,14 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import express, { type Express } from 'express';
-import { APP_DIR } from '../config.ts';
+import { APP_DIR, OFFLINE_HELP_FILE } from '../config.ts';
+
+/** The help that the desktop shell opens as a file. */
+export function setupOfflineHelp(app: Express): void {
+  app.get('/help-offline.html', (_req, res) => {
+    res.sendFile(OFFLINE_HELP_FILE, { dotfiles: 'allow', headers: { 'Cache-Control': 'no-cache' } });
+  });
+}
 
 /** Serves the built page, and its start page for every address that only the page itself knows. */
 export function setupPage(app: Express): void {

@@ -1,4 +1,11 @@
-import type { AdapterEntry, AppConfig, LocaleSetting } from '../../../server/shared/records/config.ts';
+import type {
+  AccentColor,
+  AdapterEntry,
+  AppConfig,
+  LocaleSetting,
+  MenuFacts,
+  Theme,
+} from '../../../server/shared/records/config.ts';
 import { type Answer, request, url } from './request.ts';
 
 export interface Branding {
@@ -9,6 +16,12 @@ export interface Branding {
 /** Settings of the workbench, its adapters and its brand. */
 export const settingsApi = {
   getConfig: () => request<AppConfig>('GET', '/api/config'),
+  chooseSettings: (choice: {
+    theme?: Theme;
+    accentColor?: AccentColor;
+    features?: Record<string, boolean>;
+  }) => request('PATCH', '/api/config', choice),
+  getMenuFacts: () => request<MenuFacts>('GET', '/api/config/menu'),
   getLlmRegistry: () => request('GET', '/api/llm-registry'),
   getAdapters: () => request<{ adapters?: AdapterEntry[] }>('GET', '/api/config/adapters'),
   saveAdapters: (adapters: AdapterEntry[]) => request('POST', '/api/config/adapters', { adapters }),

@@ -1,6 +1,11 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
-import type { AdapterEntry, LocaleSetting } from '../../../server/shared/records/config.ts';
+import type {
+  AccentColor,
+  AdapterEntry,
+  LocaleSetting,
+  Theme,
+} from '../../../server/shared/records/config.ts';
 import type { ModelsConfig } from '../../../server/shared/records/models.ts';
 import type {
   AgentPersona,
@@ -146,6 +151,19 @@ export const useSettingsStore = defineStore('settings', () => {
 
   const isFeatureEnabled = (name: string) => Boolean(features.value[name]);
 
+  // What the user chooses in the page's own menu holds at once, and no longer if it can't be stored.
+
+  const chooseTheme = (value: Theme) =>
+    choose(appearance.theme.value, value, appearance.setTheme, api.chooseSettings({ theme: value }));
+  const chooseAccent = (value: AccentColor) =>
+    choose(appearance.accent.value, value, appearance.setAccent, api.chooseSettings({ accentColor: value }));
+  const chooseLocale = (value: LocaleSetting) =>
+    choose(locale.value, value, setLocale, api.saveLocale(value));
+  const chooseFeature = (name: string, isOn: boolean) => {
+    const value = { ...features.value, [name]: isOn };
+    return choose(features.value, value, setFeatures, api.chooseSettings({ features: { [name]: isOn } }));
+  };
+
   async function dismissSetupGuide() {
     setupNeverShow.value = true;
     await attempt('dismissSetupGuide', api.dismissSetupGuide);
@@ -214,6 +232,10 @@ export const useSettingsStore = defineStore('settings', () => {
     setLocale,
     isFeatureEnabled,
     setFeatures,
+    chooseTheme,
+    chooseAccent,
+    chooseLocale,
+    chooseFeature,
     dismissSetupGuide,
     connectSSE,
     cleanupSSE,
@@ -224,4 +246,19 @@ async function change<T>(answer: Promise<T>, readAgain: () => Promise<unknown>):
   const result = await answer;
   await readAgain();
   return result;
+}
+
+async function choose<Value>(
+  before: Value,
+  value: Value,
+  apply: (value: Value) => void,
+  stored: Promise<unknown>,
+): Promise<void> {
+  apply(value);
+  try {
+    await stored;
+  } catch (error) {
+    apply(before);
+    throw error;
+  }
 }

@@ -12,6 +12,8 @@ export default {
     team: 'Agents',
     templates: 'Templates',
     settings: 'System',
+    menu: 'Menu',
+    logPathCopied: 'Log path copied',
     badge: {
       unread: 'Unread messages',
       mailUnread: 'Unread mail',

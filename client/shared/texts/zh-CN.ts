@@ -12,6 +12,8 @@ export default {
     team: 'Agent设置',
     templates: '模板仓库',
     settings: '系统设置',
+    menu: '菜单',
+    logPathCopied: '日志路径已复制',
     badge: {
       unread: '未读消息',
       mailUnread: '未读邮件',

@@ -28,3 +28,12 @@ export interface AppConfig {
   companyServer?: { serverUrl?: string };
   [other: string]: unknown;
 }
+
+/** What the page's own menu needs to know of the backend. */
+export interface MenuFacts {
+  /** A configured address of the online help. */
+  helpUrl: string | null;
+  /** Whether there is a document with the id "guide". */
+  hasLocalGuide: boolean;
+  logFile: string | null;
+}

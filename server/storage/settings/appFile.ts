@@ -41,6 +41,13 @@ export function saveConfig(config: AppConfig): void {
   writeJsonFile(CONFIG_FILE, config, { ownerOnly: true });
 }
 
+/** Changes some settings and keeps all others as they are now, whoever has changed them. */
+export function changeConfig(change: Partial<AppConfig>): AppConfig {
+  const config = { ...loadConfig(), ...change };
+  saveConfig(config);
+  return config;
+}
+
 export function loadCompanyServerConfig(): AppConfig['companyServer'] | null {
   return loadConfig().companyServer ?? null;
 }

@@ -1,4 +1,4 @@
-export { loadCompanyServerConfig, loadConfig, saveConfig } from './appFile.ts';
+export { changeConfig, loadCompanyServerConfig, loadConfig, saveConfig } from './appFile.ts';
 export {
   listMcpServers,
   listOf,
