@@ -10,8 +10,8 @@ beforeAll(async () => {
 afterAll(() => backend[Symbol.asyncDispose]());
 
 const stored = () => JSON.parse(readFileSync(join(backend.dataDir, 'config', 'app.json'), 'utf8'));
-const post = async (path: string, body: object) => {
-  const response = await backend.request(path, { body });
+const post = async (path: string, body: object, method = 'POST') => {
+  const response = await backend.request(path, { method, body });
   return [response.status, await response.json()];
 };
 
@@ -99,21 +99,19 @@ test('keeps the language and the closed guide', async () => {
 });
 
 test('stores what the menu of the page chooses, and nothing else', async () => {
-  const choose = async (body: object) => {
-    const response = await backend.request('/api/config', { method: 'PATCH', body });
-    return [response.status, (await response.json()).message];
-  };
+  const choose = (body: object) => post('/api/config', body, 'PATCH');
+  const refused = (message: string) => [400, { success: false, message }];
   await choose({ theme: 'system', features: { lightApp: true } });
   await choose({ accentColor: 'rose', features: { businessMap: true } });
   const chosen = { theme: 'system', accentColor: 'rose', features: { lightApp: true, businessMap: true } };
   expect(stored()).toMatchObject(chosen);
 
-  expect(await choose({ theme: 'pink' })).toEqual([400, 'invalid theme']);
+  expect(await choose({ theme: 'pink' })).toEqual(refused('invalid theme'));
   expect(await choose({ theme: 'dark', features: { businessMap: 'yes' } })).toEqual([
     400,
     'invalid features',
   ]);
-  expect(await choose({ helpUrl: 'http://evil.test' })).toEqual([400, '"helpUrl" can\'t be chosen here']);
+  expect(await choose({ helpUrl: 'http://evil.test' })).toEqual(refused('"helpUrl" can\'t be chosen here'));
   expect(stored()).toMatchObject(chosen);
 });
 
