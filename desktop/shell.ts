@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { app, dialog, session } from 'electron';
+import { explainStartFailure } from '../server/lifecycle/startFailure.ts';
 import { initDb } from '../server/models/db.ts';
 import { messageOf } from '../server/shared/messageOf.ts';
 import { addApiKey } from './apiKey.ts';
@@ -48,7 +49,10 @@ export async function run(): Promise<void> {
     // The user has ended it before it was ready.
     if (isQuitting) return;
     console.error('[Shell] Startup failed', error);
-    dialog.showErrorBox(`${currentBranding().title} 启动失败`, messageOf(error));
+    dialog.showErrorBox(
+      `${currentBranding().title} 启动失败`,
+      explainStartFailure(error) ?? messageOf(error),
+    );
     app.quit();
   }
 }

@@ -32,11 +32,12 @@ export function createWindow(): BrowserWindow {
   });
   mainWindow = window;
   keepAtHome(window, workbench);
-  window.once('ready-to-show', () => {
+  const reveal = () => {
     closeSplashWindow();
     if (!mayClose) window.show();
     if (IS_DEV) window.webContents.openDevTools();
-  });
+  };
+  window.once('ready-to-show', reveal);
   // It has the brand's title, whatever the page calls itself.
   window.on('page-title-updated', event => event.preventDefault());
   window.on('focus', () => applyBadge(window, 0));
@@ -48,7 +49,11 @@ export function createWindow(): BrowserWindow {
   window.on('closed', () => {
     mainWindow = null;
   });
-  window.loadURL(workbench).catch(error => console.error('[Shell] The workbench did not load', error));
+  window.loadURL(workbench).catch(error => {
+    console.error('[Shell] The workbench did not load', error);
+    // Its menu can load it again.
+    reveal();
+  });
   return window;
 }
 

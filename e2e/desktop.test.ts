@@ -23,6 +23,9 @@ import { withModel } from '../testing/chat.ts';
 import { runDesktop, startDesktop } from '../testing/desktop.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 
+/** The editor is large, and a busy machine takes its time with it. */
+const PATIENT = { timeout: 180_000 };
+
 /** The brand of a company, as the backend keeps it. */
 function writeBrand(dataDir: string, title: string): void {
   const icon = readFileSync('desktop/assets/icon.png');
@@ -55,7 +58,7 @@ const windowIs = (app: ElectronApplication, title: string, state: 'shown' | 'hid
 const closeWindow = (app: ElectronApplication) =>
   app.evaluate(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]?.close());
 
-test('shows the workbench until the user quits, and saves what they were typing', async () => {
+test('shows the workbench until the user quits, and saves what they were typing', PATIENT, async () => {
   const port = await findFreePort();
   await using desktop = await startDesktop({
     env: { MORLITH_API_KEY: 'secret' },

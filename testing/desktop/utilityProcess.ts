@@ -8,7 +8,7 @@ interface Options {
   stdio?: 'pipe' | 'inherit' | 'ignore';
 }
 
-/** A Node process with a message port. Like the real one it may outlive an application that was killed. */
+/** A Node process with a message port. It ends by itself, or when somebody ends it, but not with the application. */
 function fork(script: string, args: string[] = [], { env, cwd, stdio = 'inherit' }: Options = {}) {
   const child = forkNode(script, args, {
     cwd,
