@@ -20,7 +20,7 @@ export async function showPicture(image: HTMLImageElement, source: string): Prom
   } catch (error) {
     console.error('[Pictures]', (error as Error).message);
     pictures.delete(source);
-    image.removeAttribute('src');
+    image.dispatchEvent(new Event('error'));
   }
 }
 

@@ -62,6 +62,9 @@ export const mapTablesApi = {
       values,
     }),
 
+  /** The address of a file that a row names. */
+  mapFileUrl: (path: string) => url`/api/map/files?path=${path}`,
+
   updateMapMountTableConfig: (mountId: string, mapping: TableMapping & { tableId: string }) =>
     request('PUT', url`/api/map/mounts/${mountId}/table-config`, mapping),
   runMapTableBatch: (

@@ -107,6 +107,7 @@ export default {
   emptyHint: 'Create the first row, or let the resident agent fill it',
   emptyValue: '—',
   rowDetail: 'Row detail',
+  noState: '(none)',
   chartNoData: 'Nothing to chart yet',
   chartNoDataHint: 'Distribution needs a select field; trend needs a date + a number field',
   chartDistribution: 'Distribution',

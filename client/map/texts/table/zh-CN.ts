@@ -103,6 +103,7 @@ export default {
   emptyHint: '创建第一行，或让值守 Agent 来填',
   emptyValue: '—',
   rowDetail: '行详情',
+  noState: '(空)',
   chartNoData: '暂无可图表化的数据',
   chartNoDataHint: '分布需要单选字段，趋势需要日期 + 数字字段',
   chartDistribution: '状态分布',
