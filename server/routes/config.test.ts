@@ -107,10 +107,9 @@ test('stores what the menu of the page chooses, and nothing else', async () => {
   expect(stored()).toMatchObject(chosen);
 
   expect(await choose({ theme: 'pink' })).toEqual(refused('invalid theme'));
-  expect(await choose({ theme: 'dark', features: { businessMap: 'yes' } })).toEqual([
-    400,
-    'invalid features',
-  ]);
+  expect(await choose({ theme: 'dark', features: { businessMap: 'yes' } })).toEqual(
+    refused('invalid features'),
+  );
   expect(await choose({ helpUrl: 'http://evil.test' })).toEqual(refused('"helpUrl" can\'t be chosen here'));
   expect(stored()).toMatchObject(chosen);
 });
