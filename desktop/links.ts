@@ -1,6 +1,7 @@
-/** Where an address leads that the page wants to open; only other web pages may go to the system's browser. */
-export function judgeLink(target: string, workbench: string): 'workbench' | 'outside' | 'nowhere' {
-  const url = URL.parse(target);
-  if (url?.origin === new URL(workbench).origin) return 'workbench';
-  return url && /^https?:$/.test(url.protocol) ? 'outside' : 'nowhere';
-}
+/** Only such addresses go to the system's browser: others could start any program that has registered itself. */
+export const isWebAddress = (address: string): boolean =>
+  /^https?:$/.test(URL.parse(address)?.protocol ?? '');
+
+/** Whether an address leads to another place of the workbench, which its window then shows. */
+export const isAtHome = (address: string, workbench: string): boolean =>
+  URL.parse(address)?.origin === new URL(workbench).origin;

@@ -1,23 +1,25 @@
 import type { WebFrameMain } from 'electron';
 import { expect, test } from 'vitest';
 import { headersOf } from './apiKey.ts';
-import { judgeLink } from './links.ts';
+import { isAtHome, isWebAddress } from './links.ts';
 import { answerMailProxy } from './mailProxy.ts';
 import { unreadCount } from './unreadCount.ts';
 
 test.each([
-  ['http://localhost:4000/docs', 'workbench'],
-  ['http://localhost:4001/', 'outside'],
-  ['https://example.com/a?b#c', 'outside'],
-  ['https://例子.测试/页', 'outside'],
-  ['http://localhost:4000）。请看', 'nowhere'],
-  ['file:///etc/passwd', 'nowhere'],
-  ['smb://server/share', 'nowhere'],
-  ['mailto:a@example.com', 'nowhere'],
-  ['javascript:alert(1)', 'nowhere'],
-  ['about:blank', 'nowhere'],
-])('a link to %s leads to: %s', (link, where) => {
-  expect(judgeLink(link, 'http://localhost:4000')).toBe(where);
+  ['http://localhost:4000/docs', { isHome: true, isWeb: true }],
+  // A file that the page has made.
+  ['blob:http://localhost:4000/1', { isHome: true, isWeb: false }],
+  ['http://localhost:4001/', { isHome: false, isWeb: true }],
+  ['https://例子.测试/页', { isHome: false, isWeb: true }],
+  ['http://localhost:4000）。请看', { isHome: false, isWeb: false }],
+  ['file:///etc/passwd', { isHome: false, isWeb: false }],
+  ['smb://server/share', { isHome: false, isWeb: false }],
+  ['mailto:a@example.com', { isHome: false, isWeb: false }],
+  ['javascript:alert(1)', { isHome: false, isWeb: false }],
+  ['about:blank', { isHome: false, isWeb: false }],
+])('judges a link to %s', (link, expected) => {
+  const isHome = isAtHome(link, 'http://localhost:4000');
+  expect({ isHome, isWeb: isWebAddress(link) }).toEqual(expected);
 });
 
 test.each([

@@ -3,7 +3,7 @@ import { serverPort } from './backend.ts';
 import { applyBadge } from './badge.ts';
 import { currentBranding, windowIcon } from './brand.ts';
 import { IS_DEV, PAGE_BRIDGE } from './config.ts';
-import { judgeLink } from './links.ts';
+import { isAtHome, isWebAddress } from './links.ts';
 import { closeSplashWindow } from './splash.ts';
 
 let mainWindow: BrowserWindow | null = null;
@@ -60,7 +60,7 @@ export function createWindow(): BrowserWindow {
 /** The window shows the workbench alone: other pages open in the system's browser. */
 function keepAtHome({ webContents }: BrowserWindow, workbench: string): void {
   const openOutside = (url: string) => {
-    if (judgeLink(url, workbench) === 'nowhere') return;
+    if (!isWebAddress(url)) return;
     shell.openExternal(url).catch(error => console.warn('[Shell] A link could not be opened', error));
   };
   webContents.setWindowOpenHandler(({ url }) => {
@@ -68,7 +68,7 @@ function keepAtHome({ webContents }: BrowserWindow, workbench: string): void {
     return { action: 'deny' };
   });
   webContents.on('will-navigate', (event, url) => {
-    if (judgeLink(url, workbench) === 'workbench') return;
+    if (isAtHome(url, workbench)) return;
     event.preventDefault();
     openOutside(url);
   });

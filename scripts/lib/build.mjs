@@ -22,7 +22,7 @@ const targets = [
   {
     name: 'the desktop shell',
     result: 'build/desktop/main.cjs',
-    sources: ['desktop', 'server', 'vite.desktop.config.ts', 'package-lock.json'],
+    sources: ['desktop', 'server', 'scripts/lib', 'vite.desktop.config.ts', 'package-lock.json'],
     config: 'vite.desktop.config.ts',
   },
   {
