@@ -158,14 +158,29 @@ test('leaves no process behind when it is killed in the middle of a chat', async
   expect(processes.length).toBeGreaterThan(3);
 });
 
-test('says so and ends when its backend has died', async () => {
-  await using desktop = await startDesktop();
-  await desktop.workbench();
-  const backend = Number(readFileSync(join(desktop.dataDir, '.server.lock'), 'utf8'));
+test("finds the system's proxy for mail, and ends with its backend", async () => {
+  const proxy = createServer().listen(0, '127.0.0.1');
+  await once(proxy, 'listening');
+  const { port } = proxy.address() as AddressInfo;
+  await using desktop = await startDesktop({ args: [`--proxy-server=127.0.0.1:${port}`] });
+  const address = new URL((await desktop.workbench()).url());
+  const account = { email: 'ann@imap.test', username: 'ann', password: 'p', provider: 'custom' };
+  const servers = { imapHost: 'imap.test', imapPort: 993, smtpHost: 'smtp.test', smtpPort: 465 };
+  const asked = once(proxy, 'connection');
+  await fetch(`http://127.0.0.1:${address.port}/api/mail/accounts`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ ...account, ...servers }),
+  });
+  const [connection] = await asked;
+  expect(String((await once(connection, 'data'))[0])).toMatch(/^CONNECT (imap|smtp)\.test:/);
+
   const ended = once(desktop.app.process(), 'exit');
-  process.kill(backend, 'SIGKILL');
+  process.kill(Number(readFileSync(join(desktop.dataDir, '.server.lock'), 'utf8')), 'SIGKILL');
   expect(await ended).toEqual([0, null]);
   expect(desktop.output()).toContain('[Box] Vantrel: 后端服务异常退出，应用即将关闭。');
+  connection.destroy();
+  proxy.close();
 });
 
 test('does not disturb a workbench that is already open, and tells where it is', async () => {
