@@ -7,9 +7,9 @@ export default defineConfig({
   publicDir: false,
   plugins: [
     {
-      name: 'copy-splash-and-pictures',
+      name: 'copy-pages-and-pictures',
       writeBundle({ dir = '' }) {
-        for (const name of ['splash.html', 'assets']) {
+        for (const name of ['splash.html', 'help-offline.html', 'assets']) {
           cpSync(join('desktop', name), join(dir, name), { recursive: true });
         }
       },

@@ -1,6 +1,7 @@
 import { watch } from 'node:fs';
 import { currentBranding, takeBrand, trayIcon, windowIcon } from './brand.ts';
 import { DATA_DIR } from './config.ts';
+import { refreshMenus } from './menu/index.ts';
 import { getTray } from './tray.ts';
 import { getWindow } from './window.ts';
 
@@ -14,6 +15,7 @@ export async function applyRuntimeBranding(): Promise<void> {
   const [window, tray] = [getWindow(), getTray()];
   window?.setTitle(title);
   tray?.setToolTip(title);
+  refreshMenus();
   if (process.platform === 'darwin') return;
   window?.setIcon(windowIcon());
   tray?.setImage(trayIcon());

@@ -8,6 +8,7 @@ import { postToBackend, serverPort, startServer, stopServer } from './backend.ts
 import { currentBranding, takeBrand } from './brand.ts';
 import { answerPage } from './bridge.ts';
 import { API_KEY } from './config.ts';
+import { startMenus } from './menu/index.ts';
 import { watchBranding } from './rebrand.ts';
 import { closeSplashWindow, createSplashWindow } from './splash.ts';
 import { createTray } from './tray.ts';
@@ -43,6 +44,7 @@ export async function run(): Promise<void> {
     if (API_KEY) addApiKey(session.defaultSession, port, API_KEY);
     createWindow();
     createTray();
+    startMenus();
     watchBranding();
   } catch (error) {
     closeSplashWindow();

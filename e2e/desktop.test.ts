@@ -128,6 +128,71 @@ function parentOf(pid: number | string): number {
   }
 }
 
+/** Clicks an entry of the application menu, or of the tray's, by the labels on the way to it. */
+const clickMenu = (app: ElectronApplication, where: 'menu' | 'tray', ...path: string[]) =>
+  app.evaluate(
+    ({ Menu, Tray }, { where, path }) => {
+      const { menu } = (Tray as unknown as { current: { menu: Electron.Menu } }).current;
+      let items = (where === 'tray' ? menu : Menu.getApplicationMenu()!).items;
+      for (const label of path) {
+        const item = items.find(item => item.label === label);
+        if (!item) throw new Error(`No "${label}" among ${items.map(({ label }) => label)}`);
+        if (item.submenu) items = item.submenu.items;
+        else item.click();
+      }
+    },
+    { where, path },
+  );
+
+test('what is chosen in the menus reaches the page, the backend and the file', PATIENT, async () => {
+  await using desktop = await startDesktop({ env: { VANTREL_HELP_URL: 'https://help.test/{locale}' } });
+  const { app, dataDir } = desktop;
+  const page = await desktop.workbench();
+  await page.getByText('Healthy').waitFor();
+  const file = join(dataDir, 'config', 'app.json');
+  const stored = () => JSON.parse(readFileSync(file, 'utf8'));
+
+  await clickMenu(app, 'menu', 'Settings', 'Appearance', 'Dark');
+  await clickMenu(app, 'menu', 'Settings', 'Appearance', 'Accent: Teal');
+  await page.locator('html[data-theme=dark][data-accent=teal]').waitFor({ state: 'attached' });
+  expect(await app.evaluate(({ nativeTheme }) => nativeTheme.themeSource)).toBe('dark');
+
+  // A browser shows the same workbench, and its menu changes the same settings.
+  const api = `${new URL(page.url()).origin}/api`;
+  const body = JSON.stringify({ accentColor: 'rose', features: { businessMap: true } });
+  await fetch(`${api}/config`, { method: 'PATCH', body, headers: { 'Content-Type': 'application/json' } });
+  await waitUntil(() =>
+    app.evaluate(({ Menu }) => Menu.getApplicationMenu()?.getMenuItemById('accent-rose')?.checked),
+  );
+  await clickMenu(app, 'menu', 'Settings', 'Experimental', 'Mini Apps');
+  await page.getByRole('button', { name: 'Business Twin' }).waitFor();
+  expect(stored()).toMatchObject({
+    theme: 'dark',
+    accentColor: 'rose',
+    features: { lightApp: true, businessMap: true },
+  });
+
+  await clickMenu(app, 'menu', 'Settings', 'Language', '中文');
+  await page.getByText('系统正常').waitFor();
+  const answer = await fetch(`${api}/adapter/reset-credentials`, { method: 'POST' });
+  expect(await answer.text()).toContain('凭据已重置');
+
+  await closeWindow(app);
+  await clickMenu(app, 'menu', '设置', '打开设置页…');
+  await windowIs(app, 'Vantrel', 'shown');
+  await page.getByRole('heading', { name: '系统设置' }).waitFor();
+  await clickMenu(app, 'menu', '帮助', '在线帮助文档');
+  await clickMenu(app, 'tray', '复制日志路径');
+  expect(await app.evaluate(({ clipboard }) => clipboard.readText())).toBe(join(dataDir, 'server.log'));
+  const opened = await app.evaluate(({ shell }) => (shell as unknown as { opened: string[] }).opened);
+  expect(opened).toEqual(['https://help.test/zh']);
+
+  const ended = once(app.process(), 'exit');
+  await clickMenu(app, 'tray', '退出');
+  await ended;
+  expect(desktop.output()).toContain('[Shutdown] Cleanup complete');
+});
+
 test('the splash shows the picture of the brand, and its own when that is missing', async () => {
   const picture = pathToFileURL('desktop/assets/icon.png').href;
   await using browser = await launchBrowser();

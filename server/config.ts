@@ -67,6 +67,10 @@ export const DB_FILE = join(
   'morlith.db',
 );
 export const DOCS_DIR = join(DATA_DIR, 'docs');
+/** A guide that the user's company has put there; the help menus open it. */
+export const GUIDE_FILE = join(DOCS_DIR, 'guide', 'README.md');
+/** What starts the backend writes it. */
+export const LOG_FILE = join(DATA_DIR, 'server.log');
 export const LIBRARIES_DIR = join(DATA_DIR, 'libraries');
 export const UPLOADS_DIR = join(DATA_DIR, 'uploads');
 

@@ -1,4 +1,5 @@
-import { desktopBridge, type MenuAction } from '../shared/desktopBridge.ts';
+import type { MenuAction } from '../../server/shared/records/config.ts';
+import { desktopBridge } from '../shared/desktopBridge.ts';
 import { useDocsStore } from '../shared/stores/docs.ts';
 import { useNavigation } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';

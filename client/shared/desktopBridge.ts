@@ -1,13 +1,4 @@
-import type { AccentColor, LocaleSetting, Theme } from '../../server/shared/records/config.ts';
-import type { TabId } from './stores/navigation.ts';
-
-/** A choice in the menus of the desktop shell, which has already stored it. */
-export type MenuAction =
-  | { type: 'navigate'; tab: TabId; docId?: string }
-  | { type: 'features'; features: Record<string, boolean> }
-  | { type: 'theme'; theme: Theme }
-  | { type: 'accent'; accent: AccentColor }
-  | { type: 'locale'; locale: LocaleSetting };
+import type { MenuAction } from '../../server/shared/records/config.ts';
 
 interface DesktopBridge {
   onMenuAction?: (callback: (action: MenuAction) => void) => () => void;

@@ -17,6 +17,7 @@ class MenuItem {
   visible = true;
   checked = false;
   type = 'normal';
+  id = '';
   label = '';
   submenu?: Menu;
   readonly click: () => void;
@@ -45,6 +46,14 @@ export class Menu {
     Menu.#current = menu;
   }
   static getApplicationMenu = () => Menu.#current;
+
+  getMenuItemById(id: string): MenuItem | null {
+    for (const item of this.items) {
+      const found = item.id === id ? item : item.submenu?.getMenuItemById(id);
+      if (found) return found;
+    }
+    return null;
+  }
 }
 
 export class Tray extends EventEmitter {

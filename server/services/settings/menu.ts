@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
-import { DATA_DIR, DOCS_DIR, HELP_URL } from '../../config.ts';
+import { GUIDE_FILE, HELP_URL, LOG_FILE } from '../../config.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { AppConfig, MenuFacts } from '../../shared/records/config.ts';
 import { Refusal } from '../../shared/refusal.ts';
@@ -28,11 +27,10 @@ export function chooseSettings({ features, ...given }: Record<string, unknown>):
 
 /** What the page's menu can't know by itself. */
 export function getMenuFacts(): MenuFacts {
-  const logFile = join(DATA_DIR, 'server.log');
   return {
     helpUrl: HELP_URL || loadConfig().helpUrl || null,
-    hasLocalGuide: existsSync(join(DOCS_DIR, 'guide', 'README.md')),
-    logFile: existsSync(logFile) ? logFile : null,
+    hasLocalGuide: existsSync(GUIDE_FILE),
+    logFile: existsSync(LOG_FILE) ? LOG_FILE : null,
   };
 }
 

@@ -37,3 +37,11 @@ export interface MenuFacts {
   hasLocalGuide: boolean;
   logFile: string | null;
 }
+
+/** A choice in the menus of the desktop shell, which has already stored it; the page applies it at once. */
+export type MenuAction =
+  | { type: 'navigate'; tab: 'settings' | 'docs'; docId?: string }
+  | { type: 'features'; features: AppConfig['features'] }
+  | { type: 'theme'; theme: Theme }
+  | { type: 'accent'; accent: AccentColor }
+  | { type: 'locale'; locale: LocaleSetting };

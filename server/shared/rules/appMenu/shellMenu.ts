@@ -17,7 +17,8 @@ export interface AppMenuState extends MenuState {
 
 export interface AppMenuActions extends MenuActions {
   onQuit: () => void;
-  onCheckUpdates: () => void;
+  /** Missing where nothing can be updated. */
+  onCheckUpdates?: () => void;
 }
 
 /** The application menu of the desktop shell. */
@@ -43,7 +44,11 @@ export function buildAppMenu(state: AppMenuState, actions: AppMenuActions): Menu
     {
       label: labels.helpMenu,
       submenu: [
-        { label: labels.checkUpdates, click: actions.onCheckUpdates },
+        {
+          label: labels.checkUpdates,
+          enabled: Boolean(actions.onCheckUpdates),
+          click: actions.onCheckUpdates,
+        },
         SEPARATOR,
         ...helpEntries(locale, labels, state, actions),
         SEPARATOR,

@@ -1,0 +1,58 @@
+import { pathToFileURL } from 'node:url';
+import { app, clipboard, nativeTheme, shell } from 'electron';
+import { OFFLINE_HELP_FILE } from '../../server/config.ts';
+import type { MenuAction } from '../../server/shared/records/config.ts';
+import { type AppMenuActions, resolveMenuLocale } from '../../server/shared/rules/appMenu/index.ts';
+import { postToBackend, serverPort } from '../backend.ts';
+import { createWindow, getWindow, showWindow } from '../window.ts';
+import { loadMenuState, menuState, persistMenuState } from './state.ts';
+
+/** What the entries of the menus do; `refresh` draws both menus anew. */
+export const menuActions = (refresh: () => void): AppMenuActions => ({
+  onNavigate(tab, extra) {
+    const action: MenuAction = { type: 'navigate', tab, ...extra };
+    if (getWindow()) {
+      showWindow();
+      sendMenuAction(action);
+    } else if (serverPort() !== null) {
+      createWindow().webContents.once('did-finish-load', () => sendMenuAction(action));
+    }
+  },
+  onTheme(theme) {
+    // Frames and boxes of the system follow it, and so does the page that follows the system.
+    nativeTheme.themeSource = theme;
+    persistMenuState({ theme });
+    refresh();
+    sendMenuAction({ type: 'theme', theme });
+  },
+  onAccent(accent) {
+    persistMenuState({ accent });
+    refresh();
+    sendMenuAction({ type: 'accent', accent });
+  },
+  onLocale(locale) {
+    persistMenuState({ locale });
+    // The backend can't ask the system.
+    postToBackend({ type: 'set-locale', locale: resolveMenuLocale(locale, app.getLocale()) });
+    refresh();
+    sendMenuAction({ type: 'locale', locale });
+  },
+  onFeature(name, enabled) {
+    loadMenuState();
+    const features = { ...menuState.features, [name]: enabled };
+    persistMenuState({ features });
+    refresh();
+    sendMenuAction({ type: 'features', features });
+  },
+  onOpenAddress: address => void openOutside(address),
+  onOpenOfflineHelp: () => void openOutside(pathToFileURL(OFFLINE_HELP_FILE).href),
+  onCopy: text => clipboard.writeText(text),
+  onQuit: () => app.quit(),
+});
+
+function sendMenuAction(action: MenuAction): void {
+  getWindow()?.webContents.send('menu:action', action);
+}
+
+const openOutside = (address: string) =>
+  shell.openExternal(address).catch(error => console.warn(`[Menu] ${address} could not be opened:`, error));
