@@ -1,4 +1,5 @@
 import type { TableField, TableRow } from '../../../server/shared/records/tables.ts';
+import { fileNameOf, filePathOf } from './views/rowTexts.ts';
 
 export const NO_VALUE = '—';
 
@@ -15,15 +16,13 @@ function formatNumber(value: number, locale: string): string {
 
 /** What a cell says of the value that a row holds in a field. */
 export function cellText(
-  { values }: Pick<TableRow, 'values'>,
-  { id, type }: Pick<TableField, 'id' | 'type'>,
+  row: TableRow,
+  field: TableField,
   { locale, relationLabel }: { locale: string; relationLabel: (fieldId: string, rowId: string) => string },
 ): string {
-  const value: unknown = values[id] ?? '';
+  const value: unknown = row.values[field.id] ?? '';
   if (value === '') return NO_VALUE;
-  if (type === 'relation') return relationLabel(id, String(value)) || NO_VALUE;
   if (typeof value === 'number') return formatNumber(value, locale);
-  // The files of a team have a name of their own.
-  const text = typeof value === 'object' ? String((value as { name?: unknown }).name ?? '') : String(value);
-  return (type === 'file' ? text.split(/[/\\]/).at(-1) : text) || NO_VALUE;
+  if (field.type === 'relation') return relationLabel(field.id, String(value)) || NO_VALUE;
+  return field.type === 'file' ? fileNameOf(filePathOf(row, field)) : String(value);
 }

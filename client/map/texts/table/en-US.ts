@@ -36,7 +36,7 @@ export default {
   batchDriveRun: 'Save mapping and start',
   batchDriveStarted: 'Batch started: {n} rows will run and write back one by one',
   batchRest: 'A batch takes {max} rows; the other {n} stay selected.',
-  selectRow: 'Select {name}',
+  selectRow: 'Select',
   selectAll: 'Select all',
   inUse: 'The table is in use and can’t be deleted: {uses}',
   usedByNodes: 'contracts of {names}',

@@ -34,7 +34,7 @@ export default {
   batchDriveRun: '保存约定并开始',
   batchDriveStarted: '已启动批量驱动：{n} 行，逐行执行并写回',
   batchRest: '一次最多运行 {max} 行，其余 {n} 行保持选中。',
-  selectRow: '选择 {name}',
+  selectRow: '选择',
   selectAll: '全选',
   inUse: '表被引用，不可删除：{uses}',
   usedByNodes: '环节契约（{names}）',
