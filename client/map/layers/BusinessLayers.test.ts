@@ -79,7 +79,7 @@ test.each([
     overview: { 1: { returnToAgentId: null, ...overview } as never },
     contractStatus: { 1: { pending: 0, active: 0, suggestFrom: {}, coverage: 'flow' } },
   });
-  expect(shown.find('.node__state').text()).toBe(text);
+  expect(shown.find('.lines__state').text()).toBe(text);
 });
 
 test('a node says which tables it takes rows from and which it fills', () => {
@@ -91,7 +91,10 @@ test('a node says which tables it takes rows from and which it fills', () => {
     business: business(node('1', { contract }), node('2', { contract_json: '{' })),
     tables: [table('a', '1'), table('b', 'x'), table('c', 'x')],
   });
-  expect(cards(shown, '.io')).toEqual(['InTable c「Ready」、Unknown tableOutTable a、Table b']);
+  const lines = shown
+    .findAll('.lines > b')
+    .map(label => `${label.text()}: ${label.element.nextElementSibling?.textContent}`);
+  expect(lines).toEqual(['In: Table c「Ready」、Unknown table', 'Out: Table a、Table b']);
 });
 
 test('what belongs to the selection stands out on every layer, until another node is open', async () => {
