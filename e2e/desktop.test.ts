@@ -22,6 +22,7 @@ import { launchBrowser } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { runDesktop, startDesktop } from '../testing/desktop.ts';
 import { startModelServer } from '../testing/modelServer.ts';
+import { descendantsOf, hasEnded } from '../testing/processes.ts';
 
 /** The editor is large, and a busy machine takes its time with it. */
 const PATIENT = { timeout: 180_000 };
@@ -109,24 +110,6 @@ test('shows the workbench until the user quits, and saves what they were typing'
   const log = readFileSync(join(dataDir, 'server.log'), 'utf8');
   expect(log).toMatch(/\[Shell\] The backend is ready[\s\S]*\[Shutdown\] Cleanup complete/);
 });
-
-/** The ids of all processes that were started by this one, or by one of those. */
-function descendantsOf(pid: number): number[] {
-  const children = readdirSync('/proc')
-    .filter(name => /^\d+$/.test(name) && parentOf(name) === pid)
-    .map(Number);
-  return children.flatMap(child => [child, ...descendantsOf(child)]);
-}
-
-/** NaN when there is no such process, or only its exit code. */
-function parentOf(pid: number | string): number {
-  try {
-    const [, state, parent] = /\) (\w) (\d+)/.exec(readFileSync(`/proc/${pid}/stat`, 'utf8')) ?? [];
-    return state === 'Z' ? Number.NaN : Number(parent);
-  } catch {
-    return Number.NaN;
-  }
-}
 
 /** Clicks an entry of the application menu, or of the tray's, by the labels on the way to it. */
 const clickMenu = (app: ElectronApplication, where: 'menu' | 'tray', ...path: string[]) =>
@@ -219,7 +202,7 @@ test('leaves no process behind when it is killed in the middle of a chat', async
   const shell = desktop.app.process();
   const processes = descendantsOf(shell.pid!);
   process.kill(shell.pid!, 'SIGKILL');
-  await waitUntil(() => processes.every(pid => Number.isNaN(parentOf(pid))), 10_000);
+  await waitUntil(() => processes.every(hasEnded), 10_000);
   expect(processes.length).toBeGreaterThan(3);
 });
 

@@ -1,15 +1,16 @@
 import { spawnSync } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { _electron, type ElectronApplication, type Page } from 'playwright-core';
 import { waitUntil } from './backend.ts';
+import { descendantsOf, hasEnded } from './processes.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 const START_TIMEOUT_MS = 50_000;
 const RUN_TIMEOUT_MS = 30_000;
+const END_TIMEOUT_MS = 30_000;
 
 // Another build of Electron can be named in its place.
 process.env.ELECTRON_OVERRIDE_DIST_PATH ??= join(import.meta.dirname, 'desktop');
@@ -54,11 +55,12 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
     },
     [Symbol.asyncDispose]: async () => {
       if (child.exitCode === null && child.signalCode === null) {
-        const ended = once(child, 'exit');
+        const processes = [child.pid!, ...descendantsOf(child.pid!)];
         child.kill('SIGKILL');
-        await ended;
+        // The last of them may still write.
+        await waitUntil(() => processes.every(hasEnded), END_TIMEOUT_MS);
       }
-      rmSync(dataDir, { recursive: true, force: true, maxRetries: 10 });
+      rmSync(dataDir, { recursive: true, force: true });
     },
   };
 }
