@@ -4,7 +4,7 @@ import { waitUntil } from '../testing/backend.ts';
 import { openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { addJob, askedIn, finish } from '../testing/jobs.ts';
-import { showMap } from '../testing/map.ts';
+import { addNodes, mapCalls, showMap } from '../testing/map.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -92,4 +92,31 @@ test('the user draws a business, hands work from node to node, and lets agents d
   await page.locator('.bubble', { hasText: 'Start business twin "Tents / Order"' }).waitFor();
   await waitUntil(() => model.requests.some(request => askedIn(request).includes('环节：Order（nodeId: ')));
   expect(problems).toEqual([]);
+});
+
+test("agents change the map while the user does, and take nothing out of the user's hands", async () => {
+  await using workbench = await openWorkbench({ prepare: showMap });
+  const { page, backend } = workbench;
+  const call = mapCalls(backend);
+  const [nodeId = ''] = await addNodes(backend, 'Choose', 'Order');
+  const [business] = (await call('GET ')).businesses;
+  await button(page, 'Business Twin').press('Enter');
+  await button(page, business.name).press('Enter');
+
+  await page.getByTitle('Node actions').first().press('Enter');
+  await call(`PATCH /nodes/${nodeId}`, { description: 'Finds what sells' });
+  await page.getByText('Finds what sells').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByPlaceholder('Enter a name').fill('Select');
+  await call(`PATCH /nodes/${nodeId}`, { description: 'Finds what sells well' });
+  await page.getByText('Finds what sells well').waitFor();
+  await page.keyboard.press('Enter');
+  await button(page, 'Select').waitFor();
+  const [node] = (await call('GET ')).businesses[0].pipelines[0].nodes;
+  expect(node).toMatchObject({ name: 'Select', description: 'Finds what sells well' });
+
+  await button(page, 'Select').press('Enter');
+  await call(`DELETE /businesses/${business.id}`);
+  await page.getByText('This business was deleted').waitFor();
+  await button(page, 'New business').waitFor();
 });

@@ -8,13 +8,14 @@ export const useMapPanelStore = defineStore('mapPanel', () => {
   const map = useMapStore();
   const tables = useMapTablesStore();
   const isOpen = ref(false);
-  const selectedNodeId = ref<string | null>(null);
+  const chosenId = ref<string | null>(null);
   const handOffIds = ref<{ from: string; to: string } | null>(null);
   /** The node that the open table is looked at from. */
   const tableNodeId = ref<string | null>(null);
 
   /** The selected node and where it stands; nothing when it is gone. */
-  const selected = computed(() => map.places.get(selectedNodeId.value ?? ''));
+  const selected = computed(() => map.places.get(chosenId.value ?? ''));
+  const selectedNodeId = computed(() => selected.value?.node.id);
   const handOff = computed(() => {
     const from = map.places.get(handOffIds.value?.from ?? '')?.node;
     const to = map.places.get(handOffIds.value?.to ?? '')?.node;
@@ -29,13 +30,13 @@ export const useMapPanelStore = defineStore('mapPanel', () => {
 
   function openNode(id: string): void {
     handOffIds.value = null;
-    selectedNodeId.value = id;
+    chosenId.value = id;
     isOpen.value = true;
   }
 
   function openHandOff(ids: { from: string; to: string }): void {
     if (!map.places.has(ids.from) || !map.places.has(ids.to)) return;
-    selectedNodeId.value = null;
+    chosenId.value = null;
     handOffIds.value = ids;
     isOpen.value = true;
   }
@@ -43,7 +44,7 @@ export const useMapPanelStore = defineStore('mapPanel', () => {
   /** Also closes the open table. */
   function close(): void {
     isOpen.value = false;
-    selectedNodeId.value = null;
+    chosenId.value = null;
     handOffIds.value = null;
     closeTable();
   }
@@ -63,7 +64,7 @@ export const useMapPanelStore = defineStore('mapPanel', () => {
   function jumpToNode(id: string): void {
     const isKnown = map.places.has(id);
     tableNodeId.value = isKnown ? id : null;
-    if (isKnown) selectedNodeId.value = id;
+    if (isKnown) chosenId.value = id;
   }
 
   return {
