@@ -6,13 +6,16 @@ export { API_KEY, DATA_DIR } from '../server/config.ts';
 
 /** The folder of the built shell, beside the backend's. */
 const SHELL_DIR = import.meta.dirname;
-export const BACKEND_ENTRY = join(SHELL_DIR, '..', 'server.js');
+/** In the packaged application the backend lies beside the archive that holds the shell. */
+export const BACKEND_ENTRY = join(SHELL_DIR, '..', 'server.js').replace('app.asar', 'app.asar.unpacked');
 export const PAGE_BRIDGE = join(SHELL_DIR, 'pageBridge.cjs');
 export const SPLASH_PAGE = join(SHELL_DIR, 'splash.html');
 export const asset = (name: string): string => join(SHELL_DIR, 'assets', name);
 
 /** Started from the project, and not as users would. */
 export const IS_DEV = !app.isPackaged && IS_DEV_BACKEND;
+/** Lets an application that isn't packaged look for updates too. */
+export const UPDATE_DEV_TEST = process.env.VANTREL_UPDATE_DEV_TEST === '1';
 
 /** The environment of the backend, which works in another folder than the shell. */
 export function backendEnvironment(lastPort: number): NodeJS.ProcessEnv {

@@ -4,7 +4,7 @@ import { explainStartFailure } from '../server/lifecycle/startFailure.ts';
 import { initDb } from '../server/models/db.ts';
 import { messageOf } from '../server/shared/messageOf.ts';
 import { addApiKey } from './apiKey.ts';
-import { postToBackend, serverPort, startServer, stopServer } from './backend.ts';
+import { startServer, stopServer } from './backend.ts';
 import { currentBranding, takeBrand } from './brand.ts';
 import { answerPage } from './bridge.ts';
 import { API_KEY } from './config.ts';
@@ -12,21 +12,11 @@ import { startMenus } from './menu/index.ts';
 import { watchBranding } from './rebrand.ts';
 import { closeSplashWindow, createSplashWindow } from './splash.ts';
 import { createTray } from './tray.ts';
+import { scheduleAutoCheck } from './updates/index.ts';
 import { createWindow, getWindow, openWindow, retireWindow, showWindow } from './window.ts';
 
 /** What the page needs to save what is being typed, once its window is hidden. */
 const SAVING_MS = 300;
-
-/** What the menus and the updates know of the application. */
-export const shell = {
-  getWindow,
-  createWindow,
-  serverPort,
-  postToBackend,
-  brandTitle: () => currentBranding().title,
-  quit: () => app.quit(),
-};
-export type Shell = typeof shell;
 
 let isQuitting = false;
 let isPrepared = false;
@@ -46,6 +36,7 @@ export async function run(): Promise<void> {
     createTray();
     startMenus();
     watchBranding();
+    scheduleAutoCheck();
   } catch (error) {
     closeSplashWindow();
     // The user has ended it before it was ready.

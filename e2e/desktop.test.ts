@@ -20,7 +20,7 @@ import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../testing/backend.ts';
 import { launchBrowser } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
-import { runDesktop, startDesktop } from '../testing/desktop.ts';
+import { clickMenu, runDesktop, startDesktop } from '../testing/desktop.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 import { descendantsOf, hasEnded } from '../testing/processes.ts';
 
@@ -110,22 +110,6 @@ test('shows the workbench until the user quits, and saves what they were typing'
   const log = readFileSync(join(dataDir, 'server.log'), 'utf8');
   expect(log).toMatch(/\[Shell\] The backend is ready[\s\S]*\[Shutdown\] Cleanup complete/);
 });
-
-/** Clicks an entry of the application menu, or of the tray's, by the labels on the way to it. */
-const clickMenu = (app: ElectronApplication, where: 'menu' | 'tray', ...path: string[]) =>
-  app.evaluate(
-    ({ Menu, Tray }, { where, path }) => {
-      const { menu } = (Tray as unknown as { current: { menu: Electron.Menu } }).current;
-      let items = (where === 'tray' ? menu : Menu.getApplicationMenu()!).items;
-      for (const label of path) {
-        const item = items.find(item => item.label === label);
-        if (!item) throw new Error(`No "${label}" among ${items.map(({ label }) => label)}`);
-        if (item.submenu) items = item.submenu.items;
-        else item.click();
-      }
-    },
-    { where, path },
-  );
 
 test('what is chosen in the menus reaches the page, the backend and the file', PATIENT, async () => {
   await using desktop = await startDesktop({ env: { VANTREL_HELP_URL: 'https://help.test/{locale}' } });

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -25,6 +26,18 @@ export const MEMBER = {
   role: 'editor',
   device_token: 'token-of-this-device',
 };
+
+/** Lets a company offer a version of the application. The package comes from its storage, and without credentials. */
+export function offerUpdate(company: CompanyServer, version: string, content: string): void {
+  const name = `Vantrel-${version}.AppImage`;
+  const sha512 = createHash('sha512').update(content).digest('base64');
+  const manifest = { version, files: [{ url: `files/linux/${name}`, sha512, size: content.length }] };
+  company.routes['/api/updates/latest-linux.yml'] = (_req, res) => res.end(JSON.stringify(manifest));
+  company.routes[`/api/updates/files/linux/${name}`] = (_req, res) =>
+    res.writeHead(302, { Location: `${company.storageUrl}/${name}` }).end();
+  company.storage[`/${name}`] = ({ headers }, res) =>
+    'x-member-id' in headers || 'x-instance-id' in headers ? res.writeHead(400).end() : res.end(content);
+}
 
 const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key', 'x-member-token', 'x-device-token'];
 

@@ -65,6 +65,22 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
   };
 }
 
+/** Clicks an entry of the application menu, or of the tray's, by the labels on the way to it. */
+export const clickMenu = (app: ElectronApplication, where: 'menu' | 'tray', ...path: string[]) =>
+  app.evaluate(
+    ({ Menu, Tray }, { where, path }) => {
+      const { menu } = (Tray as unknown as { current: { menu: Electron.Menu } }).current;
+      let items = (where === 'tray' ? menu : Menu.getApplicationMenu()!).items;
+      for (const label of path) {
+        const item = items.find(item => item.label === label);
+        if (!item) throw new Error(`No "${label}" among ${items.map(({ label }) => label)}`);
+        if (item.submenu) items = item.submenu.items;
+        else item.click();
+      }
+    },
+    { where, path },
+  );
+
 /** Runs the application where it is expected to end by itself; answers its exit code and what it has printed. */
 export function runDesktop(dataDir: string): { status: number | null; output: string } {
   const { args, env } = describeStart(dataDir);

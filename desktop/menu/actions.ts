@@ -4,6 +4,7 @@ import { OFFLINE_HELP_FILE } from '../../server/config.ts';
 import type { MenuAction } from '../../server/shared/records/config.ts';
 import { type AppMenuActions, resolveMenuLocale } from '../../server/shared/rules/appMenu/index.ts';
 import { postToBackend, serverPort } from '../backend.ts';
+import { checkForUpdates } from '../updates/index.ts';
 import { createWindow, getWindow, showWindow } from '../window.ts';
 import { loadMenuState, menuState, persistMenuState } from './state.ts';
 
@@ -47,6 +48,7 @@ export const menuActions = (refresh: () => void): AppMenuActions => ({
   onOpenAddress: address => void openOutside(address),
   onOpenOfflineHelp: () => void openOutside(pathToFileURL(OFFLINE_HELP_FILE).href),
   onCopy: text => clipboard.writeText(text),
+  onCheckUpdates: () => void checkForUpdates({ manual: true }),
   onQuit: () => app.quit(),
 });
 

@@ -17,8 +17,7 @@ export interface AppMenuState extends MenuState {
 
 export interface AppMenuActions extends MenuActions {
   onQuit: () => void;
-  /** Missing where nothing can be updated. */
-  onCheckUpdates?: () => void;
+  onCheckUpdates: () => void;
 }
 
 /** The application menu of the desktop shell. */
@@ -44,11 +43,7 @@ export function buildAppMenu(state: AppMenuState, actions: AppMenuActions): Menu
     {
       label: labels.helpMenu,
       submenu: [
-        {
-          label: labels.checkUpdates,
-          enabled: Boolean(actions.onCheckUpdates),
-          click: actions.onCheckUpdates,
-        },
+        { label: labels.checkUpdates, click: actions.onCheckUpdates },
         SEPARATOR,
         ...helpEntries(locale, labels, state, actions),
         SEPARATOR,
