@@ -1,14 +1,15 @@
 import { useIntervalFn } from '@vueuse/core';
 import { ref } from 'vue';
+import type { HealthStatus } from '../../server/shared/records/health.ts';
 import { api } from '../shared/api/index.ts';
 
 const INTERVAL_MS = 10_000;
 
-export type HealthStatus = 'unknown' | 'healthy' | 'degraded' | 'unhealthy';
+export type ShownHealth = HealthStatus | 'unknown';
 
 /** The health and the brand of the backend, read again every ten seconds. */
 export function useBackendStatus() {
-  const health = ref<HealthStatus>('unknown');
+  const health = ref<ShownHealth>('unknown');
   const brand = ref({ title: document.title, iconUrl: '' });
 
   async function checkHealth(): Promise<void> {

@@ -10,13 +10,14 @@ import {
   systemState,
 } from '../lifecycle/systemState.ts';
 import { queryRun } from '../models/db.ts';
+import type { GatewayStatus, HealthReport, HealthStatus } from '../shared/records/health.ts';
 
 interface Probes {
   /** The names of the registered adapters, connected or not. */
   adapterNames: () => string[];
   /** Throws when the agent runtime can't be used. */
   probeRuntime: () => void;
-  gatewayStatus: () => object;
+  gatewayStatus: () => GatewayStatus;
 }
 
 /** A fixed text that callers compare with, not the version of the product. */
@@ -42,7 +43,7 @@ export function setupHealthRoutes(app: Express, { adapterNames, probeRuntime, ga
     const runtime = succeeds(probeRuntime);
     systemState.crewai.status = runtime ? 'up' : 'down';
     const uptime = Math.floor((Date.now() - serverStartTime) / 1000);
-    res.json({
+    const answer: HealthReport = {
       status: known === 'healthy' && !runtime ? 'degraded' : known,
       timestamp: new Date().toISOString(),
       uptime,
@@ -57,7 +58,8 @@ export function setupHealthRoutes(app: Express, { adapterNames, probeRuntime, ga
         llm_proxy: gatewayStatus(),
         sse: { clients: sseClients.size },
       },
-    });
+    };
+    res.json(answer);
   });
 
   app.get('/health/startup', (_req, res) => {
@@ -85,7 +87,7 @@ export function setupHealthRoutes(app: Express, { adapterNames, probeRuntime, ga
   });
 }
 
-function overallStatus(): 'healthy' | 'degraded' | 'unhealthy' {
+function overallStatus(): HealthStatus {
   if (systemState.database.status !== 'up') return 'unhealthy';
   return systemState.crewai.status === 'up' ? 'healthy' : 'degraded';
 }

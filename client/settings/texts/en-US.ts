@@ -1,3 +1,5 @@
+import health from './health/en-US.ts';
+
 export default {
   settings: {
     title: 'Settings',
@@ -113,6 +115,7 @@ export default {
     token: {
       officialBadge: 'Official',
       withdrawn: 'Withdrawn',
+      ...health.token,
     },
     websearch: {
       title: 'Web Search',
@@ -183,4 +186,5 @@ export default {
       statusUpdateFailed: 'Failed to update status: {error}',
     },
   },
+  monitor: health.monitor,
 };

@@ -1,3 +1,5 @@
+import health from './health/zh-CN.ts';
+
 export default {
   settings: {
     title: '系统设置',
@@ -107,6 +109,7 @@ export default {
     token: {
       officialBadge: '官方',
       withdrawn: '已撤下',
+      ...health.token,
     },
     websearch: {
       title: '网页搜索',
@@ -176,4 +179,5 @@ export default {
       statusUpdateFailed: '状态更新失败：{error}',
     },
   },
+  monitor: health.monitor,
 };

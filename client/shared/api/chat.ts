@@ -39,6 +39,8 @@ export const chatApi = {
     request<History>('GET', url`/api/messages/history?agentId=${agentId}&limit=${limit}`),
   getCrewMessageHistory: (crewId: string, limit = 50) =>
     request<History>('GET', url`/api/messages/history?crewId=${crewId}&limit=${limit}`),
+  /** The newest messages of all conversations. */
+  getLogs: (limit = 50) => request<{ logs: MessageRow[] }>('GET', url`/api/logs?limit=${limit}`),
   getSystemHistory: (limit = 50) =>
     request<History>('GET', url`/api/messages/history?type=system&limit=${limit}`),
   getMessageByTask: (taskId: string) =>

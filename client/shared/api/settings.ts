@@ -6,11 +6,16 @@ import type {
   MenuFacts,
   Theme,
 } from '../../../server/shared/records/config.ts';
+import type { OfficialChannelStatus } from '../../../server/shared/records/officialChannel.ts';
 import { type Answer, request, url } from './request.ts';
 
 export interface Branding {
   title?: string;
   iconUrl?: string | null;
+}
+
+interface ChannelAnswer {
+  token: OfficialChannelStatus;
 }
 
 /** Settings of the workbench, its adapters and its brand. */
@@ -33,5 +38,8 @@ export const settingsApi = {
   connectAdapter: (name: string) => request('POST', url`/api/adapter/${name}/connect`),
   disconnectAdapter: (name: string) => request('POST', url`/api/adapter/${name}/disconnect`),
   resetCredentials: (type: string) => request('POST', '/api/adapter/reset-credentials', { type }),
+  getTokenStatus: () => request<ChannelAnswer>('GET', '/api/token/status'),
+  syncToken: () => request<ChannelAnswer>('POST', '/api/token/sync', {}),
+  bindTokenKey: (apiKey: string) => request<ChannelAnswer>('POST', '/api/token/bind', { api_key: apiKey }),
   getBranding: () => request<Branding>('GET', '/api/branding'),
 };

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { LITELLM_PROXY_KEY, LITELLM_PROXY_URL } from '../../config.ts';
+import type { GatewayStatus } from '../../shared/records/health.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
 import { CHANNEL_FILE, loadModels, MODELS_FILE } from '../../storage/models/index.ts';
 import { removeConfigFile, startGatewayProcess } from './gatewayProcess.ts';
@@ -70,7 +71,7 @@ export function forgetWrittenKeys(): void {
   if (!starting) removeConfigFile();
 }
 
-export function getProxyStatus() {
+export function getProxyStatus(): GatewayStatus {
   return {
     status: current ? 'up' : 'standby',
     port: current

@@ -1,0 +1,63 @@
+import { ref, shallowRef } from 'vue';
+import type { OfficialChannelStatus } from '../../../server/shared/records/officialChannel.ts';
+import { api } from '../../shared/api/index.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { useToast } from '../../shared/toast.ts';
+import { whileShown } from '../../shared/whileShown.ts';
+
+/** How the company's official models stand here, and what the user can do about it. */
+export function useOfficialChannel() {
+  const settings = useSettingsStore();
+  const { toast } = useToast();
+  const status = shallowRef<OfficialChannelStatus | null>(null);
+  /** What the user has started. */
+  const busy = ref<'sync' | 'bind' | null>(null);
+
+  async function take(answer: Promise<{ token: OfficialChannelStatus }>): Promise<void> {
+    status.value = (await answer).token;
+  }
+
+  /** With the company server, which may also offer other models now. */
+  async function exchange(answer: Promise<{ token: OfficialChannelStatus }>): Promise<void> {
+    await take(answer);
+    void settings.fetchCrewaiConfig();
+  }
+
+  /** What is known here shows at once. That there is no company server is no failure of the user's. */
+  whileShown(() => {
+    const log = (error: Error) => console.warn('[Settings] syncToken error:', error.message);
+    void take(api.getTokenStatus())
+      .then(() => exchange(api.syncToken()))
+      .catch(log);
+    return () => {};
+  });
+
+  async function whileBusy(action: 'sync' | 'bind', work: () => Promise<void>): Promise<void> {
+    if (busy.value) return;
+    busy.value = action;
+    await work().finally(() => {
+      busy.value = null;
+    });
+  }
+
+  const sync = () =>
+    whileBusy('sync', async () => {
+      try {
+        await exchange(api.syncToken());
+      } catch (error) {
+        await take(api.getTokenStatus()).catch(() => {});
+        throw error;
+      }
+      if (status.value?.token_unavailable) toast.error(t('settings.token.unavailable'));
+      else toast.success(t('settings.token.synced'));
+    });
+
+  const bind = (key: string) =>
+    whileBusy('bind', async () => {
+      await exchange(api.bindTokenKey(key));
+      toast.success(t('settings.token.boundToast'));
+    });
+
+  return { status, busy, sync, bind };
+}
