@@ -70,7 +70,7 @@ test('a workflow runs at a node, leaves a file, and is closed out by the second 
   await openRun(page);
   await page.locator('.node-panel').getByText('Running').first().waitFor();
   isLate.resolve();
-  await page.getByText('Worker reply missing a valid NODE_CLOSE confirmation').waitFor();
+  await page.getByText('Its reply does not say how the closeout went').waitFor();
   await agentOnDuty(page).last().selectOption({ label: 'Agent ben · helper' });
   await button(page, 'Retry / reassign').click();
   await page.getByText('All rows are handed over').waitFor();

@@ -148,3 +148,20 @@ test('shows the newest files of the jobs at a node, and nothing outside of their
   );
   expect(await Promise.all(statuses)).toEqual([400, 400, 404, 404]);
 });
+
+test('tells apart files of the same name that two jobs at a node have left', async () => {
+  const { nodes } = await makeNodes('a');
+  for (const [at, text] of ['one', 'two'].entries()) {
+    const { id: itemId } = await addJob(backend, []);
+    await make('mounts', { nodeId: nodes[0], itemType: 'workflow', itemId });
+    const folder = join(backend.dataDir, 'app-data', itemId);
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, 'report.md'), text);
+    utimesSync(join(folder, 'report.md'), at, at);
+  }
+  const outputs = `/nodes/${nodes[0]}/outputs`;
+  const texts = (await ask(`GET ${outputs}`))[1].files.map(async ({ name, mtime }: any) =>
+    (await backend.request(`/api/map${outputs}/file?path=${name}&mtime=${mtime}`)).text(),
+  );
+  expect(await Promise.all(texts)).toEqual(['two', 'one']);
+});

@@ -108,7 +108,7 @@ function setupNodeRoutes(app: Express): void {
     res.json({ success: true, files: await map.listOutputs(req.params.id) });
   });
   app.get('/api/map/nodes/:id/outputs/file', async (req, res, next) => {
-    const file = await map.findOutput(req.params.id, req.query.path);
+    const file = await map.findOutput(req.params.id, req.query.path, req.query.mtime);
     sendStoredFile(res, next, file);
   });
 

@@ -102,5 +102,6 @@ export const mapApi = {
     request('POST', url`/api/map/executions/${id}/closeout/retry`, { returnToAgentId }),
   getMapNodeOutputs: (id: string) =>
     request<{ files: OutputFile[] }>('GET', url`/api/map/nodes/${id}/outputs`),
-  mapNodeOutputFileUrl: (id: string, path: string) => url`/api/map/nodes/${id}/outputs/file?path=${path}`,
+  mapNodeOutputFileUrl: (id: string, { name, mtime }: OutputFile) =>
+    url`/api/map/nodes/${id}/outputs/file?path=${name}&mtime=${mtime}`,
 };

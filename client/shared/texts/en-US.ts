@@ -72,6 +72,8 @@ export default {
     code: {
       BUSINESS_EXISTS: 'There already is a business called “{name}”.',
       PIPELINE_EXISTS: 'There already is a pipeline called “{name}”.',
+      MAP_KNOWLEDGE_PREFLIGHT_FAILED:
+        'It has not started, as the knowledge that it must have gave nothing to use.',
       ALREADY_MOUNTED: 'It already works at this node.',
       ALREADY_REFERENCED: 'The business already refers to it.',
       REFERENCE_IN_USE: 'Nodes still use it ({count}). Take it out of their knowledge first.',

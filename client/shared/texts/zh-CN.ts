@@ -72,6 +72,7 @@ export default {
     code: {
       BUSINESS_EXISTS: '已存在同名业务「{name}」',
       PIPELINE_EXISTS: '已存在同名链路「{name}」',
+      MAP_KNOWLEDGE_PREFLIGHT_FAILED: '必带的知识没有查到可用内容，因此没有启动',
       ALREADY_MOUNTED: '该条目已挂载到这个环节',
       ALREADY_REFERENCED: '该条目已在数据区',
       REFERENCE_IN_USE: '该知识引用仍被 {count} 个环节使用，请先移除环节配置',

@@ -108,6 +108,12 @@ export default {
       attention: 'Needs attention',
       closed: 'Closed out',
     },
+    fault: {
+      noReport: 'Its reply does not say how the closeout went',
+      noAgent: 'The agent no longer exists',
+      error: 'It failed while it worked on the result',
+      cancelled: 'It was stopped while it worked on the result',
+    },
     back: 'Back to {node}',
     loadFailed: 'Failed to load the run: {error}',
     steps: 'Execution',

@@ -99,6 +99,12 @@ export default {
       attention: '待处理异常',
       closed: '已收尾',
     },
+    fault: {
+      noReport: '它的回复没有说明收尾结果',
+      noAgent: '这个 Agent 已不存在',
+      error: '它处理时出错了',
+      cancelled: '它的处理被中断了',
+    },
     back: '返回 {node}',
     loadFailed: '运行详情加载失败：{error}',
     steps: '执行过程',

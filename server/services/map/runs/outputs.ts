@@ -20,16 +20,23 @@ export async function listOutputs(nodeId: string): Promise<OutputFile[]> {
     .slice(0, MAX_FILES);
 }
 
-/** The absolute path of such a file; links don't lead out of the folder. */
-export async function findOutput(nodeId: string, path: unknown): Promise<string> {
+/**
+ * The absolute path of such a file; links don't lead out of the folder. Where several jobs have left one of this name,
+ * the time tells which is meant.
+ */
+export async function findOutput(nodeId: string, path: unknown, mtime?: unknown): Promise<string> {
   if (typeof path !== 'string' || !path || path.includes('..') || isAbsolute(path)) {
     throw new Refusal(400, 'invalid path');
   }
+  const found: string[] = [];
   for (const folder of outputFolders(nodeId)) {
     const file = await findFile(folder, resolve(folder, path));
-    if (typeof file === 'string') return file;
+    if (typeof file !== 'string') continue;
+    if ((await stat(file)).mtime.toISOString() === mtime) return file;
+    found.push(file);
   }
-  throw new Refusal(404, 'file not found');
+  if (!found[0]) throw new Refusal(404, 'file not found');
+  return found[0];
 }
 
 /** The real path of a file if it lies in the folder, also after all links; else why there is none. */
