@@ -35,7 +35,9 @@ await Promise.all([bare.addScriptTag(script), page.addScriptTag(script)]);
 const still = await measure(bare, () => bare.waitForTimeout(SCROLL_MS));
 
 await page.getByRole('button', { name: 'Growing' }).click();
-await page.getByText('Line').first().waitFor();
+await call('POST /nodes', { pipelineId, name: 'Open' });
+await page.getByRole('button', { name: 'Open', exact: true }).click();
+await page.getByText('No runs yet.').waitFor();
 let requests = 0;
 page.on('request', request => {
   if (request.url().includes('/api/')) requests++;
@@ -47,7 +49,12 @@ const building = await measure(page, async () => {
   }
   await page.getByText(`Built ${BUILT}`).waitFor({ state: 'attached' });
 });
-report(`requests while ${BUILT} nodes are built, beside the changes`, requests, BUILT, '');
+report(
+  `requests while ${BUILT} nodes are built beside an open one, over the changes themselves`,
+  requests,
+  BUILT,
+  '',
+);
 report('frames meanwhile, beside an empty page', building.framesPerSecond, still.framesPerSecond, '/s');
 console.log(`tasks over 50 ms: ${building.longTasks.map(Math.round).join(', ') || 'none'}`);
 

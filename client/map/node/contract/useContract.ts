@@ -13,8 +13,8 @@ export function useContract(nodeId: string) {
   const { toast } = useToast();
   const map = useMapStore();
   const isSaving = ref(false);
-  const { content, failure, load } = loaded(() => nodeId, api.getMapNodeContract);
-  onScopeDispose(sseBus.follow({ map_updated: () => void load(), table_updated: () => void load() }));
+  const { content, failure, load, loadSoon } = loaded(() => nodeId, api.getMapNodeContract);
+  onScopeDispose(sseBus.follow({ map_updated: loadSoon, table_updated: loadSoon }));
 
   /** One change at a time; a failure is the caller's to tell. */
   async function save(change: (contract: NodeContract) => NodeContract): Promise<void> {
