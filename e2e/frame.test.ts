@@ -88,9 +88,9 @@ test('a plain browser has a menu of its own, and its choices last', async () => 
   expect(await lookOf(page)).toEqual(['dark', 'teal']);
   await page.getByRole('navigation').getByRole('button', { name: 'Business Twin' }).waitFor();
 
-  // The same by keyboard: the third entry is the language, and Chinese the second in its menu.
+  // The same by keyboard, which looks into another menu first: Chinese is the second language.
   await page.locator('.side__brand').press('Enter');
-  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowRight', 'ArrowDown', 'Enter']) {
+  for (const key of ['ArrowDown', 'ArrowRight', 'Escape', 'ArrowDown', 'ArrowRight', 'ArrowDown', 'Enter']) {
     await page.locator(':focus').press(key);
   }
   await page.getByText('系统正常').waitFor();
