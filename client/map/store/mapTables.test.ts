@@ -1,0 +1,83 @@
+// @vitest-environment jsdom
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { TableChange } from '../../../server/shared/records/tables.ts';
+import { isMapShown } from '../loaded.ts';
+import { useMapTablesStore } from './mapTables.ts';
+
+type Handlers = { table_updated: (change: Partial<TableChange>) => void };
+const live = vi.hoisted(() => ({ handlers: {} as Handlers }));
+vi.mock('../../shared/liveEvents.ts', () => ({
+  sseBus: {
+    follow: (handlers: Handlers) => {
+      live.handlers = handlers;
+      return () => {};
+    },
+    onReconnected: () => {},
+    offReconnected: () => {},
+  },
+}));
+
+let requests: string[];
+let titles: Record<string, string>;
+/** Tables whose answer waits. */
+let held: Map<string, () => void>;
+
+beforeEach(() => {
+  requests = [];
+  titles = Object.fromEntries(Array.from({ length: 150 }, (_, at) => [`row-${at}`, `Row ${at}`]));
+  held = new Map();
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.stubGlobal('fetch', async (path: string) => {
+    requests.push(path);
+    const { pathname, searchParams } = new URL(path, 'http://x');
+    const [tableId = '', part] = pathname.replace('/api/map/tables', '').slice(1).split('/');
+    if (!tableId) return Response.json({ tables: [] });
+    if (tableId === 'gone') return Response.json({ error: 'table not found' }, { status: 404 });
+    if (part) {
+      const ids = searchParams.get('ids')?.split(',') ?? Object.keys(titles);
+      const rows = ids.filter(id => titles[id]).map(id => ({ id, values: { title: titles[id] } }));
+      return Response.json({ rows });
+    }
+    if (tableId === 'slow') await new Promise<void>(resolve => held.set(tableId, resolve));
+    return Response.json({ table: { id: tableId, node_id: 'node', fields: [], row_count: 150 } });
+  });
+  setActivePinia(createPinia());
+  isMapShown.value = true;
+});
+afterEach(() => vi.useRealTimers());
+
+test('an agent that changes every row costs a few requests, and what was selected and is gone is not selected', async () => {
+  const store = useMapTablesStore();
+  store.connectSSE();
+  await store.openTable('parts');
+  await vi.advanceTimersByTimeAsync(1000);
+  requests = [];
+  store.selection = ['row-1', 'row-2'];
+  for (const id of Object.keys(titles)) {
+    titles[id] += '!';
+    live.handlers.table_updated({ tableId: 'parts', rowId: id, action: 'row_updated' });
+    await vi.advanceTimersByTimeAsync(5);
+  }
+  live.handlers.table_updated({ tableId: 'parts', nodeId: 'node', rowId: 'row-2', action: 'row_deleted' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(store.rows.every(({ values }) => String(values.title).endsWith('!'))).toBe(true);
+  expect(requests.length).toBeLessThan(10);
+  expect(store.selection).toEqual(['row-1']);
+});
+
+test('the table that was opened last is open, until it is deleted', async () => {
+  const store = useMapTablesStore();
+  store.connectSSE();
+  const slow = store.openTable('slow');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await store.openTable('parts')).toBe(true);
+  held.get('slow')?.();
+  expect(await slow).toBe(false);
+  expect(store.currentTable?.id).toBe('parts');
+  store.currentTable = { ...store.currentTable!, id: 'gone' };
+  live.handlers.table_updated({ tableId: 'gone', action: 'table_changed' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(store.currentTable).toBe(null);
+});
