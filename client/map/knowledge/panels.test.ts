@@ -54,6 +54,19 @@ test('edits of one node never reach another', async () => {
   expect(panel.text()).not.toContain('Unsaved changes');
 });
 
+test('what was left without saving is there again, on what an agent has made of the rest', async () => {
+  const first = showPolicies(policy('r0'), policy('r1'));
+  await first.panel.setProps({ nodeId: 'n' });
+  await first.write(0, 'margins');
+  first.panel.unmount();
+
+  const { panel, save } = showPolicies();
+  await panel.setProps({ nodeId: 'n', loading: true });
+  await panel.setProps({ loading: false, policies: [policy('r0'), policy('r1', 'shipping')] });
+  expect(await save()).toEqual([policy('r0', 'margins'), policy('r1', 'shipping')]);
+  panel.unmount();
+});
+
 test('words that are taken back, and blanks, are no change', async () => {
   const { write, canSave, save } = showPolicies(policy('r0'));
   await write(0, 'a');
