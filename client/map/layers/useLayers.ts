@@ -76,10 +76,14 @@ export function useLayers(inputs: LayerInputs) {
     pressed.value = null;
   };
   watch(() => inputs.selectedNodeId, clear);
-  watch([() => inputs.tables, () => inputs.refs], ([tables, dataRefs]) => {
-    const { type, id } = pressed.value ?? {};
-    const listed = { table: tables, ref: dataRefs }[type as string];
-    if (listed && !listed.some(item => item.id === id)) clear();
+  const listed = computed(() => ({
+    node: nodes.value.map(({ id }) => id),
+    asset: assets.value.map(({ key }) => key),
+    table: inputs.tables?.map(({ id }) => id),
+    ref: inputs.refs?.map(({ id }) => id),
+  }));
+  watch(listed, lists => {
+    if (pressed.value && lists[pressed.value.type]?.includes(pressed.value.id) === false) clear();
   });
 
   const selection = computed<LayerSelection | null>(
