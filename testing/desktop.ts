@@ -26,6 +26,8 @@ export interface Desktop {
 }
 
 interface DesktopOptions {
+  /** A packed application, in place of the one that is built here. */
+  program?: string;
   env?: Record<string, string>;
   args?: string[];
   /** Called after the data directory exists and before the application starts. */
@@ -90,15 +92,18 @@ export function runDesktop(dataDir: string): { status: number | null; output: st
   return { status, output: output.join('') };
 }
 
-function describeStart(dataDir: string, { env = {}, args = [] }: DesktopOptions = {}) {
+function describeStart(dataDir: string, { program, env = {}, args = [] }: DesktopOptions = {}) {
   return {
-    args: [ROOT, `--user-data-dir=${join(dataDir, 'shell')}`, '--lang=en-US', ...args],
+    ...(program && { executablePath: program }),
+    args: [...(program ? [] : [ROOT]), `--user-data-dir=${join(dataDir, 'shell')}`, '--lang=en-US', ...args],
     env: {
       ...(process.env as Record<string, string>),
       PATH: dirname(process.execPath) + delimiter + process.env.PATH,
       VANTREL_DATA_DIR: dataDir,
       VANTREL_ENV: 'production',
       SHELL: '/bin/false',
+      // For the stand-in, where a packed application has nothing else of the project.
+      ELECTRON_TOOLS: import.meta.filename,
       ...env,
     },
   };

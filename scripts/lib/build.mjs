@@ -4,7 +4,7 @@ import { fail, root, run } from './setup.mjs';
 
 /** Where the backend looks for the model gateway. */
 const platform = process.platform === 'win32' ? 'win' : process.arch === 'arm64' ? 'arm64' : 'x64';
-const gatewayFolder = `litellm-dist/${platform}/vantrel-litellm`;
+export const gatewayFolder = `litellm-dist/${platform}/vantrel-litellm`;
 
 const targets = [
   {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { join, sep } from 'node:path';
+import { join } from 'node:path';
 import { APP_DIR, DATA_DIR, ENTERPRISE_CONFIG_DIR, IS_DESKTOP, PORT } from '../config.ts';
 import { startProgram } from '../shared/program.ts';
 import { readJsonFile } from '../storage/jsonFile.ts';
@@ -38,11 +38,7 @@ function configFolder(): string | undefined {
 }
 
 async function runSetupScript(folder: string): Promise<void> {
-  // A packaged archive can be read but not run from; its scripts also lie beside it.
-  const script = join(APP_DIR, 'scripts', 'setup-enterprise.mjs').replace(
-    `.asar${sep}`,
-    `.asar.unpacked${sep}`,
-  );
+  const script = join(APP_DIR, 'scripts', 'setup-enterprise.mjs');
   const setup = startProgram(process.execPath, [script, folder], {
     stdio: 'inherit',
     cwd: IS_DESKTOP ? undefined : APP_DIR,

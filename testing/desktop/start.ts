@@ -1,8 +1,7 @@
 // Starts an application as Electron would: the options and the lines printed are those that test drivers rely on.
-import { mkdtempSync, readFileSync, statSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { open as openInspector } from 'node:inspector';
 import { createRequire, registerHooks } from 'node:module';
-import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { passForElectron } from './identity.ts';
@@ -42,10 +41,19 @@ if (statSync(root).isDirectory()) {
 await import(pathToFileURL(entry).href);
 await app.start();
 
-/** Node can't read the packed archive, so a packed application runs from a copy of what it holds. */
+/** Node can't read the archive of a packed application, so it gets a folder that looks like it. */
 function unpack(archive: string): string {
-  const folder = mkdtempSync(join(tmpdir(), 'unpacked-'));
+  const folder = join(app.getPath('userData'), 'app.asar');
+  rmSync(folder, { recursive: true, force: true });
+  rmSync(`${folder}.unpacked`, { force: true });
+  symlinkSync(`${archive}.unpacked`, `${folder}.unpacked`);
   // The tests name the file whose libraries may be used: beside a packed application there are none.
-  createRequire(process.env.ELECTRON_TOOLS!)('@electron/asar').extractAll(archive, folder);
+  const { extractFile, listPackage, statFile } = createRequire(process.env.ELECTRON_TOOLS!)('@electron/asar');
+  for (const path of listPackage(archive, { isPack: false })) {
+    const entry = statFile(archive, path.slice(1));
+    if ('files' in entry) mkdirSync(join(folder, path), { recursive: true });
+    else if (entry.unpacked) symlinkSync(join(`${folder}.unpacked`, path), join(folder, path));
+    else writeFileSync(join(folder, path), extractFile(archive, path.slice(1)));
+  }
   return folder;
 }
