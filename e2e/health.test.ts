@@ -75,4 +75,5 @@ test('the cards tell what is wrong, also when the backend is gone', async () => 
   await page.getByText('Source: Dashboard').waitFor();
   await page.locator(':focus').press('Enter');
   expect(await page.locator(':focus').innerText()).toContain('Good morning');
+  await page.locator('.log__row', { hasText: 'Agent agent-001' }).getByText('Hello.').waitFor();
 });

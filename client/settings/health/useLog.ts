@@ -1,6 +1,8 @@
 import { ref, shallowRef } from 'vue';
+import type { AgentActivity } from '../../../server/shared/records/chat.ts';
 import { api } from '../../shared/api/index.ts';
 import { sseBus } from '../../shared/liveEvents.ts';
+import { sharedRead } from '../../shared/sharedRead.ts';
 import { whileShown } from '../../shared/whileShown.ts';
 import type { LogEntry } from './logEntries.ts';
 
@@ -11,15 +13,18 @@ export function useLog() {
   const entries = shallowRef<LogEntry[]>([]);
   const hasFailed = ref(false);
 
-  async function load(): Promise<void> {
-    try {
-      entries.value = (await api.getLogs(MAX_ENTRIES)).logs;
+  const read = sharedRead(
+    () => api.getLogs(MAX_ENTRIES),
+    ({ logs }) => {
+      entries.value = logs;
       hasFailed.value = false;
-    } catch (error) {
+    },
+  );
+  const load = () =>
+    read().catch(error => {
       hasFailed.value = true;
       throw error;
-    }
-  }
+    });
 
   /** A notice is told by two events, once for the chat and once for the log. */
   function add(entry: LogEntry): void {
@@ -28,10 +33,14 @@ export function useLog() {
   }
 
   const loadQuietly = () => void load().catch(error => console.error('Failed to load logs:', error));
+  /** What agents answer is stored without an event of its own, before they are idle again. */
+  const readAnswers = ({ status }: { status: AgentActivity }) => {
+    if (status === 'idle') loadQuietly();
+  };
   whileShown(() => {
     loadQuietly();
     sseBus.onReconnected(loadQuietly);
-    const release = sseBus.follow({ log: add, agent_message: add });
+    const release = sseBus.follow({ log: add, agent_message: add, agent_status: readAnswers });
     return () => {
       sseBus.offReconnected(loadQuietly);
       release();
