@@ -130,6 +130,7 @@ test('a failed run is repaired where it failed, with a note', async () => {
   await button(page, 'History (3)').click();
   await button(page, 'Delete').nth(1).click();
   await button(page, 'History (2)').waitFor();
+  await page.locator('.output', { hasText: 'old' }).waitFor({ state: 'detached' });
   expect(await page.locator('.output').allInnerTexts()).toEqual(['new', 'Result 1\n\nDone']);
   await button(page, 'Clear all history').click();
   await button(page, 'History (2)').waitFor({ state: 'detached' });

@@ -1,19 +1,25 @@
-import { ref } from 'vue';
+import { computed, ref } from 'vue';
+import { openDialogs } from './dialogs/openDialogs.ts';
 
 export type ClickHandler = (event: MouseEvent) => unknown;
 
 /** Runs a click handler and knows while its promise is pending, so that a second click can't start it twice. */
 export function usePending(handler: () => ClickHandler | undefined) {
-  const pending = ref(false);
+  const isRunning = ref(false);
+  let dialogsBelow = 0;
+  /** Not while the handler asks the user something: then it is they who are waited for. */
+  const pending = computed(() => isRunning.value && openDialogs.length <= dialogsBelow);
+
   async function run(event: MouseEvent): Promise<void> {
-    if (pending.value) return;
+    if (isRunning.value) return;
+    dialogsBelow = openDialogs.length;
     const work = handler()?.(event);
     if (!(work instanceof Promise)) return;
-    pending.value = true;
+    isRunning.value = true;
     try {
       await work;
     } finally {
-      pending.value = false;
+      isRunning.value = false;
     }
   }
   return { pending, run };
