@@ -177,6 +177,28 @@ test('a card is proposed, made, and changed', async () => {
   await expectTheSameAfterReload(page);
 });
 
+test('what is accepted in one window is no longer offered in another', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model, { agents }));
+  const { page, backend } = workbench;
+  const other = await page.context().newPage();
+  await other.goto(backend.url);
+  for (const window of [other, page]) await openChat(window, 'Agent ann');
+  const plan = JSON.stringify({ title: 'Letter', steps: [{ title: 'Write', agent: 'ben' }] });
+  const card = '[PLANDECK_PROPOSAL]\nname: Returns\nmarkdown:\n# Returns\n## Workflow\n1. Ask';
+  for (const [reply, accept] of [
+    [`[PLAN]${plan}[/PLAN]`, 'Confirm and Run'],
+    [card, 'Create Plandeck'],
+  ] as const) {
+    model.answerAlways(request => (markerIn(request) ? finish(request) : reply));
+    await say(page, 'Please propose something');
+    await other.getByRole('dialog').waitFor();
+    await button(page, accept).press('Enter');
+    await other.getByRole('dialog').waitFor({ state: 'detached' });
+  }
+  expect((await backend.json('/api/jobs')).jobs).toHaveLength(1);
+});
+
 test('triggers are watched, paused, changed and deleted while they fire', async () => {
   await using model = await startModelServer();
   await using workbench = await openWorkbench(withModel(model, { agents }));
