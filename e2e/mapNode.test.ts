@@ -69,6 +69,9 @@ test('a workflow runs at a node, leaves a file, and is closed out by the second 
   await page.getByText('"Rate all" has started').waitFor();
   await openRun(page);
   await page.locator('.node-panel').getByText('Running').first().waitFor();
+  await page.reload();
+  await openNode(page, 'Rating');
+  await openRun(page);
   isLate.resolve();
   await page.getByText('Its reply does not say how the closeout went').waitFor();
   await agentOnDuty(page).last().selectOption({ label: 'Agent ben · helper' });
@@ -125,12 +128,22 @@ test('an agent changes a node while the user edits it, and neither loses anythin
   await page.getByText('Rows in "Leads" at "new"').waitFor();
 
   await page.getByLabel('Table', { exact: true }).selectOption({ label: 'Sales · Selling' });
+  const taken = ['new', 'sold'].map(state => ({ tableId: leads.id, state }));
+  let saves = 0;
+  await page.route('**/contract', async route => {
+    if (route.request().method() === 'PUT' && saves++ === 0) {
+      // Somebody is faster by a moment.
+      await call(`PUT /nodes/${nodeId}/contract`, { contract: { consumes: taken } });
+    }
+    await route.continue();
+  });
   await page.getByRole('dialog').last().getByRole('button', { name: 'Add', exact: true }).click();
   await page.getByRole('dialog', { name: 'Add an output' }).waitFor({ state: 'detached' });
   expect((await call(`GET /nodes/${nodeId}/contract`)).contract).toMatchObject({
-    consumes: [{ tableId: leads.id, state: 'new' }],
+    consumes: taken,
     produces: [{ tableId: sales.id }],
   });
+  expect(saves).toBe(2);
   expect(await page.getByLabel('Query / focus').first().inputValue()).toBe('for two');
   await button(page, 'Save').click();
   await page.getByText('Knowledge policies saved').waitFor();

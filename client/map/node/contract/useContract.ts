@@ -16,9 +16,8 @@ export function useContract(nodeId: string) {
   const { content, failure, load, loadSoon } = loaded(() => nodeId, api.getMapNodeContract);
   onScopeDispose(sseBus.follow({ map_updated: loadSoon, table_updated: loadSoon }));
 
-  /** One change at a time; a failure is the caller's to tell. */
+  /** A failure is the caller's to tell. */
   async function save(change: (contract: NodeContract) => NodeContract): Promise<void> {
-    if (isSaving.value) return;
     isSaving.value = true;
     try {
       const { wiring } = await changeContract(nodeId, change);
