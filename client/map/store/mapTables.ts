@@ -76,8 +76,10 @@ export const useMapTablesStore = defineStore('mapTables', () => {
       if (own === opened) currentTable.value = table;
     } catch (error) {
       if (own !== opened) return;
-      if (error instanceof RequestError && error.status === 404) closeTable();
-      else console.error('[MapTables] Failed to refresh current table:', error);
+      if (error instanceof RequestError && error.status === 404) {
+        closeTable();
+        toast.error(translate('table.gone'));
+      } else console.error('[MapTables] Failed to refresh current table:', error);
     }
   }
 

@@ -9,6 +9,7 @@ import { ROW_PAGE_SIZE, type RowList, rowList } from './rowList.ts';
 /** Agents change many rows in a moment; the page reads them together. */
 const PAUSE_MS = 200;
 const UNREAD = '…';
+const TIMES = ['created_at', 'updated_at'];
 
 const noQuery = () => ({ filters: {} as RowValues, q: '', sort: '' });
 
@@ -111,7 +112,11 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     const some = new Map([...changed].slice(0, ROW_PAGE_SIZE));
     if (some.size === 0) return;
     for (const id of some.keys()) changed.delete(id);
-    const found = await readById([...some.keys()]);
+    const found = await readById([...some.keys()]).catch(error => {
+      // They are read with the next, or when the backend is back.
+      for (const [id, isNew] of some) if (own === opened) changed.set(id, isNew);
+      throw error;
+    });
     if (own !== opened) return;
     const joining = found.filter(row => some.get(row.id) && isFound(row));
     takeRows([...some.keys()], found, new Set(joining.map(({ id }) => id)));
@@ -139,6 +144,9 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
   /** Reads anew all that is loaded, and asks for what was chosen but isn't. */
   async function reload(): Promise<void> {
     refreshTitles();
+    const [key = ''] = query.value.sort.split(':');
+    const isSortable = TIMES.includes(key) || table.value?.fields.some(({ id }) => id === key);
+    if (!isSortable) query.value = { ...query.value, sort: '' };
     await Promise.all([...lists].map(list => list.reload()));
     const seen = new Set(main.rows.value.map(({ id }) => id));
     readRows(selection.value.filter(id => !seen.has(id)));

@@ -1,5 +1,6 @@
 export default {
   loadFailed: 'Failed to load business tables',
+  gone: 'The table has been deleted',
   batchDoneOk: 'Batch drive done: {done}/{total} rows completed',
   batchDoneFail: 'Batch drive: {done} succeeded, {failed} failed (of {total}); row {row}: {reason}',
   cancel: 'Cancel',

@@ -1,5 +1,6 @@
 export default {
   loadFailed: '业务表加载失败',
+  gone: '这张表已被删除',
   batchDoneOk: '批量驱动完成：{done}/{total} 行执行成功',
   batchDoneFail: '批量驱动：{done} 行成功，{failed} 行失败（共 {total} 行）；行 {row}：{reason}',
   cancel: '取消',
