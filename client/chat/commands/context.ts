@@ -1,7 +1,7 @@
 import { api } from '../../shared/api/index.ts';
+import { getContextResetAt } from '../../shared/contextResets.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useToast } from '../../shared/toast.ts';
-import { getContextResetAt } from '../store/contextResets.ts';
 import { useChatStore } from '../store/index.ts';
 import { type ChatSession, createMessage } from '../store/records.ts';
 import type { Command } from './command.ts';

@@ -1,5 +1,5 @@
 import { computed, type MaybeRefOrGetter, ref, toValue } from 'vue';
-import { readStored, writeStored } from '../store/storage.ts';
+import { readStored, writeStored } from '../../shared/storage.ts';
 
 const KEY = 'vantrel.chatSendModes';
 export type SendMode = 'preempt' | 'wait';

@@ -1,7 +1,7 @@
 import { ref } from 'vue';
 import type { Attachment } from '../../../server/shared/records/chat.ts';
+import { readStored, writeStored } from '../../shared/storage.ts';
 import type { ChatSession } from './records.ts';
-import { readStored, writeStored } from './storage.ts';
 
 const TEXTS_KEY = 'vantrel.drafts';
 const FILES_KEY = 'vantrel.draftFiles';

@@ -1,9 +1,9 @@
 import type { RunningReply } from '../../../server/shared/records/chat.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../../shared/api/index.ts';
+import { resetContext } from '../../shared/contextResets.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
-import { resetContext } from './contextResets.ts';
 import { mergeStored, takeOver } from './merge.ts';
 import type { Tasks } from './recentTasks.ts';
 import { type ChatMessage, type ChatSession, createMessage, endTyping, isReply, textOf } from './records.ts';

@@ -2,8 +2,8 @@ import type { ChatNote } from '../../../server/shared/records/chat.ts';
 import { bare } from '../../../server/shared/rules/agentId.ts';
 import { CHAT_NOTE } from '../../../server/shared/rules/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
+import { resetContext } from '../../shared/contextResets.ts';
 import { translate as t } from '../../shared/i18n.ts';
-import { resetContext } from './contextResets.ts';
 import { addressOfCrew, type ChatMessage, type ChatSession } from './records.ts';
 import type { Sessions } from './sessions.ts';
 

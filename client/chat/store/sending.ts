@@ -1,9 +1,9 @@
 import { bare, isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { MAX_MESSAGE_LENGTH } from '../../../server/shared/rules/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
+import { getContextResetAt } from '../../shared/contextResets.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
-import { getContextResetAt } from './contextResets.ts';
 import { setFiles } from './drafts.ts';
 import { historyForAgent } from './historyForAgent.ts';
 import { composeMessage, type Outgoing, type SendOptions } from './outgoing.ts';
