@@ -15,6 +15,9 @@ const DESCRIPTION_LENGTH = 100;
 
 export const isCardProposal = (text: string): boolean => text.includes(TAG) || text.includes(HEADING);
 
+/** What the agent says first; a reply with a heading is the card as a whole. */
+export const textBeforeCard = (text: string): string => text.slice(0, Math.max(0, text.indexOf(TAG)));
+
 /** What the reply says of the card; whatever it leaves out is empty. */
 export function readCardProposal(text: string): CardProposal {
   const lines = text.split('\n');

@@ -1,5 +1,5 @@
 import type { TextSegment } from '../../../server/shared/records/chat.ts';
-import { type CardProposal, isCardProposal, readCardProposal } from './card.ts';
+import { type CardProposal, isCardProposal, readCardProposal, textBeforeCard } from './card.ts';
 import { type Plan, splitPlan, withoutGrowingPlan } from './plan.ts';
 
 /** What a reply proposes, to be read where the agent has written it for the page. */
@@ -15,7 +15,7 @@ export function splitOffers(segment: TextSegment, isGrowing: boolean): (TextSegm
   if (isGrowing) return withText(withoutGrowingPlan(segment.text));
   if (!isCardProposal(segment.text)) return [segment];
   const card = readCardProposal(segment.text);
-  return card.markdown ? [{ type: 'card', card }] : [segment];
+  return card.markdown ? [...withText(textBeforeCard(segment.text)), { type: 'card', card }] : [segment];
 }
 
 /** For places without room for what is proposed: its name stands for it. */

@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest';
 import { parsePlandeckMd } from '../../../server/shared/rules/plandeckMarkdown/index.ts';
 import { chooseAgent, idFromName, readCardProposal } from './card.ts';
+import { splitOffers } from './offers.ts';
 import { splitPlan } from './plan.ts';
 import { completeMarkdown } from './saveCard.ts';
 
@@ -28,6 +29,16 @@ test('reads a card from tagged lines', () => {
     agent: 'agent-002',
     markdown: '# Weekly\n\nSums up.',
   });
+});
+
+test('what the agent says around a proposal stays readable', () => {
+  const partsOf = (text: string) =>
+    splitOffers({ type: 'text', text, stale: false }, false).map(part =>
+      part.type === 'text' ? part.text : part.type,
+    );
+  expect(partsOf(`Sure. [PLAN]${PLAN}[/PLAN] Bye`)).toEqual(['Sure. ', 'plan', ' Bye']);
+  expect(partsOf('Sure.\n[PLANDECK_PROPOSAL]\nmarkdown:\n# Weekly')).toEqual(['Sure.\n', 'card']);
+  expect(partsOf('# PLANDECK_PROPOSAL\nSums up')).toEqual(['card']);
 });
 
 test('reads a card from a reply that is one', () => {
