@@ -59,7 +59,11 @@ export function setupCrewaiChatRoutes(app: Express): void {
       history: 'list',
       contextResetAt: 'text',
     });
-    const request = { text, history: (history ?? []) as { role: string; content: string }[], contextResetAt };
+    const messages = (history ?? []) as { role: string; content: string }[];
+    // The user has cancelled it, or closed the page.
+    const gone = new AbortController();
+    res.on('close', () => gone.abort());
+    const request = { text, history: messages, contextResetAt, signal: gone.signal };
     res.json({ success: true, summary: await compactChat(bare(req.body.agentId), request) });
   });
 }

@@ -32,11 +32,13 @@ export const compact: Command = {
       toast.info(t('chat.slash.compactAgentBusy'));
       return;
     }
+    const request = new AbortController();
     try {
-      const summary = await summarise(session);
+      const summary = await summarise(session, request);
       if (summary) void useChatStore().addNote(session, { type: 'context-compacted', summary });
       else toast.info(t('chat.sessions.noMessages'));
     } catch (error) {
+      if (request.signal.aborted) return;
       console.error('[Chat] /compact failed:', error);
       const msg = (error as Error).message || t('chat.errors.unknown');
       toast.error(t('chat.slash.compactFailed', { msg }));
@@ -44,8 +46,8 @@ export const compact: Command = {
   },
 };
 
-/** Meanwhile the agent's next words say what it is busy with. */
-async function summarise(session: ChatSession): Promise<string | undefined> {
+/** Meanwhile the agent's next words say what it is busy with, and let the user cancel it. */
+async function summarise(session: ChatSession, request: AbortController): Promise<string | undefined> {
   const { agentId, name: sender } = session;
   const waiting = createMessage({
     sender,
@@ -55,9 +57,11 @@ async function summarise(session: ChatSession): Promise<string | undefined> {
     contextActivity: 'compacting',
   });
   session.messages = [...session.messages, waiting];
+  session.request = request;
   try {
-    return (await api.compact(agentId, getContextResetAt(session.id))).summary;
+    return (await api.compact(agentId, getContextResetAt(session.id), request.signal)).summary;
   } finally {
+    if (session.request === request) session.request = null;
     session.messages = session.messages.filter(message => message !== waiting);
   }
 }

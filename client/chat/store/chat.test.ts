@@ -211,6 +211,17 @@ describe('a message', () => {
     ]);
   });
 
+  test('stays answered when something else is cancelled', async () => {
+    const { chat, session } = await openChat();
+    answers['/api/message/send'] = { taskId: 'task-1' };
+    await chat.sendMessage(session, 'One');
+    report('complete', { response: 'First' });
+    session.request = new AbortController();
+    await chat.cancelSend(session);
+    expect(texts(session)).toEqual(['user: One', 'IRIS: First']);
+    expect(session.messages[0]!.state).not.toBe('dropped');
+  });
+
   test.each([
     ['x'.repeat(10_001), true, 'Failed to send: A message can have 10,000 characters'],
     ['Hello', false, 'Failed to send: Agent is offline'],

@@ -31,7 +31,7 @@ export interface ChatSession {
   isTyping: boolean;
   /** The task that the last message became, until it ends. */
   taskId: string | null;
-  /** The request that hands over a message. */
+  /** What hands over a message, or waits for a summary; the user can cancel it. */
   request: AbortController | null;
   /** Uploaded files that go with the next message; it names those that are no pictures. */
   files: Attachment[];

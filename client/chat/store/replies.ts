@@ -69,9 +69,8 @@ interface Closing {
   end?: ReplyEnd;
 }
 
-/** Ends what is still being written; answers whether there were any words. */
-export function closeReplies({ messages }: ChatSession, { taskId, end }: Closing = {}): boolean {
+/** Ends what is still being written. */
+export function closeReplies({ messages }: ChatSession, { taskId, end }: Closing = {}): void {
   const open = messages.filter(message => message.isStreaming && (!taskId || message.taskId === taskId));
   for (const message of open) Object.assign(message, { isStreaming: false, end });
-  return open.some(hasWords);
 }

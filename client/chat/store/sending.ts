@@ -8,8 +8,8 @@ import { setFiles } from './drafts.ts';
 import { historyForAgent } from './historyForAgent.ts';
 import { composeMessage, type Outgoing, type SendOptions } from './outgoing.ts';
 import type { Tasks } from './recentTasks.ts';
-import { addressOfCrew, type ChatMessage, type ChatSession, endTyping } from './records.ts';
-import { closeReplies } from './replies.ts';
+import { addressOfCrew, type ChatMessage, type ChatSession, endTyping, isReply } from './records.ts';
+import { closeReplies, hasWords } from './replies.ts';
 import type { Sessions } from './sessions.ts';
 
 /** Hands the user's messages to agents and crews, and stops what came of them. */
@@ -109,9 +109,10 @@ export function useSending({ append }: Sessions, tasks: Tasks) {
     const taskId = session.taskId ?? session.messages.findLast(message => message.isStreaming)?.taskId;
     session.request?.abort();
     Object.assign(session, { request: null, taskId: null, isTyping: false });
-    const hasReply = closeReplies(session, { end: 'cancelled' });
-    const question = session.messages.findLast(({ sender }) => sender === 'user');
-    if (question && !hasReply) question.state = 'dropped';
+    closeReplies(session, { end: 'cancelled' });
+    const asked = session.messages.findLastIndex(({ sender }) => sender === 'user');
+    const isAnswered = session.messages.slice(asked).some(message => isReply(message) && hasWords(message));
+    if (asked >= 0 && !isAnswered) session.messages[asked]!.state = 'dropped';
     for (const message of session.messages) if (message.state === 'waiting') message.state = 'dropped';
 
     await stopTask(session, taskId);

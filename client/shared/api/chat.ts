@@ -26,12 +26,12 @@ export const chatApi = {
   saveMessage: (message: { from: string; to: string; content: string; type: string }) =>
     request('POST', '/api/messages', message),
   cancelChat: (taskId: string) => request('POST', url`/api/crewai/chat/cancel/${taskId}`),
-  compact: (agentId: string, contextResetAt?: string) =>
+  compact: (agentId: string, contextResetAt?: string, signal?: AbortSignal) =>
     request<{ summary?: string }>(
       'POST',
       '/api/crewai/compact',
       { agentId, text: '', history: [], contextResetAt },
-      PATIENT,
+      { ...PATIENT, signal },
     ),
   cancelAgentChat: (agentId: string) => request('POST', url`/api/crewai/chat/cancel-agent/${agentId}`),
 

@@ -306,6 +306,27 @@ test('summarises a chat on request, but not while the agent works', async () => 
   await ended(next);
 });
 
+test('gives up a summary that nobody waits for any more', async () => {
+  await idle((await say(backend, 'kim', 'We sell boats')).taskId);
+  const asked = Promise.withResolvers<ModelRequest>();
+  model.answer(request => {
+    asked.resolve(request);
+    return [{ until: request.closed }];
+  });
+  const page = new AbortController();
+  const options = { method: 'POST', headers: { 'Content-Type': 'application/json' }, signal: page.signal };
+  const summary = fetch(`${backend.url}/api/crewai/compact`, { ...options, body: '{"agentId":"kim"}' });
+  const request = await asked.promise;
+  page.abort();
+  await expect(summary).rejects.toThrow();
+  await request.closed;
+
+  const before = model.requests.length;
+  await idle((await say(backend, 'kim', 'What do we sell?')).taskId);
+  expect(model.requests).toHaveLength(before + 1);
+  expect(conversation(model.requests.at(-1)!)).toContain('user: We sell boats');
+});
+
 test('leaves messages that wait out of the history that an agent starts from', async () => {
   // The agent's first chat takes over what the history holds, while another message is already waiting.
   await backend.json('/api/messages', { body: { from: 'dashboard', to: 'jan', content: 'Long ago' } });

@@ -15,15 +15,17 @@ interface CompactRequest {
   text?: string | null;
   history?: { role: string; content: string }[];
   contextResetAt?: string | null;
+  /** Gives the summary up. */
+  signal?: AbortSignal;
 }
 
 /** Makes a summary on the user's request, for the agent to work from; answers it. */
 export function compactChat(agentId: string, request: CompactRequest): Promise<string> {
-  const { text, history = [], contextResetAt = null } = request;
+  const { text, history = [], contextResetAt = null, signal } = request;
   return askOwnModel(agentId, (llm, contextLimit) =>
     text
-      ? compactNow({ agentId, history, text, llm, contextLimit })
-      : compactPlainNow({ agentId, resetAt: contextResetAt }, llm, contextLimit),
+      ? compactNow({ agentId, history, text, llm, contextLimit, signal })
+      : compactPlainNow({ agentId, resetAt: contextResetAt }, { llm, contextLimit, signal }),
   );
 }
 
@@ -48,28 +50,28 @@ async function askOwnModel(
   }
 }
 
+interface Call {
+  llm: LlmCall;
+  contextLimit: number;
+  signal?: AbortSignal;
+}
+
 /** Refused while the agent works; a message that comes meanwhile waits for the summary. */
-function compactPlainNow(scope: ConversationScope, llm: LlmCall, contextLimit: number): Promise<string> {
+function compactPlainNow(scope: ConversationScope, call: Call): Promise<string> {
   const { agentId } = scope;
   if (isAgentBusy(agentId)) {
     throw new Refusal(409, t('chat.compactAgentBusy'), { code: 'AGENT_BUSY' });
   }
-  const compaction = summariseChat(scope, llm, contextLimit);
+  const compaction = summariseChat(scope, call);
   // Its failure belongs to whoever asked for the summary.
   lineUp(agentId, () => compaction.catch(() => {}));
   return compaction;
 }
 
-async function summariseChat(scope: ConversationScope, llm: LlmCall, contextLimit: number): Promise<string> {
+async function summariseChat(scope: ConversationScope, call: Call): Promise<string> {
   prepareChat(scope);
   const known = getSnapshot(scope).activeSegment?.summary;
   const events = listActiveEvents(scope);
-  const { summary } = await maybeCompact({
-    scope,
-    events,
-    llm,
-    contextLimit,
-    force: true,
-  });
+  const { summary } = await maybeCompact({ ...call, scope, events, force: true });
   return summary || known || getSnapshot(scope).activeSegment?.summary || '';
 }

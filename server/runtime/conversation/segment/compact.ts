@@ -7,6 +7,7 @@ import {
   type Checkpoint,
   commitSegment,
   createPendingSegment,
+  dropPendingSegment,
   getCheckpoint,
   type StoredEvent,
   summarisedUpTo,
@@ -74,6 +75,8 @@ export async function maybeCompact(options: Compaction): Promise<{
     forgetPromptTokens(scope.agentId);
     return { needsReview: true, summary };
   } catch (error) {
+    // The user wanted this summary, and no longer does.
+    if (force && options.signal?.aborted) dropPendingSegment(scope);
     console.warn('[contextCompaction] 分段摘要或提交失败:', (error as Error).message);
     throw error;
   } finally {

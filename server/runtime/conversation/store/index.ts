@@ -14,5 +14,11 @@ export type * from './records.ts';
 export { isWorkingTask, TASK_STATUSES } from './records.ts';
 export { citedEventIds } from './scope.ts';
 export { search } from './search.ts';
-export { commitSegment, createPendingSegment, listSummarised, summarisedUpTo } from './segments.ts';
+export {
+  commitSegment,
+  createPendingSegment,
+  dropPendingSegment,
+  listSummarised,
+  summarisedUpTo,
+} from './segments.ts';
 export { appendWaiting, enterWaiting, listWaiting } from './waiting.ts';

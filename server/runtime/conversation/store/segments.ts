@@ -68,6 +68,17 @@ export function createPendingSegment(scope: ConversationScope, range: SegmentRan
   });
 }
 
+/** Leaves a part open as if nobody had wanted a summary of it. */
+export function dropPendingSegment({ agentId }: ConversationScope): void {
+  runTransaction(() => {
+    const { pending_segment_id } = readState(agentId);
+    queryRun(`DELETE FROM runtime_context_segments WHERE segment_id = ? AND status = 'active'`, [
+      pending_segment_id,
+    ]);
+    updateState(agentId, { pending_segment_id: null });
+  });
+}
+
 /** Puts a summary in the place of its events. From here on the agent owes a review. */
 export function commitSegment(
   { agentId }: ConversationScope,
