@@ -1,3 +1,4 @@
+import { t } from '../../../i18n/index.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { type ModelAnswer, translateLlmError } from '../../llm/index.ts';
 import type { ModelStream, ToolSchema, WireMessage } from '../../llm/types.ts';
@@ -33,7 +34,6 @@ import { REVIEW_TOOL_SCHEMAS } from './tools.ts';
 const MAX_FINAL_ATTEMPTS = 64;
 /** The same goes for one that only talks, although it is told each time to call a tool. */
 const MAX_ANSWERS_WITHOUT_CALLS = 4;
-const NEVER_SUBMITTED = '模型一直没有提交可接受的结果。请重新发送消息，将沿用上一次回顾的结果继续。';
 
 export type Readiness = Awaited<ReturnType<ConversationProtocol['ensureContextReady']>>;
 
@@ -107,7 +107,7 @@ export async function runContextReview(
 function giveUp(review: Review): never {
   // The next review would fare no better: the chat goes on from the last result.
   review.isConverging = true;
-  throw new Error(NEVER_SUBMITTED);
+  throw new Error(t('chat.noReview'));
 }
 
 /** A provider that takes no such request, as for a model without tools, would refuse the next review too. */
