@@ -34,7 +34,7 @@ test('the user draws a business, hands work from node to node, and lets agents d
   await addJob(backend, [{ title: 'Compare' }], { title: 'Score', agent: 'ann' });
 
   await button(page, 'Business Twin').press('Enter');
-  await button(page, 'New business').press('Enter');
+  await button(page, '+ New business').press('Enter');
   await enter(page, 'Tents');
   await button(page, 'Tents').press('Enter');
   for (const [pipeline, ...nodes] of [
@@ -118,5 +118,5 @@ test("agents change the map while the user does, and take nothing out of the use
   await button(page, 'Select').press('Enter');
   await call(`DELETE /businesses/${business.id}`);
   await page.getByText('This business was deleted').waitFor();
-  await button(page, 'New business').waitFor();
+  await button(page, '+ New business').waitFor();
 });

@@ -15,14 +15,14 @@ export default {
     arrangeHint: 'Add nodes and their duties',
     connect: 'Put it to work',
     connectHint: 'Set up data, capabilities and the agent on duty',
-    button: 'New business',
+    button: '+ New business',
   },
   card: {
     menu: 'Business actions',
     empty: 'No pipelines yet',
     size: '{pipelines} pipelines · {nodes} nodes',
     running: '{n} running',
-    new: 'New business',
+    new: '+ New business',
   },
   today: {
     title: 'Today · {date}',

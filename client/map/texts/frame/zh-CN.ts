@@ -15,14 +15,14 @@ export default {
     arrangeHint: '添加环节与职责',
     connect: '接入执行',
     connectHint: '配置数据、能力和值守 Agent',
-    button: '新建业务',
+    button: '＋ 新建业务',
   },
   card: {
     menu: '业务操作',
     empty: '还没有链路',
     size: '{pipelines} 条链路 · {nodes} 个环节',
     running: '{n} 处进行中',
-    new: '新业务',
+    new: '＋ 新业务',
   },
   today: {
     title: '今天 · {date}',
