@@ -133,7 +133,7 @@ test('a failed run is repaired where it failed, with a note', async () => {
   await page.locator('.output', { hasText: 'old' }).waitFor({ state: 'detached' });
   expect(await page.locator('.output').allInnerTexts()).toEqual(['new', 'Result 1\n\nDone']);
   await button(page, 'Clear all history').click();
-  await button(page, 'History (2)').waitFor({ state: 'detached' });
+  await page.locator('.output').first().waitFor({ state: 'detached' });
 });
 
 test('a new job appears whole or not at all, and nothing that was typed gets lost', async () => {
