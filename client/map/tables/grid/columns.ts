@@ -10,9 +10,12 @@ const WIDTHS: Record<FieldType, number> = {
 };
 const FIRST_WIDTH = 192;
 
-/** In pixels; what a column holds doesn't widen it, or it would change its width as rows come into view. */
-export const columnWidth = ({ type }: Pick<TableField, 'type'>, at: number): number =>
-  at === 0 ? FIRST_WIDTH : WIDTHS[type];
+/**
+ * The least widths of the columns in pixels. What a column holds doesn't widen it, or it would change its width as rows
+ * come into view.
+ */
+export const columnWidths = (fields: Pick<TableField, 'type'>[]): number[] =>
+  fields.map(({ type }, at) => (at === 0 ? FIRST_WIDTH : WIDTHS[type]));
 
 /** A column's head leads from descending to ascending to no order. */
 export function nextSort(sort: string, fieldId: string): string {
