@@ -17,6 +17,17 @@ const FIRST_WIDTH = 192;
 export const columnWidths = (fields: Pick<TableField, 'type'>[]): number[] =>
   fields.map(({ type }, at) => (at === 0 ? FIRST_WIDTH : WIDTHS[type]));
 
+/** Where the columns begin and end that lie between two places, in pixels from the first one. */
+export function columnsBetween(widths: number[], from: number, to: number): { first: number; end: number } {
+  let [first, end, left] = [0, 0, 0];
+  for (const width of widths) {
+    if (left + width <= from) first++;
+    if (left < to) end++;
+    left += width;
+  }
+  return { first, end };
+}
+
 /** A column's head leads from descending to ascending to no order. */
 export function nextSort(sort: string, fieldId: string): string {
   if (sort === `${fieldId}:desc`) return `${fieldId}:asc`;
