@@ -105,6 +105,32 @@ test.each([
   });
 });
 
+test('news about the card never takes away what is being typed', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await addCard(backend, 'PD-001');
+  await openCard(page, 'PD-001');
+  await press(page, 'Edit', 'Markdown');
+  const text = field(page, 'Markdown');
+  await waitUntil(async () => (await text.inputValue()).includes('PD-001'));
+  const isTyped = Promise.withResolvers<void>();
+  const reading = page.waitForRequest('**/md');
+  await page.route('**/md', route => isTyped.promise.then(() => route.continue()));
+  await change(backend, 'PD-001', { description: 'By an agent' });
+  await reading;
+  await text.press('ControlOrMeta+End');
+  await page.keyboard.type('Mine');
+  const read = page.waitForResponse('**/md');
+  isTyped.resolve();
+  await read;
+  await tile(page, 'By an agent').waitFor();
+  expect(await text.inputValue()).toMatch(/Mine$/);
+  await press(page, 'Save');
+  await page.getByText('Plandeck saved').waitFor();
+  const { markdown } = await backend.json('/api/plandecks/PD-001/md');
+  expect(markdown).toMatch(/By an agent[\s\S]*Mine/);
+});
+
 test('nothing that the user has typed is lost on the way to something else', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;

@@ -37,10 +37,12 @@ export function useCardEditor(open: OpenCard) {
     if (open.card) edit.value = { mode: 'form', draft: formDraft(open.card), before: formDraft(open.card) };
   }
 
+  /** Unless the user has typed on, or left, while the text was read. */
   async function editMarkdown(): Promise<void> {
-    const { turn } = open;
+    const stateOf = () => JSON.stringify([open.turn, edit.value]);
+    const before = stateOf();
     const { markdown = '' } = await api.getPlandeckMd(open.id!);
-    if (turn === open.turn) edit.value = { mode: 'markdown', draft: markdown, before: markdown };
+    if (stateOf() === before) edit.value = { mode: 'markdown', draft: markdown, before: markdown };
   }
 
   /** The two ways don't know each other's changes. */
