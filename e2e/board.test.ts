@@ -127,13 +127,15 @@ test('a failed run is repaired where it failed, with a note', async () => {
   model.answerAlways(request => `${markerIn(request)}\nstatus: error\nmessage: No`);
   await backend.json('/api/workflow/start', { body: { jobId: id } });
   await waitUntil(hasEnded(backend, id));
-  await button(page, 'History (3)').click();
-  await button(page, 'Delete').nth(1).click();
-  await button(page, 'History (2)').waitFor();
-  await page.locator('.output', { hasText: 'old' }).waitFor({ state: 'detached' });
-  expect(await page.locator('.output').allInnerTexts()).toEqual(['new', 'Result 1\n\nDone']);
-  await button(page, 'Clear all history').click();
-  await page.locator('.output').first().waitFor({ state: 'detached' });
+  const step = page.locator('li', { has: page.getByRole('heading', { name: 'One' }) });
+  const click = (name: string) => step.getByRole('button', { name }).first().click();
+  await click('History (3)');
+  await click('Delete');
+  await step.getByText('History (2)').waitFor();
+  await step.getByText('old').waitFor({ state: 'detached' });
+  expect(await step.locator('.output').allInnerTexts()).toEqual(['new', 'Result 1\n\nDone']);
+  await click('Clear all history');
+  await step.getByText('History (').waitFor({ state: 'detached' });
 });
 
 test('a new job appears whole or not at all, and nothing that was typed gets lost', async () => {
