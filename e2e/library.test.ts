@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { waitUntil } from '../testing/backend.ts';
@@ -50,4 +52,44 @@ test('files are uploaded, indexed, joined across two runs and found', async () =
   await page.keyboard.press('Enter');
   await page.locator('.hit', { hasText: 'blue kettle' }).waitFor();
   expect(await page.locator('.hit').count()).toBe(1);
+});
+
+test('files are dropped onto the library, and joined and opened in the drawing by keyboard alone', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const { id } = await backend.json('/api/libraries', { body: { name: 'Tents', description: '' } });
+  const input = await page.context().newCDPSession(page);
+  const drop = async (place: string, path: string) => {
+    const { x, y, width, height } = (await page.getByText(place).boundingBox())!;
+    const data = { items: [], files: [path], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await input.send('Input.dispatchDragEvent', { type, x: x + width / 2, y: y + height / 2, data });
+  };
+
+  await press(page, 'Library');
+  await drop('Drop files here', backend.dataDir);
+  await page.getByText('It is a folder').waitFor();
+  for (const name of ['kettle', 'stove']) {
+    const path = join(backend.dataDir, `${name}.txt`);
+    writeFileSync(path, `A blue ${name}`);
+    await drop('Upload files, index them', path);
+    await drop('Drop files here', path);
+    await page.getByTitle(`${name}.txt`).waitFor();
+    await press(page, 'Auto Index');
+    await node(page, name).waitFor();
+  }
+  expect(page.context().pages()).toHaveLength(1);
+
+  await node(page, 'kettle').focus();
+  await page.keyboard.press('ContextMenu');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('Enter');
+  await page.locator('.edge.manual').waitFor({ state: 'attached' });
+  const { edges } = await backend.json(`/api/libraries/${id}/graph`);
+  expect(edges).toMatchObject([{ type: 'manual' }]);
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Escape');
+  await node(page, 'stove').and(page.locator(':focus')).waitFor();
 });

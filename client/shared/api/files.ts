@@ -17,7 +17,7 @@ export async function requestBlob(path: string): Promise<Blob> {
 export async function uploadFile<T = Answer>(path: string, file: File): Promise<T> {
   const body = new FormData();
   body.append('file', file);
-  const response = await send(path, { method: 'POST', body });
+  const response = await send(path, { method: 'POST', body }, [file]);
   if (!response.ok) throw await failureOf(response, 'Upload failed: ');
   return response.json().catch(() => ({}));
 }
@@ -37,7 +37,7 @@ export function uploadFiles<T = Answer>(
   upload.open('POST', path);
   for (const [name, value] of Object.entries(authorization())) upload.setRequestHeader(name, value);
   upload.upload.onprogress = ({ loaded, total }) => onPercent(Math.round((loaded / total) * 100));
-  upload.onerror = () => reject(new RequestError(t('failure.unreachable')));
+  upload.onerror = async () => reject(new RequestError(await whyUnsent(files)));
   upload.onload = async () => {
     const answer = new Response(upload.response || null, { status: upload.status });
     if (answer.ok) resolve(await answer.json().catch(() => ({})));
@@ -47,12 +47,24 @@ export function uploadFiles<T = Answer>(
   return promise;
 }
 
-async function send(path: string, init: RequestInit): Promise<Response> {
+async function send(path: string, init: RequestInit, files: File[] = []): Promise<Response> {
   try {
     return await fetch(path, { ...init, headers: authorization() });
   } catch {
-    throw new RequestError(t(init.signal?.aborted ? 'failure.timeout' : 'failure.unreachable'));
+    throw new RequestError(init.signal?.aborted ? t('failure.timeout') : await whyUnsent(files));
   }
+}
+
+/** A folder, or a file that was moved since it was chosen, looks like a lost connection. */
+async function whyUnsent(files: File[]): Promise<string> {
+  for (const file of files) {
+    const start = await file
+      .slice(0, 1)
+      .arrayBuffer()
+      .catch(() => null);
+    if (!start) return t('failure.unreadableFile', { name: file.name });
+  }
+  return t('failure.unreachable');
 }
 
 async function failureOf(response: Response, what = ''): Promise<RequestError> {

@@ -1,4 +1,5 @@
 import { type MaybeRefOrGetter, nextTick, onBeforeUnmount, onMounted, type Ref, toValue, watch } from 'vue';
+import { returnFocus } from '../returnFocus.ts';
 
 const FOCUSABLE = 'a[href], button, input:not([type="hidden"]), select, textarea, summary, [tabindex]';
 
@@ -60,7 +61,7 @@ export function useFocusTrap(
     open.splice(at, 1);
     document.removeEventListener('keydown', onKey, true);
     const isCovered = at < open.length;
-    if (!isCovered && before instanceof HTMLElement && before.isConnected) before.focus();
+    if (!isCovered) returnFocus(before);
   }
 
   onMounted(() => watch(isOpen, now => (now ? void hold() : release()), { immediate: true }));

@@ -121,6 +121,7 @@ export default {
     502: 'Server gateway error. Please try again later.',
     503: 'The service is unavailable. Please try again later.',
     unreachable: 'Network connection failed. Please check that the server is running.',
+    unreadableFile: '"{name}" cannot be read. It is a folder, or was moved or changed meanwhile.',
     timeout: 'The request timed out. Please try again later.',
     unreadable: 'Internal server error. Please check the backend log.',
     tooLong: 'A message can have 10,000 characters. Send it in parts, or as a file.',
