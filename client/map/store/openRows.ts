@@ -101,8 +101,9 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
   /** Brings a row into view that the user has made or saved. */
   async function showRow(id: string): Promise<void> {
     const own = opened;
-    const found = await readById([id]);
-    if (own !== opened) return;
+    // When the backend is back, all is read anew.
+    const found = await readById([id]).catch(() => null);
+    if (!found || own !== opened) return;
     takeRows([id], found, new Set([id]));
     shownRowId.value = id;
   }
