@@ -41,8 +41,8 @@ test('an update is offered, loaded from the company, and installed when the user
   const hasShown = (count: number) => waitUntil(() => boxes().length >= count, 20_000);
   const check = () => clickMenu(app, 'menu', 'Help', 'Check for Updates…');
 
-  await desktop.workbench();
   await answerNextBox(app, LATER);
+  await desktop.workbench();
   await hasShown(1);
   offerUpdate(company, '0.1.0', program);
   await check();

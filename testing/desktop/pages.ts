@@ -130,8 +130,11 @@ export class WebContents extends EventEmitter {
   }
 
   async call(method: string, params?: object): Promise<any> {
-    // A page that is just closed no longer answers.
-    return (await this.#opening).send(method, params).catch(() => undefined);
+    try {
+      return await (await this.#opening).send(method, params);
+    } catch {
+      // A page that is closed, perhaps before it was open, no longer answers.
+    }
   }
 
   async evaluate(expression: string): Promise<any> {
