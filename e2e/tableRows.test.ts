@@ -1,0 +1,83 @@
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { openWorkbench } from '../testing/browser.ts';
+import { addNodes, addTable, mapCalls, showMap } from '../testing/map.ts';
+
+const press = (page: Page, name: string) =>
+  page.getByRole('button', { name, exact: true }).last().press('Enter');
+const column = (page: Page, state: string) => page.getByRole('region', { name: state, exact: true });
+const card = (page: Page, title: string) => page.getByRole('article').filter({ hasText: title });
+
+const STATES = ['idea', 'written', { value: 'done', terminal: true }];
+
+test('a column of the board has all rows in its state, and they keep it when it gets another name', async () => {
+  await using workbench = await openWorkbench({ prepare: showMap });
+  const { page, backend } = workbench;
+  const call = mapCalls(backend);
+  const [node] = await addNodes(backend, 'Films');
+  const fields = [{ name: 'Title' }, { name: 'State', type: 'select', options: STATES }];
+  const { id, ids } = await addTable(backend, node!, 'Topics', fields);
+  const database = new Database(join(backend.dataDir, 'db', 'morlith.db'));
+  const add = database.prepare('INSERT INTO map_table_rows (id, table_id, values_json) VALUES (?, ?, ?)');
+  database.transaction(() => {
+    for (let at = 0; at < 250; at++) {
+      const values = { [ids.Title!]: `Topic ${at}`, [ids.State!]: at < 240 ? 'idea' : 'written' };
+      add.run(`topic-${at}`, id, JSON.stringify(values));
+    }
+  })();
+  database.close();
+  const stateOf = async (row: string) => (await call(`GET /rows/${row}`)).row.values[ids.State!];
+
+  await press(page, 'Business Twin');
+  await press(page, 'Business of Films');
+  await press(page, 'Topics');
+  await press(page, 'Board');
+  await card(page, 'Topic 249').waitFor();
+  expect(await column(page, 'idea').locator('header').innerText()).toContain('240');
+
+  await card(page, 'Topic 249').dragTo(column(page, 'done'));
+  await expect.poll(() => stateOf('topic-249')).toBe('done');
+  await page.route('**/api/map/rows/*', route => route.fulfill({ status: 400, json: { error: 'Not now' } }));
+  await card(page, 'Topic 248').getByRole('button', { name: '→ done' }).press('Enter');
+  await page.getByText('Not now').waitFor();
+  await column(page, 'written').getByText('Topic 248').waitFor();
+  await page.unrouteAll();
+
+  await press(page, 'Edit table');
+  const designer = page.getByRole('dialog', { name: 'Edit table' });
+  await designer.getByLabel('State 2', { exact: true }).fill('scripted');
+  await designer.getByRole('button', { name: 'Delete' }).nth(2).press('Enter');
+  await page.getByText('Rows in this state: 240').waitFor();
+  await press(page, 'Cancel');
+  await press(page, 'Save');
+  await column(page, 'scripted').getByText('Topic 248').waitFor();
+  expect([await stateOf('topic-248'), await stateOf('topic-0')]).toEqual(['scripted', 'idea']);
+});
+
+test('with an API key, too, a picture is uploaded into a row and shown in the gallery', async () => {
+  const key = 'the key';
+  await using workbench = await openWorkbench({ prepare: showMap, env: { MORLITH_API_KEY: key } });
+  const { page, backend } = workbench;
+  await page.evaluate(value => localStorage.setItem('morlith_api_key', value), key);
+  await page.reload();
+  const [node] = await addNodes(backend, 'Shop');
+  await addTable(backend, node!, 'Goods', [{ name: 'Name' }, { name: 'Picture', type: 'file' }]);
+  await press(page, 'Business Twin');
+  await press(page, 'Business of Shop');
+  await press(page, 'Goods');
+  await press(page, 'Gallery');
+  await press(page, 'New row');
+  await page.getByRole('textbox', { name: 'Name' }).fill('Tent');
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), press(page, 'Choose file')]);
+  const picture =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>';
+  await chooser.setFiles({ name: 'tent.svg', mimeType: 'image/svg+xml', buffer: Buffer.from(picture) });
+  await expect.poll(() => page.getByLabel('Picture').inputValue()).toContain('uploads/');
+  await press(page, 'Create');
+  const image = card(page, 'Tent').locator('img');
+  const width = () =>
+    image.evaluate(element => (element as unknown as { naturalWidth: number }).naturalWidth);
+  await expect.poll(width).toBe(40);
+});
