@@ -103,6 +103,24 @@ test('cuts long bodies, and finds words in HTML that has no text beside it', asy
   expect([page.textBody, page.snippet]).toEqual(['', 'Hi Ann']);
 });
 
+test('reads what old programs write without saying how', async () => {
+  // 会议纪要 and 合同.doc, as Chinese computers store them.
+  const [subject, file] = ['\xbb\xe1\xd2\xe9\xbc\xcd\xd2\xaa', '\xba\xcf\xcd\xac.doc'];
+  const source = multipart([`Content-Disposition: attachment; filename="${file}"`, 'x']);
+  const read = (raw: string) =>
+    parseMime(Buffer.from(raw, 'latin1'), { attachmentsDir, accountId: 'mail-1', messageKey: 'k' });
+  const record = await read(`Subject: ${subject}\r\n${source.replace(/Subject.*\r\n/, '')}`);
+  expect([record.subject, record.attachments[0]!.filename]).toEqual(['会议纪要', '合同.doc']);
+  expect((await read(mail({ from: 'Jörg Größe <a@b>' }))).from[0]!.name).toBe('Jörg Größe');
+});
+
+test('the beginning of a message is what it says, without the addresses of its pictures and links', async () => {
+  const text = '<img src="https://a.example/b.png"><a href="https://a.example">Offers</a> for you';
+  const html = await parse(mail({ headers: ['Content-Type: text/html'], text }));
+  expect(html.snippet).toBe('Offers for you');
+  expect((await parse(mail({ text: '[cid:image001.png@01D9] Hi [1]' }))).snippet).toBe('Hi [1]');
+});
+
 const MEGABYTE = 1_000_000;
 const HOSTILE: Record<string, () => string> = {
   'a header of @': () => mail({ headers: [`References: ${'@'.repeat(MEGABYTE)}`] }),

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { AttachmentStream, Headers, MailParser, MessageText } from 'mailparser';
+import type { AttachmentStream, Headers, MailParser, MessageText, StructuredHeader } from 'mailparser';
 import type { MailAddress } from '../../../shared/records/mail.ts';
 import { idOf } from '../ids.ts';
 import { saveAttachmentFile } from './attachmentFile.ts';
@@ -12,6 +12,7 @@ import {
   searchableAddresses,
   storedDate,
 } from './headers.ts';
+import { asUtf8 } from './rawHeader.ts';
 import { snippetOf } from './snippet.ts';
 
 export const DEFAULT_LIMITS = {
@@ -126,6 +127,9 @@ async function createParser(maxTextLength: number): Promise<MailParser> {
     left -= part.length;
     return toHtml(part);
   };
+  const { libmime } = parser as unknown as { libmime: { decodeHeader: (line: string) => unknown } };
+  const decodeHeader = libmime.decodeHeader.bind(libmime);
+  libmime.decodeHeader = line => decodeHeader(asUtf8(line));
   return parser;
 }
 
@@ -143,7 +147,7 @@ async function saveAttachment(
   return {
     id,
     contentId: contentId.replace(/^</, '').replace(/>$/, '') || null,
-    filename: (filename || 'attachment').slice(0, 500),
+    filename: (writtenName(attachment) || filename || 'attachment').slice(0, 500),
     mimeType: (contentType || 'application/octet-stream').slice(0, 255),
     size: saved.size,
     storagePath: saved.isTooLarge ? null : storagePath,
@@ -151,6 +155,12 @@ async function saveAttachment(
     inline: contentDisposition === 'inline' || Boolean(contentId),
     omittedReason: saved.isTooLarge ? 'MAIL_ATTACHMENT_TOO_LARGE' : null,
   };
+}
+
+/** The parser's own name for the file takes every header for Western that doesn't say what it is. */
+function writtenName({ headers }: AttachmentStream): string | undefined {
+  const params = (name: string) => (headers.get(name) as StructuredHeader | undefined)?.params;
+  return params('content-disposition')?.filename || params('content-type')?.name;
 }
 
 function readHeaders(headers: Headers) {
