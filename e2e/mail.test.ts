@@ -164,9 +164,12 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
   await page.getByText('Offline: cached mail').waitFor();
   await subject.fill('Written offline');
   await press(page, 'Save draft');
-  await page.getByRole('alert').waitFor();
+  // The list behind the composer may have failed as well.
+  const failure = page.locator('footer').getByRole('alert');
+  await failure.waitFor();
   await page.context().setOffline(false);
   await waitUntil(async () => (await drafts())[0]?.subject === 'Written offline', 15_000);
+  await failure.waitFor({ state: 'detached' });
 
   // Somebody else deletes the draft while the user goes on.
   await backend.request(`/api/mail/drafts/${(await drafts())[0].id}`, { method: 'DELETE' });
@@ -181,7 +184,7 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
     async () => (await backend.json('/api/mail/outbox')).outbox[0]?.status === 'uncertain',
     15_000,
   );
-  await page.locator('footer').getByRole('alert').waitFor();
+  await failure.waitFor();
   await press(page, 'Close');
   await press(page, 'Send activity');
   const dialog = page.getByRole('dialog', { name: 'Send activity' });

@@ -16,6 +16,8 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
   const isSending = ref(false);
   const savedAt = ref(initial.updatedAt);
   const error = ref('');
+  /** Why the last save has failed; that no longer matters after the next one. */
+  let unsaved = '';
   let changes = 0;
   let saving: Promise<void> | null = null;
   let isOver = false;
@@ -47,6 +49,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
     try {
       take(await api.saveMailDraft(inputOf(written)), before);
     } catch (failure) {
+      unsaved = (failure as Error).message;
       if (!written.id || !isGone(failure)) throw failure;
       await keepAsNew(written, before);
     }
@@ -69,6 +72,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
     const { id, createdBy, updatedAt } = stored;
     draft.value = { ...draft.value, id, createdBy, updatedAt };
     if (changes === before) isDirty.value = false;
+    if (error.value === unsaved) error.value = '';
     savedAt.value = updatedAt || new Date().toISOString();
     onSaved();
   }

@@ -74,7 +74,9 @@ export const useMailbox = defineStore('mailbox', () => {
     const isNewest = beginDrafts();
     try {
       const answer = await api.getMailDrafts(activeAccountId.value);
-      if (isNewest()) drafts.value = answer.drafts;
+      if (!isNewest()) return;
+      drafts.value = answer.drafts;
+      if (view.value === 'drafts') listError.value = '';
     } catch (failure) {
       if (isNewest()) tell(failure);
     }

@@ -68,6 +68,18 @@ test('search and filters are one question, and drafts ask nothing', async () => 
   expect(asked()).toBeUndefined();
 });
 
+test('a list that can be read again no longer says why it could not, the drafts included', async () => {
+  const mailbox = useMailbox();
+  for (const enter of [mailbox.selectAccount, mailbox.showDrafts]) {
+    await enter();
+    vi.mocked(api.getMailAccounts).mockRejectedValueOnce(new Error('offline'));
+    await mailbox.refresh();
+    expect(mailbox.error).toBe('offline');
+    await mailbox.refresh();
+    expect(mailbox.error).toBe('');
+  }
+});
+
 test('one account that fails keeps no other from synchronising, and its error stays', async () => {
   const mailbox = useMailbox();
   await mailbox.refresh();
