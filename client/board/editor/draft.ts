@@ -31,7 +31,7 @@ export interface StepDraft {
   stored?: StoredStep;
 }
 
-type StoredStep = Pick<
+export type StoredStep = Pick<
   StepSummary,
   'id' | 'title' | 'description' | 'agent' | 'stepType' | 'plandeckId' | 'stepOrder'
 > & { node_id?: string | null; transitions?: string | null };

@@ -14,7 +14,7 @@ import { useToast } from '../../shared/toast.ts';
 import { guardChanges } from '../../shared/unsavedChanges.ts';
 import { useOpenJob } from '../openJob.ts';
 import { faultOf } from './check.ts';
-import { draftOfJob, type JobDraft, jobFields, stepFields } from './draft.ts';
+import { draftOfJob, type JobDraft, jobFields, type StoredStep, stepFields } from './draft.ts';
 
 /** Changes the open job. */
 export const useJobEditor = defineStore('jobEditor', () => {
@@ -27,6 +27,8 @@ export const useJobEditor = defineStore('jobEditor', () => {
   const draft = ref<JobDraft | null>(null);
   /** As it was when the edit began. */
   let job: Job | undefined;
+  /** What the form held then of these steps, whatever has become of agents and cards since. */
+  let formOf: (steps: StoredStep[]) => JobDraft;
 
   const crew = () => settings.crews.find(({ id }) => id === job?.crewId);
 
@@ -37,8 +39,11 @@ export const useJobEditor = defineStore('jobEditor', () => {
     }
     const { steps = [] } = await api.getJobSteps(chosen.id);
     if (open.id !== chosen.id) return;
-    job = structuredClone(toRaw(chosen));
-    draft.value = draftOfJob(job, steps, board.agents, plandecks.plandecks);
+    const before = structuredClone(toRaw(chosen));
+    const [agents, cards] = [board.agents, plandecks.plandecks];
+    job = before;
+    formOf = stored => draftOfJob(before, stored, agents, cards);
+    draft.value = formOf(steps);
   }
 
   function close(): void {
@@ -50,8 +55,7 @@ export const useJobEditor = defineStore('jobEditor', () => {
     if (!job || !draft.value) return false;
     const stored = draft.value.steps.flatMap(step => step.stored ?? []);
     const steps = stored.toSorted((a, b) => a.stepOrder - b.stepOrder);
-    const before = draftOfJob(job, steps, board.agents, plandecks.plandecks);
-    return JSON.stringify(before) !== JSON.stringify(draft.value);
+    return JSON.stringify(formOf(steps)) !== JSON.stringify(draft.value);
   }
 
   /** False when it could not be saved; the user has heard why. */
