@@ -68,7 +68,8 @@ test('with the keyboard alone, a job is built, run, sent back by its review, and
   expect(askedIn(again)).toContain('**审核驳回意见');
 
   // From the card on the graph to what its step is, and to what it did.
-  await page.locator('.vue-flow__node button').nth(1).press('Enter');
+  await page.locator('.vue-flow__node button').first().press('ArrowDown');
+  await page.keyboard.press('Enter');
   await page.getByText('Reject → Step 1: Collect').waitFor();
   await page.getByRole('tab', { name: 'Step Details' }).press('ArrowLeft');
   await page.locator('.runs button').first().press('Enter');
