@@ -148,6 +148,7 @@ test('a long table is drawn as far as it is seen, and what is new or linked show
   await page.getByRole('textbox', { name: 'Part' }).fill('The newest');
   await page.keyboard.press('Enter');
   await page.getByRole('cell', { name: 'The newest' }).waitFor();
+  await page.getByRole('cell', { name: 'Part 0', exact: true }).waitFor();
   expect((await column(page, 1)).slice(0, 2)).toEqual(['The newest', 'Part 0']);
 
   await press(page, 'Parts');

@@ -52,18 +52,6 @@ export function useLongList<Item>(box: Readonly<Ref<HTMLElement | null>>, list: 
   onMounted(() => box.value && resized.observe(box.value));
   onBeforeUnmount(() => resized.disconnect());
 
-  /** What was brought into view, so that the user can scroll away from it. */
-  let shown: Key | null = null;
-  function showCurrent(): void {
-    const { current = null } = list;
-    const at = indexOf(current);
-    if (current === shown || at < 0 || !height.value) return;
-    shown = current;
-    reached.value = current;
-    scrollTo(at);
-  }
-  watch([() => list.current, () => list.items, height], showCurrent, { flush: 'post' });
-
   watch(
     () => list.items,
     (_items, before) => {
@@ -80,12 +68,26 @@ export function useLongList<Item>(box: Readonly<Ref<HTMLElement | null>>, list: 
     { flush: 'post' },
   );
 
+  /** What was brought into view, so that the user can scroll away from it. */
+  let shown: Key | null = null;
+  function showCurrent(): void {
+    const { current = null } = list;
+    const at = indexOf(current);
+    if (current === shown || at < 0 || !height.value) return;
+    shown = current;
+    reached.value = current;
+    scrollTo(at);
+  }
+  // After the place was kept, which would take the row out of view again.
+  watch([() => list.current, () => list.items, height], showCurrent, { flush: 'post' });
+
   function scrollTo(at: number): void {
     const top = at * list.rowHeight;
     if (!box.value) return;
     const covered = list.headingOf ? list.rowHeight : 0;
-    if (top < scrolled.value + covered) box.value.scrollTop = top - covered;
-    else if (top + list.rowHeight > scrolled.value + height.value) {
+    const { scrollTop } = box.value;
+    if (top < scrollTop + covered) box.value.scrollTop = top - covered;
+    else if (top + list.rowHeight > scrollTop + height.value) {
       box.value.scrollTop = top + list.rowHeight - height.value;
     }
   }
