@@ -171,8 +171,12 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
   await waitUntil(async () => (await drafts())[0]?.subject === 'Written offline', 15_000);
   await failure.waitFor({ state: 'detached' });
 
-  // Somebody else deletes the draft while the user goes on.
-  await backend.request(`/api/mail/drafts/${(await drafts())[0].id}`, { method: 'DELETE' });
+  // Others change the draft, and the user sees it; then they delete it while the user goes on.
+  const path = `/api/mail/drafts/${(await drafts())[0].id}`;
+  await backend.json(path, { method: 'PATCH', body: { subject: 'Changed', text: 'By an agent' } });
+  await page.getByRole('textbox').getByText('By an agent').waitFor();
+  expect(await subject.inputValue()).toBe('Changed');
+  await backend.request(path, { method: 'DELETE' });
   await subject.fill('Still here');
   await press(page, 'Send');
   await page.getByRole('status').getByText('This draft was sent or deleted meanwhile.').waitFor();

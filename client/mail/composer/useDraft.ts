@@ -3,7 +3,8 @@ import { onScopeDispose, ref, shallowRef } from 'vue';
 import { api, RequestError } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/liveEvents.ts';
-import { showFailure } from '../status.ts';
+import { subscribeMailEvents } from '../../shared/mailEvents.ts';
+import { showFailure, showStatus } from '../status.ts';
 import { answeredMessage, type ComposedDraft, hasContent, inputOf, wrongAddress } from './draft.ts';
 
 const PAUSE_MS = 1400;
@@ -11,6 +12,8 @@ const PAUSE_MS = 1400;
 /** A draft while it is written: it saves itself in every pause, and nothing is edited while it is being sent. */
 export function useDraft(initial: ComposedDraft, onSaved: () => void) {
   const draft = shallowRef(initial);
+  /** Where the text began, or what others have made of it since; the editor shows it. */
+  const begun = shallowRef(initial);
   const isDirty = ref(false);
   const isSaving = ref(false);
   const isSending = ref(false);
@@ -124,6 +127,22 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
     isDirty.value = false;
   }
 
+  /** Nobody sends what they haven't seen: what an agent has changed takes its place before the user's eyes. */
+  async function takeOver(): Promise<void> {
+    const { id, accountId } = draft.value;
+    const isTouched = () => isDirty.value || isSaving.value || isSending.value || isOver;
+    if (!id || isTouched()) return;
+    const { drafts } = await api.getMailDrafts(accountId);
+    const stored = drafts.find(other => other.id === id);
+    if (!stored || isTouched() || wrongAddress(draft.value)) return;
+    if (stored.updatedAt <= (draft.value.updatedAt ?? '')) return;
+    draft.value = stored;
+    begun.value = stored;
+    savedAt.value = stored.updatedAt;
+    showStatus(t('mail.draftChanged'));
+  }
+  onScopeDispose(subscribeMailEvents(() => takeOver().catch(() => {})));
+
   // What couldn't be saved while the backend was away is saved when it is back.
   const onReconnected = () => void saveSoon();
   sseBus.onReconnected(onReconnected);
@@ -132,7 +151,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
     end();
   });
 
-  return { draft, isDirty, isSaving, isSending, savedAt, error, edit, save, send, remove, end };
+  return { draft, begun, isDirty, isSaving, isSending, savedAt, error, edit, save, send, remove, end };
 }
 
 const isGone = (failure: unknown): boolean => failure instanceof RequestError && failure.status === 404;

@@ -149,6 +149,7 @@ export default {
     agentDraft: 'Agent draft · review before sending',
     deleteDraft: 'Delete draft',
     deleteDraftConfirm: 'Delete this draft?',
+    draftChanged: 'This draft was just changed. Look at it again before you send it.',
     draftGone:
       'This draft was sent or deleted meanwhile. Your text is kept as a new draft and was not sent; check Send activity before you send it.',
 

@@ -144,6 +144,7 @@ export default {
     agentDraft: 'Agent 草稿 · 请审核后发送',
     deleteDraft: '删除草稿',
     deleteDraftConfirm: '确定删除这封草稿吗？',
+    draftChanged: '这封草稿刚被修改，请重新查看后再发送。',
     draftGone: '这封草稿已被发送或删除。您的内容已另存为新草稿，尚未发送；发送前请先查看发送记录。',
 
     outboxTitle: '发送记录',

@@ -119,7 +119,8 @@ function readDraft(args: Record<string, unknown>): MailDraftInput {
     bcc,
     subject: text('subject'),
     text: text('text'),
-    html: text('html'),
+    // The HTML of an earlier text would be sent beside the new one, and be what people read.
+    html: text('html') ?? (args.text ? '' : undefined),
     ...(Array.isArray(attachmentIds) && {
       attachments: attachmentIds.map(attachmentId => ({ attachmentId: textOf(attachmentId) })),
     }),

@@ -94,17 +94,26 @@ test('an agent finds a mail, reads it page by page, and takes its attachment', a
 
 test('an agent answers a mail when it is asked to', async () => {
   const [found] = (await use('mail_search', { query: 'subject:letter' })).items;
-  const answer = { account_id: open, message_id: found.messageId, mode: 'reply', text: 'Thanks!' };
+  const answer = {
+    account_id: open,
+    message_id: found.messageId,
+    mode: 'reply',
+    text: 'Thanks!',
+    html: '<p>Thanks!</p>',
+  };
   const { draft, sent } = await use('mail_create_draft', answer);
   expect([draft.subject, draft.to, sent]).toEqual([
     'Re: Letter',
     [{ name: 'Bob', address: 'bob@example.org' }],
     false,
   ]);
-  await use('mail_create_draft', { account_id: open, draft_id: draft.id, cc: ['cy@example.org'] });
+  const change = { draft_id: draft.id, cc: ['cy@example.org'], text: 'Many thanks!' };
+  await use('mail_create_draft', { account_id: open, ...change });
   expect(smtp.mails).toEqual([]);
   expect(await use('mail_send_draft', { draft_id: draft.id })).toMatchObject({ status: 'sent' });
   expect(smtp.mails).toMatchObject([{ to: ['bob@example.org', 'cy@example.org'] }]);
+  expect(smtp.mails[0]!.source).toMatch(/Many thanks!/);
+  expect(smtp.mails[0]!.source).not.toMatch(/<p>/);
   expect(await call('mail_send_draft', { draft_id: 'draft-none' })).toBe(
     'Error sending mail draft: This draft does not exist',
   );
