@@ -156,3 +156,27 @@ test('a business that is only read has nothing that changes it', () => {
   const shown = show({ business: business(node('1'), node('2')), readOnly: true });
   expect(shown.findAll('button:enabled').map(button => button.text())).toEqual(['Node 1', 'Node 2']);
 });
+
+test('Tab reaches one node of a pipeline, with what belongs to it, and the arrow keys the others', async () => {
+  const shown = show({ business: business(node('1'), node('2'), node('3')) });
+  document.body.append(shown.element);
+  const stops = () =>
+    shown
+      .findAll<HTMLElement>('.node button, .give')
+      .filter(({ element }) => element.tabIndex === 0)
+      .map(({ element }) => element.closest('.node')?.querySelector('.item__open')?.textContent ?? 'arrow');
+  const press = async (key: string) => {
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    await nextTick();
+    return document.activeElement!.textContent!.trim();
+  };
+  expect(stops()).toEqual(['Node 1', 'Node 1']);
+  shown.find<HTMLElement>('.item__open').element.focus();
+  expect(await press('ArrowRight')).toBe('Node 2');
+  expect(stops()).toEqual(['arrow', 'Node 2', 'Node 2']);
+  shown.find<HTMLElement>('.give').element.focus();
+  expect(await press('ArrowLeft')).toBe('Node 1');
+  expect(await press('End')).toBe('Node 3');
+  expect(await press('ArrowRight')).toBe('Node 3');
+  shown.unmount();
+});

@@ -16,13 +16,19 @@ export function connectedBusinesses({ businesses, links }: MapTree): [string, st
 
 const nodeIds = ({ pipelines }: BusinessEntry) => pipelines.flatMap(({ nodes }) => nodes.map(({ id }) => id));
 
-/** A curve from the right edge of the card that is further left to the left edge of the other one. */
+const BEND = 24;
+
+/**
+ * A curve from the right edge of the card that is further left to the left edge of the other one. Where one stands below
+ * the other, it leads around what is between them, beside the column.
+ */
 export function connectingCurve(one: DOMRect, other: DOMRect, board: DOMRect): string {
   const [left, right] = one.left > other.left ? [other, one] : [one, other];
+  const isColumn = right.left < left.right;
   const x1 = left.right - board.left;
   const y1 = left.top + left.height / 2 - board.top;
-  const x2 = right.left - board.left;
+  const x2 = (isColumn ? right.right : right.left) - board.left;
   const y2 = right.top + right.height / 2 - board.top;
-  const middle = (x1 + x2) / 2;
+  const middle = isColumn ? Math.max(x1, x2) + BEND : (x1 + x2) / 2;
   return `M${x1} ${y1}C${middle} ${y1} ${middle} ${y2} ${x2} ${y2}`;
 }
