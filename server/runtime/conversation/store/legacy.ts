@@ -27,8 +27,8 @@ export function prepareScope(scope: ConversationScope, options: BackfillOptions 
 function ensureLegacyBackfill({ agentId }: ConversationScope, options: BackfillOptions): void {
   if (readState(agentId).legacy_backfilled) return;
   runTransaction(() => {
-    for (const row of listPlainChat(agentId)) {
-      if (row.id === options.excludeMessageId) continue;
+    const rows = listPlainChat(agentId).filter(({ id }) => id !== options.excludeMessageId);
+    for (const row of rows) {
       for (const [index, event] of legacyEvents(row, options.projectLegacy).entries()) {
         insertEvent(agentId, {
           ...event,
@@ -39,14 +39,18 @@ function ensureLegacyBackfill({ agentId }: ConversationScope, options: BackfillO
       }
     }
     updateState(agentId, { legacy_backfilled: 1 });
+    // What an agent has done for others before the user first talks to it is no old chat, and needs no review.
+    const isOldChat = rows.length === 0 || rows.some(isFromUser);
+    if (!isOldChat) updateState(agentId, { legacy_archive_initialized: 1 });
   });
 }
 
+const isFromUser = ({ from_agent, type }: MessageRow) =>
+  from_agent === 'dashboard' || type === 'connector_message';
+
 function legacyEvents(row: MessageRow, project: BackfillOptions['projectLegacy']): NewSessionEvent[] {
-  const isUser =
-    row.from_agent === 'dashboard' || row.type === 'connector_message' || row.type === 'node_closeout';
   const item: HistoryItem = {
-    role: isUser ? 'user' : 'assistant',
+    role: isFromUser(row) || row.type === 'node_closeout' ? 'user' : 'assistant',
     content: row.content ?? '',
     steps: parseJson(row.steps_json, null),
     segments: parseJson(row.segments_json, null),

@@ -284,7 +284,7 @@ describe('chats from before the store', () => {
       id: `${scope.agentId}-${id}`,
       type,
       from,
-      to: from === 'dashboard' ? scope.agentId : 'dashboard',
+      to: from === scope.agentId ? 'dashboard' : scope.agentId,
       content,
       timestamp,
     });
@@ -314,6 +314,14 @@ describe('chats from before the store', () => {
       activeSegment: { startSeq: 1, endSeq: 2 },
     });
     expect(listActiveEvents(scope).map(({ content }) => content)).toEqual(['second', 'another']);
+  });
+
+  it('are no chats where an agent has only worked for others', () => {
+    log('1', 'system', 'Take this over', '2030-01-01 10:00:00', 'node_closeout');
+    log('2', scope.agentId, 'Taken over', '2030-01-01 10:00:01');
+    prepareScope(scope);
+    expect(getSnapshot(scope).phase).toBe('RUNNING');
+    expect(listActiveEvents(scope)).toHaveLength(2);
   });
 
   it('leave a new chat alone', () => {
