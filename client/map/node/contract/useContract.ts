@@ -1,4 +1,4 @@
-import { onScopeDispose, ref } from 'vue';
+import { onScopeDispose, ref, watch } from 'vue';
 import type { NodeContract } from '../../../../server/shared/records/map.ts';
 import { api } from '../../../shared/api/index.ts';
 import { translate as t } from '../../../shared/i18n.ts';
@@ -14,7 +14,9 @@ export function useContract(nodeId: string) {
   const map = useMapStore();
   const isSaving = ref(false);
   const { content, failure, load, loadSoon } = loaded(() => nodeId, api.getMapNodeContract);
-  onScopeDispose(sseBus.follow({ map_updated: loadSoon, table_updated: loadSoon }));
+  onScopeDispose(sseBus.follow({ table_updated: loadSoon }));
+  // Only then is it known whether the node is still there.
+  watch(() => map.tree.content, loadSoon);
 
   /** A failure is the caller's to tell. */
   async function save(change: (contract: NodeContract) => NodeContract): Promise<void> {
