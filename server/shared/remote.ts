@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { parentPort, Worker } from 'node:worker_threads';
+import { messageOf } from './messageOf.ts';
 
 /** The same functions, called from another thread or process: the answers come later. */
 export type Remote<Functions> = {
@@ -104,8 +105,8 @@ export function answerCalls(functions: Record<string, (...args: never[]) => unkn
     try {
       answer({ id, result: await functions[name]!(...(args as never[])) });
     } catch (error) {
-      const { message, code } = error as NodeJS.ErrnoException;
-      answer({ id, error: { message, ...(code && { code }) } });
+      const code = error instanceof Error && (error as NodeJS.ErrnoException).code;
+      answer({ id, error: { message: messageOf(error), ...(code && { code }) } });
     }
   });
   // Left alone by a backend that was killed, a process has nobody to work for.
