@@ -28,6 +28,7 @@ export function useOfficialChannel() {
   whileShown(() => {
     const log = (error: Error) => console.warn('[Settings] syncToken error:', error.message);
     void take(api.getTokenStatus())
+      .catch(log)
       .then(() => exchange(api.syncToken()))
       .catch(log);
     return () => {};

@@ -4,7 +4,7 @@ import type { OfficialChannelStatus } from '../../../shared/records/officialChan
 import { Refusal } from '../../../shared/refusal.ts';
 import { readChannelFile } from '../../../storage/models/index.ts';
 import { applyHeartbeat, createHeartbeatPayload, type HeartbeatPayload } from './heartbeat.ts';
-import { hintOf, installKey, isOfficialKey, retireKeys } from './keys.ts';
+import { hintOf, installKey, isOfficialKey, retireKeys, textOrNull } from './keys.ts';
 import { records } from './snapshot.ts';
 import { getStatus } from './status.ts';
 import { currentSnapshot, storeChannel } from './store.ts';
@@ -30,7 +30,7 @@ export async function bindKey(
   if (!record) {
     throw new Refusal(400, '企业服务器未识别该官方 Key', { code: 'official_key_not_recognized' });
   }
-  const expiresAt = record.expires_at ? String(record.expires_at) : null;
+  const expiresAt = textOrNull(record.expires_at);
   const keys = installKey(retireKeys(readChannelFile().keys), { keyHint, keyId: null, apiKey, expiresAt });
   storeChannel(keys, currentSnapshot());
   return getStatus();

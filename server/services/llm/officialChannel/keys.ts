@@ -29,20 +29,26 @@ export function retireKeys(keys: OfficialKey[], keyHint?: unknown): OfficialKey[
   );
 }
 
-/** Takes over the keys with which a reply replaces others; `received` are all that it has sent. */
+/** Takes over how long keys hold now, and those with which a reply replaces others; `received` are all that it has sent. */
 export function replaceKeys(stored: OfficialKey[], reply: Record<string, unknown>) {
   let keys = stored;
   const received = new Set<string>();
   for (const record of records(reply.keys)) {
-    const { key_hint, new_api_key: apiKey, new_key_hint: keyHint, new_key_id, new_expires_at } = record;
+    const { key_hint, expires_at, new_api_key: apiKey, new_key_hint: keyHint } = record;
+    if (expires_at !== undefined) {
+      const expiresAt = textOrNull(expires_at);
+      keys = keys.map(key => (key.keyHint === key_hint ? { ...key, expiresAt } : key));
+    }
     if (!isOfficialKey(apiKey) || typeof keyHint !== 'string' || !keyHint) continue;
     keys = installKey(retireKeys(keys, key_hint ?? null), {
       keyHint,
-      keyId: new_key_id ? String(new_key_id) : null,
+      keyId: textOrNull(record.new_key_id),
       apiKey,
-      expiresAt: new_expires_at ? String(new_expires_at) : null,
+      expiresAt: textOrNull(record.new_expires_at),
     });
     received.add(keyHint);
   }
   return { keys, received: keys.filter(({ keyHint }) => received.has(keyHint)) };
 }
+
+export const textOrNull = (value: unknown) => (value ? String(value) : null);

@@ -187,6 +187,14 @@ test('takes a replacement key over, and tells the company until it knows', async
   ).not.toMatch(/sk-/);
 });
 
+test('a key holds as long as the company says now', async () => {
+  await bind({}, { expires_at: '2020-01-01T00:00:00Z' });
+  applyHeartbeat(reply());
+  expect(whyRefused()).toBe('key_expired');
+  applyHeartbeat(reply({}, { expires_at: '2100-01-01T00:00:00Z' }));
+  expect(whyRefused()).toBe('allowed');
+});
+
 test('writes its files only when there is news', async () => {
   await bind();
   const times = () => [CHANNEL_FILE, MODELS_FILE].map(file => statSync(file).mtimeMs);
