@@ -124,7 +124,10 @@ test('the brand follows the company server, but for an image that is no good', a
 
 test('a member who is replaced reports a last time, and leaves nothing behind', async () => {
   channel.beside = { brand_name: 'Acme' };
-  await chat();
+  model.answerAlways([{ text: 'Let me think' }, { wait: 60_000 }]);
+  const events = await backend().events();
+  await say(backend(), 'agent-001', 'Hello');
+  await events.next('agent_progress', event => event.type === 'segments');
   await post('/api/company/member', { ...MEMBER, member_id: 'member-2', server_url: company.url });
   expect(channel.reports.size).toBe(1);
   expect((await backend().json('/api/token/status')).token).toMatchObject({

@@ -41,8 +41,12 @@ export async function joinCompany(given: NewMember): Promise<void> {
     const isOther =
       before &&
       (before.member_id !== member.member_id || withoutEndSlashes(before.server_url) !== server_url);
-    // The settings may name the new server already.
-    if (isOther) await sync(null);
+    if (isOther) {
+      // A call that still runs counts as far as it has come.
+      officialChannel.recoverInterruptedAttempts();
+      // The settings may name the new server already.
+      await sync(null);
+    }
     runTransaction(() => {
       if (isOther) {
         officialChannel.forgetChannel();
