@@ -1,6 +1,7 @@
 import { computed, type Ref } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { LlmEntry } from '../../../server/shared/records/models.ts';
+import { withoutOfficial } from '../../../server/shared/rules/officialModels.ts';
 import { useSettingsStore } from '../../shared/stores/settings.ts';
 import { type AgentForm, hasOwnModel, LEGACY_MODEL } from './form.ts';
 
@@ -11,7 +12,7 @@ export function useModelOptions(form: Ref<AgentForm>) {
 
   function describe({ name, model, officialChannel, officialBlocked }: LlmEntry): string {
     const state = officialBlocked ? 'withdrawn' : 'officialBadge';
-    return `${name}（${model}）${officialChannel ? ` · ${t(`settings.token.${state}`)}` : ''}`;
+    return `${withoutOfficial(name)}（${model}）${officialChannel ? ` · ${t(`settings.token.${state}`)}` : ''}`;
   }
 
   /** The model that speaks for an agent whose own is gone. */

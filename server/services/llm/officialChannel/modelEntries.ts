@@ -1,6 +1,7 @@
 import { broadcast } from '../../../events/sse.ts';
 import type { LlmEntry, ModelsConfig } from '../../../shared/records/models.ts';
 import type { OfficialChannelSnapshot, OfficialModel } from '../../../shared/records/officialChannel.ts';
+import { officialName } from '../../../shared/rules/officialModels.ts';
 import { loadModels, mapEntries, type OfficialKey, saveModels } from '../../../storage/models/index.ts';
 
 /** Where the vendor serves all models of the channel. */
@@ -68,7 +69,7 @@ function asEntry(model: OfficialModel, keyHint: string | null, entries: LlmEntry
   return {
     ...entries.find(entry => entry.id === id),
     id,
-    name: `官方 · ${model.display_name || model.model}`,
+    name: officialName(model.display_name || model.model),
     model: model.endpoint_id,
     provider: 'openai',
     baseUrl: BASE_URL,
