@@ -18,11 +18,11 @@ test.each([
 
 test.each([
   ['https://help.test/{locale}/a?l={locale}', 'https://help.test/zh/a?l=zh'],
-  ['file:///etc/passwd', expect.stringMatching(/^https:.*\/zh\/docs$/)],
-  ['help', expect.stringMatching(/^https:.*\/zh\/docs$/)],
-  [null, expect.stringMatching(/^https:.*\/zh\/docs$/)],
+  ['file:///etc/passwd', null],
+  ['help', null],
+  [null, null],
 ])('the online help of %s is %s', (configured, address) => {
-  expect(resolveHelpDocsUrl('zh-CN', configured)).toEqual(address);
+  expect(resolveHelpDocsUrl('zh-CN', configured)).toBe(address);
 });
 
 const actions = {
@@ -73,6 +73,8 @@ test('marks what is in force, and turns a feature the other way', () => {
   find(menu, 'Settings', 'Experimental', 'Mini Apps').click?.();
   expect(actions.onFeature).toHaveBeenCalledWith('lightApp', false);
   expect(find(menu, 'Help', 'Open in Browser').enabled).toBe(false);
+  find(menu, 'Help', 'Online Documentation').click?.();
+  expect(actions.onOpenOfflineHelp).toHaveBeenCalled();
 });
 
 test('the application menu of macOS carries the brand, and a guide shows once it is there', () => {

@@ -128,12 +128,14 @@ export function helpEntries(
   { helpUrl, hasLocalGuide }: MenuState,
   { onNavigate, onOpenAddress, onOpenOfflineHelp }: MenuActions,
 ): MenuItemTemplate[] {
+  const onlineHelp = resolveHelpDocsUrl(locale, helpUrl);
   const openGuide = () => onNavigate('docs', { docId: 'guide' });
   return [
     {
       id: 'helpDocs',
       label: labels.helpDocs,
-      click: () => onOpenAddress(resolveHelpDocsUrl(locale, helpUrl)),
+      // Without a site, the help that comes with the application is all there is.
+      click: onlineHelp ? () => onOpenAddress(onlineHelp) : onOpenOfflineHelp,
     },
     { id: 'offlineHelpDocs', label: labels.offlineHelpDocs, click: onOpenOfflineHelp },
     ...(hasLocalGuide ? [{ id: 'localHelpDocs', label: labels.localHelpDocs, click: openGuide }] : []),
