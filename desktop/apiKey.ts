@@ -5,7 +5,7 @@ import type { OnBeforeSendHeadersListenerDetails, Session } from 'electron';
  * backend. What is framed in the page, such as mini apps, gets none.
  */
 export function addApiKey({ webRequest }: Pick<Session, 'webRequest'>, port: number, key: string): void {
-  const urls = [`http://localhost:${port}/*`];
+  const urls = [`http://127.0.0.1:${port}/*`];
   webRequest.onBeforeSendHeaders({ urls }, (request, send) =>
     send({ requestHeaders: headersOf(request, key) }),
   );

@@ -13,7 +13,7 @@ export const getWindow = (): BrowserWindow | null => mainWindow;
 
 /** Opens the workbench. Closed by the user, its window only hides, until the application quits. */
 export function createWindow(): BrowserWindow {
-  const workbench = `http://localhost:${serverPort()}`;
+  const workbench = `http://127.0.0.1:${serverPort()}`;
   const window = new BrowserWindow({
     width: 1440,
     height: 900,

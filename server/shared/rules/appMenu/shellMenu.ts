@@ -78,7 +78,7 @@ function logEntries(
     {
       label: labels.openInBrowser,
       enabled: serverPort !== null,
-      click: () => onOpenAddress(`http://localhost:${serverPort}`),
+      click: () => onOpenAddress(`http://127.0.0.1:${serverPort}`),
     },
   ];
 }
