@@ -12,7 +12,7 @@ import { startMenus } from './menu/index.ts';
 import { watchBranding } from './rebrand.ts';
 import { closeSplashWindow, createSplashWindow } from './splash.ts';
 import { createTray } from './tray.ts';
-import { scheduleAutoCheck } from './updates/index.ts';
+import { installAndStart, scheduleAutoCheck } from './updates/index.ts';
 import { createWindow, getWindow, openWindow, retireWindow, showWindow } from './window.ts';
 
 /** What the page needs to save what is being typed, once its window is hidden. */
@@ -20,6 +20,8 @@ const SAVING_MS = 300;
 
 let isQuitting = false;
 let isPrepared = false;
+/** The user has opened it again while it was ending. */
+let isWantedAgain = false;
 
 /** Starts the application. Each step relies on the ones before it. */
 export async function run(): Promise<void> {
@@ -51,7 +53,10 @@ export async function run(): Promise<void> {
 }
 
 function followSystem(): void {
-  app.on('second-instance', showWindow);
+  app.on('second-instance', () => {
+    isWantedAgain = isQuitting;
+    showWindow();
+  });
   app.on('activate', openWindow);
   // It goes on in the tray.
   app.on('window-all-closed', () => {});
@@ -85,5 +90,6 @@ async function prepareQuit(): Promise<void> {
   if (getWindow()) await sleep(SAVING_MS);
   await stopServer();
   isPrepared = true;
+  if (isWantedAgain && !(await installAndStart())) app.relaunch();
   app.quit();
 }

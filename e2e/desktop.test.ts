@@ -22,7 +22,7 @@ import { launchBrowser } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { clickMenu, runDesktop, startDesktop } from '../testing/desktop.ts';
 import { startModelServer } from '../testing/modelServer.ts';
-import { descendantsOf, hasEnded } from '../testing/processes.ts';
+import { descendantsOf, endAll, hasEnded, parentOf } from '../testing/processes.ts';
 
 /** The editor is large, and a busy machine takes its time with it. */
 const PATIENT = { timeout: 180_000 };
@@ -73,7 +73,7 @@ test('shows the workbench until the user quits, and saves what they were typing'
   await page.getByText('Healthy').waitFor();
   await windowIs(app, 'Acme', 'shown');
   expect(desktop.output()).toMatch(/\[Window\] file:\S+splash.html\?title=Acme&image=\S+branding\S+\n/);
-  expect(page.url()).toBe(`http://localhost:${port}/`);
+  expect(page.url()).toBe(`http://127.0.0.1:${port}/`);
 
   await page.evaluate("open('https://example.com/new'), open('mailto:a@example.com')");
   await page.evaluate("location.href = 'https://example.com/here'");
@@ -109,6 +109,18 @@ test('shows the workbench until the user quits, and saves what they were typing'
   expect(existsSync(join(dataDir, '.server.lock'))).toBe(false);
   const log = readFileSync(join(dataDir, 'server.log'), 'utf8');
   expect(log).toMatch(/\[Shell\] The backend is ready[\s\S]*\[Shutdown\] Cleanup complete/);
+});
+
+test('comes back when the user opens it again while it ends', async () => {
+  await using desktop = await startDesktop();
+  await desktop.workbench();
+  const backend = () => Number(readFileSync(join(desktop.dataDir, '.server.lock'), 'utf8'));
+  process.kill(backend(), 'SIGSTOP');
+  await clickMenu(desktop.app, 'tray', 'Quit');
+  expect(runDesktop(desktop.dataDir).status).toBe(0);
+  process.kill(backend(), 'SIGCONT');
+  await waitUntil(() => desktop.output().split('The backend is ready').length === 3, 30_000);
+  await endAll(parentOf(backend()));
 });
 
 test('what is chosen in the menus reaches the page, the backend and the file', PATIENT, async () => {

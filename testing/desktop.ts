@@ -5,12 +5,11 @@ import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { _electron, type ElectronApplication, type Page } from 'playwright-core';
 import { waitUntil } from './backend.ts';
-import { descendantsOf, hasEnded } from './processes.ts';
+import { endAll } from './processes.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 const START_TIMEOUT_MS = 50_000;
 const RUN_TIMEOUT_MS = 30_000;
-const END_TIMEOUT_MS = 30_000;
 
 // Another build of Electron can be named in its place.
 process.env.ELECTRON_OVERRIDE_DIST_PATH ??= join(import.meta.dirname, 'desktop');
@@ -46,7 +45,7 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
       printed += text;
     });
   }
-  const findWorkbench = () => app.windows().find(page => page.url().startsWith('http://localhost:'));
+  const findWorkbench = () => app.windows().find(page => page.url().startsWith('http://127.0.0.1:'));
   return {
     app,
     dataDir,
@@ -56,12 +55,7 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
       return findWorkbench()!;
     },
     [Symbol.asyncDispose]: async () => {
-      if (child.exitCode === null && child.signalCode === null) {
-        const processes = [child.pid!, ...descendantsOf(child.pid!)];
-        child.kill('SIGKILL');
-        // The last of them may still write.
-        await waitUntil(() => processes.every(hasEnded), END_TIMEOUT_MS);
-      }
+      if (child.exitCode === null && child.signalCode === null) await endAll(child.pid!);
       rmSync(dataDir, { recursive: true, force: true });
     },
   };

@@ -19,6 +19,9 @@ export function scheduleAutoCheck(delayMs = FIRST_CHECK_MS): void {
   setTimeout(() => void checkForUpdates(), delayMs);
 }
 
+/** Installs the update that is ready, and then starts the application again; answers whether there is one. */
+export const installAndStart = async (): Promise<boolean> => Boolean((await updater)?.installAndStart());
+
 async function startUpdater() {
   const { autoUpdater: facility } = await import('electron-updater');
   facility.forceDevUpdateConfig = UPDATE_DEV_TEST;

@@ -26,9 +26,10 @@ function setUp(offered: string | null, { isOnMac = false, isGuarded = true } = {
       downloads.push(Promise.withResolvers());
       return downloads.at(-1)!.promise;
     },
+    quitAndInstall: vi.fn(),
   });
   const systemUpdater = new EventEmitter();
-  const { checkForUpdates } = initUpdater({
+  const updater = initUpdater({
     facility: facility as unknown as AppUpdater,
     systemUpdater: isOnMac ? systemUpdater : null,
     version: '1.0.0',
@@ -47,7 +48,7 @@ function setUp(offered: string | null, { isOnMac = false, isGuarded = true } = {
     getLocale: () => 'en-US',
     getWindow: () => null,
   });
-  return { facility, systemUpdater, checkForUpdates, boxes, downloads, answers };
+  return { ...updater, facility, systemUpdater, boxes, downloads, answers };
 }
 
 test('offers a version once by itself, and says nothing while it is being loaded', async () => {
@@ -77,6 +78,13 @@ test('on macOS, an update is ready once the system has taken it over', async () 
   expect(boxes).toEqual([]);
   systemUpdater.emit('update-downloaded');
   expect(boxes).toEqual([expect.stringMatching(/^Update Ready: Version 2.0.0 has been downloaded/)]);
+});
+
+test('whoever wants the application back at once gets the new version, if there is one', () => {
+  const { facility, installAndStart } = setUp('2.0.0');
+  expect([installAndStart(), facility.quitAndInstall.mock.calls]).toEqual([false, []]);
+  facility.emit('update-downloaded', { version: '2.0.0' });
+  expect([installAndStart(), facility.quitAndInstall.mock.calls]).toEqual([true, [[true, true]]]);
 });
 
 test('tells the user who has asked why there can be no update, and nobody else', async () => {

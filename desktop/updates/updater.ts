@@ -125,5 +125,11 @@ export function initUpdater(surroundings: Surroundings) {
     tell('info', texts().downloadedTitle, texts().downloaded(downloadedVersion));
   }
 
-  return { checkForUpdates };
+  /** A plain start would meet the installer at its work. */
+  function installAndStart(): boolean {
+    if (downloadedVersion) facility.quitAndInstall(true, true);
+    return downloadedVersion !== '';
+  }
+
+  return { checkForUpdates, installAndStart };
 }

@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
@@ -121,6 +121,13 @@ class App extends EventEmitter {
     const last = refusable();
     this.emit('will-quit', last);
     if (!last.defaultPrevented) this.exit();
+  }
+
+  /** Without the test driver, which is no part of the application. */
+  relaunch(): void {
+    const switches = [...this.#switches].map(([name, value]) => `--${name}=${value}`);
+    const args = [...process.argv.slice(1), ...switches];
+    process.once('exit', () => spawn(process.execPath, args, { detached: true, stdio: 'inherit' }));
   }
 
   /** Ends with the browser, which still has things to store. */
