@@ -3,6 +3,7 @@ import { api } from '../../shared/api/index.ts';
 import { paced } from './paced.ts';
 
 const PAUSE_MS = 500;
+const RETRY_MS = 5000;
 
 /** What the rows of other tables are called that this one names; a table is read when it is first asked for. */
 export function linkTitles() {
@@ -20,8 +21,8 @@ export function linkTitles() {
     try {
       titles.set(tableId, (await api.getMapRowTitles(tableId)).titles);
     } catch {
-      // It is read with the next one, or when the backend is back.
       unread.add(tableId);
+      setTimeout(readUnread, RETRY_MS);
     }
   }
 

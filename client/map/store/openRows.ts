@@ -161,6 +161,7 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     start,
     setQuery,
     rowsWith,
+    titlesOf,
     relationLabel,
     refreshTitles,
     putRow,
