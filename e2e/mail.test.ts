@@ -199,4 +199,16 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
   await press(page, 'Retry sending');
   await dialog.getByText('Sent', { exact: true }).waitFor();
   expect(smtp.mails).toHaveLength(2);
+  await press(page, 'Close');
+
+  // The only account is deleted while somebody writes, and another one is added.
+  await write('bob@example.org', 'Written between accounts');
+  const [{ id }] = (await backend.json('/api/mail/accounts')).accounts;
+  await backend.request(`/api/mail/accounts/${id}`, { method: 'DELETE' });
+  await page.getByRole('heading', { name: 'Chat' }).waitFor();
+  await backend.json('/api/mail/accounts', { body: { ...account(imap, smtp), email: 'new@example.com' } });
+  await press(page, 'Mail');
+  await press(page, 'Send');
+  await page.getByText('The SMTP server accepted the message.').waitFor();
+  expect(smtp.mails.at(-1)).toMatchObject({ from: 'new@example.com', to: ['bob@example.org'] });
 });
