@@ -25,7 +25,12 @@ test("the user binds the company's key, and hears why its models can't be used, 
   await page.getByText('Key ···abc123').waitFor();
   await page.getByText('1,000').waitFor();
 
-  Object.assign(channel.state.keys[0]!, { daily_limit: 5, daily_used: 5 });
+  // The administrator hands out another one.
+  Object.assign(channel.state.keys[0]!, { blocked: true, blocked_reason: 'key_disabled' });
+  await page.getByRole('button', { name: 'Sync now' }).click();
+  await key.waitFor();
+
+  Object.assign(channel.state.keys[0]!, { blocked: false, daily_limit: 5, daily_used: 5 });
   await page.getByRole('button', { name: 'Sync now' }).click();
   const reason = page.getByText('Today’s quota is exhausted.');
   await reason.waitFor();
