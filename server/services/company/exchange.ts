@@ -63,8 +63,8 @@ export function bindTokenKey(settings: CompanySettings, key: string): Promise<Of
     officialChannel.bindKey(key, async payload => {
       const credentials = getRequestAuth(settings);
       const answer = credentials && (await post(credentials, payload));
-      if (answer?.status === 200 && answer.body.token) return answer.body.token;
-      throw new Refusal(400, String(answer?.body.message || '官方 Key 绑定失败'), {
+      if (answer?.status === 200 && answer.body?.token) return answer.body.token;
+      throw new Refusal(400, String(answer?.body?.message || '官方 Key 绑定失败'), {
         code: 'token_bind_failed',
       });
     }),
@@ -87,6 +87,8 @@ async function exchange(credentials: CompanyCredentials): Promise<boolean> {
   try {
     const { status, body } = await post(credentials, officialChannel.createHeartbeatPayload());
     if (status !== 200) fail(`http_${status}`);
+    // Such as the page on which a hotel asks its guests to log in.
+    else if (!body) fail('invalid_answer');
     // A company without official models: the reports wait until it has some.
     else if (!body.token) releaseInflight();
     else {
@@ -129,7 +131,7 @@ async function post({ serverUrl, instanceId, body }: CompanyCredentials, token: 
   });
   const answer = parse(await response.text());
   if (response.status === 200 && answer) updateBrand(answer, serverUrl);
-  return { status: response.status, body: answer ?? {} };
+  return { status: response.status, body: answer };
 }
 
 function parse(text: string): Record<string, unknown> | null {
