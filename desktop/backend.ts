@@ -2,7 +2,8 @@ import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { app, session, type UtilityProcess, utilityProcess } from 'electron';
+import { session, type UtilityProcess, utilityProcess } from 'electron';
+import { t } from '../server/i18n/index.ts';
 import { isHeld } from '../server/lifecycle/instanceLock.ts';
 import { endWithBackend } from '../server/shared/childProcess.ts';
 import { BACKEND_ENTRY, backendEnvironment, DATA_DIR } from './config.ts';
@@ -97,10 +98,7 @@ function readPort(): number {
 
 /** Two backends would spoil each other's data. The other one keeps its port file, or nobody would find it again. */
 function explainOther(itsPort: number): string {
-  const address = itsPort > 0 ? `http://127.0.0.1:${itsPort}/` : '';
-  return app.getLocale().startsWith('zh')
-    ? `工作台已经打开${address && `：${address}`}。请先将其关闭，再启动桌面应用。`
-    : `The workbench is already open${address && ` at ${address}`}. Close it first, then start the application again.`;
+  return itsPort > 0 ? t('start.isOpenAt', { address: `http://127.0.0.1:${itsPort}/` }) : t('start.isOpen');
 }
 
 /** Asks the backend to end, and ends it when that takes too long. */

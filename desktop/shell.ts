@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { app, dialog, session } from 'electron';
+import { followLanguages } from '../server/i18n/index.ts';
 import { explainStartFailure } from '../server/lifecycle/startFailure.ts';
 import { initDb } from '../server/models/db.ts';
 import { messageOf } from '../server/shared/messageOf.ts';
@@ -28,6 +29,7 @@ export async function run(): Promise<void> {
   followSystem();
   answerPage();
   await app.whenReady();
+  followLanguages(app.getLocale());
   try {
     await takeBrand();
     createSplashWindow();

@@ -1,5 +1,5 @@
 import type { Express, Response } from 'express';
-import { followBrowser } from '../i18n/index.ts';
+import { followLanguages } from '../i18n/index.ts';
 import { afterCommit } from '../shared/afterCommit.ts';
 import type { LiveEventName, LiveEvents } from '../shared/records/liveEvents.ts';
 
@@ -15,7 +15,7 @@ const listeners = new Set<Listener>();
 
 export function setupSSE(app: Express): void {
   app.get('/api/events', (req, res) => {
-    followBrowser(req.headers['accept-language']);
+    followLanguages(req.headers['accept-language']);
     res.writeHead(200, {
       'Content-Type': 'text/event-stream',
       'Cache-Control': 'no-cache',

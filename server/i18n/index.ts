@@ -28,9 +28,10 @@ export function setLocale(locale: unknown): void {
 
 /**
  * The user's browser can speak another language than the system that the backend runs in. Its page follows the browser
- * then, and our texts follow the page. `languages` is what it sends as `Accept-Language`.
+ * then, and our texts follow the page. `languages` is what it sends as `Accept-Language`, or what the desktop shell
+ * hears from the system.
  */
-export function followBrowser(languages = ''): void {
+export function followLanguages(languages = ''): void {
   if (/^[a-z]/i.test(languages)) systemLocale = languages;
 }
 

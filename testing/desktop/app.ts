@@ -52,7 +52,9 @@ class App extends EventEmitter {
   }
 
   async start(): Promise<void> {
-    const browser = await startChromium(join(this.getPath('userData'), 'browser'));
+    const browser = await startChromium(join(this.getPath('userData'), 'browser'), [
+      `--accept-lang=${this.getLocale()}`,
+    ]);
     browser.child.once('exit', () => process.exit(this.#exitCode));
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => this.quit());
     this.#browser = browser;

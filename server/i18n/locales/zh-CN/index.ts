@@ -8,6 +8,19 @@ import llmError from './llmError.ts';
 import mail from './mail.ts';
 import map from './map.ts';
 import mcp from './mcp.ts';
+import start from './start.ts';
 import workflow from './workflow.ts';
 
-export default { api, appPackage, chat, crew, hooks, llmError, mail, map, mcp, workflow } satisfies Catalogue;
+export default {
+  api,
+  appPackage,
+  chat,
+  crew,
+  hooks,
+  llmError,
+  mail,
+  map,
+  mcp,
+  start,
+  workflow,
+} satisfies Catalogue;
