@@ -1,4 +1,5 @@
 import { MAX_MESSAGE_LENGTH } from './shared/rules/chatMessage.ts';
+import { MAX_TITLE_LENGTH } from './shared/rules/limits.ts';
 
 type Data = Record<string, unknown>;
 
@@ -82,7 +83,7 @@ function report(faults: Record<string, string | false>): RequestResult {
 }
 
 function titleFault(record: 'Job' | 'Task', title: unknown): string | false {
-  return !isText(title, 200) && `${record}标题必须是1-200个字符`;
+  return !isText(title, MAX_TITLE_LENGTH) && `${record}标题必须是1-${MAX_TITLE_LENGTH}个字符`;
 }
 
 function isText(value: unknown, maxLength: number): boolean {

@@ -4,5 +4,8 @@ export const AGENT_MAX_ITERATIONS = 300;
 /** How many results a web search gives where the settings name no number. */
 export const DEFAULT_SEARCH_RESULTS = 5;
 
+/** Of a job or a task, in characters. */
+export const MAX_TITLE_LENGTH = 200;
+
 /** For so many rows of a business table a job runs at once. */
 export const MAX_BATCH_ROWS = 20;
