@@ -128,3 +128,27 @@ test('what was typed while the backend was away is stored when it is back', PATI
   });
   await isStored(again, id, content => content === '# Notes\n\nfirst and second');
 });
+
+test(
+  'where a key is asked for, the pictures of a document show, and stay where they are in its file',
+  PATIENT,
+  async () => {
+    await using workbench = await openWorkbench({ env: { MORLITH_API_KEY: 'secret' } });
+    const { page, backend } = workbench;
+    await page.evaluate("localStorage.setItem('morlith_api_key', 'secret')");
+    await page.reload();
+    const text = '# Notes\n\n![1.00](./assets/dot.png)\n\nlast';
+    const id = await addDoc(backend, text);
+    const body = new FormData();
+    body.append('file', new File([Buffer.from(PIXEL, 'base64')], 'dot.png', { type: 'image/png' }));
+    await backend.request(`/api/docs/${id}/assets`, { body });
+    await openDocs(page);
+    await editor(page).getByText('last').waitFor();
+    await waitUntil(
+      () => page.evaluate("document.querySelector('.ProseMirror img')?.naturalWidth === 1"),
+      15_000,
+    );
+    await writeAtEnd(page, ' words');
+    await isStored(backend, id, content => content === `${text} words`);
+  },
+);

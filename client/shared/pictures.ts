@@ -5,21 +5,27 @@ import { authorization } from './api/request.ts';
 const pictures = new Map<string, Promise<string>>();
 
 /**
- * Shows a picture in an image, or its name where that fails. Browsers send no API key for images, so the backend's own
- * are read here with it.
+ * Where an image finds a picture. Browsers send no API key for images, so the backend's own pictures are read here with
+ * it.
  */
+export function pictureAddress(source: string): string | Promise<string> {
+  if (!source.startsWith('/api/') || !authorization().Authorization) return source;
+  const known = pictures.get(source);
+  if (known) return known;
+  const reading = readPicture(source);
+  pictures.set(source, reading);
+  reading.catch(() => pictures.delete(source));
+  return reading;
+}
+
+/** Shows a picture in an image, or its name where that fails. */
 export async function showPicture(image: HTMLImageElement, source: string): Promise<void> {
   nameIfMissing(image);
-  if (!source.startsWith('/api/') || !authorization().Authorization) {
-    image.src = source;
-    return;
-  }
-  if (!pictures.has(source)) pictures.set(source, readPicture(source));
+  const address = pictureAddress(source);
   try {
-    image.src = (await pictures.get(source)) ?? source;
+    image.src = typeof address === 'string' ? address : await address;
   } catch (error) {
     console.error('[Pictures]', (error as Error).message);
-    pictures.delete(source);
     image.dispatchEvent(new Event('error'));
   }
 }
