@@ -27,5 +27,5 @@ test('the line leads from the card on the left to the one on the right', () => {
   expect(connectingCurve(card(10, 20), card(210, 120), board)).toBe(curve);
   expect(connectingCurve(card(210, 120), card(10, 20), board)).toBe(curve);
   // Below each other, it leads past the cards that stand between them.
-  expect(connectingCurve(card(10, 20), card(10, 220), board)).toBe('M100 20C124 20 124 220 100 220');
+  expect(connectingCurve(card(10, 20), card(10, 340), board)).toBe('M100 20C120 20 120 340 100 340');
 });

@@ -16,7 +16,7 @@ export function connectedBusinesses({ businesses, links }: MapTree): [string, st
 
 const nodeIds = ({ pipelines }: BusinessEntry) => pipelines.flatMap(({ nodes }) => nodes.map(({ id }) => id));
 
-const BEND = 24;
+const WIDEST_BEND = 24;
 
 /**
  * A curve from the right edge of the card that is further left to the left edge of the other one. Where one stands below
@@ -29,6 +29,7 @@ export function connectingCurve(one: DOMRect, other: DOMRect, board: DOMRect): s
   const y1 = left.top + left.height / 2 - board.top;
   const x2 = (isColumn ? right.right : right.left) - board.left;
   const y2 = right.top + right.height / 2 - board.top;
-  const middle = isColumn ? Math.max(x1, x2) + BEND : (x1 + x2) / 2;
+  const bend = Math.min(WIDEST_BEND, Math.abs(y2 - y1) / 16);
+  const middle = isColumn ? Math.max(x1, x2) + bend : (x1 + x2) / 2;
   return `M${x1} ${y1}C${middle} ${y1} ${middle} ${y2} ${x2} ${y2}`;
 }
