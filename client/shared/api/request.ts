@@ -1,3 +1,4 @@
+import { JOB_IN_PROGRESS } from '../../../server/shared/rules/runFaults.ts';
 import { clientI18n, translate as t } from '../i18n.ts';
 
 const API_KEY_ENTRY = 'morlith_api_key';
@@ -93,6 +94,7 @@ function explain(error: unknown, what: string, timedOut: boolean): RequestError 
 export function friendlyError({ message, status, data }: Partial<RequestError>): string {
   const known = textOfCode(data?.code, data);
   if (known) return known;
+  if (message === JOB_IN_PROGRESS) return t('failure.jobInProgress');
   if (status && GENERAL_STATUSES.includes(status)) return t(`failure.${status}`);
   return message || (status ? `HTTP ${status}` : t('failure.unknown'));
 }

@@ -72,8 +72,7 @@ export default {
     code: {
       BUSINESS_EXISTS: 'There already is a business called “{name}”.',
       PIPELINE_EXISTS: 'There already is a pipeline called “{name}”.',
-      MAP_KNOWLEDGE_PREFLIGHT_FAILED:
-        'It has not started, as the knowledge that it must have gave nothing to use.',
+      MAP_KNOWLEDGE_PREFLIGHT_FAILED: 'Nothing that fits was found in the knowledge that it must have.',
       ALREADY_MOUNTED: 'It already works at this node.',
       ALREADY_REFERENCED: 'The business already refers to it.',
       REFERENCE_IN_USE: 'Nodes still use it ({count}). Take it out of their knowledge first.',
@@ -125,6 +124,7 @@ export default {
     timeout: 'The request timed out. Please try again later.',
     unreadable: 'Internal server error. Please check the backend log.',
     tooLong: 'A message can have 10,000 characters. Send it in parts, or as a file.',
+    jobInProgress: 'It is running already.',
     unknown: 'Request failed',
   },
 };

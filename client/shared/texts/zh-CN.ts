@@ -117,6 +117,7 @@ export default {
     timeout: '请求超时，请稍后重试',
     unreadable: '服务器内部错误，请检查后端日志',
     tooLong: '一条消息最多 10000 个字符，请分几次发送，或以文件形式上传',
+    jobInProgress: '该工作正在执行中',
     unknown: '请求失败',
   },
 };

@@ -1,8 +1,7 @@
 import { queryAll, queryRun, runTransaction } from '../../models/db.ts';
 import { failExecution } from '../../models/jobExecutions.ts';
+import { RUN_FAULTS } from '../../shared/rules/runFaults.ts';
 import { storeFailure } from './endings.ts';
-
-const INTERRUPTED = 'Execution interrupted by server restart';
 
 /**
  * Ends the runs that an earlier backend was working on when it ended, so that their jobs can be started again or go on
@@ -24,12 +23,12 @@ function endRuns(): number {
     `SELECT id AS executionId, job_id AS jobId FROM job_executions WHERE status = 'running'`,
   );
   for (const run of runs) {
-    if (!storeFailure(run, INTERRUPTED)) failExecution(run.executionId);
+    if (!storeFailure(run, RUN_FAULTS.interrupted)) failExecution(run.executionId);
     queryRun(`UPDATE jobs SET status = 'idle' WHERE status = 'in-progress' AND id = ?`, [run.jobId]);
     queryRun(
       `UPDATE job_executions SET closeout_status = 'attention',
         closeout_message = COALESCE(closeout_message, ?) WHERE id = ? AND closeout_status = 'pending'`,
-      [INTERRUPTED, run.executionId],
+      [RUN_FAULTS.interrupted, run.executionId],
     );
   }
   return runs.length;
@@ -39,8 +38,8 @@ function endRuns(): number {
 function endCloseouts(): number {
   const { changes } = queryRun(
     `UPDATE job_executions SET closeout_status = 'attention',
-      closeout_message = COALESCE(closeout_message, 'Worker handoff interrupted by server restart')
-      WHERE closeout_status IN ('pending', 'awaiting')`,
+      closeout_message = COALESCE(closeout_message, ?) WHERE closeout_status IN ('pending', 'awaiting')`,
+    [RUN_FAULTS.closeoutInterrupted],
   );
   queryRun(`UPDATE job_executions SET handoff_task_id = NULL WHERE closeout_status = 'attention'`);
   return changes;

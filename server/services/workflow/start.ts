@@ -7,6 +7,7 @@ import { getStepsForJob, resetSteps } from '../../models/jobSteps.ts';
 import { beginWorkflowState } from '../../models/workflowState.ts';
 import type { ExecutionContext, Job, LaunchContext } from '../../shared/records/jobs.ts';
 import { bare } from '../../shared/rules/agentId.ts';
+import { JOB_IN_PROGRESS } from '../../shared/rules/runFaults.ts';
 import { assembleKnowledge, onlyNodeOf, validateReturnWorker } from '../map/index.ts';
 import { resolveStepAgent } from './agents.ts';
 import type { Run } from './assignments.ts';
@@ -36,7 +37,7 @@ export async function startWorkflow(
   const nodeId = options.nodeId || onlyNodeOf(jobId);
   const returnWorker = validateReturnWorker(nodeId, options.returnToAgentId ?? null);
   if (!returnWorker.success) return returnWorker;
-  if (job.status === 'in-progress' || starting.has(jobId)) return refuse('Job already in progress');
+  if (job.status === 'in-progress' || starting.has(jobId)) return refuse(JOB_IN_PROGRESS);
 
   try {
     const launched = await launch(job, userInput || null, vars, { ...options, nodeId: nodeId ?? undefined });

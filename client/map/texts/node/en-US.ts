@@ -109,6 +109,8 @@ export default {
       closed: 'Closed out',
     },
     fault: {
+      interrupted: 'The system was closed while it ran',
+      closeoutInterrupted: 'The system was closed while it worked on the result',
       noReport: 'Its reply does not say how the closeout went',
       noAgent: 'The agent no longer exists',
       error: 'It failed while it worked on the result',

@@ -100,6 +100,8 @@ export default {
       closed: '已收尾',
     },
     fault: {
+      interrupted: '执行期间系统已关闭',
+      closeoutInterrupted: '它处理期间系统已关闭',
       noReport: '它的回复没有说明收尾结果',
       noAgent: '这个 Agent 已不存在',
       error: '它处理时出错了',

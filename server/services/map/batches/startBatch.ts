@@ -6,6 +6,7 @@ import type { TableMapping } from '../../../shared/records/map.ts';
 import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { MAX_BATCH_ROWS } from '../../../shared/rules/limits.ts';
+import { JOB_IN_PROGRESS } from '../../../shared/rules/runFaults.ts';
 import { assertFieldsNamed } from '../structure/mounts.ts';
 import { listRows } from '../tables/index.ts';
 import { requireTable } from '../tables/rows.ts';
@@ -125,7 +126,7 @@ async function runRow(batch: Batch, rowId: string): Promise<void> {
     if (started.success) return settleRun(started.executionId);
     const error = new Error(started.error || 'workflow start failed');
     if (started.executionId) return fail(started.executionId, error);
-    if (started.error !== 'Job already in progress') throw error;
+    if (started.error !== JOB_IN_PROGRESS) throw error;
     // Somebody else was faster.
     await jobChange();
   }

@@ -3,7 +3,7 @@ import { broadcast } from '../../../events/sse.ts';
 import { claimCloseout, setCloseoutTask, updateCloseout } from '../../../models/executionCloseout.ts';
 import { getExecution, updateExecutionContext } from '../../../models/jobExecutions.ts';
 import type { CloseoutStatus, JobExecution } from '../../../shared/records/jobs.ts';
-import { CLOSEOUT_FAULTS } from '../../../shared/rules/closeoutFaults.ts';
+import { RUN_FAULTS } from '../../../shared/rules/runFaults.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 import { onTaskEnd, send, type TaskEnd } from '../../chat/index.ts';
 import { validateReturnWorker } from '../runs/launch.ts';
@@ -64,7 +64,7 @@ async function handBack(executionId: string, from: CloseoutStatus): Promise<Answ
   const { returnToAgentId: agentId, deferCloseoutUntilWriteback, nodeId = null } = run.context ?? {};
   if (!agentId || deferCloseoutUntilWriteback || !claimCloseout(executionId, from)) return SKIPPED;
   try {
-    if (!parseAgentMd(agentId)) throw new Error(CLOSEOUT_FAULTS.noAgent);
+    if (!parseAgentMd(agentId)) throw new Error(RUN_FAULTS.noAgent);
     const content = closeoutMessage(run);
     const card = { id: randomUUID(), type: 'node_closeout', from: 'system', to: agentId, content };
     const { taskId } = await send(agentId, {
@@ -101,12 +101,12 @@ function settle(executionId: string, taskId: string, { type, data }: TaskEnd): v
   const text = (type !== 'complete' && data.message) || data.response || '';
   updateExecutionContext(executionId, { closeoutResponse: text });
   if (type !== 'complete') {
-    end(executionId, 'attention', text || CLOSEOUT_FAULTS[type]);
+    end(executionId, 'attention', text || RUN_FAULTS[type]);
     return;
   }
   const report = readReport(text, executionId);
   const isClosed = report?.status === 'complete';
-  const message = report ? report.message : CLOSEOUT_FAULTS.noReport;
+  const message = report ? report.message : RUN_FAULTS.noReport;
   end(executionId, isClosed ? 'closed' : 'attention', message);
 }
 
