@@ -37,6 +37,9 @@ export default {
       docs: 'Documents',
       images: 'Images',
       latest: 'Latest',
+      reading: 'Reading {file}',
+      finished: 'Finished {file}',
+      skipped: 'Skipped {file}: this format is not supported',
     },
     view: {
       title: 'View',

@@ -33,6 +33,9 @@ export default {
       docs: '文档',
       images: '图片',
       latest: '最近更新',
+      reading: '解析 {file}',
+      finished: '完成 {file}',
+      skipped: '跳过不支持格式 {file}',
     },
     view: {
       title: '视图',
