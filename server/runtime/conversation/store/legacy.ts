@@ -21,14 +21,13 @@ export interface BackfillOptions {
 /** Brings chats from before this store into it, once. Must run before the current message is appended. */
 export function prepareScope(scope: ConversationScope, options: BackfillOptions = {}): void {
   ensureLegacyBackfill(scope, options);
-  ensureLegacyArchive(scope);
+  ensureLegacyArchive(scope, options);
 }
 
 function ensureLegacyBackfill({ agentId }: ConversationScope, options: BackfillOptions): void {
   if (readState(agentId).legacy_backfilled) return;
   runTransaction(() => {
-    const rows = listPlainChat(agentId).filter(({ id }) => id !== options.excludeMessageId);
-    for (const row of rows) {
+    for (const row of listPast(agentId, options)) {
       for (const [index, event] of legacyEvents(row, options.projectLegacy).entries()) {
         insertEvent(agentId, {
           ...event,
@@ -39,11 +38,11 @@ function ensureLegacyBackfill({ agentId }: ConversationScope, options: BackfillO
       }
     }
     updateState(agentId, { legacy_backfilled: 1 });
-    // What an agent has done for others before the user first talks to it is no old chat, and needs no review.
-    const isOldChat = rows.length === 0 || rows.some(isFromUser);
-    if (!isOldChat) updateState(agentId, { legacy_archive_initialized: 1 });
   });
 }
+
+const listPast = (agentId: string, { excludeMessageId }: BackfillOptions) =>
+  listPlainChat(agentId).filter(({ id }) => id !== excludeMessageId);
 
 const isFromUser = ({ from_agent, type }: MessageRow) =>
   from_agent === 'dashboard' || type === 'connector_message';
@@ -71,7 +70,7 @@ function legacyEvents(row: MessageRow, project: BackfillOptions['projectLegacy']
  * Puts everything before the latest message of the user behind a segment, so that an old chat doesn't fill the
  * window. A scope with a reset leaves this to a later one without.
  */
-function ensureLegacyArchive({ agentId, resetAt }: ConversationScope): void {
+function ensureLegacyArchive({ agentId, resetAt }: ConversationScope, options: BackfillOptions): void {
   if (resetAt || readState(agentId).legacy_archive_initialized) return;
   runTransaction(() => {
     const earliest = queryGet<{ seq: number }>(
@@ -82,7 +81,10 @@ function ensureLegacyArchive({ agentId, resetAt }: ConversationScope): void {
     if (range) {
       const status = earliest ? 'archived' : 'completed';
       const { segmentId } = insertSegment(agentId, range, { status, summary: ARCHIVE_SUMMARY });
-      if (!earliest) updateState(agentId, { active_segment_id: segmentId, phase: 'COMPACTED' });
+      // What an agent has done before the user first talks to it leaves no work to go on with: it needs no review.
+      const past = listPast(agentId, options);
+      const phase = past.length === 0 || past.some(isFromUser) ? 'COMPACTED' : 'RUNNING';
+      if (!earliest) updateState(agentId, { active_segment_id: segmentId, phase });
     }
     updateState(agentId, { legacy_archive_initialized: 1 });
   });

@@ -316,12 +316,13 @@ describe('chats from before the store', () => {
     expect(listActiveEvents(scope).map(({ content }) => content)).toEqual(['second', 'another']);
   });
 
-  it('are no chats where an agent has only worked for others', () => {
-    log('1', 'system', 'Take this over', '2030-01-01 10:00:00', 'node_closeout');
-    log('2', scope.agentId, 'Taken over', '2030-01-01 10:00:01');
+  it('need no review where the agent has only worked for others', () => {
+    for (const at of [1, 2]) {
+      log(`${at}`, 'system', 'Take this over', `2030-01-01 10:00:0${at}`, 'node_closeout');
+      log(`${at}r`, scope.agentId, 'Taken over', `2030-01-01 10:00:0${at}`);
+    }
     prepareScope(scope);
-    expect(getSnapshot(scope).phase).toBe('RUNNING');
-    expect(listActiveEvents(scope)).toHaveLength(2);
+    expect(getSnapshot(scope)).toMatchObject({ phase: 'RUNNING', activeSegment: { endSeq: 2 } });
   });
 
   it('leave a new chat alone', () => {
