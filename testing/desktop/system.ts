@@ -112,6 +112,9 @@ export const clipboard = {
   },
 };
 
+/** Only macOS has one that does anything. */
+export const autoUpdater = new EventEmitter();
+
 class NativeTheme extends EventEmitter {
   #source = 'system';
   get themeSource(): string {
