@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { pdf, presentation, scan, spreadsheet, zip } from '../../../../testing/files.ts';
 import { openFileReader } from './index.ts';
+import { startOcr } from './program/ocr.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'reading-'));
 const reader = openFileReader();
@@ -112,4 +113,8 @@ test('goes on after a file that takes more memory than it may', async () => {
   await expect(small.read(bomb)).rejects.toMatchObject({ code: 'tooLarge' });
   expect(await small.read(store('next.txt', 'the next one'))).toMatchObject({ texts: ['the next one'] });
   await small.end();
+});
+
+test('says at once that text recognition lacks its languages', async () => {
+  await expect(startOcr(folder)).rejects.toThrow(/can't start: .*chi_sim/);
 });

@@ -85,11 +85,9 @@ function says(content: string, mediaType: MediaType): FileContent {
   return { mediaType, text: texts[0]!, partCount: texts.length, pageCount: 0 };
 }
 
+/** What can't start leaves a thread behind, so it is tried once. */
 function recognition() {
-  ocr ??= startOcr(trainedData).catch(error => {
-    ocr = null;
-    throw error;
-  });
+  ocr ??= startOcr(trainedData);
   return ocr;
 }
 

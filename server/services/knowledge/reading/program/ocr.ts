@@ -9,18 +9,25 @@ const LANGUAGES = ['chi_sim', 'eng'];
 /** Starts text recognition; a worker takes about a second to start, and then reads any number of pictures. */
 export async function startOcr(dataFolder: string): Promise<Worker> {
   const { createWorker } = await import('tesseract.js');
-  const worker = await createWorker(
+  // A worker that can't start tells it there, and its promise stays open for ever.
+  const failure = Promise.withResolvers<never>();
+  const errorHandler = (error: unknown) => {
+    console.error('[LibraryEngine] tesseract worker error:', error);
+    failure.reject(new Error(`Text recognition can't start: ${error}`));
+  };
+  const starting = createWorker(
     LANGUAGES,
     OEM.LSTM_ONLY,
     {
       langPath: existsSync(dataFolder) ? dataFolder : gatherLanguages(),
       cacheMethod: 'none',
       gzip: true,
-      errorHandler: error => console.error('[LibraryEngine] tesseract worker error:', error),
+      errorHandler,
     },
     // The Chinese data asks for that of vertical writing, which isn't there.
     'tessedit_load_sublangs ',
   );
+  const worker = await Promise.race([starting, failure.promise]);
   // Otherwise there are blanks between Chinese characters.
   await worker.setParameters({ preserve_interword_spaces: '1' });
   return worker;
