@@ -23,11 +23,9 @@ export async function takeBrand(): Promise<void> {
   await applyDockBranding(iconPath ?? asset('app-icon.png'), { isRounded: iconPath !== null });
 }
 
-export const windowIcon = (): NativeImage | string =>
-  runtimeWindowIcon ?? currentBranding().iconPath ?? asset('app-icon.png');
+/** A brand icon that can't be read counts as none: a tray with it could not be made, and the start would fail. */
+export const windowIcon = (): NativeImage | string => runtimeWindowIcon ?? asset('app-icon.png');
 
 /** macOS colours its tray by itself, and so wants a template. */
 export const trayIcon = (): NativeImage | string =>
-  IS_MAC
-    ? asset('tray-iconTemplate.png')
-    : (runtimeWindowIcon ?? currentBranding().iconPath ?? asset('tray-icon.png'));
+  IS_MAC ? asset('tray-iconTemplate.png') : (runtimeWindowIcon ?? asset('tray-icon.png'));

@@ -44,7 +44,7 @@ export function createWindow(): BrowserWindow {
   window.on('close', event => {
     if (mayClose) return;
     event.preventDefault();
-    window.hide();
+    hide(window);
   });
   window.on('closed', () => {
     mainWindow = null;
@@ -55,6 +55,16 @@ export function createWindow(): BrowserWindow {
     reveal();
   });
   return window;
+}
+
+/** On macOS, a full screen stays behind, black, when its window is hidden. */
+function hide(window: BrowserWindow): void {
+  if (process.platform === 'darwin' && window.isFullScreen()) {
+    window.once('leave-full-screen', () => window.hide());
+    window.setFullScreen(false);
+  } else {
+    window.hide();
+  }
 }
 
 /** The window shows the workbench alone: other pages open in the system's browser. */
