@@ -120,7 +120,8 @@ function isFolder(path: string): boolean {
   return parts.at(-1) === '' || (!/\.[^\\/]+$/.test(path) && parts.filter(Boolean).length > 1);
 }
 
-function decode(address: string): string | null {
+/** Null for what isn't encoded as addresses are. */
+export function decode(address: string): string | null {
   try {
     return decodeURIComponent(address);
   } catch {

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import type { MapRun } from '../../../../server/shared/records/nodeRuns.ts';
 import { lookOfRun, shortTime, sizeText } from './looks.ts';
-import { previewOf } from './previews.ts';
+import { previewOf, withPictures } from './previews.ts';
 
 test.each<[MapRun['status'], MapRun['closeoutStatus'], string | undefined, string]>([
   ['running', null, 'badge--accent', 'dot--run'],
@@ -33,4 +33,12 @@ test.each([
   ['data.xlsx', 1e9, 'unknown'],
 ])('%s of %i bytes is shown as %s', (name, size, kind) => {
   expect(previewOf({ name, size, mtime: '' })).toBe(kind);
+});
+
+test('a text finds the pictures that lie beside it', () => {
+  const text =
+    '![](a%20b.png) ![Sales](../c.png "now") ![](https://x.org/d.png) ![](/e.png) ![](5%.png) [f](f.png)';
+  expect(withPictures(text, 'March/report #1.md', name => `<${name}>`)).toBe(
+    '![](<March/a b.png>) ![Sales](<c.png> "now") ![](https://x.org/d.png) ![](/e.png) ![](5%.png) [f](f.png)',
+  );
 });

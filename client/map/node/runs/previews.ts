@@ -1,4 +1,5 @@
 import type { OutputFile } from '../../../../server/shared/records/nodeRuns.ts';
+import { decode } from '../../../shared/markdown/links.ts';
 
 const MAX_BYTES = 2 * 1024 * 1024;
 const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg'];
@@ -19,4 +20,15 @@ export function previewOf({
   if (!isMarkdown && !TEXTS.includes(extension)) return 'unknown';
   if (size > MAX_BYTES) return 'tooLarge';
   return isMarkdown ? 'markdown' : 'text';
+}
+
+const PICTURE_BESIDE = /(!\[[^\]]*\]\()(?!\/|#|[a-z][a-z+.-]*:)([^)\s]+)/gi;
+
+/** A Markdown text whose pictures are found, too, where it names them by their place beside its own file. */
+export function withPictures(text: string, name: string, addressOf: (name: string) => string): string {
+  const file = `file:///${name.split('/').map(encodeURIComponent).join('/')}`;
+  return text.replace(PICTURE_BESIDE, (all, start: string, path: string) => {
+    const picture = URL.canParse(path, file) && decode(new URL(path, file).pathname.slice(1));
+    return picture ? start + addressOf(picture) : all;
+  });
 }
