@@ -19,7 +19,9 @@ export function linkTitles() {
 
   async function read(tableId: string): Promise<void> {
     try {
-      titles.set(tableId, (await api.getMapRowTitles(tableId)).titles);
+      const { titles: now } = await api.getMapRowTitles(tableId);
+      // Most changes of a table don't touch them, and whoever chooses among thousands isn't disturbed.
+      if (JSON.stringify(now) !== JSON.stringify(titles.get(tableId))) titles.set(tableId, now);
     } catch {
       unread.add(tableId);
       setTimeout(readUnread, RETRY_MS);

@@ -78,7 +78,8 @@ export const useMapTablesStore = defineStore('mapTables', () => {
       if (own !== opened) return;
       if (error instanceof RequestError && error.status === 404) {
         closeTable();
-        toast.error(translate('table.gone'));
+        // It isn't an error of the row that may be open, which would take it back.
+        toast.warn(translate('table.gone'));
       } else console.error('[MapTables] Failed to refresh current table:', error);
     }
   }
