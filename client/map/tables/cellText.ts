@@ -6,11 +6,15 @@ export const NO_VALUE = '—';
 // Making one takes longer than drawing a row.
 const formats = new Map<string, Intl.NumberFormat>();
 function formatNumber(value: number, locale: string): string {
+  const size = Math.abs(value);
+  // Nobody counts the noughts of others.
+  const notation = size === 0 || (size >= 1e-6 && size < 1e15) ? 'standard' : 'scientific';
+  const key = `${locale} ${notation}`;
   const format =
-    formats.get(locale) ??
+    formats.get(key) ??
     // Short numbers may be years or names; the last digits are what computers add to fractions.
-    new Intl.NumberFormat(locale, { useGrouping: 'min2', maximumSignificantDigits: 15 });
-  formats.set(locale, format);
+    new Intl.NumberFormat(locale, { notation, useGrouping: 'min2', maximumSignificantDigits: 15 });
+  formats.set(key, format);
   return format.format(value);
 }
 

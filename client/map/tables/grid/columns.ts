@@ -2,7 +2,7 @@ import type { FieldType, TableField } from '../../../../server/shared/records/ta
 
 const WIDTHS: Record<FieldType, number> = {
   text: 130,
-  number: 100,
+  number: 120,
   select: 110,
   date: 106,
   file: 160,
