@@ -3,52 +3,74 @@ import { showFaults } from '../formFaults.ts';
 import { useToast } from '../toast.ts';
 import { guardChanges } from '../unsavedChanges.ts';
 
-interface FormDialog {
+interface FormDialog<Saved> {
   hasChanges: () => boolean;
   /** What keeps the form from being saved, in the user's words; empty when nothing does. */
   findFault: () => string;
   /** As `showFaults` says. */
   problem?: string;
-  /** Saves the form and closes the dialog. */
-  write: () => Promise<void>;
+  /** Answers what the dialog ends with, or `false` when the user has thought better of it. */
+  write: () => Promise<Saved | false>;
   /** What is said when `write` throws. */
-  describe: (message: string) => string;
-  close: () => void;
+  describe?: (message: string) => string;
+  /** Hears what `write` has answered, if anything was saved. */
+  close: (saved?: Saved) => void;
+  /** The dialog shows `fault` itself; otherwise a toast tells it. */
+  showsFault?: boolean;
 }
 
 /**
  * A dialog whose element `form` is saved as a whole. Whoever leaves it with changes is first asked what to do with
  * them.
  */
-export function useFormDialog({ hasChanges, findFault, problem, write, describe, close }: FormDialog) {
+export function useFormDialog<Saved>(dialog: FormDialog<Saved>) {
+  const { hasChanges, findFault, problem, write, describe = message => message, close } = dialog;
   const { toast } = useToast();
   const form = useTemplateRef<HTMLElement>('form');
   const isSaving = ref(false);
+  /** Why nothing was saved the last time. */
+  const fault = ref('');
 
-  /** False when nothing was saved; the user has heard why. */
-  async function save(): Promise<boolean> {
-    if (isSaving.value) return false;
-    const fault = findFault();
-    if (form.value) showFaults(form.value, fault && problem);
-    if (fault) {
-      toast.error(fault);
-      return false;
-    }
+  async function store(): Promise<{ answer: Saved } | null> {
+    if (isSaving.value) return null;
+    const found = findFault();
+    fault.value = (form.value && showFaults(form.value, found && problem)) || found;
+    if (fault.value) return null;
     isSaving.value = true;
     try {
-      await write();
-      return true;
+      const answer = await write();
+      return answer === false ? null : { answer };
     } catch (error) {
-      toast.error(describe((error as Error).message));
-      return false;
+      fault.value = describe((error as Error).message);
+      return null;
     } finally {
       isSaving.value = false;
     }
   }
 
-  const mayClose = guardChanges({ hasChanges, save, discard: () => {} });
-  async function dismiss(): Promise<void> {
-    if (!isSaving.value && (await mayClose())) close();
+  async function save(): Promise<void> {
+    const saved = await store();
+    if (saved) close(saved.answer);
+    else if (fault.value && !dialog.showsFault) toast.error(fault.value);
+  }
+
+  let saved: { answer: Saved } | null = null;
+  /** Whether the user goes on, after a question if there are changes. */
+  const mayLeave = guardChanges({
+    hasChanges,
+    async save() {
+      saved = await store();
+      // The question covers the dialog.
+      if (!saved && fault.value) toast.error(fault.value);
+      return saved !== null;
+    },
+    discard: () => {},
+  });
+
+  async function dismiss(): Promise<boolean> {
+    if (isSaving.value || !(await mayLeave())) return false;
+    close(saved?.answer);
+    return true;
   }
 
   /** When somebody else has done what the dialog is for: it closes unless the user is at work in it. */
@@ -56,5 +78,5 @@ export function useFormDialog({ hasChanges, findFault, problem, write, describe,
     if (!isSaving.value && !hasChanges()) close();
   }
 
-  return { isSaving, save, dismiss, letGo };
+  return { form, fault, isSaving, save, dismiss, mayLeave, letGo };
 }
