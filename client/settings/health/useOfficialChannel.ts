@@ -2,6 +2,7 @@ import { ref, shallowRef } from 'vue';
 import type { OfficialChannelStatus } from '../../../server/shared/records/officialChannel.ts';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { sseBus } from '../../shared/liveEvents.ts';
 import { useSettingsStore } from '../../shared/stores/settings.ts';
 import { useToast } from '../../shared/toast.ts';
 import { whileShown } from '../../shared/whileShown.ts';
@@ -31,7 +32,8 @@ export function useOfficialChannel() {
       .catch(log)
       .then(() => exchange(api.syncToken()))
       .catch(log);
-    return () => {};
+    // A key may be bound in another window, or a company join that one.
+    return sseBus.follow({ official_models_updated: () => void take(api.getTokenStatus()).catch(log) });
   });
 
   async function whileBusy(action: 'sync' | 'bind', work: () => Promise<void>): Promise<void> {
