@@ -10,3 +10,10 @@ const format = (text: string | null | undefined, form: Intl.DateTimeFormatOption
 /** "09:41:58" in local time, from a time of the backend. */
 export const clockTime = (text: string | null | undefined): string => format(text, CLOCK);
 export const fullTime = (text: string | null | undefined): string => format(text, { ...DAY, ...CLOCK });
+
+/** "09:41:58", and the day behind it unless that is today. */
+export function lastTime(text: string | null | undefined): string {
+  const day = format(text, DAY);
+  const isToday = day === format(new Date().toISOString(), DAY);
+  return isToday || !readStoredTime(text) ? clockTime(text) : `${clockTime(text)} · ${day}`;
+}
