@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import { translate as t } from '../../../shared/i18n.ts';
 import { type FieldDraft, newField, newState } from './draft.ts';
