@@ -187,6 +187,12 @@ test('takes a replacement key over, and tells the company until it knows', async
   ).not.toMatch(/sk-/);
 });
 
+test('a key that the company does not know any more is blocked', async () => {
+  await bind();
+  applyHeartbeat(reply({ keys: [] }));
+  expect([whyRefused(), getStatus().quota?.blocked]).toEqual(['key_unavailable', true]);
+});
+
 test('a key holds as long as the company says now', async () => {
   await bind({}, { expires_at: '2020-01-01T00:00:00Z' });
   applyHeartbeat(reply());

@@ -25,7 +25,8 @@ export function keyRecordOf(keyHint: string | null) {
 
 /** What the company server leaves to a key, less what was used since. */
 export function quotaFor(keyHint: string): OfficialQuota {
-  const record = keyRecordOf(keyHint) ?? {};
+  // A key that the company doesn't know any more has no points either, but nobody could recharge it.
+  const record = keyRecordOf(keyHint) ?? { blocked: true };
   const today = new Date().toISOString().slice(0, 10);
   let used = 0;
   let usedToday = 0;
