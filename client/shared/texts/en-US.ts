@@ -1,3 +1,5 @@
+import { OFFICIAL_REFUSALS } from '../../../server/shared/rules/officialRefusals.ts';
+
 export default {
   nav: {
     groups: { workspace: 'Workspace', settings: 'Settings' },
@@ -86,7 +88,7 @@ export default {
         'The conversation does not fit into the window of the model (about {limit} tokens). Write less, or choose a model with a larger window.',
       REVIEW_FAILED:
         'The agent could not look through its earlier conversation and has done nothing: {reason}',
-      // Why an official model can't be used, and what went wrong with its key.
+      // What went wrong with the key of the company's models, and why they can't be used.
       company_server_not_configured: 'Set up the company server first, or ask your administrator to do it.',
       invalid_official_key: 'The official Key format is invalid',
       official_key_not_recognized:
@@ -94,24 +96,7 @@ export default {
       token_unavailable: 'The organization model service is unavailable. Please try again later.',
       token_bind_failed: 'The Key could not be bound. Check the connection to the company server.',
       token_sync_failed: 'Sync failed. Check the connection to the company server.',
-      unmanaged_key: 'This Key is not linked to an employee. Ask your administrator to issue a new one.',
-      disabled_by_company: 'The organization channel is off. Contact your administrator to enable it.',
-      employee_disabled: 'Your employee account has been disabled. Official models are unavailable.',
-      key_disabled: 'This official Key has been disabled. Ask your administrator to issue a new one.',
-      key_unavailable: 'This official Key is unavailable. Sync now or contact your administrator.',
-      key_expired: 'This official Key has expired. Sync for a replacement or contact your administrator.',
-      billing_suspended: 'Organization billing is suspended. Contact your administrator.',
-      balance_exhausted: 'Available points are exhausted. Ask your administrator to recharge, then sync.',
-      daily_limit_reached:
-        'Today’s quota is exhausted. Try again tomorrow or ask your administrator to adjust it.',
-      reconciliation_required:
-        'Reports older than six days remain unconfirmed. Official calls are paused until your administrator reconciles them.',
-      official_context_missing:
-        'This official model has no Key here. Bind your Key in the system health settings.',
-      official_model_withdrawn: 'Your organization no longer offers this model. Choose another one.',
-      price_unavailable: 'This official model has no price yet. Sync in the system health settings.',
-      channel_unconfirmed:
-        'The organization server has not confirmed the official models yet. Sync in the system health settings.',
+      ...OFFICIAL_REFUSALS['en-US'],
     },
     401: 'Authentication failed. Please check the API key.',
     403: 'You do not have permission to do this.',

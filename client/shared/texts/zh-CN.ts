@@ -1,3 +1,5 @@
+import { OFFICIAL_REFUSALS } from '../../../server/shared/rules/officialRefusals.ts';
+
 export default {
   nav: {
     groups: { workspace: '工作台', settings: '设置' },
@@ -84,27 +86,14 @@ export default {
       NO_MODEL: '未配置大模型，请先在设置中添加模型',
       WINDOW_FULL: '当前对话上下文超出模型限制（约 {limit} tokens）。请开启新对话或缩短输入内容。',
       REVIEW_FAILED: '上下文恢复未完成，未执行任何后续业务工具：{reason}',
-      // Why an official model can't be used, and what went wrong with its key.
+      // What went wrong with the key of the company's models, and why they can't be used.
       company_server_not_configured: '请先设置企业服务器，或联系管理员。',
       invalid_official_key: '官方 Key 的格式不正确',
       official_key_not_recognized: '组织服务器不认识这个 Key。请与管理员确认。',
       token_unavailable: '组织的模型服务暂时不可用，请稍后重试。',
       token_bind_failed: '绑定失败。请检查与企业服务器的连接。',
       token_sync_failed: '同步失败。请检查与企业服务器的连接。',
-      unmanaged_key: '这个 Key 没有关联员工。请联系管理员重新发放。',
-      disabled_by_company: '组织通道已关闭。请联系管理员启用。',
-      employee_disabled: '你的员工账号已停用，无法使用官方模型。',
-      key_disabled: '这个官方 Key 已停用。请联系管理员重新发放。',
-      key_unavailable: '这个官方 Key 不可用。请立即同步，或联系管理员。',
-      key_expired: '这个官方 Key 已过期。请同步以获取新的 Key，或联系管理员。',
-      billing_suspended: '组织的计费已暂停。请联系管理员。',
-      balance_exhausted: '可用积分已用完。请联系管理员充值，然后同步。',
-      daily_limit_reached: '今日额度已用完。请明天再试，或联系管理员调整。',
-      reconciliation_required: '有超过六天仍未确认的上报。在管理员核对之前，官方模型暂停使用。',
-      official_context_missing: '这个官方模型在本机没有 Key。请在「系统健康」中绑定 Key。',
-      official_model_withdrawn: '你的组织不再提供这个模型，请选择其他模型。',
-      price_unavailable: '这个官方模型还没有价格。请在「系统健康」中同步。',
-      channel_unconfirmed: '组织服务器尚未确认官方模型。请在「系统健康」中同步。',
+      ...OFFICIAL_REFUSALS['zh-CN'],
     },
     401: '认证失败，请检查 API Key',
     403: '权限不足',

@@ -1,5 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import type { CompleteData } from '../../shared/records/chat.ts';
+import { OFFICIAL_REFUSALS } from '../../shared/rules/officialRefusals.ts';
 import type { EndHandler, TaskEnd } from '../chat/index.ts';
 import { type Assignment, assignmentOf, type NudgeCause, type Run } from './assignments.ts';
 import { failRun } from './endings.ts';
@@ -58,6 +59,12 @@ function causeOf({ turnReason, finishReason }: CompleteData): NudgeCause {
 
 function reasonOf({ type, data }: TaskEnd): string {
   if (type === 'cancelled') return t('workflow.error.agentCancelled');
-  const msg = ((type === 'error' && data.message) || data.response || 'unknown').slice(0, MAX_REASON_CHARS);
-  return t('workflow.error.agentFailed', { msg });
+  const said =
+    (type === 'error' && (explainOfficial(data.code) ?? data.message)) || data.response || 'unknown';
+  return t('workflow.error.agentFailed', { msg: said.slice(0, MAX_REASON_CHARS) });
+}
+
+/** The refusal of an official model only speaks to programs. */
+function explainOfficial(code = ''): string | null {
+  return Object.hasOwn(OFFICIAL_REFUSALS['en-US'], code) ? t(`llmError.official.${code}`) : null;
 }

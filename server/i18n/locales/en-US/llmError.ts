@@ -1,3 +1,5 @@
+import { OFFICIAL_REFUSALS } from '../../../shared/rules/officialRefusals.ts';
+
 export default {
   unsupportedContent:
     'Your message contains content in a format the current model does not support (e.g. images or files). Please review and resend, or switch to another model. Raw error from the provider: {error}',
@@ -17,4 +19,5 @@ export default {
     'The model service encountered a server error ({code}), usually a temporary provider issue. Please retry later. Raw error from the provider: {error}',
   connection:
     'The connection to the model service was interrupted. Please check your network or proxy settings and retry. Raw error from the provider: {error}',
+  official: OFFICIAL_REFUSALS['en-US'],
 };

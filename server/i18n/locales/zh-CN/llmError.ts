@@ -1,3 +1,5 @@
+import { OFFICIAL_REFUSALS } from '../../../shared/rules/officialRefusals.ts';
+
 export default {
   unsupportedContent:
     '您发送的消息包含当前模型不支持的内容格式（如图片、文件），请检查后重新发送或切换其他模型尝试。模型返回的原始错误信息：{error}',
@@ -14,4 +16,5 @@ export default {
   rateLimit: '触发了模型服务的速率限制（429），请稍后再试。模型返回的原始错误信息：{error}',
   serverError: '模型服务端出错（{code}），通常是厂商临时故障，请稍后重试。模型返回的原始错误信息：{error}',
   connection: '与模型服务的连接中断，请检查网络或代理设置后重试。模型返回的原始错误信息：{error}',
+  official: OFFICIAL_REFUSALS['zh-CN'],
 };
