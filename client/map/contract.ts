@@ -11,6 +11,10 @@ export function nodeContract(
   };
 }
 
+/** An entry of a contract; without a state, all rows of the table are meant. */
+export const contractEntry = (tableId: string, state?: string | null): NodeContract['consumes'][number] =>
+  state ? { tableId, state } : { tableId };
+
 function parse(json: string | null | undefined): Partial<NodeContract> {
   try {
     return JSON.parse(json || '{}') ?? {};

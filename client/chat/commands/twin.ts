@@ -1,5 +1,6 @@
 import type { BusinessEntry } from '../../../server/shared/records/map.ts';
 import { api } from '../../shared/api/index.ts';
+import { businessNodes } from '../../shared/businessNodes.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import PickerModal from '../../shared/dialogs/PickerModal.vue';
 import { translate as t } from '../../shared/i18n.ts';
@@ -36,20 +37,16 @@ type NodeItem = ReturnType<typeof flattenMapNodes>[number];
 
 /** Every node of the map, as it is offered where one is chosen. */
 export const flattenMapNodes = (businesses: BusinessEntry[]) =>
-  businesses.flatMap(business =>
-    business.pipelines.flatMap(pipeline =>
-      pipeline.nodes.map(node => ({
-        id: node.id,
-        businessId: business.id,
-        nodeId: node.id,
-        businessName: business.name,
-        pipelineName: pipeline.name,
-        nodeName: node.name,
-        name: `${business.name} / ${node.name}`,
-        description: [pipeline.name, node.description].filter(Boolean).join(' · '),
-      })),
-    ),
-  );
+  businesses.flatMap(businessNodes).map(({ business, pipeline, node }) => ({
+    id: node.id,
+    businessId: business.id,
+    nodeId: node.id,
+    businessName: business.name,
+    pipelineName: pipeline.name,
+    nodeName: node.name,
+    name: `${business.name} / ${node.name}`,
+    description: [pipeline.name, node.description].filter(Boolean).join(' · '),
+  }));
 
 const promptFor = ({ businessName, businessId, pipelineName, nodeName, nodeId }: NodeItem): string =>
   `【业务孪生执行】

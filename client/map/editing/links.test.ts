@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import type { NodePlace } from '../store/map.ts';
+import type { NodePlace } from '../../shared/businessNodes.ts';
 import { linkTargets } from './links.ts';
 
 function placesOf(...pipelines: string[][]): NodePlace[] {

@@ -1,9 +1,10 @@
 import { api } from '../../shared/api/index.ts';
+import type { NodePlace } from '../../shared/businessNodes.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useToast } from '../../shared/toast.ts';
 import LinkDialog from '../dialogs/LinkDialog.vue';
-import { type NodePlace, useMapStore } from '../store/map.ts';
+import { useMapStore } from '../store/map.ts';
 
 export async function addLink(place: NodePlace): Promise<void> {
   const targets = linkTargets(place, [...useMapStore().places.values()]);

@@ -1,6 +1,7 @@
 import { ArrowRightLeft, Link, Pencil, Trash2 } from '@lucide/vue';
 import type { NodeEntry, PipelineEntry } from '../../../server/shared/records/map.ts';
 import { api } from '../../shared/api/index.ts';
+import type { NodePlace } from '../../shared/businessNodes.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import type { MenuEntry } from '../../shared/menu.ts';
@@ -8,7 +9,6 @@ import { businessColour } from '../colours.ts';
 import DeleteQuestion from '../dialogs/DeleteQuestion.vue';
 import NameDialog from '../dialogs/NameDialog.vue';
 import { pick } from '../dialogs/pick.ts';
-import type { NodePlace } from '../store/map.ts';
 import { useMapPanelStore } from '../store/panel.ts';
 import { addLink } from './links.ts';
 

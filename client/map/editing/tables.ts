@@ -1,4 +1,5 @@
 import type { BusinessEntry } from '../../../server/shared/records/map.ts';
+import { businessNodes } from '../../shared/businessNodes.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { businessColour } from '../colours.ts';
@@ -10,15 +11,13 @@ export const newTable = (nodeId: string): Promise<string | undefined> =>
   openDialog(NewTableDialog, { nodeId });
 
 /** Lets the user choose the node that a new table belongs to first. */
-export async function addTable({ pipelines, color }: BusinessEntry): Promise<void> {
-  const nodes = pipelines.flatMap(pipeline =>
-    pipeline.nodes.map(({ id, name }) => ({
-      id,
-      name,
-      description: t('map.edit.table.producer', { pipeline: pipeline.name }),
-      color: businessColour(color),
-    })),
-  );
+export async function addTable(business: BusinessEntry): Promise<void> {
+  const nodes = businessNodes(business).map(({ node: { id, name }, pipeline }) => ({
+    id,
+    name,
+    description: t('map.edit.table.producer', { pipeline: pipeline.name }),
+    color: businessColour(business.color),
+  }));
   const node = await pick(t('map.edit.table.home'), nodes);
   if (node) await newTable(node.id);
 }

@@ -1,9 +1,9 @@
 import type { ContractSuggestion, HandOffCard, NodeContract } from '../../../server/shared/records/map.ts';
+import { contractEntry } from '../contract.ts';
 
 /** One thing that a node takes from the node before it. */
 export type HandOff = HandOffCard['handoffs'][number];
 
-type Consumed = NodeContract['consumes'][number];
 type Suggested = Pick<ContractSuggestion, 'tableId' | 'state'>;
 
 /**
@@ -14,8 +14,6 @@ function entryOf({ consumes }: NodeContract, { tableId, state }: Pick<HandOff, '
   const entries = consumes.filter(entry => entry.tableId === tableId);
   return entries.find(entry => (entry.state ?? null) === state) ?? entries.find(entry => !entry.state);
 }
-
-const toEntry = ({ tableId, state }: Suggested): Consumed => (state ? { tableId, state } : { tableId });
 
 export function withState(contract: NodeContract, handOff: HandOff, state: string): NodeContract {
   const changed = entryOf(contract, handOff);
@@ -30,10 +28,13 @@ export function withoutHandOff(contract: NodeContract, handOff: HandOff): NodeCo
 
 export const withSuggested = (contract: NodeContract, suggestion: Suggested): NodeContract => ({
   ...contract,
-  consumes: [...contract.consumes, toEntry(suggestion)],
+  consumes: [...contract.consumes, contractEntry(suggestion.tableId, suggestion.state)],
 });
 
 export const withDismissed = (contract: NodeContract, suggestion: Suggested): NodeContract => ({
   ...contract,
-  dismissed: [...contract.dismissed, { kind: 'consumes', ...toEntry(suggestion) }],
+  dismissed: [
+    ...contract.dismissed,
+    { kind: 'consumes', ...contractEntry(suggestion.tableId, suggestion.state) },
+  ],
 });

@@ -1,7 +1,7 @@
 import type { BusinessEntry, MapMount, MountType } from '../../../server/shared/records/map.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
+import { businessNodes } from '../../shared/businessNodes.ts';
 import { translate as t } from '../../shared/i18n.ts';
-import { businessNodes } from './businessNodes.ts';
 
 /** An app, a job, an agent or a trigger, as its list has it. */
 export interface ListedItem {
@@ -49,7 +49,7 @@ export function collectLayerAssets(
   lookups: Lookups,
 ): LayerAsset[] {
   const assets = new Map<string, LayerAsset>();
-  for (const node of businessNodes(business)) {
+  for (const { node } of businessNodes(business)) {
     for (const mount of node.mounts) {
       const key = keyOfMount(mount);
       const asset = assets.get(key) ?? toAsset(mount, lookups);

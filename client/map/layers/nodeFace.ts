@@ -46,7 +46,7 @@ export function nodeFace(node: NodeEntry, context: FaceContext): NodeFace {
     status: entry?.status ?? 'idle',
     statusText: nodeStatusText(entry, coverage),
     stepTitle: entry?.currentStepTitle,
-    ...describeTables(node, context.tables),
+    ...tableNames(node, context.tables),
     mounts: node.mounts.map(mount => {
       const asset = context.assets.get(keyOfMount(mount))!;
       const isAgent = mount.item_type === 'agent';
@@ -66,7 +66,7 @@ export function nodeFace(node: NodeEntry, context: FaceContext): NodeFace {
   };
 }
 
-export function nodeStatusText(entry?: NodeOverview, coverage?: Coverage): string {
+function nodeStatusText(entry?: NodeOverview, coverage?: Coverage): string {
   const { status = 'idle', when, currentStep, totalSteps } = entry ?? {};
   if (status === 'idle' && coverage) return t(`table.coverage.${coverage}`);
   // That of any other state only says the state, in the language of the backend.
@@ -75,7 +75,7 @@ export function nodeStatusText(entry?: NodeOverview, coverage?: Coverage): strin
   return status === 'running' && currentStep && totalSteps ? `${text} · ${currentStep}/${totalSteps}` : text;
 }
 
-function describeTables(node: NodeEntry, tables: FaceContext['tables']): { inputs: string; outputs: string } {
+function tableNames(node: NodeEntry, tables: FaceContext['tables']): { inputs: string; outputs: string } {
   const { consumes, produces } = nodeContract(node);
   const unknown = tables ? t('table.unknownTable') : '…';
   const nameOf = (id: string) => tables?.find(table => table.id === id)?.name ?? unknown;

@@ -1,8 +1,8 @@
 import type { BusinessEntry, KnowledgePolicy } from '../../../server/shared/records/map.ts';
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
+import { businessNodes } from '../../shared/businessNodes.ts';
 import { nodeContract } from '../contract.ts';
 import { keyOfMount, type LayerAsset } from './assets.ts';
-import { businessNodes } from './businessNodes.ts';
 
 /** What the user has pointed at: a node, an asset by its key, a table or a reference. */
 export interface LayerSelection {
@@ -34,7 +34,7 @@ export function nodeTableLinks({ business, tables }: Pick<Surroundings, 'busines
     byTable.set(tableId, (byTable.get(tableId) ?? new Set()).add(nodeId));
   };
   for (const table of tables) link(table.node_id, table.id);
-  for (const node of businessNodes(business)) {
+  for (const { node } of businessNodes(business)) {
     const { consumes, produces } = nodeContract(node);
     for (const { tableId } of [...consumes, ...produces]) link(node.id, tableId);
   }
@@ -53,8 +53,8 @@ export function relatedItems(selection: LayerSelection | null, around: Surroundi
   const { type, id } = selection;
   related[`${type}s`].add(id);
   if (type === 'node') {
-    const node = businessNodes(around.business).find(one => one.id === id);
-    related.assets = new Set(node?.mounts.map(keyOfMount));
+    const place = businessNodes(around.business).find(({ node }) => node.id === id);
+    related.assets = new Set(place?.node.mounts.map(keyOfMount));
     related.tables = new Set(nodeTableLinks(around).byNode.get(id));
     related.refs = new Set(around.policies.filter(({ nodeId }) => nodeId === id).map(one => one.dataRefId));
   } else if (type === 'asset') {

@@ -6,25 +6,15 @@ import type {
   NodeChip,
   NodeOverview,
 } from '../../../server/shared/records/map.ts';
-import type { BusinessTable } from '../../../server/shared/records/tables.ts';
+import { businessNodes } from '../../shared/businessNodes.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import type { RefNames } from '../useRefNames.ts';
 import { collectLayerAssets, displayName, type ListedItem } from './assets.ts';
-import { businessNodes } from './businessNodes.ts';
 import { deliveryEdges, type FlowMap } from './delivery.ts';
+import type { LayerTable } from './layerTables.ts';
 import { nodeFace } from './nodeFace.ts';
 import { describeRef } from './references.ts';
 import { type LayerSelection, relatedItems } from './relations.ts';
-
-/** A table of the business, and who has to do with it. */
-export interface LayerTable extends Pick<BusinessTable, 'id' | 'name' | 'node_id'> {
-  row_count?: number;
-  /** The node that it was made at, and that one's pipeline; empty when the node is gone. */
-  nodeName: string;
-  pipeName: string;
-  /** Names of the nodes that fill it, and of those that take their work from it. */
-  producer: string[];
-  consumers: string[];
-}
 
 /** Lists are null until they have been read: what they lack isn't missing then. */
 export interface LayerInputs {
@@ -36,7 +26,7 @@ export interface LayerInputs {
   tables: LayerTable[] | null;
   refs: MapDataRef[] | null;
   policies: KnowledgePolicy[];
-  refNames: Record<string, string>;
+  refNames: RefNames;
   refNameErrors: Partial<Record<MapDataRef['kind'], boolean>>;
   overview: Record<string, NodeOverview>;
   contractStatus: Record<string, NodeChip>;
@@ -52,7 +42,7 @@ export function useLayers(inputs: LayerInputs) {
     agent: inputs.agents,
     hook: inputs.hooks,
   }));
-  const nodes = computed(() => businessNodes(inputs.business));
+  const nodes = computed(() => businessNodes(inputs.business).map(({ node }) => node));
   const assets = computed(() => collectLayerAssets(inputs.business, lookups.value));
   const refs = computed(() => inputs.refs?.map(one => describeRef(one, inputs)));
   const edges = computed(

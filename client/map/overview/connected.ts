@@ -1,8 +1,11 @@
-import type { BusinessEntry, MapTree } from '../../../server/shared/records/map.ts';
+import type { MapTree } from '../../../server/shared/records/map.ts';
+import { businessNodes } from '../../shared/businessNodes.ts';
 
 /** The businesses that work together, as pairs of ids: each pair once, however many links there are. */
 export function connectedBusinesses({ businesses, links }: MapTree): [string, string][] {
-  const homes = new Map(businesses.flatMap(business => nodeIds(business).map(id => [id, business.id])));
+  const homes = new Map(
+    businesses.flatMap(businessNodes).map(({ node, business }) => [node.id, business.id]),
+  );
   const pairs = new Map<string, [string, string]>();
   for (const link of links) {
     const from = homes.get(link.from_node_id);
@@ -13,8 +16,6 @@ export function connectedBusinesses({ businesses, links }: MapTree): [string, st
   }
   return [...pairs.values()];
 }
-
-const nodeIds = ({ pipelines }: BusinessEntry) => pipelines.flatMap(({ nodes }) => nodes.map(({ id }) => id));
 
 const WIDEST_BEND = 24;
 

@@ -1,9 +1,19 @@
-import type { BusinessTable } from '../../server/shared/records/tables.ts';
-import { nodeContract } from './contract.ts';
-import type { NodePlace } from './store/map.ts';
+import type { BusinessTable } from '../../../server/shared/records/tables.ts';
+import type { NodePlace } from '../../shared/businessNodes.ts';
+import { nodeContract } from '../contract.ts';
 
-/** The tables of a business with the names of the nodes that have to do with them. */
-export function describeTables(tables: BusinessTable[], places: ReadonlyMap<string, NodePlace>) {
+/** A table of the business, and who has to do with it. */
+export interface LayerTable extends Pick<BusinessTable, 'id' | 'name' | 'node_id'> {
+  row_count?: number;
+  /** The node that it was made at, and that one's pipeline; empty when the node is gone. */
+  nodeName: string;
+  pipeName: string;
+  /** Names of the nodes that fill it, and of those that take their work from it. */
+  producer: string[];
+  consumers: string[];
+}
+
+export function layerTables(tables: BusinessTable[], places: ReadonlyMap<string, NodePlace>): LayerTable[] {
   const producers = new Map<string, Set<string>>();
   const consumers = new Map<string, Set<string>>();
   const note = (names: Map<string, Set<string>>, tableId: string, name: string) =>
