@@ -140,6 +140,14 @@ test('a user adds a mailbox, reads and finds mail in it, and answers with a file
   expect(sent?.source).toMatch(/> Swatches/);
   await press(page, 'Sync all');
   await page.locator('.message').nth(2).waitFor();
+
+  // A mail that leaves the list under the keyboard gives way to the next one.
+  await press(page, 'Unread');
+  await row(page, 'Unread Bob: Brand new').press('Enter');
+  await row(page, 'Unread Desk: 发票 1024').and(page.locator(':focus')).waitFor();
+  await press(page, 'Delete');
+  await page.getByText('Select a message').waitFor();
+  await row(page, 'Unread Desk: 发票 1024').and(page.locator(':focus')).waitFor();
 });
 
 test('nothing that was written is lost, and an uncertain mail is followed to its end', {

@@ -52,6 +52,17 @@ export function useLongList<Item>(box: Readonly<Ref<HTMLElement | null>>, list: 
   onMounted(() => box.value && resized.observe(box.value));
   onBeforeUnmount(() => resized.disconnect());
 
+  // Where a row goes away under the keyboard, the next one takes its place.
+  watch(
+    () => list.items,
+    (items, before) => {
+      if (reached.value === null || indexOf(reached.value) >= 0) return;
+      const at = before.findIndex(item => list.itemKey(item) === reached.value);
+      const next = items[Math.min(at, items.length - 1)];
+      reached.value = next === undefined ? null : list.itemKey(next);
+    },
+  );
+
   watch(
     () => list.items,
     (_items, before) => {
