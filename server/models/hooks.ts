@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { DeliveryMode, FireStatus, Hook, HookFire, HookType } from '../shared/records/hooks.ts';
 import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 import { readRecord } from './jsonColumns.ts';
+import { keepNameOnMap } from './map/lastNames.ts';
 
 /** So many of its newest fires are kept of each trigger. */
 export const FIRES_KEEP = 50;
@@ -133,7 +134,8 @@ export function listWaitingEvents(): { hookId: string; event: HookEvent }[] {
 /** Removes triggers with all that is kept of their fires. */
 export function deleteHooks(hooks: Hook[]): void {
   runTransaction(() => {
-    for (const { id } of hooks) {
+    for (const { id, description } of hooks) {
+      keepNameOnMap(id, description);
       deleteFires('hook_id = ?', [id]);
       queryRun('DELETE FROM hooks WHERE id = ?', [id]);
     }

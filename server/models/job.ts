@@ -5,6 +5,7 @@ import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 import { changedSchedule, newSchedule, readSchedule, type ScheduleFields } from './jobSchedule.ts';
 import { countSteps, deleteStepsForJob } from './jobSteps.ts';
 import { readRecord } from './jsonColumns.ts';
+import { keepNameOnMap } from './map/lastNames.ts';
 
 /** Members that are absent or null keep the stored value, except where null has a meaning of its own. */
 export interface JobFields extends ScheduleFields {
@@ -116,6 +117,7 @@ export function deleteJob(id: string): void {
       queryRun('DELETE FROM tasks WHERE job_id = ?', [jobId]);
       queryRun('DELETE FROM workflow_state WHERE job_id = ?', [jobId]);
       deleteStepsForJob(jobId);
+      keepNameOnMap(jobId, getJob(jobId)?.title ?? '');
       queryRun('DELETE FROM jobs WHERE id = ?', [jobId]);
       broadcast('job_deleted', { id: jobId });
     }

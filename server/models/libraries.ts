@@ -1,4 +1,5 @@
 import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
+import { keepNameOnMap } from './map/lastNames.ts';
 
 export interface LibraryRow {
   id: string;
@@ -74,6 +75,7 @@ export function changeLibraryRow(
 /** Deletes a library with its entries and their places in the graph. */
 export function deleteLibraryRows(id: string): void {
   runTransaction(() => {
+    keepNameOnMap(id, getLibraryRow(id)?.name ?? '');
     for (const table of ['library_entries', 'library_graph_nodes', 'library_neighbours'])
       queryRun(`DELETE FROM ${table} WHERE library_id = ?`, [id]);
     queryRun('DELETE FROM libraries WHERE id = ?', [id]);

@@ -111,6 +111,32 @@ test('what a node says is not replaced by somebody who has not seen it', async (
   }
 });
 
+test('what is deleted keeps its name on the map, and nothing goes on in its name', async () => {
+  const { businessId, nodes } = await makeNodes('a');
+  const [nodeId] = nodes;
+  const agent = { name: 'Dan', role: 'Seller', goal: 'Sell' };
+  const agentId = (await backend.json('/api/crewai/agents', { body: agent })).agent.id;
+  const job = await addJob(backend, []);
+  const library = await backend.json('/api/libraries', { body: { name: 'Catalogues' } });
+  const doc = await backend.json('/api/docs', { body: { title: 'Price rules' } });
+  await make('mounts', { nodeId, itemType: 'agent', itemId: agentId });
+  await make('mounts', { nodeId, itemType: 'workflow', itemId: job.id, alias: 'Compare' });
+  await make('data-refs', { businessId, kind: 'library', refId: library.id });
+  await make('data-refs', { businessId, kind: 'kb', refId: doc.id });
+
+  const events = await backend.events();
+  const remains = [`crewai/agents/${agentId}`, `jobs/${job.id}`, `libraries/${library.id}`, `docs/${doc.id}`];
+  for (const path of remains) {
+    await backend.request(`/api/${path}`, { method: 'DELETE' });
+    await events.next('map_updated');
+  }
+  const [, { refs }] = await ask(`GET /nodes/${nodeId}/knowledge`);
+  expect(refs.map(({ alias }: any) => alias)).toEqual(['Catalogues', 'Price rules']);
+  const [, { businesses }] = await ask('GET ');
+  const { pipelines } = businesses.find(({ id }: any) => id === businessId);
+  expect(pipelines[0].nodes[0].mounts.map(({ alias }: any) => alias)).toEqual(['Dan', 'Compare']);
+});
+
 test('only the author of a shared business changes its structure', async () => {
   expect(await ask('DELETE /nodes/t%3Anode%3Ak')).toEqual([409, TEAM]);
   expect(await ask('POST /mounts', { nodeId: 't:node:k' })).toEqual([409, TEAM]);

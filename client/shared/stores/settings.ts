@@ -186,6 +186,7 @@ export const useSettingsStore = defineStore('settings', () => {
         if (action === 'deleted') crews.value = crews.value.filter(({ id }) => id !== crewId);
         else void fetchCrews();
       },
+      config_updated: fetchCrewaiConfig,
       official_models_updated: fetchCrewaiConfig,
       mcp_updated: fetchMcpServers,
       mcp_state: ({ serverId, state }) => {

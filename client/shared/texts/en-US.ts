@@ -70,6 +70,15 @@ export default {
       discardAndClose: "Don't Save & Close",
     },
   },
+  runFault: {
+    interrupted: 'The system was closed while it ran',
+    closeoutInterrupted: 'The system was closed while it worked on the result',
+    noReport: 'Its reply does not say how the closeout went',
+    noAgent: 'The agent no longer exists',
+    error: 'It failed while it worked on the result',
+    cancelled: 'It was stopped while it worked on the result',
+    noSources: 'Nothing was found in “{name}”, which the work must know.',
+  },
   failure: {
     code: {
       BUSINESS_EXISTS: 'There already is a business called “{name}”.',

@@ -70,6 +70,15 @@ export default {
       discardAndClose: '不保存并关闭',
     },
   },
+  runFault: {
+    interrupted: '执行期间系统已关闭',
+    closeoutInterrupted: '它处理期间系统已关闭',
+    noReport: '它的回复没有说明收尾结果',
+    noAgent: '这个 Agent 已不存在',
+    error: '它处理时出错了',
+    cancelled: '它的处理被中断了',
+    noSources: '没有从「{name}」查到必带的知识',
+  },
   failure: {
     code: {
       BUSINESS_EXISTS: '已存在同名业务「{name}」',

@@ -1,4 +1,5 @@
 import { broadcast } from '../../events/sse.ts';
+import { keepNameOnMap } from '../../models/map/lastNames.ts';
 import { nextNumberedId } from '../../shared/nextNumber.ts';
 import type { AgentPersona, AgentRecord } from '../../shared/records/runtime.ts';
 import { Refusal } from '../../shared/refusal.ts';
@@ -90,6 +91,7 @@ export function deleteAgent(id: string): void {
       { form: 'detail' },
     );
   }
+  keepNameOnMap(id, String(parseAgentMd(id)?.name ?? ''));
   deletePersonaFile(id);
   console.log(`[Config] 删除 Agent: ${id}`);
   broadcast('agent_deleted', { id, pureId: id });

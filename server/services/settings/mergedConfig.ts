@@ -1,3 +1,4 @@
+import { broadcast } from '../../events/sse.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { ModelsConfig } from '../../shared/records/models.ts';
 import type { RuntimeConfig, SearchSource, WebSearchSettings } from '../../shared/records/runtime.ts';
@@ -24,6 +25,7 @@ export function updateConfig(update: Record<string, unknown>): RuntimeConfig & M
   }
   const given = Object.keys(update).filter(name => update[name] !== undefined && update[name] !== null);
   console.log(`[Config] 更新全局配置: ${given.join(', ') || '（空）'}`);
+  broadcast('config_updated', {});
   return getConfig();
 }
 

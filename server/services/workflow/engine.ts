@@ -59,12 +59,12 @@ function causeOf({ turnReason, finishReason }: CompleteData): NudgeCause {
 
 function reasonOf({ type, data }: TaskEnd): string {
   if (type === 'cancelled') return t('workflow.error.agentCancelled');
-  const said =
-    (type === 'error' && (explainOfficial(data.code) ?? data.message)) || data.response || 'unknown';
+  const said = (type === 'error' && (explain(data.code) ?? data.message)) || data.response || 'unknown';
   return t('workflow.error.agentFailed', { msg: said.slice(0, MAX_REASON_CHARS) });
 }
 
-/** The refusal of an official model only speaks to programs. */
-function explainOfficial(code = ''): string | null {
+/** These failures speak to programs, or in one language only. */
+function explain(code = ''): string | null {
+  if (code === 'NO_MODEL') return t('workflow.error.noModel');
   return Object.hasOwn(OFFICIAL_REFUSALS['en-US'], code) ? t(`llmError.official.${code}`) : null;
 }

@@ -48,6 +48,8 @@ interface SettingsEvents {
     | { action: 'created'; server: McpServerEntry }
     | { action: 'updated'; serverId: string; server: McpServerEntry }
     | { action: 'deleted'; serverId: string };
+  /** The user has set models, web search or scripts anew. */
+  config_updated: Record<string, never>;
   /** The company server has changed what it offers. */
   official_models_updated: { offered: number };
   /** Null once the backend has nothing to do with the server any more. */

@@ -1,6 +1,5 @@
 import type { MapRun } from '../../../../server/shared/records/nodeRuns.ts';
 import { readStoredTime, timeOfDay } from '../../../../server/shared/rules/localTime.ts';
-import { RUN_FAULTS } from '../../../../server/shared/rules/runFaults.ts';
 import { translate as t } from '../../../shared/i18n.ts';
 
 /** The words that there are for a status of runs and steps, which engines and agents name differently. */
@@ -31,12 +30,6 @@ export function lookOfRun({ status, closeoutStatus }: Pick<MapRun, 'status' | 'c
   const words = `${text} · ${t(`map.node.runs.closeoutShort.${closeoutStatus}`)}`;
   if (closeoutStatus === 'attention') return { text: words, badge: 'badge--bad', dot: 'dot--bad' };
   return { text: words, badge, dot: closeoutStatus === 'closed' ? dot : 'dot--warn' };
-}
-
-/** Why a run has failed, or what its agent says; for what the system has to say there are the user's words. */
-export function faultText(stored: string): string {
-  const fault = Object.entries(RUN_FAULTS).find(([, text]) => text === stored)?.[0];
-  return fault ? t(`map.node.runs.fault.${fault}`) : stored;
 }
 
 /** A time of the backend as short as it can be: 3/5 22:07. */

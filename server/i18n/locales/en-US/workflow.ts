@@ -8,6 +8,7 @@ export default {
     nudgeExhausted:
       'Agent still did not finish the step after {count} follow-up nudges; manual check required',
     agentFailed: 'Agent execution failed: {msg}',
+    noModel: 'No model is set up yet. Please add one in the settings.',
     agentCancelled: 'Agent task was cancelled',
     title: 'Workflow Error',
     stepInfo: 'Job "{title}" step {step}/{total}',

@@ -7,6 +7,7 @@ export default {
     stepTimeout: '步骤执行超时（{minutes} 分钟无响应）',
     nudgeExhausted: '步骤多次追问后 Agent 仍未完成（已追问 {count} 次），请人工介入检查',
     agentFailed: 'Agent 执行失败：{msg}',
+    noModel: '未配置大模型，请先在设置中添加模型',
     agentCancelled: 'Agent 任务被取消',
     title: '工作流出错',
     stepInfo: '工作「{title}」第 {step}/{total} 步',

@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } fr
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { DOCS_DIR } from '../../../config.ts';
+import { keepNameOnMap } from '../../../models/map/lastNames.ts';
 import type { DocTree } from '../../../shared/records/docs.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { ASSETS, CONTENT_FILE } from './folderPath.ts';
@@ -145,7 +146,9 @@ export function moveDir(from: string, to: string): void {
   renameSync(from, to);
 }
 
-export function removeDocument({ dir }: DocDir): void {
+export function removeDocument(doc: DocDir): void {
+  const { id, dir } = doc;
+  keepNameOnMap(id, titleOf(readContent(doc), id));
   rmSync(dir, { recursive: true });
   titles.delete(dir);
 }

@@ -1,3 +1,4 @@
+import { getHook } from '../../../models/hooks.ts';
 import { getStepsForJob } from '../../../models/jobSteps.ts';
 import { listNodeRuns, type NodeRun } from '../../../models/nodeRuns.ts';
 import { getWorkflowState } from '../../../models/workflowState.ts';
@@ -24,7 +25,7 @@ function describe({ mounts }: NodeEntry, runs: NodeRun[]): NodeOverview {
   if (awaiting) return of(awaiting, 'awaiting', '待收尾');
   const [newest] = runs;
   if (newest?.closeout_status === 'closed') return of(newest, 'closed', '已收尾');
-  const schedule = mounts.find(mount => mount.item_type === 'hook');
+  const schedule = mounts.find(mount => mount.item_type === 'hook' && getHook(mount.item_id));
   const status = schedule ? 'scheduled' : 'idle';
   return { status, when: schedule?.alias ?? '', returnToAgentId: null };
 }
