@@ -46,6 +46,8 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
       readById,
       async read(page) {
         const { q, sort } = query.value;
+        // The field may be gone, and what shows these rows goes with it.
+        if (!Object.keys(own).every(id => table.value?.fields.some(field => field.id === id))) return [];
         const request = { filters: filters(), q, sort, ...page };
         return (await api.getMapTableRows(table.value?.id ?? '', request)).rows;
       },

@@ -19,10 +19,10 @@ export interface WorkerMount {
   available: boolean;
 }
 
-/** How the mount worked on the table the last time, but for fields that are gone. */
+/** How the mount worked on the table the last time. */
 export function storedMapping(
   { config_json }: Pick<DrivingMount, 'config_json'>,
-  { id: tableId, fields }: Pick<BusinessTable, 'id' | 'fields'>,
+  table: Pick<BusinessTable, 'id' | 'fields'>,
 ): TableMapping {
   let config: MountConfig = {};
   try {
@@ -30,10 +30,19 @@ export function storedMapping(
   } catch {
     // An unreadable one says nothing.
   }
-  const { inputMapping = {}, outputMapping = {} } = config.tables?.[tableId] ?? {};
+  const { inputMapping = {}, outputMapping = {} } = config.tables?.[table.id] ?? {};
+  return usableMapping({ inputMapping, outputMapping }, table);
+}
+
+/** Without the fields that are gone, and the places that were left empty. */
+export function usableMapping(
+  { inputMapping, outputMapping }: TableMapping,
+  { fields }: Pick<BusinessTable, 'fields'>,
+): TableMapping {
   const isField = (id: string) => fields.some(field => field.id === id);
+  const outputs = Object.entries(outputMapping).filter(([id, place]) => isField(id) && place.trim());
   return {
     inputMapping: Object.fromEntries(Object.entries(inputMapping).filter(([, id]) => isField(id))),
-    outputMapping: Object.fromEntries(Object.entries(outputMapping).filter(([id]) => isField(id))),
+    outputMapping: Object.fromEntries(outputs),
   };
 }

@@ -97,6 +97,7 @@ export default {
   stateMachineHint: 'Order is the main path — the direction the business normally flows',
   unassigned: 'Unassigned',
   dropHere: 'Drop rows here',
+  stateGone: 'The state "{state}" is no longer there.',
   boardNoState: 'No state field yet',
   boardNoStateHint:
     "The board is driven by a select field's state machine — add one and declare its main path",

@@ -95,6 +95,7 @@ export default {
   stateMachineHint: '顺序即主路径——业务正常推进的方向',
   unassigned: '未分配',
   dropHere: '拖拽行到这里',
+  stateGone: '状态「{state}」已不存在',
   boardNoState: '这张表还没有状态字段',
   boardNoStateHint: '看板由单选字段的状态机驱动——加一个「单选」字段，声明它的主路径',
   boardAddState: '去设计表结构',
