@@ -74,7 +74,11 @@ function explain(error: unknown): Failure | null {
 
 function faultOf(error: unknown, message: string): Failure {
   console.error('[Server] Unexpected error:', error);
+  return { status: 500, message, code: storageCode(error) };
+}
+
+/** The code under which the page explains a fault of the disk. */
+export function storageCode(error: unknown): string | undefined {
   const systemCode = String((error as { code?: unknown } | null)?.code);
-  const code = STORAGE_CODES.find(([codes]) => codes.test(systemCode))?.[1];
-  return { status: 500, message, code };
+  return STORAGE_CODES.find(([codes]) => codes.test(systemCode))?.[1];
 }

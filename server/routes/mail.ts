@@ -1,5 +1,5 @@
 import express, { type ErrorRequestHandler, type Express, type Request, type RequestHandler } from 'express';
-import { tellFailuresAs } from '../middleware/errors.ts';
+import { storageCode, tellFailuresAs } from '../middleware/errors.ts';
 import {
   addAccount,
   deleteAccount,
@@ -153,7 +153,7 @@ const blameRequest: ErrorRequestHandler = (error, _req, _res, next) => {
   if (error instanceof Refusal || error.status) return next(error);
   console.error('[Mail]', error);
   const { message, code } = error;
-  next(new Refusal(400, message, { code }));
+  next(new Refusal(400, message, { code: storageCode(error) ?? code }));
 };
 
 function accountInput(body: Record<string, unknown>): MailAccountInput {
