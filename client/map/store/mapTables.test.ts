@@ -36,7 +36,10 @@ beforeEach(() => {
     if (!tableId) return Response.json({ tables: [] });
     if (tableId === 'gone') return Response.json({ error: 'table not found' }, { status: 404 });
     if (part) {
-      const ids = searchParams.get('ids')?.split(',') ?? Object.keys(titles);
+      // Servers read no longer addresses.
+      if (path.length > 16_000) return Response.json({}, { status: 431 });
+      const [offset, limit] = ['offset', 'limit'].map(name => Number(searchParams.get(name) ?? 0));
+      const ids = searchParams.get('ids')?.split(',') ?? Object.keys(titles).slice(offset, offset! + limit!);
       const rows = ids.filter(id => titles[id]).map(id => ({ id, values: { title: titles[id] } }));
       return Response.json({ rows });
     }
@@ -65,6 +68,26 @@ test('an agent that changes every row costs a few requests, and what was selecte
   expect(store.rows.every(({ values }) => String(values.title).endsWith('!'))).toBe(true);
   expect(requests.length).toBeLessThan(10);
   expect(store.selection).toEqual(['row-1']);
+});
+
+test('a thousand new rows stay where they are when the table changes', async () => {
+  titles = Object.fromEntries(Array.from({ length: 300 }, (_, at) => [`row-${at}`, 'Old']));
+  const store = useMapTablesStore();
+  store.connectSSE();
+  await store.openTable('parts');
+  for (let at = 0; at < 1000; at++) {
+    const rowId = crypto.randomUUID();
+    titles[rowId] = 'New';
+    live.handlers.table_updated({ tableId: 'parts', rowId, action: 'row_created' });
+  }
+  await vi.advanceTimersByTimeAsync(3000);
+  const before = store.rows.map(({ id }) => id);
+  live.handlers.table_updated({ tableId: 'parts', action: 'table_changed' });
+  titles[before[0]!] = 'Newer';
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(store.rows[0]!.values.title).toBe('Newer');
+  expect(store.rows.map(({ id }) => id)).toEqual(before);
+  expect(before).toHaveLength(1200);
 });
 
 test('the table that was opened last is open, until it is deleted', async () => {

@@ -58,8 +58,18 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     return holdsText(row, query.value.q, table.value?.fields ?? []);
   }
 
+  /** In parts, as an address can't name thousands. */
   async function readById(ids: string[]): Promise<TableRow[]> {
-    return (await api.getMapTableRowsById(table.value?.id ?? '', ids)).rows;
+    const starts = Array.from(
+      { length: Math.ceil(ids.length / ROW_PAGE_SIZE) },
+      (_, at) => at * ROW_PAGE_SIZE,
+    );
+    const answers = await Promise.all(
+      starts.map(from =>
+        api.getMapTableRowsById(table.value?.id ?? '', ids.slice(from, from + ROW_PAGE_SIZE)),
+      ),
+    );
+    return answers.flatMap(({ rows }) => rows);
   }
 
   async function setQuery(change: Partial<ReturnType<typeof noQuery>>): Promise<void> {

@@ -128,7 +128,8 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
     let first: TableRow[] = [];
     await ask(
       async () => {
-        first = early.size > 0 ? await readById([...early]) : [];
+        const ids = rows.value.flatMap(({ id }) => (early.has(id) ? id : []));
+        first = ids.length > 0 ? await readById(ids) : [];
         const pages = starts.map(from => read({ offset: from, limit: Math.min(MAX_ROWS, count - from) }));
         return (await Promise.all(pages)).flat();
       },
