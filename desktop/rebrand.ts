@@ -1,8 +1,8 @@
-import { watch } from 'node:fs';
 import { currentBranding, takeBrand, trayIcon, windowIcon } from './brand.ts';
 import { DATA_DIR } from './config.ts';
 import { refreshMenus } from './menu/index.ts';
 import { getTray } from './tray.ts';
+import { watchFile } from './watchFile.ts';
 import { getWindow } from './window.ts';
 
 /** A change comes as several events. */
@@ -26,14 +26,8 @@ export function watchBranding(): void {
   let timer: NodeJS.Timeout | undefined;
   const apply = () =>
     applyRuntimeBranding().catch(error => console.warn('[Shell] Brand update failed', error));
-  try {
-    const watcher = watch(DATA_DIR, (_event, name) => {
-      if (name !== 'morlith.json') return;
-      clearTimeout(timer);
-      timer = setTimeout(apply, SETTLED_MS);
-    });
-    watcher.on('error', error => console.warn('[Shell] Brand watch unavailable', error));
-  } catch (error) {
-    console.warn('[Shell] Brand watch unavailable', error);
-  }
+  watchFile(DATA_DIR, 'morlith.json', '[Shell] Brand watch unavailable', () => {
+    clearTimeout(timer);
+    timer = setTimeout(apply, SETTLED_MS);
+  });
 }

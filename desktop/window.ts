@@ -1,9 +1,10 @@
-import { BrowserWindow, shell } from 'electron';
+import { BrowserWindow } from 'electron';
 import { serverPort } from './backend.ts';
 import { applyBadge } from './badge.ts';
 import { currentBranding, windowIcon } from './brand.ts';
 import { IS_DEV, PAGE_BRIDGE } from './config.ts';
 import { isAtHome, isWebAddress } from './links.ts';
+import { openOutside } from './openOutside.ts';
 import { closeSplashWindow } from './splash.ts';
 
 let mainWindow: BrowserWindow | null = null;
@@ -69,18 +70,17 @@ function hide(window: BrowserWindow): void {
 
 /** The window shows the workbench alone: other pages open in the system's browser. */
 function keepAtHome({ webContents }: BrowserWindow, workbench: string): void {
-  const openOutside = (url: string) => {
-    if (!isWebAddress(url)) return;
-    shell.openExternal(url).catch(error => console.warn('[Shell] A link could not be opened', error));
+  const openLink = (url: string) => {
+    if (isWebAddress(url)) void openOutside(url);
   };
   webContents.setWindowOpenHandler(({ url }) => {
-    openOutside(url);
+    openLink(url);
     return { action: 'deny' };
   });
   webContents.on('will-navigate', (event, url) => {
     if (isAtHome(url, workbench)) return;
     event.preventDefault();
-    openOutside(url);
+    openLink(url);
   });
   // What is embedded in the page reaches nothing of this computer.
   webContents.on('will-attach-webview', (_event, preferences) => {

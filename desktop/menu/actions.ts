@@ -1,9 +1,10 @@
 import { pathToFileURL } from 'node:url';
-import { app, clipboard, nativeTheme, shell } from 'electron';
+import { app, clipboard, nativeTheme } from 'electron';
 import { OFFLINE_HELP_FILE } from '../../server/config.ts';
 import type { MenuAction } from '../../server/shared/records/config.ts';
 import { type AppMenuActions, resolveMenuLocale } from '../../server/shared/rules/appMenu/index.ts';
 import { postToBackend, serverPort } from '../backend.ts';
+import { openOutside } from '../openOutside.ts';
 import { checkForUpdates } from '../updates/index.ts';
 import { createWindow, getWindow, showWindow } from '../window.ts';
 import { loadMenuState, menuState, persistMenuState } from './state.ts';
@@ -55,6 +56,3 @@ export const menuActions = (refresh: () => void): AppMenuActions => ({
 function sendMenuAction(action: MenuAction): void {
   getWindow()?.webContents.send('menu:action', action);
 }
-
-const openOutside = (address: string) =>
-  shell.openExternal(address).catch(error => console.warn(`[Menu] ${address} could not be opened:`, error));

@@ -1,8 +1,8 @@
-import { watch } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
 import { CONFIG_DIR, HELP_URL } from '../../server/config.ts';
 import type { AccentColor, AppConfig, LocaleSetting, Theme } from '../../server/shared/records/config.ts';
 import { changeConfig, loadConfig } from '../../server/storage/settings/index.ts';
+import { watchFile } from '../watchFile.ts';
 
 /** What the menus show of the settings, which the page and the backend change too. */
 interface ShownSettings {
@@ -44,15 +44,9 @@ export function persistMenuState(change: Partial<Omit<ShownSettings, 'helpUrl'>>
 
 /** Calls back when somebody else has changed what the menus show. */
 export function watchMenuState(onChange: () => void): void {
-  try {
-    const watcher = watch(CONFIG_DIR, (_event, name) => {
-      if (name !== 'app.json') return;
-      const before = menuState;
-      loadMenuState();
-      if (!isDeepStrictEqual(menuState, before)) onChange();
-    });
-    watcher.on('error', error => console.warn('[Menu] Settings watch unavailable', error));
-  } catch (error) {
-    console.warn('[Menu] Settings watch unavailable', error);
-  }
+  watchFile(CONFIG_DIR, 'app.json', '[Menu] Settings watch unavailable', () => {
+    const before = menuState;
+    loadMenuState();
+    if (!isDeepStrictEqual(menuState, before)) onChange();
+  });
 }

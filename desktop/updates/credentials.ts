@@ -1,5 +1,3 @@
-import type { CompanyCredentials } from '../../server/services/company/companyServer.ts';
-
 const CREDENTIAL_HEADERS = [
   'authorization',
   'proxy-authorization',
@@ -11,13 +9,6 @@ const CREDENTIAL_HEADERS = [
   'x-device-token',
   'x-instance-id',
 ];
-
-/** With what the company's server knows who asks for an update. */
-export const credentialHeaders = ({ body, instanceId }: CompanyCredentials): Record<string, string> => ({
-  'x-device-token': body.device_token,
-  'x-member-id': body.member_id,
-  'x-instance-id': instanceId,
-});
 
 /** The headers that may go to an address: only the company's own server, if there is one, gets credentials. */
 export function headersFor(

@@ -43,6 +43,7 @@ function setUp(offered: string | null, { isOnMac = false, isGuarded = true } = {
     getCompanyServerAuth: () => ({
       serverUrl: 'https://company.test/base',
       instanceId: 'inst-1',
+      headers: {},
       body: { device_token: 'token', member_id: 'member' },
     }),
     getLocale: () => 'en-US',

@@ -2,7 +2,7 @@ import type { BrowserWindow, Dialog } from 'electron';
 import type { AppUpdater } from 'electron-updater';
 import type { CompanyCredentials } from '../../server/services/company/companyServer.ts';
 import { messageOf } from '../../server/shared/messageOf.ts';
-import { credentialHeaders, headersFor } from './credentials.ts';
+import { headersFor } from './credentials.ts';
 import { UPDATE_LABELS, type UpdateLocale } from './texts.ts';
 
 interface Surroundings {
@@ -96,7 +96,7 @@ export function initUpdater(surroundings: Surroundings) {
   function follow(company: CompanyCredentials): void {
     companyOrigin = new URL(company.serverUrl).origin;
     facility.setFeedURL({ provider: 'generic', url: `${company.serverUrl}/api/updates` });
-    facility.requestHeaders = credentialHeaders(company);
+    facility.requestHeaders = company.headers;
   }
 
   async function offer(version: string): Promise<void> {

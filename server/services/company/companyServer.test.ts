@@ -29,6 +29,11 @@ test('speaks for the member on their own server and installation alone', async (
   const credentials = {
     serverUrl: 'http://127.0.0.1:9',
     instanceId: getInstanceId(),
+    headers: {
+      'x-device-token': MEMBER.device_token,
+      'x-member-id': MEMBER.member_id,
+      'x-instance-id': getInstanceId(),
+    },
     body: { device_token: MEMBER.device_token, member_id: MEMBER.member_id },
   };
   expect(getRequestAuth()).toEqual(credentials);

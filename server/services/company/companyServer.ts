@@ -17,6 +17,9 @@ export const CLIENT_PLATFORM = clientPlatform(process.platform, process.arch);
 export interface CompanyCredentials {
   serverUrl: string;
   instanceId: string;
+  /** What a request carries to say who asks, */
+  headers: Record<string, string>;
+  /** and what the body of an exchange says, too. */
   body: { device_token: string; member_id: string };
 }
 
@@ -30,7 +33,12 @@ export function getRequestAuth(settings?: AppConfig['companyServer'] | null): Co
     const isMeant = !settings?.serverUrl || withoutEndSlashes(settings.serverUrl) === serverUrl;
     // A copied data directory doesn't speak for the installation that it came from.
     if (!serverUrl || !isMeant || instanceId !== getInstanceId()) return null;
-    return { serverUrl, instanceId, body: { device_token, member_id } };
+    const headers = {
+      'x-device-token': device_token,
+      'x-member-id': member_id,
+      'x-instance-id': instanceId,
+    };
+    return { serverUrl, instanceId, headers, body: { device_token, member_id } };
   } catch (error) {
     console.warn('[Company] The member identity could not be read:', messageOf(error));
     return null;

@@ -115,15 +115,10 @@ function codeOf(error: unknown): string {
   return codes[0] ?? name ?? 'heartbeat_failed';
 }
 
-async function post({ serverUrl, instanceId, body }: CompanyCredentials, token: object) {
+async function post({ serverUrl, instanceId, headers, body }: CompanyCredentials, token: object) {
   const response = await fetch(`${serverUrl}/api/heartbeat`, {
     method: 'POST',
-    headers: {
-      'Content-Type': 'application/json',
-      'x-device-token': body.device_token,
-      'x-member-id': body.member_id,
-      'x-instance-id': instanceId,
-    },
+    headers: { ...headers, 'Content-Type': 'application/json' },
     body: JSON.stringify({ ...body, instance_id: instanceId, token }),
     // The body would carry the device token to wherever a redirect leads.
     redirect: 'manual',
