@@ -42,23 +42,24 @@ export interface FaceContext {
 export function nodeFace(node: NodeEntry, context: FaceContext): NodeFace {
   const entry = context.overview[node.id];
   const { pending = 0, active = 0, coverage } = context.contractStatus[node.id] ?? {};
+  const mounts = node.mounts.map(mount => {
+    const asset = context.assets.get(keyOfMount(mount))!;
+    const isAgent = mount.item_type === 'agent';
+    return {
+      id: mount.id,
+      type: mount.item_type,
+      itemId: mount.item_id,
+      name: displayName(asset),
+      missing: asset.missing,
+      busy: isAgent && findMountedItem('agent', mount.item_id, context.lookups)?.status === 'busy',
+    };
+  });
   return {
     status: entry?.status ?? 'idle',
-    statusText: nodeStatusText(entry, coverage),
+    statusText: nodeStatusText(entry, mounts.some(({ missing }) => missing) ? 'broken' : coverage),
     stepTitle: entry?.currentStepTitle,
     ...tableNames(node, context.tables),
-    mounts: node.mounts.map(mount => {
-      const asset = context.assets.get(keyOfMount(mount))!;
-      const isAgent = mount.item_type === 'agent';
-      return {
-        id: mount.id,
-        type: mount.item_type,
-        itemId: mount.item_id,
-        name: displayName(asset),
-        missing: asset.missing,
-        busy: isAgent && findMountedItem('agent', mount.item_id, context.lookups)?.status === 'busy',
-      };
-    }),
+    mounts,
     knowledge: policyCounts(context.policies, ({ nodeId }) => nodeId === node.id),
     pending,
     active,
@@ -66,8 +67,9 @@ export function nodeFace(node: NodeEntry, context: FaceContext): NodeFace {
   };
 }
 
-function nodeStatusText(entry?: NodeOverview, coverage?: Coverage): string {
+function nodeStatusText(entry?: NodeOverview, coverage?: Coverage | 'broken'): string {
   const { status = 'idle', when, currentStep, totalSteps } = entry ?? {};
+  if (status === 'idle' && coverage === 'broken') return t('table.assetMissing');
   if (status === 'idle' && coverage) return t(`table.coverage.${coverage}`);
   // That of any other state only says the state, in the language of the backend.
   if (status === 'scheduled' && when) return when;
