@@ -1,10 +1,9 @@
 import { createI18n, type MessageContext } from 'vue-i18n';
-import type { LocaleSetting } from '../../server/shared/records/config.ts';
+import type { Locale } from '../../server/shared/records/config.ts';
 import { recall, remember } from './remembered.ts';
 
 const LOCALE_KEY = 'vantrel-locale';
 
-export type Locale = Exclude<LocaleSetting, 'system'>;
 export type Texts = { [key: string]: string | Texts };
 type MessageFunction = (context: MessageContext) => string;
 type Messages = { [key: string]: MessageFunction | Messages };

@@ -1,5 +1,3 @@
-export type UpdateLocale = 'zh-CN' | 'en-US';
-
 /** What the boxes about updates say. */
 export const UPDATE_LABELS = {
   'en-US': {

@@ -2,8 +2,9 @@ import type { BrowserWindow, Dialog } from 'electron';
 import type { AppUpdater } from 'electron-updater';
 import type { CompanyCredentials } from '../../server/services/company/companyServer.ts';
 import { messageOf } from '../../server/shared/messageOf.ts';
+import type { Locale } from '../../server/shared/records/config.ts';
 import { headersFor } from './credentials.ts';
-import { UPDATE_LABELS, type UpdateLocale } from './texts.ts';
+import { UPDATE_LABELS } from './texts.ts';
 
 interface Surroundings {
   /** Downloads packages, verifies them, and installs them when the application quits. */
@@ -13,7 +14,7 @@ interface Surroundings {
   version: string;
   dialog: Pick<Dialog, 'showMessageBox'>;
   getCompanyServerAuth: () => CompanyCredentials | null;
-  getLocale: () => UpdateLocale;
+  getLocale: () => Locale;
   getWindow: () => BrowserWindow | null;
 }
 

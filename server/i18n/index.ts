@@ -1,8 +1,8 @@
 import { SYSTEM_LOCALE } from '../config.ts';
+import type { Locale } from '../shared/records/config.ts';
 import enUS from './locales/en-US/index.ts';
 import zhCN from './locales/zh-CN/index.ts';
 
-export type Locale = 'zh-CN' | 'en-US';
 export interface Catalogue {
   [name: string]: string | Catalogue;
 }

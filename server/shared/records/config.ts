@@ -11,7 +11,8 @@ export interface AdapterEntry {
 
 export type Theme = 'light' | 'dark' | 'system';
 export type AccentColor = 'indigo' | 'blue' | 'teal' | 'green' | 'purple' | 'rose' | 'orange';
-export type LocaleSetting = 'system' | 'zh-CN' | 'en-US';
+export type Locale = 'zh-CN' | 'en-US';
+export type LocaleSetting = 'system' | Locale;
 export type PermissionMode = 'allow' | 'ask' | 'deny';
 
 /** The settings file `config/app.json`. */

@@ -1,7 +1,7 @@
-import type { AccentColor, LocaleSetting, Theme } from '../../records/config.ts';
+import type { AccentColor, Locale, LocaleSetting, Theme } from '../../records/config.ts';
 import { ACCENTS, FEATURES, type Feature, LOCALES, THEMES } from './choices.ts';
 import type { MenuLabels } from './labels.ts';
-import { type MenuLocale, resolveHelpDocsUrl } from './language.ts';
+import { resolveHelpDocsUrl } from './language.ts';
 
 /** An entry as the desktop shell's platform takes it; the page draws the same ones itself. */
 export interface MenuItemTemplate {
@@ -123,7 +123,7 @@ export function choiceEntries(
 }
 
 export function helpEntries(
-  locale: MenuLocale,
+  locale: Locale,
   labels: MenuLabels,
   { helpUrl, hasLocalGuide }: MenuState,
   { onNavigate, onOpenAddress, onOpenOfflineHelp }: MenuActions,

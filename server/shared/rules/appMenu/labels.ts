@@ -1,4 +1,4 @@
-import type { MenuLocale } from './language.ts';
+import type { Locale } from '../../records/config.ts';
 
 const LABELS = {
   'en-US': {
@@ -97,7 +97,7 @@ const LABELS = {
     copyLogPath: '复制日志路径',
     openInBrowser: '在浏览器中打开',
   },
-} satisfies Record<MenuLocale, Record<string, string>>;
+} satisfies Record<Locale, Record<string, string>>;
 
 /** What begins a label that ends with the name of the brand. */
 const BEFORE_BRAND = {
@@ -107,7 +107,7 @@ const BEFORE_BRAND = {
 
 export type MenuLabels = ReturnType<typeof menuLabels>;
 
-export function menuLabels(locale: MenuLocale, brandName = 'Vantrel') {
+export function menuLabels(locale: Locale, brandName = 'Vantrel') {
   const { about, hide, quitApp, trayOpen } = BEFORE_BRAND[locale];
   return {
     ...LABELS[locale],
