@@ -54,7 +54,7 @@ test('the user draws a business, hands work from node to node, and lets agents d
   await button(page, 'Choose').press('Enter');
   await button(page, '+ Add').first().press('Enter');
   await page.getByRole('option', { name: 'Score' }).click();
-  await page.getByLabel('Duty agent', { exact: true }).selectOption('agent:ann');
+  await page.getByLabel('Resident agent', { exact: true }).selectOption('agent:ann');
 
   await button(page, '+ Output').press('Enter');
   await button(page, 'No fitting table? Create one').press('Enter');

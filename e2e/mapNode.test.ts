@@ -11,7 +11,7 @@ import { type ModelRequest, type ModelServer, startModelServer } from '../testin
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const panel = (page: Page, name: string) => page.getByRole('dialog', { name });
-const agentOnDuty = (page: Page) => page.getByRole('combobox', { name: 'Duty agent' });
+const agentOnDuty = (page: Page) => page.getByRole('combobox', { name: 'Resident agent' });
 
 async function openNode(page: Page, name: string): Promise<void> {
   await page.locator('.side').getByRole('button', { name: 'Business twin' }).click();
@@ -77,7 +77,7 @@ test('a workflow runs at a node, leaves a file, and is closed out by the second 
   await agentOnDuty(page).last().selectOption({ label: 'Agent ben · helper' });
   await button(page, 'Retry / reassign').click();
   await page.getByText('All rows are handed over').waitFor();
-  await page.getByText('Duty agent: Agent ben').waitFor();
+  await page.getByText('Resident agent: Agent ben').waitFor();
 
   await button(page, 'Back to Rating').click();
   await page.getByText('Completed · closed out').waitFor();

@@ -14,7 +14,6 @@ export default {
       offlineLong: 'Offline',
       noMessages: 'No messages yet',
       systemNotice: 'System Notifications',
-      directChat: 'Direct chat',
     },
     connector: {
       weixin: 'From WeChat',
@@ -237,7 +236,6 @@ export default {
       jobCreated: '[Created] Created job #{id} with {count} steps',
       agentError: 'Agent execution error: {msg}',
       offline: 'Agent is offline, cannot send messages',
-      cancelled: 'Cancelled',
       loadHistoryFailed: 'Failed to load history: {msg}',
     },
     errors: {

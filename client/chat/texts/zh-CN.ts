@@ -14,7 +14,6 @@ export default {
       offlineLong: '已离线',
       noMessages: '暂无聊天记录',
       systemNotice: '系统通知',
-      directChat: '私聊',
     },
     connector: {
       weixin: '来自微信',
@@ -235,7 +234,6 @@ export default {
       jobCreated: '[创建] 已创建新工作 #{id}，含 {count} 个步骤',
       agentError: 'Agent 执行出错：{msg}',
       offline: 'Agent 离线，无法发送消息',
-      cancelled: '已取消',
       loadHistoryFailed: '加载历史消息失败：{msg}',
     },
     errors: {

@@ -20,7 +20,6 @@ export default {
       delete: 'Delete Folder',
       namePlaceholder: 'Folder name',
       manage: 'Manage folder',
-      dragHint: 'Drag documents onto folders to organize',
       dropToRoot: 'Drop here to move out of the folder',
       moveTo: 'Move to',
     },

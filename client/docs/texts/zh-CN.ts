@@ -11,7 +11,6 @@ export default {
       delete: '删除文件夹',
       namePlaceholder: '文件夹名称',
       manage: '管理文件夹',
-      dragHint: '拖拽文档到文件夹进行归类',
       dropToRoot: '拖到此处移出文件夹',
       moveTo: '移动到',
     },

@@ -1,5 +1,5 @@
 export default {
-  title: 'Business twin',
+  title: 'Business Twin',
   subtitle: 'Maps the real business and how it runs, so that agents work together on the same understanding',
   back: 'Back to all businesses',
   gone: 'This business was deleted. Here are all others.',
@@ -14,7 +14,7 @@ export default {
     arrange: 'Arrange pipelines',
     arrangeHint: 'Add nodes and their duties',
     connect: 'Put it to work',
-    connectHint: 'Set up data, capabilities and the agent on duty',
+    connectHint: 'Set up data, capabilities and the resident agent',
     button: '+ New business',
   },
   card: {

@@ -19,7 +19,8 @@ export default {
   canEstablish: 'Available handoffs',
   establish: 'Add',
   noThanks: 'Dismiss',
-  handoffWiringFailed: 'The handoff was saved, but the duty subscription could not be updated: {message}',
+  handoffWiringFailed:
+    'The handoff was saved, but the resident agent’s subscription could not be updated: {message}',
   handoffSaveFailed: 'The handoff could not be saved',
-  handoffNoticeFailed: 'The duty subscription could not be changed',
+  handoffNoticeFailed: 'The resident agent’s subscription could not be changed',
 };

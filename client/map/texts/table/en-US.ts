@@ -67,7 +67,7 @@ export default {
   filePlaceholder: 'File path (inside app-data)',
   uploadFile: 'Choose file',
   uploading: 'Uploading…',
-  notWired: 'The table was created, but the agents on duty could not subscribe to it ({n} failed): {reason}',
+  notWired: 'The table was created, but the resident agents could not subscribe to it ({n} failed): {reason}',
   createTable: 'New table',
   tableName: 'Table name',
   tableNamePlaceholder: 'e.g. Topic Pool',
