@@ -11,6 +11,7 @@ export default {
   viewGallery: 'Gallery',
   viewChart: 'Chart',
   searchPlaceholder: 'Search rows…',
+  noMatch: 'No matching rows',
   noGroup: 'No grouping',
   groupBy: 'Group by',
   newRow: 'New row',

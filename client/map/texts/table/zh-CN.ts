@@ -11,6 +11,7 @@ export default {
   viewGallery: '画廊',
   viewChart: '图表',
   searchPlaceholder: '搜索行内容…',
+  noMatch: '没有匹配的行',
   noGroup: '不分组',
   groupBy: '分组',
   newRow: '新建行',
