@@ -9,6 +9,7 @@ import { matches } from './eventFilters.ts';
 import { hooksWaitingFor } from './eventHooks.ts';
 import { forgetFailures, recordFailure } from './failures.ts';
 import { isFiring, startFire } from './fire.ts';
+import { pauseOrphans } from './orphans.ts';
 import { removeAgentHooks } from './triggers.ts';
 
 /** At least so much lies between two fires of one trigger. */
@@ -22,12 +23,14 @@ export function onBroadcast(event: LiveEventName, data: LiveEvents[LiveEventName
   try {
     if (event === 'agent_deleted') {
       removeAgentHooks((data as LiveEvents['agent_deleted']).pureId);
+      pauseOrphans(event, data);
       return;
     }
     // To be asked before a turn's end is noted: a long one would otherwise begin again by its own end.
     const isOwnEvent = isOfTrigger(data);
     if (event === 'agent_progress') endWakes(data as LiveProgress);
     if (!isOwnEvent) wakeWaiting(event, data);
+    pauseOrphans(event, data);
   } catch (error) {
     console.error('[HookEngine] 事件分发异常:', (error as Error).message);
   }

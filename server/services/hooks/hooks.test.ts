@@ -223,3 +223,16 @@ test('triggers go with the agent or the node that they belong to, and with no ot
   removeNodeHooks('n1');
   expect(listTriggers().map(({ id }) => id)).toEqual([kept]);
 });
+
+test('a trigger that waits for something deleted is paused, and the user is told', () => {
+  const waits = [
+    onEvent('workflow_completed', { filters: { jobId: 'j1' } }),
+    onEvent('workflow_completed', { filters: { jobId: 'j2' } }),
+    onEvent('mail_message_received', { filters: { accountId: 'm1' } }),
+  ];
+  broadcast('job_deleted', { id: 'j1' });
+  broadcast('mail_account_updated', { accountId: 'm1', deleted: true });
+  const isOn = Object.fromEntries(listTriggers().map(({ id, enabled }) => [id, enabled]));
+  expect(waits.map(({ id }) => isOn[id])).toEqual([false, true, false]);
+  expect(queryAll("SELECT 1 FROM message_log WHERE type = 'hook_notice'")).toHaveLength(2);
+});
