@@ -2,7 +2,9 @@ import { computed, ref, shallowRef } from 'vue';
 import type { ChatAgent } from '../../../server/shared/records/chat.ts';
 import type { CrewRecord } from '../../../server/shared/records/runtime.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
+import { translate as t } from '../../shared/i18n.ts';
 import { useNavigation } from '../../shared/stores/navigation.ts';
+import { useToast } from '../../shared/toast.ts';
 import { readDraftFiles } from './drafts.ts';
 import { recallOpenChat } from './openChat.ts';
 import {
@@ -74,6 +76,10 @@ export function useSessions() {
       const session = findSession(id) ?? createSession({ id, type, isTyping, files: readDraftFiles(id) });
       return Object.assign(session, fields);
     });
+    const gone = list.value.find(
+      session => session.type === type && !own.includes(session) && isViewed(session),
+    );
+    if (gone) useToast().toast.info(t('chat.sessions.deleted', { name: gone.name }));
     list.value = [...list.value.filter(session => session.type !== type), ...own];
   }
 

@@ -10,6 +10,7 @@ export default {
       draft: '[Draft]',
       noAgents: 'No Agents online',
       configureAdapter: 'Configure an adapter in Settings',
+      deleted: '“{name}” was deleted',
       offline: 'Offline',
       offlineLong: 'Offline',
       noMessages: 'No messages yet',

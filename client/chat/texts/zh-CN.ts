@@ -9,6 +9,7 @@ export default {
       memberCount: '{count} 位成员',
       draft: '【草稿】',
       noAgents: '暂无 Agent 在线',
+      deleted: '「{name}」已被删除',
       configureAdapter: '请在设置中配置 Adapter',
       offline: '离线',
       offlineLong: '已离线',

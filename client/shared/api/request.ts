@@ -90,11 +90,21 @@ function explain(error: unknown, what: string, timedOut: boolean): RequestError 
   return new RequestError(t('failure.unreachable'));
 }
 
+/** What the backend says in one language only, as other clients rely on it. */
+const ONE_LANGUAGE: [RegExp, string][] = [
+  [new RegExp(`^${JOB_IN_PROGRESS}$`), 'jobInProgress'],
+  [/^Agent belongs to crew '(?<name>.*)' and cannot be deleted/s, 'agentInCrew'],
+  [/^无法删除该 Plandeck：它已被 \d+ 个工作步骤引用（涉及工作：(?<jobs>.*)）/s, 'plandeckInUse'],
+];
+
 /** The text that a failure shows: that of its code or its status where there is one, else the backend's own. */
 export function friendlyError({ message, status, data }: Partial<RequestError>): string {
   const known = textOfCode(data?.code, data);
   if (known) return known;
-  if (message === JOB_IN_PROGRESS) return t('failure.jobInProgress');
+  for (const [pattern, text] of ONE_LANGUAGE) {
+    const found = pattern.exec(message ?? '');
+    if (found) return t(`failure.${text}`, { ...found.groups });
+  }
   if (status && GENERAL_STATUSES.includes(status)) return t(`failure.${status}`);
   return message || (status ? `HTTP ${status}` : t('failure.unknown'));
 }

@@ -116,6 +116,8 @@ export default {
     timeout: 'The request timed out. Please try again later.',
     unreadable: 'Internal server error. Please check the backend log.',
     tooLong: 'A message can have 10,000 characters. Send it in parts, or as a file.',
+    agentInCrew: 'The agent belongs to the crew “{name}”. Take it out of there first.',
+    plandeckInUse: 'Jobs still use the card: {jobs}. Take it out of their steps first.',
     jobInProgress: 'It is running already.',
     unknown: 'Request failed',
   },

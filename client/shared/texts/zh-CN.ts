@@ -113,6 +113,8 @@ export default {
     timeout: '请求超时，请稍后重试',
     unreadable: '服务器内部错误，请检查后端日志',
     tooLong: '一条消息最多 10000 个字符，请分几次发送，或以文件形式上传',
+    agentInCrew: '该 Agent 属于项目组「{name}」，请先将它移出项目组',
+    plandeckInUse: '以下工作仍在使用这张卡片：{jobs}。请先从它们的步骤中移除',
     jobInProgress: '该工作正在执行中',
     unknown: '请求失败',
   },
