@@ -113,7 +113,8 @@ test('a long table is drawn as far as it is seen, and what is new or linked show
   const { page, backend, problems } = workbench;
   const call = mapCalls(backend);
   const [node] = await addNodes(backend, 'Stock');
-  const { id, ids } = await addTable(backend, node!, 'Parts', [{ name: 'Part' }]);
+  const fields = [{ name: 'Part' }, { name: 'Picture', type: 'file' }];
+  const { id, ids } = await addTable(backend, node!, 'Parts', fields);
   const database = new Database(join(backend.dataDir, 'db', 'morlith.db'));
   const add = database.prepare('INSERT INTO map_table_rows (id, table_id, values_json) VALUES (?, ?, ?)');
   database.transaction(() => {
@@ -143,6 +144,11 @@ test('a long table is drawn as far as it is seen, and what is new or linked show
   await Promise.all(changes);
   await page.getByRole('cell', { name: 'Changed 0' }).waitFor();
   expect(await box.evaluate(element => element.scrollTop)).toBe(place);
+
+  await press(page, 'Gallery');
+  await page.getByRole('article').first().waitFor();
+  expect(await page.getByRole('article').count()).toBeLessThan(100);
+  await press(page, 'Grid');
 
   await press(page, 'New row');
   await page.getByRole('textbox', { name: 'Part' }).fill('The newest');

@@ -1,6 +1,7 @@
 import { onScopeDispose, type Ref, ref } from 'vue';
 import type { BusinessTable, RowValues, TableRow } from '../../../server/shared/records/tables.ts';
 import { api } from '../../shared/api/index.ts';
+import { inParts } from '../inParts.ts';
 import { holdsText } from './holdsText.ts';
 import { linkTitles } from './linkTitles.ts';
 import { paced } from './paced.ts';
@@ -60,15 +61,9 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
 
   /** In parts, as an address can't name thousands. */
   async function readById(ids: string[]): Promise<TableRow[]> {
-    const starts = Array.from(
-      { length: Math.ceil(ids.length / ROW_PAGE_SIZE) },
-      (_, at) => at * ROW_PAGE_SIZE,
-    );
-    const answers = await Promise.all(
-      starts.map(from =>
-        api.getMapTableRowsById(table.value?.id ?? '', ids.slice(from, from + ROW_PAGE_SIZE)),
-      ),
-    );
+    const id = table.value?.id ?? '';
+    const parts = inParts(ids, ROW_PAGE_SIZE);
+    const answers = await Promise.all(parts.map(part => api.getMapTableRowsById(id, part)));
     return answers.flatMap(({ rows }) => rows);
   }
 

@@ -1,4 +1,5 @@
 import { api } from '../../../shared/api/index.ts';
+import { inParts } from '../../inParts.ts';
 
 /** As many as the backend changes at once. */
 const MAX_ROWS = 500;
@@ -13,8 +14,7 @@ export async function moveRows(
   }: { rowIds: string[]; values: Record<string, string>; onMoved: (ids: string[]) => void },
 ): Promise<number> {
   let updated = 0;
-  for (let from = 0; from < rowIds.length; from += MAX_ROWS) {
-    const some = rowIds.slice(from, from + MAX_ROWS);
+  for (const some of inParts(rowIds, MAX_ROWS)) {
     updated += (await api.batchUpdateMapRows(tableId, some, values)).updated;
     onMoved(some);
   }
