@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import type { Page } from 'playwright-core';
 import { openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { addJob, markerIn } from '../testing/jobs.ts';
 import { type ModelStep, startModelServer } from '../testing/modelServer.ts';
+import { countFrames, reportFrames } from './frames.ts';
 import { median, report } from './measure.ts';
 
 const JOBS = 1000;
@@ -65,27 +65,12 @@ report(
 );
 
 const bare = await page.context().newPage();
-const script = { path: join(import.meta.dirname, 'programs', 'inPage.js') };
-await Promise.all([bare.addScriptTag(script), page.addScriptTag(script)]);
-const still = await measure(bare, () => bare.waitForTimeout(5000));
-const running = await measure(page, async () => {
+const still = await countFrames(bare, () => bare.waitForTimeout(5000));
+const running = await countFrames(page, async () => {
   const events = await backend.events();
   await backend.json('/api/workflow/start', { body: { jobId: id } });
   await events.next('workflow_step_advanced', undefined, 60_000);
   events.close();
 });
-report(
-  'frames while a run writes its output, beside an empty page',
-  running.framesPerSecond,
-  still.framesPerSecond,
-  '/s',
-);
-console.log(`tasks over 50 ms: ${running.longTasks.map(Math.round).join(', ') || 'none'}`);
+reportFrames('frames while a run writes its output, beside an empty page', running, still);
 process.exit();
-
-async function measure(target: Page, work: () => Promise<unknown>) {
-  await target.bringToFront();
-  await target.evaluate('startCounting()');
-  await work();
-  return (await target.evaluate('stopCounting()')) as { framesPerSecond: number; longTasks: number[] };
-}

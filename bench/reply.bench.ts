@@ -1,9 +1,8 @@
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { openWorkbench } from '../testing/browser.ts';
 import { answerReview, withModel } from '../testing/chat.ts';
 import { type ModelStep, startModelServer } from '../testing/modelServer.ts';
-import { report } from './measure.ts';
+import { countFrames, reportFrames } from './frames.ts';
 
 const MESSAGES = 200;
 const REPLY_LENGTH = 50_000;
@@ -45,13 +44,11 @@ for (let at = 0; at < MESSAGES; at++) {
 }
 
 const bare = await page.context().newPage();
-const script = { path: join(import.meta.dirname, 'programs', 'inPage.js') };
-await Promise.all([bare.addScriptTag(script), page.addScriptTag(script)]);
 const pace = JSON.stringify({ length: PLAIN_LENGTH, stepLength: STEP_LENGTH, stepMs: STEP_MS });
 
 for (const slowdown of [1, 4]) {
-  const plain = await measure(bare, slowdown, () => bare.evaluate(`writePlainText(${pace})`));
-  const ours = await measure(page, slowdown, async () => {
+  const plain = await countSlowed(bare, slowdown, () => bare.evaluate(`writePlainText(${pace})`));
+  const ours = await countSlowed(page, slowdown, async () => {
     const events = await backend.events();
     await page.getByRole('textbox').fill('Explain the numbers');
     await page.keyboard.press('Enter');
@@ -60,8 +57,7 @@ for (const slowdown of [1, 4]) {
     events.close();
   });
   const speed = slowdown === 1 ? '' : `, processor slowed ${slowdown} times`;
-  report(`frames while a long reply grows${speed}`, ours.framesPerSecond, plain.framesPerSecond, '/s');
-  console.log(`tasks over 50 ms${speed}: ${ours.longTasks.map(Math.round).join(', ') || 'none'}`);
+  reportFrames(`frames while a long reply grows${speed}`, ours, plain);
 }
 process.exit();
 
@@ -70,13 +66,11 @@ function growing(text: string): ModelStep[] {
   return pieces.flatMap(piece => [{ text: piece }, { wait: STEP_MS }]);
 }
 
-async function measure(target: Page, slowdown: number, work: () => Promise<unknown>) {
-  await target.bringToFront();
+/** As on a slower processor. */
+async function countSlowed(target: Page, slowdown: number, work: () => Promise<unknown>) {
   const session = await target.context().newCDPSession(target);
   await session.send('Emulation.setCPUThrottlingRate', { rate: slowdown });
-  await target.evaluate('startCounting()');
-  await work();
-  const counted = await target.evaluate('stopCounting()');
+  const counted = await countFrames(target, work);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
-  return counted as { framesPerSecond: number; longTasks: number[] };
+  return counted;
 }

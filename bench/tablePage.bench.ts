@@ -1,16 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import type { Page } from 'playwright-core';
 import { openWorkbench } from '../testing/browser.ts';
 import { addNodes, addTable, mapCalls, showMap } from '../testing/map.ts';
+import { countFrames, reportFrames, scroll, scrollThrough } from './frames.ts';
 import { median, report } from './measure.ts';
 
 const ROWS = 10_000;
 const CHANGES = 100;
 /** How long an agent needs for one row, at its fastest. */
 const PACE_MS = 10;
-const SCROLL_MS = 4000;
 
 await using workbench = await openWorkbench({ prepare: showMap });
 const { page, backend } = workbench;
@@ -76,6 +75,7 @@ report(`requests while an agent changes ${CHANGES} rows, beside the changes`, re
 const loadingAt = performance.now();
 await scroll(
   page,
+  '.grid-box',
   `box.scrollTop = box.scrollHeight - box.clientHeight - 100;
   isOver = box.querySelector('table').ariaRowCount > ${ROWS};`,
 );
@@ -84,43 +84,8 @@ console.log(`${ROWS} rows loaded by scrolling: ${Math.round(performance.now() - 
 const bare = await page.context().newPage();
 await bare.setContent(`<div class="grid-box" style="height: 100vh; overflow: auto">
   <table>${'<tr style="height: 34px">'.concat('<td>Part 1000'.repeat(10)).repeat(ROWS)}</table></div>`);
-const script = { path: join(import.meta.dirname, 'programs', 'inPage.js') };
-await Promise.all([bare.addScriptTag(script), page.addScriptTag(script)]);
-const plain = await measureScrolling(bare);
-const ours = await measureScrolling(page);
-report(
-  `frames while ${ROWS} rows scroll, beside a plain table`,
-  ours.framesPerSecond,
-  plain.framesPerSecond,
-  '/s',
-);
-console.log(`tasks over 50 ms: ${ours.longTasks.map(Math.round).join(', ') || 'none'}`);
+const plain = await countFrames(bare, () => scrollThrough(bare, '.grid-box'));
+const ours = await countFrames(page, () => scrollThrough(page, '.grid-box'));
+reportFrames(`frames while ${ROWS} rows scroll, beside a plain table`, ours, plain);
 console.log(`rows in the page: ${await page.getByRole('row').count()}`);
 process.exit();
-
-/** From the top to the end and back, so fast that every frame shows other rows. */
-async function measureScrolling(target: Page) {
-  await target.bringToFront();
-  await target.evaluate('startCounting()');
-  await scroll(
-    target,
-    `const at = (now - startedAt) / ${SCROLL_MS};
-    box.scrollTop = (box.scrollHeight - box.clientHeight) * (1 - Math.abs(1 - 2 * at));
-    isOver = at >= 1;`,
-  );
-  return (await target.evaluate('stopCounting()')) as { framesPerSecond: number; longTasks: number[] };
-}
-
-function scroll(target: Page, inEachFrame: string): Promise<unknown> {
-  return target.evaluate(`new Promise(resolve => {
-    const box = document.querySelector('.grid-box');
-    const startedAt = performance.now();
-    let isOver = false;
-    const scroll = now => {
-      ${inEachFrame}
-      if (isOver) resolve();
-      else requestAnimationFrame(scroll);
-    };
-    requestAnimationFrame(scroll);
-  })`);
-}
