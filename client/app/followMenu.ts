@@ -1,8 +1,7 @@
 import type { MenuAction } from '../../server/shared/records/config.ts';
 import { desktopBridge } from '../shared/desktopBridge.ts';
-import { useDocsStore } from '../shared/stores/docs.ts';
-import { useNavigation } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';
+import { openFromMenu } from './openFromMenu.ts';
 
 /** Does what the user chooses in the menus of the desktop shell; the returned function stops that. */
 export function followMenu(): () => void {
@@ -13,9 +12,7 @@ function act(action: MenuAction) {
   const settings = useSettingsStore();
   switch (action.type) {
     case 'navigate':
-      if (action.docId) useDocsStore().pendingDocId = action.docId;
-      useNavigation().currentAppTab = action.tab;
-      return;
+      return openFromMenu(action.tab, action.docId);
     case 'features':
       return settings.setFeatures(action.features);
     case 'theme':

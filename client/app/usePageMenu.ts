@@ -14,10 +14,9 @@ import { buildPageMenu, type MenuItemTemplate } from '../../server/shared/rules/
 import { api } from '../shared/api/index.ts';
 import { clientI18n, translate } from '../shared/i18n.ts';
 import { type MenuEntry, openMenu } from '../shared/menu.ts';
-import { useDocsStore } from '../shared/stores/docs.ts';
-import { useNavigation } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings.ts';
 import { useToast } from '../shared/toast.ts';
+import { openFromMenu } from './openFromMenu.ts';
 
 const ICONS: Record<string, Component> = {
   settings: Settings,
@@ -33,8 +32,6 @@ const ICONS: Record<string, Component> = {
 /** The menu of the page in a plain browser; the desktop shell has one of its own. Answers what opens it. */
 export function usePageMenu(): (event: MouseEvent) => void {
   const settings = useSettingsStore();
-  const navigation = useNavigation();
-  const docs = useDocsStore();
   const { toast } = useToast();
   const facts = ref<MenuFacts>({ helpUrl: null, hasLocalGuide: false, logFile: null });
 
@@ -43,10 +40,6 @@ export function usePageMenu(): (event: MouseEvent) => void {
     facts.value = await api.getMenuFacts().catch(() => facts.value);
   }
   void readFacts();
-
-  async function open(tab: 'settings' | 'docs', docId?: string): Promise<void> {
-    if ((await navigation.openTab(tab)) && docId) docs.pendingDocId = docId;
-  }
 
   async function copy(text: string): Promise<void> {
     await navigator.clipboard.writeText(text);
@@ -57,7 +50,7 @@ export function usePageMenu(): (event: MouseEvent) => void {
     buildPageMenu(
       { ...settings, ...facts.value, hostLocale: navigator.language },
       {
-        onNavigate: (tab, extra) => open(tab, extra?.docId),
+        onNavigate: (tab, extra) => openFromMenu(tab, extra?.docId),
         onOpenAddress: address => window.open(address, '_blank', 'noopener'),
         onOpenOfflineHelp: () =>
           window.open(
