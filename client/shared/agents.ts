@@ -1,4 +1,6 @@
+import { shallowReactive } from 'vue';
 import type { ChatAgent } from '../../server/shared/records/chat.ts';
+import { bare } from '../../server/shared/rules/agentId.ts';
 import { translate as t } from './i18n.ts';
 
 type NamedAgent = Pick<ChatAgent, 'id' | 'name'>;
@@ -19,9 +21,12 @@ export function findAgent<Agent extends NamedAgent>(
   );
 }
 
-/** How an agent is called; one that is gone by the id that is left of it. */
+/** What deleted agents were called, by their bare ids. */
+export const formerNames = shallowReactive<Record<string, string>>({});
+
+/** How an agent is called, or was; one that nobody knows any more by its id. */
 export const agentName = (agents: NamedAgent[], reference: string | null | undefined): string =>
-  findAgent(agents, reference)?.name || reference || '';
+  findAgent(agents, reference)?.name || formerNames[bare(reference)] || reference || '';
 
 /** An agent as it is offered where one is chosen, with the runtime that it works in; `mark` says more about it. */
 export function agentLabel({ name, adapter }: { name: string; adapter?: string }, mark = ''): string {

@@ -2,12 +2,14 @@ import type { Express } from 'express';
 import type { AgentAdapter } from '../adapter/index.ts';
 import { activeAdapters } from '../services/adapters/activeAdapters.ts';
 import type { ChatAgent } from '../shared/records/chat.ts';
+import { formerAgentNames } from '../storage/personas/index.ts';
 
 /** Whom the user can talk to. */
 export function setupAgentsRoutes(app: Express): void {
   app.get('/api/agents', async (_req, res) => {
     const lists = await Promise.all([...activeAdapters].map(([name, adapter]) => agentsOf(name, adapter)));
-    res.json({ agents: lists.flat() });
+    const former = formerAgentNames();
+    res.json({ agents: lists.flat(), ...(Object.keys(former).length > 0 && { former }) });
   });
 }
 

@@ -116,6 +116,9 @@ contextLength: null
   expect(await call('DELETE', '/agents/CrewAI:agent-001')).toMatchObject({ answer: { success: true } });
   await events.next('agent_deleted', ({ id, pureId }) => id === 'agent-001' && pureId === id);
   expect((await call('GET', '/agents')).answer.agents).toEqual([]);
+  // What it has said and done is still shown under its name.
+  const { former } = await backend.json('/api/agents');
+  expect(former).toEqual({ 'agent-001': updated.answer.agent.name });
 });
 
 test('numbers agents after the highest number in use', async () => {

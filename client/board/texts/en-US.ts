@@ -144,6 +144,7 @@ export default {
     },
     toast: {
       jobDeleted: 'Job deleted',
+      jobGone: 'This job was deleted',
       deleteFailed: 'Delete failed: {msg}',
       saveFailed: 'Save failed: {msg}',
       idCopied: 'Job ID copied',

@@ -130,6 +130,7 @@ export default {
     },
     toast: {
       jobDeleted: '工作已删除',
+      jobGone: '这项工作已被删除',
       deleteFailed: '删除失败：{msg}',
       saveFailed: '保存失败：{msg}',
       idCopied: '工作 ID 已复制',

@@ -3,6 +3,7 @@ import { computed, ref, watch } from 'vue';
 import type { ChatEvents } from '../../../server/shared/records/chat.ts';
 import { bare, isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { CHAT_NOTE } from '../../../server/shared/rules/chatMessage.ts';
+import { formerNames } from '../../shared/agents.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/liveEvents.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
@@ -30,7 +31,7 @@ export const useChatStore = defineStore('chat', () => {
 
   /** How an agent is called; what isn't an agent of the list keeps its id. */
   function nameOf(id: string | null | undefined): string {
-    return board.agents.find(agent => isSameAgent(agent.id, id))?.name ?? bare(id);
+    return board.agents.find(agent => isSameAgent(agent.id, id))?.name ?? formerNames[bare(id)] ?? bare(id);
   }
 
   const agentOf = ({ agentId }: ChatSession) => board.agents.find(({ id }) => id === agentId);

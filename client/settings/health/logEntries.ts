@@ -1,5 +1,6 @@
 import type { ChatAgent } from '../../../server/shared/records/chat.ts';
-import { findAgent } from '../../shared/agents.ts';
+import { bare } from '../../../server/shared/rules/agentId.ts';
+import { findAgent, formerNames } from '../../shared/agents.ts';
 import { translate as t } from '../../shared/i18n.ts';
 
 /** A stored message, whose sender is `from_agent`, or the data of a live event, where it is `from`. */
@@ -41,7 +42,7 @@ export function senderOf({ from, from_agent }: LogEntry, agents: ChatAgent[]): s
   const sender = from ?? from_agent ?? '';
   if (sender === 'system' || sender === 'dashboard') return t(`monitor.logs.${sender}`);
   // An agent that is gone leaves the id, with the name of its adapter before it.
-  return findAgent(agents, sender)?.name ?? sender.split(':')[1] ?? sender;
+  return findAgent(agents, sender)?.name ?? formerNames[bare(sender)] ?? sender.split(':')[1] ?? sender;
 }
 
 /** What an entry says, in a line. */

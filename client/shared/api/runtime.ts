@@ -12,7 +12,7 @@ import { request, url } from './request.ts';
 
 /** The built-in agent runtime: its agents, crews, models, MCP servers and web search. */
 export const runtimeApi = {
-  getAgents: () => request<{ agents?: ChatAgent[] }>('GET', '/api/agents'),
+  getAgents: () => request<{ agents?: ChatAgent[]; former?: Record<string, string> }>('GET', '/api/agents'),
   getCrewaiAgents: () => request<{ agents?: AgentRecord[] }>('GET', '/api/crewai/agents'),
   createCrewaiAgent: (agent: object) => request('POST', '/api/crewai/agents', agent),
   updateCrewaiAgent: (id: string, fields: object) => request('PATCH', url`/api/crewai/agents/${id}`, fields),

@@ -3,6 +3,7 @@ import { ref } from 'vue';
 import type { ChatAgent, ChatEvents } from '../../../server/shared/records/chat.ts';
 import type { Job } from '../../../server/shared/records/jobs.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
+import { agentName, formerNames } from '../agents.ts';
 import { api, RequestError } from '../api/index.ts';
 import type { JobFields } from '../api/jobs.ts';
 import { sseBus } from '../liveEvents.ts';
@@ -26,6 +27,7 @@ export const useBoardStore = defineStore('board', () => {
 
   const readAgents = sharedRead(api.getAgents, answer => {
     agents.value = answer.agents ?? [];
+    Object.assign(formerNames, answer.former);
     isRead.value = true;
     failure.value = '';
   });
@@ -98,6 +100,7 @@ export const useBoardStore = defineStore('board', () => {
       adapter_connected: fetchAgents,
       adapter_disconnected: fetchAgents,
       agent_deleted: ({ id, pureId }: { id: string; pureId: string }) => {
+        formerNames[pureId] = agentName(agents.value, pureId);
         agents.value = agents.value.filter(agent => agent.id !== id && !isSameAgent(agent.id, pureId));
       },
       agent_status: async ({ agentId, status }: ChatEvents['agent_status']) => {

@@ -1,5 +1,5 @@
 import type { CrewDefinition, PersonaText } from '../../shared/records/runtime.ts';
-import { parseAgentMd } from '../../storage/personas/index.ts';
+import { formerAgentNames, parseAgentMd } from '../../storage/personas/index.ts';
 import type { CrewRosterEntry } from './types.ts';
 
 /** The members in the order in which they speak. */
@@ -21,9 +21,9 @@ export function buildRoster({
   });
 }
 
-/** What the others call a member. */
+/** What the others call a member, also one who was deleted. */
 export function memberName(agentId: string, persona = parseAgentMd(agentId)): string {
-  return textOf(persona?.name) || agentId;
+  return textOf(persona?.name) || formerAgentNames()[agentId] || agentId;
 }
 
 /** Who leads; the first member where nobody was chosen. */

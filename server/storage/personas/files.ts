@@ -11,7 +11,7 @@ export const BUILT_IN_AGENTS_DIR = join(SERVER_DIR, 'routes', 'default-agents');
 /** The file names, one a line, of the built-in agents that the user has deleted. */
 export const DELETED_BUILT_INS_FILE = join(AGENTS_DIR, '.deleted-defaults');
 
-/** The ids, one a line, of deleted agents: another one would inherit what they have left behind. */
+/** The ids and names, an agent a line, of those deleted: another one would inherit what they have left behind. */
 const USED_IDS_FILE = join(AGENTS_DIR, '.used-ids');
 
 /** The persona file of an agent; null when the id can't name a file in the agents' folder. */
@@ -29,9 +29,19 @@ export function agentIds(): string[] {
 
 /** What no new agent may be called. */
 export function usedAgentIds(): string[] {
-  const deleted = existsSync(USED_IDS_FILE) ? readFileSync(USED_IDS_FILE, 'utf8').split('\n') : [];
-  return [...agentIds(), ...deleted];
+  return [...agentIds(), ...readDeleted().map(([id]) => id!)];
 }
+
+/** What deleted agents were called, by id: what they have said and done is still there. */
+export const formerAgentNames = (): Record<string, string> =>
+  Object.fromEntries(readDeleted().flatMap(([id, name]) => (id && name ? [[id, name]] : [])));
+
+const readDeleted = (): string[][] =>
+  existsSync(USED_IDS_FILE)
+    ? readFileSync(USED_IDS_FILE, 'utf8')
+        .split('\n')
+        .map(line => line.split('\t'))
+    : [];
 
 /** The agent with this bare id as its file describes it now; null when there is no such agent. */
 export function parseAgentMd(agentId: string): AgentPersona | null {
@@ -56,7 +66,8 @@ export function writeAgentMd(agent: StoredAgent): void {
 export function deletePersonaFile(id: string): void {
   const file = personaFile(id);
   if (!file || !existsSync(file)) return;
-  appendFileSync(USED_IDS_FILE, `${id}\n`);
+  const name = String(parseAgentMd(id)?.name ?? '').replace(/\s+/g, ' ');
+  appendFileSync(USED_IDS_FILE, `${id}\t${name}\n`);
   try {
     unlinkSync(file);
   } catch (error) {
