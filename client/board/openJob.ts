@@ -81,11 +81,6 @@ export function keepFresh(read: () => unknown): void {
   const onEvent = ({ jobId }: { jobId: string }) => void (jobId === open.id && read());
   whileShown(() => {
     read();
-    const release = sseBus.follow(Object.fromEntries(EVENTS.map(event => [event, onEvent])));
-    sseBus.onReconnected(read);
-    return () => {
-      release();
-      sseBus.offReconnected(read);
-    };
+    return sseBus.follow(Object.fromEntries(EVENTS.map(event => [event, onEvent])), { onReconnected: read });
   });
 }

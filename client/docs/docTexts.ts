@@ -167,16 +167,20 @@ export const useDocTexts = defineStore('docTexts', () => {
     unsentTexts.drop(id);
   }
 
-  sseBus.follow({
-    doc_updated: ({ id }) => {
-      // What is on its way may be older than the event.
-      if (texts.has(id) || turns.has(id)) void refresh(id);
+  sseBus.follow(
+    {
+      doc_updated: ({ id }) => {
+        // What is on its way may be older than the event.
+        if (texts.has(id) || turns.has(id)) void refresh(id);
+      },
+      doc_deleted: ({ id }) => forget(id),
     },
-    doc_deleted: ({ id }) => forget(id),
-  });
-  sseBus.onReconnected(() => {
-    for (const id of [...texts.keys()]) void refresh(id);
-  });
+    {
+      onReconnected() {
+        for (const id of [...texts.keys()]) void refresh(id);
+      },
+    },
+  );
 
   /** The page may be closed before the next timer. */
   function saveAtOnce(): void {

@@ -9,6 +9,10 @@ const MAX_DELAY_MS = 30_000;
 type Handler<Name extends LiveEventName = LiveEventName> = (data: LiveEvents[Name]) => void;
 type HandlerTable = { [Name in LiveEventName]?: Handler<Name> };
 type Callback = () => void;
+interface Losses {
+  onReconnect?: Callback;
+  onReconnected?: Callback;
+}
 
 const handlers = new Map<string, Set<Handler>>();
 const lostCallbacks = new Set<Callback>();
@@ -31,12 +35,16 @@ export const sseBus = {
   off<Name extends LiveEventName>(event: Name, handler: Handler<Name>): void {
     handlers.get(event)?.delete(handler as Handler);
   },
-  /** Registers a table of handlers, one an event; the returned function takes them back. */
-  follow(table: HandlerTable): () => void {
+  /** Registers a table of handlers, one an event, and who hears of losses; the returned function takes all back. */
+  follow(table: HandlerTable, { onReconnect, onReconnected }: Losses = {}): () => void {
     const entries = Object.entries(table) as [LiveEventName, Handler][];
     for (const [event, handler] of entries) sseBus.on(event, handler);
+    if (onReconnect) sseBus.onReconnect(onReconnect);
+    if (onReconnected) sseBus.onReconnected(onReconnected);
     return () => {
       for (const [event, handler] of entries) sseBus.off(event, handler);
+      if (onReconnect) sseBus.offReconnect(onReconnect);
+      if (onReconnected) sseBus.offReconnected(onReconnected);
     };
   },
   /** Called each time the stream fails. */

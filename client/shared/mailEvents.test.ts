@@ -10,14 +10,14 @@ function follow() {
   const reconnected = new Set<() => void>();
   let handlers: Record<string, (data: unknown) => void> = {};
   const end = subscribeMailEvents(callback, {
-    follow: table => {
+    follow: (table, { onReconnected = () => {} } = {}) => {
       handlers = table as typeof handlers;
+      reconnected.add(onReconnected);
       return () => {
         handlers = {};
+        reconnected.delete(onReconnected);
       };
     },
-    onReconnected: added => void reconnected.add(added),
-    offReconnected: removed => void reconnected.delete(removed),
   });
   const tell = (accountId: string) => handlers.mail_thread_updated?.({ accountId });
   return { callback, reconnected, end, tell };

@@ -11,7 +11,7 @@ const LONGEST_WAIT_MS = 3000;
  */
 export function subscribeMailEvents(
   callback: () => void,
-  bus: Pick<typeof sseBus, 'follow' | 'onReconnected' | 'offReconnected'> = sseBus,
+  bus: Pick<typeof sseBus, 'follow'> = sseBus,
   pauseMs = PAUSE_MS,
 ): () => void {
   let last = { key: '', at: Number.NEGATIVE_INFINITY };
@@ -34,20 +34,20 @@ export function subscribeMailEvents(
   }
 
   const on = (event: string) => (data: unknown) => accept(`${event}:${JSON.stringify(data)}`);
-  const unfollow = bus.follow({
-    mail_account_updated: on('mail_account_updated'),
-    mail_thread_updated: on('mail_thread_updated'),
-    mail_outbox_updated: on('mail_outbox_updated'),
-    mail_message_received: on('mail_message_received'),
-    // Until then, mail answers nobody.
-    system_ready: on('system_ready'),
-  });
-  const onReconnected = () => accept(':');
-  bus.onReconnected(onReconnected);
+  const unfollow = bus.follow(
+    {
+      mail_account_updated: on('mail_account_updated'),
+      mail_thread_updated: on('mail_thread_updated'),
+      mail_outbox_updated: on('mail_outbox_updated'),
+      mail_message_received: on('mail_message_received'),
+      // Until then, mail answers nobody.
+      system_ready: on('system_ready'),
+    },
+    { onReconnected: () => accept(':') },
+  );
 
   return () => {
     clearTimeout(timer);
     unfollow();
-    bus.offReconnected(onReconnected);
   };
 }

@@ -84,25 +84,24 @@ export function useHooks() {
   }
 
   void refresh();
-  const release = sseBus.follow({
-    hook_created: refresh,
-    hook_updated: refresh,
-    hook_deleted: refresh,
-    hook_fired: ({ hookId }) => {
-      void refresh();
-      if (hookId === openId.value) void refreshFires();
+  const release = sseBus.follow(
+    {
+      hook_created: refresh,
+      hook_updated: refresh,
+      hook_deleted: refresh,
+      hook_fired: ({ hookId }) => {
+        void refresh();
+        if (hookId === openId.value) void refreshFires();
+      },
+      // The turn of a firing has ended.
+      agent_status: ({ agentId, status }) => {
+        const hook = list.value?.find(({ id }) => id === openId.value);
+        if (status === 'idle' && isSameAgent(hook?.agentId, agentId)) void refreshFires();
+      },
     },
-    // The turn of a firing has ended.
-    agent_status: ({ agentId, status }) => {
-      const hook = list.value?.find(({ id }) => id === openId.value);
-      if (status === 'idle' && isSameAgent(hook?.agentId, agentId)) void refreshFires();
-    },
-  });
-  sseBus.onReconnected(refresh);
-  onBeforeUnmount(() => {
-    release();
-    sseBus.offReconnected(refresh);
-  });
+    { onReconnected: refresh },
+  );
+  onBeforeUnmount(release);
 
   return reactive({
     list,

@@ -35,12 +35,10 @@ beforeEach(() => {
     const told = await (typeof answer === 'function' ? answer(request) : answer);
     return told instanceof Response ? told : Response.json(told);
   });
-  vi.spyOn(sseBus, 'follow').mockImplementation(handlers => {
+  vi.spyOn(sseBus, 'follow').mockImplementation((handlers, { onReconnected = () => {} } = {}) => {
     live = handlers as Handlers;
+    reconnect = onReconnected;
     return () => {};
-  });
-  vi.spyOn(sseBus, 'onReconnected').mockImplementation(callback => {
-    reconnect = callback;
   });
   setActivePinia(createPinia());
   setClientLocale('en-US');

@@ -5,6 +5,7 @@ import { bare, isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { CHAT_NOTE } from '../../../server/shared/rules/chatMessage.ts';
 import { formerNames } from '../../shared/agents.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { liveConnection } from '../../shared/liveConnection.ts';
 import { sseBus } from '../../shared/liveEvents.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { useSettingsStore } from '../../shared/stores/settings.ts';
@@ -110,28 +111,19 @@ export const useChatStore = defineStore('chat', () => {
     await history.catchUp();
   };
 
-  let release = () => {};
-
-  function connectSSE(): void {
-    release();
-    const stopFollowing = sseBus.follow({
-      agent_progress: onProgress,
-      agent_message: cards.onMessage,
-      connector_message: cards.onConnectorMessage,
-      log: onLog,
-      llm_proxy_degraded: ({ model }: { model: string }) =>
-        toast.warn(t('chat.proxyDegraded', { model }), DEGRADED_MS),
-    });
-    sseBus.onReconnect(noteLoss);
-    sseBus.onReconnected(noteReturn);
-    release = () => {
-      stopFollowing();
-      sseBus.offReconnect(noteLoss);
-      sseBus.offReconnected(noteReturn);
-    };
-  }
-
-  const cleanupSSE = () => release();
+  const { connectSSE, cleanupSSE } = liveConnection(() =>
+    sseBus.follow(
+      {
+        agent_progress: onProgress,
+        agent_message: cards.onMessage,
+        connector_message: cards.onConnectorMessage,
+        log: onLog,
+        llm_proxy_degraded: ({ model }: { model: string }) =>
+          toast.warn(t('chat.proxyDegraded', { model }), DEGRADED_MS),
+      },
+      { onReconnect: noteLoss, onReconnected: noteReturn },
+    ),
+  );
 
   return {
     sessions: sessions.list,

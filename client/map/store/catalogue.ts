@@ -2,6 +2,7 @@ import { defineStore } from 'pinia';
 import { computed } from 'vue';
 import { bare } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../../shared/api/index.ts';
+import { liveConnection } from '../../shared/liveConnection.ts';
 import { sseBus } from '../../shared/liveEvents.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { loaded } from '../loaded.ts';
@@ -18,15 +19,10 @@ export const useCatalogueStore = defineStore('mapCatalogue', () => {
     async () => (await api.getHooks()).hooks ?? [],
   );
 
-  let release = () => {};
+  const reload = hookList.loadSoon;
+  const connection = liveConnection(() =>
+    sseBus.follow({ hook_created: reload, hook_updated: reload, hook_deleted: reload }),
+  );
 
-  function connectSSE(): void {
-    release();
-    const reload = hookList.loadSoon;
-    release = sseBus.follow({ hook_created: reload, hook_updated: reload, hook_deleted: reload });
-  }
-
-  const cleanupSSE = () => release();
-
-  return { jobs, agents, hooks: hookList.content, connectSSE, cleanupSSE };
+  return { jobs, agents, hooks: hookList.content, ...connection };
 });

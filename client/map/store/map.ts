@@ -3,6 +3,7 @@ import { computed, ref, shallowRef } from 'vue';
 import type { NodeOverview } from '../../../server/shared/records/map.ts';
 import { api } from '../../shared/api/index.ts';
 import { businessNodes } from '../../shared/businessNodes.ts';
+import { liveConnection } from '../../shared/liveConnection.ts';
 import { sseBus } from '../../shared/liveEvents.ts';
 import { loaded } from '../loaded.ts';
 
@@ -45,11 +46,8 @@ export const useMapStore = defineStore('map', () => {
   /** The latest run at a node that has given a result. */
   const deliveryPulse = shallowRef<{ nodeId: string; executionId: string } | null>(null);
 
-  let release = () => {};
-
-  function connectSSE(): void {
-    release();
-    release = sseBus.follow({
+  const { connectSSE, cleanupSSE } = liveConnection(() =>
+    sseBus.follow({
       map_updated() {
         for (const each of [tree, overview, contractStatus, flow, dataRefs, businessTables]) each.loadSoon();
       },
@@ -62,10 +60,8 @@ export const useMapStore = defineStore('map', () => {
         if (status === 'completed' && hasOutput && nodeId) deliveryPulse.value = { nodeId, executionId };
         overview.loadSoon();
       },
-    });
-  }
-
-  const cleanupSSE = () => release();
+    }),
+  );
 
   return {
     tree,

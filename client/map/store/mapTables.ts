@@ -3,6 +3,7 @@ import { computed, ref, shallowRef, watch } from 'vue';
 import type { BusinessTable, TableChange } from '../../../server/shared/records/tables.ts';
 import { api, RequestError } from '../../shared/api/index.ts';
 import { translate } from '../../shared/i18n.ts';
+import { liveConnection } from '../../shared/liveConnection.ts';
 import { sseBus } from '../../shared/liveEvents.ts';
 import { useToast } from '../../shared/toast.ts';
 import { isMapShown, loaded } from '../loaded.ts';
@@ -112,19 +113,9 @@ export const useMapTablesStore = defineStore('mapTables', () => {
     if (isShown && isMissed) refreshSoon();
   });
 
-  let release = () => {};
-
-  function connectSSE(): void {
-    release();
-    const unfollow = sseBus.follow({ table_updated: onTableUpdated });
-    sseBus.onReconnected(refreshSoon);
-    release = () => {
-      unfollow();
-      sseBus.offReconnected(refreshSoon);
-    };
-  }
-
-  const cleanupSSE = () => release();
+  const connection = liveConnection(() =>
+    sseBus.follow({ table_updated: onTableUpdated }, { onReconnected: refreshSoon }),
+  );
 
   return {
     tables,
@@ -145,7 +136,6 @@ export const useMapTablesStore = defineStore('mapTables', () => {
     fetchRows: ({ append = false } = {}) => (append ? main.loadMore() : main.load()),
     ...rowsOfTable,
 
-    connectSSE,
-    cleanupSSE,
+    ...connection,
   };
 });

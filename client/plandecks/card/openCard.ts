@@ -57,24 +57,22 @@ export function useOpenCard() {
   const ifOpen = (action: () => unknown) => (event: { id: string }) =>
     void (event.id === id.value && action());
   whileShown(() => {
-    const release = sseBus.follow({
-      plandeck_updated: ifOpen(refresh),
-      // Another card under the same id, unless the page has read it already.
-      plandeck_created: ifOpen(async () => {
-        const before = JSON.stringify(card.value);
-        await refresh();
-        if (JSON.stringify(card.value) !== before) turn.value++;
-      }),
-      plandeck_deleted: ifOpen(() => {
-        close();
-        toast.success(t('plandeck.toast.deleteSuccess'));
-      }),
-    });
-    sseBus.onReconnected(refresh);
-    return () => {
-      release();
-      sseBus.offReconnected(refresh);
-    };
+    return sseBus.follow(
+      {
+        plandeck_updated: ifOpen(refresh),
+        // Another card under the same id, unless the page has read it already.
+        plandeck_created: ifOpen(async () => {
+          const before = JSON.stringify(card.value);
+          await refresh();
+          if (JSON.stringify(card.value) !== before) turn.value++;
+        }),
+        plandeck_deleted: ifOpen(() => {
+          close();
+          toast.success(t('plandeck.toast.deleteSuccess'));
+        }),
+      },
+      { onReconnected: refresh },
+    );
   });
 
   return reactive({ id, card, turn, open, close, refresh });

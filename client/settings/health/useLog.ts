@@ -39,12 +39,10 @@ export function useLog() {
   };
   whileShown(() => {
     loadQuietly();
-    sseBus.onReconnected(loadQuietly);
-    const release = sseBus.follow({ log: add, agent_message: add, agent_status: readAnswers });
-    return () => {
-      sseBus.offReconnected(loadQuietly);
-      release();
-    };
+    return sseBus.follow(
+      { log: add, agent_message: add, agent_status: readAnswers },
+      { onReconnected: loadQuietly },
+    );
   });
   return { entries, hasFailed, load };
 }

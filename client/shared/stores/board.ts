@@ -6,6 +6,7 @@ import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { agentName, formerNames } from '../agents.ts';
 import { api, RequestError } from '../api/index.ts';
 import type { JobFields } from '../api/jobs.ts';
+import { liveConnection } from '../liveConnection.ts';
 import { sseBus } from '../liveEvents.ts';
 import { sharedRead } from '../sharedRead.ts';
 import { makeWholeJob, type NewStep } from './newJob.ts';
@@ -90,11 +91,8 @@ export const useBoardStore = defineStore('board', () => {
     if (job) job.status = status;
   }
 
-  let release = () => {};
-
-  function connectSSE(): void {
-    release();
-    release = sseBus.follow({
+  const { connectSSE, cleanupSSE } = liveConnection(() =>
+    sseBus.follow({
       agent_created: fetchAgents,
       agent_updated: fetchAgents,
       adapter_connected: fetchAgents,
@@ -128,10 +126,8 @@ export const useBoardStore = defineStore('board', () => {
       // The list also tells how the last run of each job has ended.
       workflow_completed: fetchJobs,
       workflow_error: fetchJobs,
-    });
-  }
-
-  const cleanupSSE = () => release();
+    }),
+  );
 
   return {
     agents,

@@ -4,6 +4,7 @@ import type { DocEntry, DocFolder, DocTree } from '../../../server/shared/record
 import type { DocChange } from '../api/docs.ts';
 import { api } from '../api/index.ts';
 import type { RequestOptions } from '../api/request.ts';
+import { liveConnection } from '../liveConnection.ts';
 import { sseBus } from '../liveEvents.ts';
 import { sharedRead } from '../sharedRead.ts';
 
@@ -72,31 +73,23 @@ export const useDocsStore = defineStore('docs', () => {
     return count > 0;
   }
 
-  let release = () => {};
-
-  function connectSSE(): void {
-    release();
-    const stop = sseBus.follow({
-      doc_created: fetchDocs,
-      docs_tree_changed: fetchDocs,
-      doc_updated: ({ id }) => {
-        if (!isOwnSave(id)) void fetchDocs();
+  const { connectSSE, cleanupSSE } = liveConnection(() =>
+    sseBus.follow(
+      {
+        doc_created: fetchDocs,
+        docs_tree_changed: fetchDocs,
+        doc_updated: ({ id }) => {
+          if (!isOwnSave(id)) void fetchDocs();
+        },
+        doc_deleted: ({ id }) => {
+          tree.value = mapDocs(tree.value, doc => (doc.id === id ? null : doc));
+          // An answer that is on its way may be older than the event.
+          if (loading.value) void fetchDocs();
+        },
       },
-      doc_deleted: ({ id }) => {
-        tree.value = mapDocs(tree.value, doc => (doc.id === id ? null : doc));
-        // An answer that is on its way may be older than the event.
-        if (loading.value) void fetchDocs();
-      },
-    });
-    const forgetSaves = () => ownSaves.clear();
-    sseBus.onReconnect(forgetSaves);
-    release = () => {
-      stop();
-      sseBus.offReconnect(forgetSaves);
-    };
-  }
-
-  const cleanupSSE = () => release();
+      { onReconnect: () => ownSaves.clear() },
+    ),
+  );
 
   return {
     tree,

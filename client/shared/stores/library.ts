@@ -9,6 +9,7 @@ import type {
 } from '../../../server/shared/records/libraries.ts';
 import { api } from '../api/index.ts';
 import type { NodePlace } from '../api/libraries.ts';
+import { liveConnection } from '../liveConnection.ts';
 import { sseBus } from '../liveEvents.ts';
 import { sharedRead } from '../sharedRead.ts';
 
@@ -161,10 +162,7 @@ export const useLibraryStore = defineStore('library', () => {
     return run;
   }
 
-  let release = () => {};
-
-  function connectSSE(): void {
-    release();
+  const { connectSSE, cleanupSSE } = liveConnection(() => {
     /** Nothing needs to be read again before the screen has asked for it. */
     const isShown = (id: string) => id === currentLibraryId.value && entryPage.value !== null;
     const reloadEntries = ({ libraryId }: { libraryId: string }) => {
@@ -173,47 +171,42 @@ export const useLibraryStore = defineStore('library', () => {
     const reload = ({ libraryId }: { libraryId: string }) => {
       if (isShown(libraryId)) void fetchContent();
     };
-    const stop = sseBus.follow({
-      library_created: fetchLibraries,
-      library_updated: event => {
-        void fetchLibraries();
-        reloadEntries({ libraryId: 'libraryId' in event ? event.libraryId : event.id });
+    return sseBus.follow(
+      {
+        library_created: fetchLibraries,
+        library_updated: event => {
+          void fetchLibraries();
+          reloadEntries({ libraryId: 'libraryId' in event ? event.libraryId : event.id });
+        },
+        library_deleted: ({ id }) => {
+          forget(id);
+          void fetchLibraries();
+        },
+        library_graph_updated: reload,
+        library_file_uploaded: reloadEntries,
+        library_entry_deleted: reload,
+        library_auto_index_started: ({ libraryId }) => {
+          ended.delete(libraryId);
+          showRun(libraryId, { percent: 0, message: '' });
+        },
+        library_auto_index_progress: ({ libraryId, percent, message }) => {
+          const id = String(libraryId);
+          if (ended.has(id)) return;
+          showRun(id, { percent: Number(percent) || 0, message: String(message ?? '') });
+        },
+        library_auto_index_completed: ({ libraryId }) => {
+          endRun(libraryId);
+          reload({ libraryId });
+        },
+        library_auto_index_failed: ({ libraryId }) => endRun(libraryId),
       },
-      library_deleted: ({ id }) => {
-        forget(id);
-        void fetchLibraries();
+      {
+        // A backend that has ended tells of no end; a run that goes on shows again with its next step.
+        onReconnect: () => runs.clear(),
+        onReconnected: () => entryPage.value && void fetchContent(),
       },
-      library_graph_updated: reload,
-      library_file_uploaded: reloadEntries,
-      library_entry_deleted: reload,
-      library_auto_index_started: ({ libraryId }) => {
-        ended.delete(libraryId);
-        showRun(libraryId, { percent: 0, message: '' });
-      },
-      library_auto_index_progress: ({ libraryId, percent, message }) => {
-        const id = String(libraryId);
-        if (ended.has(id)) return;
-        showRun(id, { percent: Number(percent) || 0, message: String(message ?? '') });
-      },
-      library_auto_index_completed: ({ libraryId }) => {
-        endRun(libraryId);
-        reload({ libraryId });
-      },
-      library_auto_index_failed: ({ libraryId }) => endRun(libraryId),
-    });
-    // A backend that has ended tells of no end; a run that goes on shows again with its next step.
-    const forgetRuns = () => runs.clear();
-    const readAgain = () => entryPage.value && void fetchContent();
-    sseBus.onReconnect(forgetRuns);
-    sseBus.onReconnected(readAgain);
-    release = () => {
-      stop();
-      sseBus.offReconnect(forgetRuns);
-      sseBus.offReconnected(readAgain);
-    };
-  }
-
-  const cleanupSSE = () => release();
+    );
+  });
 
   return {
     libraries,

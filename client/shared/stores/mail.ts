@@ -2,6 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
 import type { MailAccount } from '../../../server/shared/records/mail.ts';
 import { api } from '../api/index.ts';
+import { liveConnection } from '../liveConnection.ts';
 import { subscribeMailEvents } from '../mailEvents.ts';
 import { sharedRead } from '../sharedRead.ts';
 
@@ -30,16 +31,7 @@ export const useMailStore = defineStore('mail', () => {
     });
   }
 
-  let release: (() => void) | null = null;
+  const connection = liveConnection(() => subscribeMailEvents(refreshUnread));
 
-  function connectSSE(): void {
-    release ??= subscribeMailEvents(refreshUnread);
-  }
-
-  function cleanupSSE(): void {
-    release?.();
-    release = null;
-  }
-
-  return { accounts, isRead, failure, hasAccounts, unread, refreshUnread, connectSSE, cleanupSSE };
+  return { accounts, isRead, failure, hasAccounts, unread, refreshUnread, ...connection };
 });

@@ -3,6 +3,7 @@ import { ref } from 'vue';
 import type { Plandeck, PlandeckSummary } from '../../../server/shared/records/plandecks.ts';
 import { api } from '../api/index.ts';
 import type { NewPlandeck } from '../api/plandecks.ts';
+import { liveConnection } from '../liveConnection.ts';
 import { sseBus } from '../liveEvents.ts';
 import { sharedRead } from '../sharedRead.ts';
 
@@ -61,11 +62,8 @@ export const usePlandecksStore = defineStore('plandecks', () => {
     plandecks.value = plandecks.value.filter(plandeck => plandeck.id !== id);
   }
 
-  let release = () => {};
-
-  function connectSSE(): void {
-    release();
-    release = sseBus.follow({
+  const { connectSSE, cleanupSSE } = liveConnection(() =>
+    sseBus.follow({
       plandeck_created: fetchPlandecks,
       plandeck_updated: fetchPlandecks,
       plandeck_deleted: ({ id }) => {
@@ -73,10 +71,8 @@ export const usePlandecksStore = defineStore('plandecks', () => {
         // An answer that is on its way may still hold it.
         void fetchPlandecks();
       },
-    });
-  }
-
-  const cleanupSSE = () => release();
+    }),
+  );
 
   return {
     plandecks,

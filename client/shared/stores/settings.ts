@@ -20,6 +20,7 @@ import { bare } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../api/index.ts';
 import { useAppearance } from '../appearance.ts';
 import { setClientLocale } from '../i18n.ts';
+import { liveConnection } from '../liveConnection.ts';
 import { sseBus } from '../liveEvents.ts';
 
 /** Runtime settings and model list in one, as the backend answers them; keys are masked. */
@@ -169,12 +170,8 @@ export const useSettingsStore = defineStore('settings', () => {
     await attempt('dismissSetupGuide', api.dismissSetupGuide);
   }
 
-  let release = () => {};
-
-  /** Follows the live events; safe to call from several screens. */
-  function connectSSE() {
-    release();
-    release = sseBus.follow({
+  const { connectSSE, cleanupSSE } = liveConnection(() =>
+    sseBus.follow({
       agent_created: fetchCrewaiAgents,
       agent_updated: fetchCrewaiAgents,
       agent_deleted: (deleted: { id: string; pureId: string }) => {
@@ -196,10 +193,8 @@ export const useSettingsStore = defineStore('settings', () => {
       adapter_updated: fetchAdapters,
       adapter_connected: fetchAdapters,
       adapter_disconnected: fetchAdapters,
-    });
-  }
-
-  const cleanupSSE = () => release();
+    }),
+  );
 
   return {
     adapters,
