@@ -1,5 +1,5 @@
 import type { TableField, TableRow } from '../../../server/shared/records/tables.ts';
-import { fileNameOf, filePathOf } from './views/rowTexts.ts';
+import { fileNameOf, filePathOf } from './rowTexts.ts';
 
 export const NO_VALUE = '—';
 

@@ -1,7 +1,7 @@
-import type { BusinessTable, TableField, TableRow } from '../../../../server/shared/records/tables.ts';
-import { titleField } from '../../../../server/shared/rules/rowTitles.ts';
-import { findState, stateField } from '../../../../server/shared/rules/tableStates.ts';
-import { translate as t } from '../../../shared/i18n.ts';
+import type { BusinessTable, TableField, TableRow } from '../../../server/shared/records/tables.ts';
+import { titleField } from '../../../server/shared/rules/rowTitles.ts';
+import { findState, stateField } from '../../../server/shared/rules/tableStates.ts';
+import { translate as t } from '../../shared/i18n.ts';
 
 const MAX_FACTS = 3;
 
