@@ -94,7 +94,7 @@ function explain(error: unknown, what: string, timedOut: boolean): RequestError 
 const ONE_LANGUAGE: [RegExp, string][] = [
   [new RegExp(`^${JOB_IN_PROGRESS}$`), 'jobInProgress'],
   [/^Agent belongs to crew '(?<name>.*)' and cannot be deleted/s, 'agentInCrew'],
-  [/^无法删除该 Plandeck：它已被 \d+ 个工作步骤引用（涉及工作：(?<jobs>.*)）/s, 'plandeckInUse'],
+  [/^无法删除该 Plandeck：它已被 (?<count>\d+) 个工作步骤引用（涉及工作：(?<jobs>.*)）/s, 'plandeckInUse'],
 ];
 
 /** The text that a failure shows: that of its code or its status where there is one, else the backend's own. */

@@ -14,6 +14,7 @@ export default {
     team: 'Agents',
     templates: 'Templates',
     settings: 'System',
+    closed: '“{name}” has been closed',
     menu: 'Menu',
     logPathCopied: 'Log path copied',
     badge: {
@@ -116,7 +117,7 @@ export default {
     timeout: 'The request timed out. Please try again later.',
     unreadable: 'Internal server error. Please check the backend log.',
     tooLong: 'A message can have 10,000 characters. Send it in parts, or as a file.',
-    agentInCrew: 'The agent belongs to the crew “{name}”. Take it out of there first.',
+    agentInCrew: "Agent belongs to crew '{name}' and cannot be deleted. Remove from crew first.",
     plandeckInUse: 'Jobs still use the card: {jobs}. Take it out of their steps first.',
     jobInProgress: 'It is running already.',
     unknown: 'Request failed',

@@ -14,6 +14,7 @@ export default {
     team: 'Agent设置',
     templates: '模板仓库',
     settings: '系统设置',
+    closed: '「{name}」已关闭',
     menu: '菜单',
     logPathCopied: '日志路径已复制',
     badge: {
@@ -114,7 +115,8 @@ export default {
     unreadable: '服务器内部错误，请检查后端日志',
     tooLong: '一条消息最多 10000 个字符，请分几次发送，或以文件形式上传',
     agentInCrew: '该 Agent 属于项目组「{name}」，请先将它移出项目组',
-    plandeckInUse: '以下工作仍在使用这张卡片：{jobs}。请先从它们的步骤中移除',
+    plandeckInUse:
+      '无法删除该 Plandeck：它已被 {count} 个工作步骤引用（涉及工作：{jobs}）。请先解绑相关工作步骤。',
     jobInProgress: '该工作正在执行中',
     unknown: '请求失败',
   },
