@@ -174,10 +174,6 @@ export function upsertEntry(entry: EntryRow): void {
   );
 }
 
-export function setEntryMetadata(id: string, metadata: object): void {
-  queryRun('UPDATE library_entries SET metadata_json = ? WHERE id = ?', [JSON.stringify(metadata), id]);
-}
-
 export function deleteEntryRow(libraryId: string, id: string): void {
   runTransaction(() => {
     queryRun('DELETE FROM library_entries WHERE library_id = ? AND id = ?', [libraryId, id]);
