@@ -34,22 +34,43 @@ export function keepActive(config: Configuration): void {
   if (!isListed) config.activeLlmId = config.llms[0]?.id ?? null;
 }
 
-/**
- * Takes in what others have added since the copy was made, and official models as they are now; `seen` holds the ids
- * that the copy has had.
- */
-export function takeNews(
-  config: Configuration,
-  { llms = [], webSearch }: WorkbenchConfig,
-  seen: Set<string>,
-): void {
-  const isNew = ({ id }: { id: string }) => !seen.has(id);
-  const current = (entry: ModelDraft) => llms.find(({ id }) => id === entry.id) ?? entry;
-  config.llms = config.llms.map(entry => (entry.officialChannel ? current(entry) : entry));
-  config.llms.push(...llms.filter(isNew));
-  config.webSearch.sources.push(...(webSearch?.sources ?? []).filter(isNew));
+/** What of a configuration is compared with the copy. */
+export interface StoredLists {
+  llms?: ModelDraft[];
+  activeLlmId?: string | null;
+  webSearch?: { sources?: SearchSource[] };
+}
+
+/** Takes in what others have changed since the backend had `before`; what was changed here stays. */
+export function takeNews(config: Configuration, answer: StoredLists, before: StoredLists): void {
+  config.llms = mergeEntries(config.llms, answer.llms, before.llms);
+  const { sources } = config.webSearch;
+  config.webSearch.sources = mergeEntries(sources, answer.webSearch?.sources, before.webSearch?.sources);
+  if (config.activeLlmId === before.activeLlmId) config.activeLlmId = answer.activeLlmId ?? null;
   keepActive(config);
 }
+
+interface Entry {
+  id: string;
+  apiKey?: string;
+}
+
+function mergeEntries<Kind extends Entry>(own: Kind[], now: Kind[] | undefined, before: Kind[] = []): Kind[] {
+  if (!now) return own;
+  const kept = own.flatMap(entry => {
+    const was = before.find(({ id }) => id === entry.id);
+    if (!was || !isSame(entry, was)) return entry;
+    return now.find(({ id }) => id === entry.id) ?? [];
+  });
+  const isNew = ({ id }: Kind) => ![...own, ...before].some(entry => entry.id === id);
+  return [...kept, ...now.filter(isNew)];
+}
+
+/** But for keys and the results of tests, which are the backend's own. */
+const isSame = (one: Entry, other: Entry): boolean => textOf(one) === textOf(other);
+
+const textOf = (entry: Entry): string =>
+  JSON.stringify({ ...entry, apiKey: undefined, lastTestFailed: undefined });
 
 /** The list as it is saved: without a key the stored one stays, and the results of tests are the backend's own. */
 export function modelsToSave({ llms, activeLlmId }: Configuration): object {

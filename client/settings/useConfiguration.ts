@@ -8,6 +8,7 @@ import {
   type Configuration,
   keepActive,
   modelsToSave,
+  type StoredLists,
   searchToSave,
   takeNews,
   toConfiguration,
@@ -30,8 +31,8 @@ export const useConfiguration = defineStore('configuration', () => {
   const unsaved = ref(new Set<Part>());
   /** Ids of the models whose key the backend has. */
   const storedKeys = ref(new Set<string>());
-  /** Ids of all models and search sources that the copy has had. */
-  const seen = new Set<string>();
+  /** What the backend has, as far as this page knows. */
+  let stored: StoredLists = {};
 
   async function load(): Promise<void> {
     isLoading.value = true;
@@ -48,25 +49,21 @@ export const useConfiguration = defineStore('configuration', () => {
     }
   }
 
-  /** A copy that is there keeps its changes and only takes in what others have added. */
+  /** A copy that is there keeps its changes and takes in those of others. */
   async function read(): Promise<void> {
     takeIn(await settings.fetchCrewaiConfig());
   }
 
   function takeIn(read: WorkbenchConfig | null): void {
-    const answer = structuredClone(toRaw(read));
-    if (config.value && isRead.value) takeNews(config.value, answer ?? {}, seen);
-    else config.value = toConfiguration(answer ?? {});
-    isRead.value ||= answer !== null;
+    const answer = structuredClone(toRaw(read)) ?? {};
+    if (config.value && isRead.value) takeNews(config.value, answer, stored);
+    else config.value = toConfiguration(answer);
+    isRead.value ||= read !== null;
+    if (read) stored = structuredClone(toRaw(read));
     for (const entry of config.value.llms) if (entry.apiKey === MASK) forgetKey(entry);
-    noteSeen(config.value);
   }
 
-  function noteSeen({ llms, webSearch }: Configuration): void {
-    for (const { id } of [...llms, ...webSearch.sources]) seen.add(id);
-  }
-
-  // The company server may change its models at any moment.
+  // The company server, or the user in another window, may change something at any moment.
   watch(
     () => settings.crewaiConfig,
     read => {
@@ -85,7 +82,6 @@ export const useConfiguration = defineStore('configuration', () => {
   async function apply(change: (config: Configuration) => void): Promise<boolean> {
     if (!config.value) return false;
     change(config.value);
-    noteSeen(config.value);
     if (isRead.value) await read();
     else if (await ensureRead()) change(config.value);
     return isRead.value;
@@ -122,8 +118,10 @@ export const useConfiguration = defineStore('configuration', () => {
 
   async function save(part: Part): Promise<boolean> {
     if (!config.value) return false;
+    const { webSearch, ...models } = JSON.parse(JSON.stringify(config.value)) as Configuration;
     try {
       await settings.updateCrewaiConfig(PARTS[part](config.value));
+      stored = { ...stored, ...(part === 'models' ? models : { webSearch }) };
       unsaved.value.delete(part);
       return true;
     } catch (error) {

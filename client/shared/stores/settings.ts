@@ -22,6 +22,7 @@ import { useAppearance } from '../appearance.ts';
 import { setClientLocale } from '../i18n.ts';
 import { liveConnection } from '../liveConnection.ts';
 import { sseBus } from '../liveEvents.ts';
+import { sharedRead } from '../sharedRead.ts';
 
 /** Runtime settings and model list in one, as the backend answers them; keys are masked. */
 export type WorkbenchConfig = RuntimeConfig & ModelsConfig;
@@ -61,8 +62,16 @@ export const useSettingsStore = defineStore('settings', () => {
     return adapters.value;
   }
 
+  const readConfig = sharedRead(api.getCrewaiConfig, answer => {
+    crewaiConfig.value = answer;
+  });
+
   async function fetchCrewaiConfig() {
-    crewaiConfig.value = await attempt('fetchCrewaiConfig', api.getCrewaiConfig);
+    const isRead = await attempt('fetchCrewaiConfig', async () => {
+      await readConfig();
+      return true;
+    });
+    if (!isRead) crewaiConfig.value = null;
     return crewaiConfig.value;
   }
 

@@ -118,7 +118,7 @@ export default {
     unreadable: 'Internal server error. Please check the backend log.',
     tooLong: 'A message can have 10,000 characters. Send it in parts, or as a file.',
     agentInCrew: "Agent belongs to crew '{name}' and cannot be deleted. Remove from crew first.",
-    plandeckInUse: 'Jobs still use the card: {jobs}. Take it out of their steps first.',
+    plandeckInUse: 'Jobs still use the card in {count} steps: {jobs}. Take it out of there first.',
     jobInProgress: 'It is running already.',
     unknown: 'Request failed',
   },

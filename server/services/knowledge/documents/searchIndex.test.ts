@@ -11,6 +11,7 @@ const { backfillKbIndex, createDoc, deleteDoc, moveFolder, searchKb, searchKbSco
   await import('./index.ts');
 const { reindexDoc } = await import('./searchIndex.ts');
 const { findDocument } = await import('./files.ts');
+const { initDb } = await import('../../../models/db.ts');
 const { closeVectorStore, vectorStore } = await import('../store/index.ts');
 const { endEmbeddings } = await import('../../../runtime/embeddings/index.ts');
 
@@ -20,6 +21,7 @@ let tea: string;
 let coffee: string;
 
 beforeAll(async () => {
+  initDb();
   tea = createDoc({ title: 'Tea', content: TEA, folder: 'goods' }).id;
   coffee = createDoc({ title: 'Coffee', content: 'Coffee beans are roasted on Mondays in the old hall.' }).id;
   createDoc({ title: 'short' });
