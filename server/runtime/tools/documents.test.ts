@@ -1,8 +1,10 @@
 import { afterAll, expect, test } from 'vitest';
 import { agentTools } from '../../../testing/agentTools.ts';
 import { addListener } from '../../events/sse.ts';
+import { initDb } from '../../models/db.ts';
 import { endEmbeddings } from '../embeddings/index.ts';
 
+initDb();
 const { call } = agentTools();
 const heard: unknown[] = [];
 const stopListening = addListener((event, data) => heard.push([event, data]));
