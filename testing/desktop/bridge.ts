@@ -12,6 +12,23 @@ export const bridgeSource = (script: string) => `(() => {
   })(() => ({ contextBridge, ipcRenderer }), { platform: ${JSON.stringify(process.platform)} }, { exports: {} }, {});
 })()`;
 
+/**
+ * Asks the application instead of the browser when a page wants to open another one. A page that the browser opens waits
+ * for the test driver, and its opener with it, at times for ever.
+ */
+export const NEW_WINDOWS = `(ask => {
+  window.open = (url = 'about:blank') => {
+    ask(new URL(url, document.baseURI).href);
+    return null;
+  };
+  addEventListener('click', event => {
+    const link = event.target.closest('a[target="_blank"]');
+    if (!link || event.defaultPrevented) return;
+    event.preventDefault();
+    ask(link.href);
+  });
+})(toNewWindow)`;
+
 type Listener = (event: object, ...args: unknown[]) => void;
 interface Message {
   id?: number;

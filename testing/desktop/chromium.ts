@@ -69,7 +69,6 @@ export async function startChromium(profile: string, switches: string[] = []): P
       '--disable-component-update',
       '--disable-sync',
       '--password-store=basic',
-      '--block-new-web-contents',
       ...switches,
     ],
     // A Ctrl-C is for the application, which then has things to save.
@@ -87,11 +86,6 @@ export async function startChromium(profile: string, switches: string[] = []): P
 
   const protocol = new Protocol(socket);
   const browser = protocol.session();
-  // A page never opens another one: its window's handler has decided, and what came all the same goes.
-  browser.on('Target.targetCreated', ({ targetInfo: { targetId, openerId } }) => {
-    if (openerId) void browser.send('Target.closeTarget', { targetId });
-  });
-  await browser.send('Target.setDiscoverTargets', { discover: true });
   return {
     ...browser,
     child,

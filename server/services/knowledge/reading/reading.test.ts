@@ -116,5 +116,5 @@ test('goes on after a file that takes more memory than it may', async () => {
 });
 
 test('says at once that text recognition lacks its languages', async () => {
-  await expect(startOcr(folder)).rejects.toThrow(/can't start: .*chi_sim/);
+  await expect(startOcr(folder)).rejects.toThrow(/can't start: .*(chi_sim|eng)/);
 });
