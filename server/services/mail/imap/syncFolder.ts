@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { ImapFlow } from 'imapflow';
 import type { MailDatabase } from '../database/index.ts';
 import type { FolderRow } from '../database/rows.ts';
@@ -6,6 +7,8 @@ import { readTwins, type StoredCopy, storeTwins, type Twins } from './copies.ts'
 import { fetchNew } from './fetchNew.ts';
 import { restartFolder } from './folders.ts';
 import { markMessage, marksOf, placeMessage, type ServerCopy, serverCopy } from './messages.ts';
+
+const LISTED_AT_ONCE = 500;
 
 export interface SyncContext {
   store: MailDatabase;
@@ -81,6 +84,8 @@ async function listCopies(client: ImapFlow): Promise<Listing> {
   const query = { uid: true, flags: true, size: true };
   for await (const message of client.fetch('1:*', query, { uid: true })) {
     listing.set(message.uid, serverCopy(message));
+    // A long list arrives at once, and its lines are read without a pause.
+    if (listing.size % LISTED_AT_ONCE === 0) await setImmediate();
   }
   return listing;
 }
