@@ -1,6 +1,6 @@
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
+import { readContract } from '../../../server/shared/rules/nodeContract.ts';
 import type { NodePlace } from '../../shared/businessNodes.ts';
-import { nodeContract } from '../contract.ts';
 
 /** A table of the business, and who has to do with it. */
 export interface LayerTable extends Pick<BusinessTable, 'id' | 'name' | 'node_id'> {
@@ -19,7 +19,7 @@ export function layerTables(tables: BusinessTable[], places: ReadonlyMap<string,
   const note = (names: Map<string, Set<string>>, tableId: string, name: string) =>
     names.set(tableId, (names.get(tableId) ?? new Set()).add(name));
   for (const { node } of places.values()) {
-    const { consumes, produces } = nodeContract(node);
+    const { consumes, produces } = readContract(node);
     for (const { tableId } of consumes) note(consumers, tableId, node.name);
     for (const { tableId } of produces) note(producers, tableId, node.name);
   }

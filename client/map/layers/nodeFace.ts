@@ -7,8 +7,8 @@ import type {
   NodeOverview,
 } from '../../../server/shared/records/map.ts';
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
+import { readContract } from '../../../server/shared/rules/nodeContract.ts';
 import { translate as t } from '../../shared/i18n.ts';
-import { nodeContract } from '../contract.ts';
 import { displayName, findMountedItem, keyOfMount, type LayerAsset, type Lookups } from './assets.ts';
 import { policyCounts } from './policyCounts.ts';
 
@@ -78,7 +78,7 @@ function nodeStatusText(entry?: NodeOverview, coverage?: Coverage | 'broken'): s
 }
 
 function tableNames(node: NodeEntry, tables: FaceContext['tables']): { inputs: string; outputs: string } {
-  const { consumes, produces } = nodeContract(node);
+  const { consumes, produces } = readContract(node);
   const unknown = tables ? t('table.unknownTable') : '…';
   const nameOf = (id: string) => tables?.find(table => table.id === id)?.name ?? unknown;
   const own = (tables ?? []).filter(table => table.node_id === node.id).map(({ name }) => name);

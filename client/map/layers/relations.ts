@@ -1,7 +1,7 @@
 import type { BusinessEntry, KnowledgePolicy } from '../../../server/shared/records/map.ts';
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
+import { readContract } from '../../../server/shared/rules/nodeContract.ts';
 import { businessNodes } from '../../shared/businessNodes.ts';
-import { nodeContract } from '../contract.ts';
 import { keyOfMount, type LayerAsset } from './assets.ts';
 
 /** What the user has pointed at: a node, an asset by its key, a table or a reference. */
@@ -35,7 +35,7 @@ export function nodeTableLinks({ business, tables }: Pick<Surroundings, 'busines
   };
   for (const table of tables) link(table.node_id, table.id);
   for (const { node } of businessNodes(business)) {
-    const { consumes, produces } = nodeContract(node);
+    const { consumes, produces } = readContract(node);
     for (const { tableId } of [...consumes, ...produces]) link(node.id, tableId);
   }
   return { byNode, byTable };

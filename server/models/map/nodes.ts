@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { MapNode, NodeContext, NodeContract } from '../../shared/records/map.ts';
+import { readContract } from '../../shared/rules/nodeContract.ts';
 import { queryAll, queryGet, queryRun } from '../db.ts';
-import { readRecord } from '../jsonColumns.ts';
 import { nextSort } from '../nextSort.ts';
 import type { Description } from './businesses.ts';
 
@@ -67,17 +67,6 @@ export function removeNode(id: string): void {
 }
 
 export const getContract = (nodeId: string): NodeContract => readContract(getNode(nodeId));
-
-/** What can't be read of a contract, or was never there, reads as empty. */
-export function readContract(node?: Pick<MapNode, 'contract_json'> | null): NodeContract {
-  const contract = readRecord<Partial<NodeContract>>(node?.contract_json ?? null);
-  const list = <Entry>(entries?: Entry[]): Entry[] => (Array.isArray(entries) ? entries : []);
-  return {
-    consumes: list(contract?.consumes),
-    produces: list(contract?.produces),
-    dismissed: list(contract?.dismissed),
-  };
-}
 
 export function storeContract(nodeId: string, contract: NodeContract): void {
   queryRun('UPDATE map_nodes SET contract_json = ? WHERE id = ?', [JSON.stringify(contract), nodeId]);

@@ -1,10 +1,10 @@
 import { listHooks } from '../../../models/hooks.ts';
-import { readContract } from '../../../models/map/nodes.ts';
 import { listTree } from '../../../models/map/tree.ts';
 import { countStates } from '../../../models/mapTables/counts.ts';
 import { listTables } from '../../../models/mapTables/tables.ts';
 import type { NodeContract, WiringEntry } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
+import { readContract } from '../../../shared/rules/nodeContract.ts';
 import { stateField } from '../../../shared/rules/tableStates.ts';
 import { describeHooks } from '../wiring/index.ts';
 
