@@ -1,14 +1,14 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type TestBackend, waitUntil } from '../testing/backend.ts';
-import { openWorkbench } from '../testing/browser.ts';
+import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { addJob, askedIn, finish, markerIn, stepIn } from '../testing/jobs.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const press = (page: Page, name: string) => button(page, name).last().press('Enter');
-const openBoard = (page: Page) => page.getByRole('button', { name: /^Workflows/ }).press('Enter');
+const openBoard = (page: Page) => openScreen(page, 'Workflows');
 const part = (page: Page, position: number) => page.getByRole('region', { name: `Step ${position}` });
 const marks = (page: Page) => page.locator('li h3').allInnerTexts();
 
@@ -194,7 +194,7 @@ test('an edit takes only its own changes along, and asks before it is left', asy
   const change = (path: string, body: object) => backend.request(path, { method: 'PATCH', body });
   await change(`/api/jobs/${id}`, { description: 'By an agent' });
   await change(`/api/job-steps/${stepIds[1]}`, { description: 'By an agent, too' });
-  for (const leave of [() => press(page, 'Other'), () => press(page, 'Chat')]) {
+  for (const leave of [() => press(page, 'Other'), () => openScreen(page, 'Chat')]) {
     await leave();
     await page.getByText('Unsaved changes').waitFor();
     await page.keyboard.press('Escape');

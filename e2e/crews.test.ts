@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openWorkbench } from '../testing/browser.ts';
+import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { type ModelAnswer, type ModelRequest, startModelServer } from '../testing/modelServer.ts';
 
@@ -77,7 +77,7 @@ test('a crew discusses, is interrupted, makes a plan in two steps, and works on 
 
   model.requests.length = 0;
   script = { ben: 'Dear all', ann: 'Dear friends' };
-  await press('Chat');
+  await openScreen(page, 'Chat');
   await say('a letter');
   await isSaid('Dear friends');
   await message('[Crew] Execution completed').waitFor();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startBackend } from '../testing/backend.ts';
-import { openWorkbench } from '../testing/browser.ts';
+import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { say, withModel } from '../testing/chat.ts';
 import { MEMBER, startCompanyServer } from '../testing/companyServer.ts';
 import { startModelServer } from '../testing/modelServer.ts';
@@ -38,7 +38,7 @@ test("the user binds the company's key, and hears why its models can't be used, 
   await page.locator('.entry', { hasText: 'Fine' }).waitFor();
 
   await backend.json('/api/crewai/config', { body: { activeLlmId: 'official:ep-1' } });
-  await page.getByRole('button', { name: 'Chat', exact: true }).click();
+  await openScreen(page, 'Chat');
   await page.getByRole('textbox').last().fill('Hello');
   await page.keyboard.press('Enter');
   await reason.last().waitFor();

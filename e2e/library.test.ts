@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { waitUntil } from '../testing/backend.ts';
-import { openWorkbench } from '../testing/browser.ts';
+import { openScreen, openWorkbench } from '../testing/browser.ts';
 
 const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).last().press('Enter');
@@ -24,7 +24,7 @@ async function index(page: Page, files: Record<string, string>): Promise<void> {
 test('files are uploaded, indexed, joined across two runs and found', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
-  await press(page, 'Library');
+  await openScreen(page, 'Library');
   await press(page, 'New Library');
   await page.getByLabel('Name', { exact: true }).fill('Tents');
   await press(page, 'Create');
@@ -42,7 +42,7 @@ test('files are uploaded, indexed, joined across two runs and found', async () =
   await waitUntil(async () => (await graph()).edges.some(({ type }: { type: string }) => type === 'manual'));
 
   await page.reload();
-  await press(page, 'Library');
+  await openScreen(page, 'Library');
   await page.locator('.edge.manual').waitFor({ state: 'attached' });
   await node(page, 'broken.pdf').click();
   await page.getByText('The file is damaged').waitFor();
@@ -66,7 +66,7 @@ test('files are dropped onto the library, and joined and opened in the drawing b
       await input.send('Input.dispatchDragEvent', { type, x: x + width / 2, y: y + height / 2, data });
   };
 
-  await press(page, 'Library');
+  await openScreen(page, 'Library');
   await drop('Drop files here', backend.dataDir);
   await page.getByText('It is a folder').waitFor();
   for (const name of ['kettle', 'stove']) {

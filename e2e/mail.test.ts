@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { waitUntil } from '../testing/backend.ts';
-import { openWorkbench } from '../testing/browser.ts';
+import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { type ImapServer, mail, startImapServer } from '../testing/imap/index.ts';
 import { startSmtpServer, type TestSmtpServer } from '../testing/smtpServer.ts';
 
@@ -166,7 +166,7 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
     await subject.fill(about);
   };
 
-  await press(page, 'Mail');
+  await openScreen(page, 'Mail');
   await write('bob@example.org', 'Offline');
   await page.context().setOffline(true);
   await page.getByText('Offline: cached mail').waitFor();
@@ -215,7 +215,7 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
   await backend.request(`/api/mail/accounts/${id}`, { method: 'DELETE' });
   await page.getByRole('heading', { name: 'Chat' }).waitFor();
   await backend.json('/api/mail/accounts', { body: { ...account(imap, smtp), email: 'new@example.com' } });
-  await press(page, 'Mail');
+  await openScreen(page, 'Mail');
   await press(page, 'Send');
   await page.getByText('The SMTP server accepted the message.').waitFor();
   expect(smtp.mails.at(-1)).toMatchObject({ from: 'new@example.com', to: ['bob@example.org'] });

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { waitUntil } from '../testing/backend.ts';
-import { openWorkbench } from '../testing/browser.ts';
+import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { addJob, askedIn, finish } from '../testing/jobs.ts';
 import { addNodes, mapCalls, showMap } from '../testing/map.ts';
@@ -84,7 +84,7 @@ test('the user draws a business, hands work from node to node, and lets agents d
   await button(page, 'Run').press('Enter');
   await page.getByText('closed out').waitFor();
 
-  await page.getByRole('navigation').getByRole('button', { name: 'Chat' }).press('Enter');
+  await openScreen(page, 'Chat');
   await page.getByRole('button', { name: 'Agent ann' }).first().click();
   await page.getByPlaceholder('Type a message').fill('/twin');
   await page.keyboard.press('Enter');

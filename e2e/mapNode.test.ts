@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startBackend, type TestBackend, waitUntil } from '../testing/backend.ts';
-import { openWorkbench } from '../testing/browser.ts';
+import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { say, withModel } from '../testing/chat.ts';
 import { addJob, askedIn, finish } from '../testing/jobs.ts';
 import { addNodes, addTable, mapCalls } from '../testing/map.ts';
@@ -87,7 +87,7 @@ test('a workflow runs at a node, leaves a file, and is closed out by the second 
   await page.getByPlaceholder('Tell Agent ben').fill('Look at row 7');
   await page.keyboard.press('Enter');
   await page.getByText('Sent to Agent ben').waitFor();
-  await page.locator('.side').getByRole('button', { name: 'Chat' }).click();
+  await openScreen(page, 'Chat');
   await page.getByRole('button', { name: /^Agent ben/ }).click();
   await page.getByText('【Business of Rating·Rating】Look at row 7').last().waitFor();
   expect((await mapCalls(backend)(`GET /nodes/${nodeId}/runs`)).runs).toHaveLength(1);

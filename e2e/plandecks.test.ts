@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type TestBackend, waitUntil } from '../testing/backend.ts';
-import { openWorkbench } from '../testing/browser.ts';
+import { openScreen, openWorkbench } from '../testing/browser.ts';
 
 const AGENT = 'agent-101-gongzuo';
 const STEP = { index: 1, name: 'Ask', description: '' };
@@ -142,7 +142,7 @@ test('nothing that the user has typed is lost on the way to something else', asy
   const roads = [
     () => tile(page, 'PD-002').getByRole('button').first().press('Enter'),
     () => press(page, 'New Plandeck'),
-    () => press(page, 'Chat'),
+    () => openScreen(page, 'Chat'),
     () => field(page, 'Name').press('Escape'),
   ];
   for (const leave of roads) {

@@ -45,6 +45,11 @@ export async function openWorkbench(
   };
 }
 
+/** By the title, as the name of a screen's button also tells what waits there: "Chat 3". */
+export function openScreen(page: Page, title: string): Promise<void> {
+  return page.getByRole('navigation').getByTitle(title, { exact: true }).press('Enter');
+}
+
 export function launchBrowser(): Promise<Browser> {
   return chromium.launch({ executablePath: process.env.CHROMIUM || findChromium() });
 }
