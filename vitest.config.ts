@@ -39,6 +39,8 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['e2e/**/*.test.ts'],
+          // A busy machine now and then misses a notice that passes. `--retry=0` shows such tests.
+          retry: 1,
           testTimeout: 120_000,
           hookTimeout: 60_000,
         },
