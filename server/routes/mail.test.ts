@@ -111,7 +111,9 @@ test.each([
   [{ email: 'b@c.de', smtpPort: 70_000 }, 400, '服务器端口无效'],
   [{ email: 'b@c.de', authMethod: 'oauth' }, 400, '仅支持密码或应用授权码连接'],
   [{ email: 'b@c.de', imapSecurity: 'ssl' }, 400, 'IMAP 安全连接方式无效'],
-  [{ email: 5 }, 400, '"email" must be a text'],
+  [{ email: 5 }, 400, '请输入有效的邮箱地址'],
+  [{ email: 'b@c.de', smtpHost: 7 }, 400, '服务器主机名无效，请只填写主机名'],
+  [{ displayName: {} }, 400, '"displayName" must be a text'],
 ])('refuses the account %j', async (input, status, error) => {
   const response = await backend.request('/api/mail/accounts', { body: account(input) });
   expect([response.status, await response.json()]).toEqual([status, { success: false, error }]);

@@ -157,14 +157,12 @@ const blameRequest: ErrorRequestHandler = (error, _req, _res, next) => {
 };
 
 function accountInput(body: Record<string, unknown>): MailAccountInput {
-  const texts = ['email', 'displayName', 'provider', 'username', 'imapHost', 'smtpHost', 'password'] as const;
-  return expectShapes(body, Object.fromEntries(texts.map(name => [name, 'text'])));
+  return expectShapes(body, { displayName: 'text', username: 'text' }) as MailAccountInput;
 }
 
 function draftInput(body: Record<string, unknown>): MailDraftInput {
-  const names = ['id', 'accountId', 'mode', 'messageId', 'subject', 'text', 'html'] as const;
-  const texts = Object.fromEntries(names.map(name => [name, 'text' as const]));
-  return expectShapes(body, { ...texts, attachments: 'objects' }) as MailDraftInput;
+  const names = ['id', 'accountId', 'messageId', 'subject', 'text', 'html'] as const;
+  return expectShapes(body, Object.fromEntries(names.map(name => [name, 'text'])));
 }
 
 function threadQuery(query: Request['query']): Record<string, string | undefined> {

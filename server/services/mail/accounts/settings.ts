@@ -41,23 +41,26 @@ export function accountSettings(input: MailAccountInput, stored?: AccountRow): A
       .trim()
       .slice(0, 200),
     username: String(input.username ?? stored?.username ?? '').trim() || email,
-    imap_host: String(input.imapHost ?? stored?.imap_host ?? preset.imapHost ?? '').trim(),
+    imap_host: hostName(input.imapHost ?? stored?.imap_host ?? preset.imapHost),
     imap_port: imapPort,
     imap_security: security,
     imap_tls: security === 'none' ? 0 : 1,
-    smtp_host: String(input.smtpHost ?? stored?.smtp_host ?? preset.smtpHost ?? '').trim(),
+    smtp_host: hostName(input.smtpHost ?? stored?.smtp_host ?? preset.smtpHost),
     smtp_port: Number(input.smtpPort ?? stored?.smtp_port ?? preset.smtpPort ?? 465),
     smtp_tls: flag(input.smtpTls ?? stored?.smtp_tls ?? preset.smtpTls ?? true),
     enabled: flag(input.enabled ?? stored?.enabled ?? true),
     agent_read: flag(input.agentRead ?? stored?.agent_read ?? false),
   };
-  for (const host of [settings.imap_host, settings.smtp_host]) {
-    if (!/^[A-Za-z0-9.-]+$/.test(host)) throw invalid('badHost');
-  }
   for (const port of [settings.imap_port, settings.smtp_port]) {
     if (!Number.isInteger(port) || port < 1 || port > 65_535) throw invalid('badPort');
   }
   return settings;
+}
+
+function hostName(value: unknown): string {
+  const host = typeof value === 'string' ? value.trim() : '';
+  if (!/^[A-Za-z0-9.-]+$/.test(host)) throw invalid('badHost');
+  return host;
 }
 
 function providerOf(id: unknown): MailProviderId | undefined {

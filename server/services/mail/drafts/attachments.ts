@@ -22,7 +22,8 @@ export function normalizeAttachments(
   if (!Array.isArray(input) || input.length > MAX_ATTACHMENTS) {
     throw new Refusal(400, t('mail.draft.badAttachmentCount'));
   }
-  return input.map(({ attachmentId, uploadId, id = uploadId }) => {
+  return input.map(entry => {
+    const { attachmentId, uploadId, id } = entry ?? {};
     if (attachmentId) {
       const { row } = attachmentPath(store, attachmentId);
       if (caller === 'agent' && row.account_id !== accountId) {

@@ -121,6 +121,16 @@ test('the beginning of a message is what it says, without the addresses of its p
   expect((await parse(mail({ text: '[cid:image001.png@01D9] Hi [1]' }))).snippet).toBe('Hi [1]');
 });
 
+test('HTML with files beside it is found by its words, too', async () => {
+  const record = await parse(
+    multipart(
+      ['Content-Type: text/html; charset=utf-8', '<p>Hello <b>Ann</b></p><p>你好</p>'],
+      ['Content-Disposition: attachment; filename=a.txt', 'a'],
+    ),
+  );
+  expect(record.textBody).toBe('Hello Ann\n\n你好');
+});
+
 const MEGABYTE = 1_000_000;
 const HOSTILE: Record<string, () => string> = {
   'a header of @': () => mail({ headers: [`References: ${'@'.repeat(MEGABYTE)}`] }),

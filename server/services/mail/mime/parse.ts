@@ -12,6 +12,7 @@ import {
   searchableAddresses,
   storedDate,
 } from './headers.ts';
+import { textOfHtml } from './htmlText.ts';
 import { asUtf8 } from './rawHeader.ts';
 import { snippetOf } from './snippet.ts';
 
@@ -188,7 +189,9 @@ function readHeaders(headers: Headers) {
 }
 
 function readBody(body: MessageText | undefined, maxLength: number) {
-  const { text = '', html = '' } = body ?? {};
+  const { text: written = '', html = '' } = body ?? {};
+  // The parser makes none of HTML that has files beside it, and nobody would find the mail by its words.
+  const text = written.trim() || html.length > maxLength ? written : textOfHtml(html);
   return {
     textBody: text.slice(0, maxLength),
     htmlBody: html.slice(0, maxLength),
