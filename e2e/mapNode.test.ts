@@ -71,6 +71,8 @@ test('a workflow runs at a node, leaves a file, and is closed out by the second 
   await page.locator('.node-panel').getByText('Running').first().waitFor();
   await page.reload();
   await openNode(page, 'Rating');
+  const stillOnDuty = page.getByRole('option', { name: 'Agent ada', selected: true });
+  await stillOnDuty.waitFor({ state: 'attached' });
   await openRun(page);
   isLate.resolve();
   await page.getByText('Its reply does not say how the closeout went').waitFor();

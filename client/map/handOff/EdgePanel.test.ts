@@ -50,8 +50,8 @@ async function show(...wiring: WiringEntry[]) {
 }
 
 test.each([
-  ['nobody is told', [], false, [['ann', true]]],
-  ['a trigger is paused', [subscription('ben', { enabled: false })], false, [['ann', true]]],
+  ['nobody is told', [], false, [['ann']]],
+  ['a trigger is paused', [subscription('ben', { enabled: false })], false, [['ann']]],
   [
     'several are told',
     [subscription('ann'), subscription('ben')],

@@ -73,9 +73,10 @@ export const mapApi = {
       contract,
       replaces,
     }),
-  getMapEdgeContract: (from: string, to: string, days = 7) =>
-    request<HandOffCard>('GET', url`/api/map/edges/contract?from=${from}&to=${to}&days=${days}`),
-  wireMapNode: (id: string, wire: { agentId: string; tableId: string; on: boolean }) =>
+  getMapEdgeContract: (from: string, to: string) =>
+    request<HandOffCard>('GET', url`/api/map/edges/contract?from=${from}&to=${to}`),
+  /** Subscribes the agent to the table; `on: false` ends that. */
+  wireMapNode: (id: string, wire: { agentId: string; tableId: string; on?: false }) =>
     request('POST', url`/api/map/nodes/${id}/wire`, wire),
 
   getMapDataRefs: (businessId: string) =>

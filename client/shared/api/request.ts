@@ -95,7 +95,11 @@ const ONE_LANGUAGE: [RegExp, string][] = [
   [new RegExp(`^${JOB_IN_PROGRESS}$`), 'jobInProgress'],
   [/^Agent belongs to crew '(?<name>.*)' and cannot be deleted/s, 'agentInCrew'],
   [/^无法删除该 Plandeck：它已被 (?<count>\d+) 个工作步骤引用（涉及工作：(?<jobs>.*)）/s, 'plandeckInUse'],
+  [/^agent not mounted on this node$|^return Worker must be a resident agent/, 'notOnDuty'],
 ];
+/** What the user was about to change or to use, somebody else has deleted. */
+const GONE =
+  /^(business|pipeline|node|table|field|row|kb doc|library|workflow|hook|agent) not found\b|^return Worker no longer/;
 
 /** The text that a failure shows: that of its code or its status where there is one, else the backend's own. */
 export function friendlyError({ message, status, data }: Partial<RequestError>): string {
@@ -106,6 +110,7 @@ export function friendlyError({ message, status, data }: Partial<RequestError>):
     if (found) return t(`failure.${text}`, { ...found.groups });
   }
   if (status && GENERAL_STATUSES.includes(status)) return t(`failure.${status}`);
+  if (GONE.test(message ?? '')) return t('failure.gone');
   return message || (status ? `HTTP ${status}` : t('failure.unknown'));
 }
 

@@ -120,6 +120,8 @@ export default {
     agentInCrew: "Agent belongs to crew '{name}' and cannot be deleted. Remove from crew first.",
     plandeckInUse: 'Jobs still use the card in {count} steps: {jobs}. Take it out of there first.',
     jobInProgress: 'It is running already.',
+    gone: 'It has just been deleted.',
+    notOnDuty: 'The agent is no longer at this node.',
     unknown: 'Request failed',
   },
 };

@@ -118,6 +118,8 @@ export default {
     plandeckInUse:
       '无法删除该 Plandeck：它已被 {count} 个工作步骤引用（涉及工作：{jobs}）。请先解绑相关工作步骤。',
     jobInProgress: '该工作正在执行中',
+    gone: '它刚刚被删除了',
+    notOnDuty: '该 Agent 已不在这个环节',
     unknown: '请求失败',
   },
 };

@@ -1,20 +1,22 @@
 import { defineStore } from 'pinia';
-import { reactive, ref } from 'vue';
+import { ref } from 'vue';
 import type { MapMount, NodeEntry } from '../../../../server/shared/records/map.ts';
 import { translate as t } from '../../../shared/i18n.ts';
+import { readStored, writeStored } from '../../../shared/storage.ts';
 import { useCatalogueStore } from '../../store/catalogue.ts';
 import { useMapStore } from '../../store/map.ts';
 import { addMount } from '../mounting.ts';
 
 /** Stands before the id of an agent who isn't at the node yet. */
 export const NEW_AGENT = 'agent:';
+const KEY = 'vantrel.dutyAgents';
 
-/** Who takes over the results of each node, as the user has decided since the page was opened. */
+/** Who takes over the results of each node, as the user has decided in this browser. */
 export const useDutyAgents = defineStore('dutyAgents', () => {
   const map = useMapStore();
   const catalogue = useCatalogueStore();
   /** The mount of the agent, by node. */
-  const chosen = reactive(new Map<string, string>());
+  const chosen = ref(readStored<string>(KEY));
   const isChanging = ref(false);
 
   const findAgent = (id?: string) => catalogue.agents?.find(({ pureId }) => pureId === id);
@@ -23,24 +25,26 @@ export const useDutyAgents = defineStore('dutyAgents', () => {
 
   /** None when the agent has left the node, or has been deleted. */
   function mountOf(node: NodeEntry): MapMount | undefined {
-    const mount = agentMounts(node).find(({ id }) => id === chosen.get(node.id));
+    const mount = agentMounts(node).find(({ id }) => id === chosen.value[node.id]);
     return mount && agentOf(mount) ? mount : undefined;
+  }
+
+  function keep(nodeId: string, mountId: string): void {
+    // Another window may have chosen for other nodes.
+    chosen.value = { ...chosen.value, ...readStored<string>(KEY), [nodeId]: mountId };
+    writeStored(KEY, chosen.value);
   }
 
   /** The mount of an agent, an agent to be mounted, or nobody. */
   async function choose(nodeId: string, choice: string): Promise<void> {
-    if (!choice.startsWith(NEW_AGENT)) {
-      if (choice) chosen.set(nodeId, choice);
-      else chosen.delete(nodeId);
-      return;
-    }
+    if (!choice.startsWith(NEW_AGENT)) return keep(nodeId, choice);
     const agent = findAgent(choice.slice(NEW_AGENT.length));
     if (!agent || isChanging.value) return;
     isChanging.value = true;
     try {
       const mountId = await addMount(nodeId, 'agent', { id: agent.pureId, name: agent.name });
       await map.tree.load();
-      chosen.set(nodeId, mountId);
+      keep(nodeId, mountId);
     } finally {
       isChanging.value = false;
     }

@@ -6,8 +6,8 @@ const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg'];
 const MARKDOWN = ['md', 'markdown'];
 const TEXTS = ['txt', 'json', 'csv', 'log', 'js', 'ts', 'py', 'yaml', 'yml', 'html', 'css', 'xml'];
 
-/** Without a dot, all of the name. */
-export const extensionOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1).toLowerCase();
+/** Without a dot, all of the name; that of its folder never counts. */
+export const extensionOf = (name: string): string => /[^./]*$/.exec(name)![0].toLowerCase();
 
 /** How a file is shown; one that can't be is `unknown`. */
 export function previewOf({
