@@ -102,6 +102,8 @@ test('a table is designed, filled by keyboard, looked at in every way, and worke
   const isTold = page.getByText('Batch drive done: 3/3 rows completed').waitFor();
   await press(page, 'Save mapping and start');
   await page.getByText('Batch started').waitFor();
+  // The bar for selected rows has gone, and the keyboard is still in the table.
+  await page.locator('.table-drawer:focus').waitFor();
   await openScreen(page, 'Chat');
   await isTold;
   await press(page, 'Business Twin');
@@ -155,8 +157,7 @@ test('a long table is drawn as far as it is seen, and what is new or linked show
   await page.getByRole('textbox', { name: 'Part' }).fill('The newest');
   await page.keyboard.press('Enter');
   await page.getByRole('cell', { name: 'The newest' }).waitFor();
-  await page.getByRole('cell', { name: 'Part 0', exact: true }).waitFor();
-  expect((await column(page, 1)).slice(0, 2)).toEqual(['The newest', 'Part 0']);
+  expect((await column(page, 1)).slice(-2)).toEqual(['Part 999', 'The newest']);
 
   await press(page, 'Parts');
   await page.getByRole('menuitemradio', { name: 'Uses' }).press('Enter');

@@ -44,7 +44,9 @@ beforeEach(() => {
       return Response.json({ rows });
     }
     if (tableId === 'slow') await new Promise<void>(resolve => held.set(tableId, resolve));
-    return Response.json({ table: { id: tableId, node_id: 'node', fields: [], row_count: 150 } });
+    return Response.json({
+      table: { id: tableId, node_id: 'node', fields: [], row_count: Object.keys(titles).length },
+    });
   });
   setActivePinia(createPinia());
   isMapShown.value = true;
@@ -70,24 +72,22 @@ test('an agent that changes every row costs a few requests, and what was selecte
   expect(store.selection).toEqual(['row-1']);
 });
 
-test('a thousand new rows stay where they are when the table changes', async () => {
+test('what agents add to a long table moves nothing, and what the user adds is shown in its place', async () => {
   titles = Object.fromEntries(Array.from({ length: 300 }, (_, at) => [`row-${at}`, 'Old']));
   const store = useMapTablesStore();
   store.connectSSE();
   await store.openTable('parts');
-  for (let at = 0; at < 1000; at++) {
-    const rowId = crypto.randomUUID();
-    titles[rowId] = 'New';
-    live.handlers.table_updated({ tableId: 'parts', rowId, action: 'row_created' });
-  }
+  const add = (id: string) => {
+    titles[id] = 'New';
+    live.handlers.table_updated({ tableId: 'parts', rowId: id, action: 'row_created' });
+  };
+  for (let at = 0; at < 1000; at++) add(crypto.randomUUID());
   await vi.advanceTimersByTimeAsync(3000);
-  const before = store.rows.map(({ id }) => id);
-  live.handlers.table_updated({ tableId: 'parts', action: 'table_changed' });
-  titles[before[0]!] = 'Newer';
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(store.rows[0]!.values.title).toBe('Newer');
-  expect(store.rows.map(({ id }) => id)).toEqual(before);
-  expect(before).toHaveLength(1200);
+  expect(store.rows).toHaveLength(200);
+  add('mine');
+  await store.showRow('mine');
+  expect(store.rows.map(({ id }) => id)).toEqual(Object.keys(titles));
+  expect(store.shownRowId).toBe('mine');
 });
 
 test('the table that was opened last is open, until it is deleted', async () => {

@@ -105,7 +105,7 @@ export const useMapTablesStore = defineStore('mapTables', () => {
     else if (!rowId) refreshSoon();
     else {
       if (isCounted) countSoon();
-      follow(rowId, action === 'row_created' ? 'created' : action === 'row_deleted' ? 'deleted' : 'changed');
+      follow(rowId, action === 'row_deleted');
     }
   }
 

@@ -9,6 +9,8 @@ import { ROW_PAGE_SIZE, type RowList, rowList } from './rowList.ts';
 
 /** Agents change many rows in a moment; the page reads them together. */
 const PAUSE_MS = 200;
+/** Larger tables aren't loaded as a whole only to show where a row stands. */
+const MAX_WHOLE = 20_000;
 const UNREAD = '…';
 const TIMES = ['created_at', 'updated_at'];
 
@@ -24,8 +26,8 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
   const { titlesOf, refresh: refreshTitles } = linkTitles();
   const main = makeList();
   const lists = new Set([main]);
-  /** Rows that somebody has changed, and whether they are new. */
-  const changed = new Map<string, boolean>();
+  /** Rows that somebody has changed. */
+  const changed = new Set<string>();
   /** Counts the tables that were opened: answers about earlier ones don't matter any more. */
   let opened = 0;
 
@@ -105,9 +107,12 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
   /** Shows a row as the user has just changed it, before the backend has answered. */
   const putRow = (row: TableRow) => takeRows([row.id], [row], new Set([row.id]));
 
-  /** Brings a row into view that the user has made or saved. */
+  /** Brings a row into view that the user has made or saved, in its place among the others. */
   async function showRow(id: string): Promise<void> {
     const own = opened;
+    const count = table.value?.row_count ?? 0;
+    const isLoaded = !main.hasMore.value || main.rows.value.some(row => row.id === id);
+    if (!isLoaded && count <= MAX_WHOLE) await main.reload(count);
     // When the backend is back, all is read anew.
     const found = await readById([id]).catch(() => null);
     if (!found || own !== opened) return;
@@ -117,36 +122,29 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
 
   const readChanged = paced(async () => {
     const own = opened;
-    const some = new Map([...changed].slice(0, ROW_PAGE_SIZE));
-    if (some.size === 0) return;
-    for (const id of some.keys()) changed.delete(id);
-    const found = await readById([...some.keys()]).catch(error => {
+    const some = [...changed].slice(0, ROW_PAGE_SIZE);
+    if (some.length === 0) return;
+    for (const id of some) changed.delete(id);
+    const found = await readById(some).catch(error => {
       // They are read with the next, or when the backend is back.
-      for (const [id, isNew] of some) if (own === opened) changed.set(id, isNew);
+      for (const id of some) if (own === opened) changed.add(id);
       throw error;
     });
     if (own !== opened) return;
-    const joining = found.filter(row => some.get(row.id) && isFound(row));
-    takeRows([...some.keys()], found, new Set(joining.map(({ id }) => id)));
+    takeRows(some, found);
     if (changed.size > 0) readChanged();
   }, PAUSE_MS);
 
   /** After the user has changed some rows; the live events may be away. */
   function readRows(ids: string[]): void {
-    for (const id of ids) changed.set(id, changed.get(id) ?? false);
+    for (const id of ids) changed.add(id);
     readChanged();
   }
 
-  /** Somebody has made, changed or deleted a row. */
-  function follow(id: string, change: 'created' | 'changed' | 'deleted'): void {
-    if (change === 'deleted') {
-      takeRows([id], []);
-      return;
-    }
-    const isNew = change === 'created' || changed.get(id) === true;
-    if (!isNew && ![...lists].some(list => list.follows(id))) return;
-    changed.set(id, isNew);
-    readChanged();
+  /** Somebody has made or changed a row, or deleted it. */
+  function follow(id: string, isDeleted: boolean): void {
+    if (isDeleted) takeRows([id], []);
+    else if ([...lists].some(list => list.follows(id))) readRows([id]);
   }
 
   /** Reads anew all that is loaded, and asks for what was chosen but isn't. */

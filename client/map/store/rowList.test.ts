@@ -38,7 +38,9 @@ test('changes keep the loaded rows in place, and no later page leaves out a row'
   expect(ids().slice(6, 9)).toEqual(['row 6', 'row 9', 'row 10']);
   expect(list.rows.value).toHaveLength(398);
 
-  // The end isn't loaded, so the new row stands first until its place is read.
+  // Their place isn't loaded: what others make waits there, and what the user makes stands first until it is.
+  change('theirs', makeRow('theirs', 'new'));
+  expect(list.rows.value).toHaveLength(398);
   change('mine', makeRow('mine', 'new'), new Set(['mine']));
   expect(ids()[0]).toBe('mine');
   await list.reload();
@@ -54,12 +56,18 @@ test('changes keep the loaded rows in place, and no later page leaves out a row'
 });
 
 test('an answer that is older than what was heard meanwhile changes nothing', async () => {
-  const { list, change, ids } = makeList(200);
-  const loading = list.load();
-  change('row 3', null);
-  await loading;
-  expect(ids()).not.toContain('row 3');
-  expect(list.hasMore.value).toBe(true);
+  const { list, change, ids, all } = makeList(600);
+  for (const [load, gone] of [
+    [list.load, 'row 3'],
+    [list.loadMore, 'row 4'],
+  ] as const) {
+    const loading = load();
+    change(gone, null);
+    await loading;
+    expect(ids()).not.toContain(gone);
+  }
   await list.loadMore();
+  await list.loadMore();
+  expect(ids()).toEqual(all());
   expect(list.hasMore.value).toBe(false);
 });

@@ -25,8 +25,8 @@ export type RowChanges = ReadonlyMap<string, TableRow | null>;
 export interface KeptRowList extends RowList {
   /** Begins with a first page that somebody has read. */
   start: (page: TableRow[]) => void;
-  /** Reads anew all that is loaded. */
-  reload: () => Promise<void>;
+  /** Reads anew all that is loaded, and at least so many rows. */
+  reload: (least?: number) => Promise<void>;
   /** Rows that `joining` names are shown in any case, even if their place isn't loaded. */
   take: (changes: RowChanges, joining?: ReadonlySet<string>) => void;
   /** Whether it wants to know what has become of a row. */
@@ -107,10 +107,10 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
     // Each row that has moved may have drawn another one to a place that was read already.
     const from = Math.max(0, offset - moved.size);
     const limit = Math.min(MAX_ROWS, ROW_PAGE_SIZE + moved.size);
-    moved.clear();
     await ask(
       () => read({ limit, offset: from }),
       page => {
+        moved.clear();
         const known = new Set(rows.value.map(({ id }) => id));
         rows.value = [...rows.value, ...page.filter(({ id }) => !known.has(id))];
         for (const { id } of page) early.delete(id);
@@ -120,10 +120,10 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
     );
   }
 
-  async function reload(): Promise<void> {
+  async function reload(least = 0): Promise<void> {
     if (isOutdated) return load();
-    const whole = (Math.floor(offset / ROW_PAGE_SIZE) + 1) * ROW_PAGE_SIZE;
-    const count = hasMore.value ? Math.max(ROW_PAGE_SIZE, offset) : whole;
+    const whole = (Math.floor(Math.max(offset, least) / ROW_PAGE_SIZE) + 1) * ROW_PAGE_SIZE;
+    const count = hasMore.value && !least ? Math.max(ROW_PAGE_SIZE, offset) : whole;
     const starts = Array.from({ length: Math.ceil(count / MAX_ROWS) }, (_, page) => page * MAX_ROWS);
     let first: TableRow[] = [];
     await ask(
@@ -162,6 +162,8 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
       if (!early.delete(row.id)) offset--;
       return [];
     });
+    // The answer that was under way may have counted them.
+    if (running.value > 0) for (const [id, row] of others) if (!row) moved.add(id);
     const joined = [...others.values()].filter(
       row => row !== null && fits(row) && (joining.has(row.id) || (!hasMore.value && isFound(row))),
     ) as TableRow[];

@@ -87,7 +87,7 @@ export default {
       ALREADY_REFERENCED: 'The business already refers to it.',
       REFERENCE_IN_USE: 'Nodes still use it ({count}). Take it out of their knowledge first.',
       NODE_HAS_KNOWLEDGE: "Remove the node's knowledge before you move it to another business.",
-      TABLE_IN_USE: "The table can't be deleted, as it is still used: {uses}",
+      TABLE_REFERENCED: "The table can't be deleted, as it is still used: {uses}",
       TEAM_SHELL_READ_ONLY: 'Only the author of a team business changes its structure, with a new release.',
       DISK_FULL: 'The disk is full. Please free some space and try again.',
       NOT_WRITABLE: 'The data folder cannot be written to. Please check its permissions.',

@@ -87,7 +87,7 @@ export default {
       ALREADY_REFERENCED: '该条目已在数据区',
       REFERENCE_IN_USE: '该知识引用仍被 {count} 个环节使用，请先移除环节配置',
       NODE_HAS_KNOWLEDGE: '请先移除该环节的知识配置，再移动到其他业务',
-      TABLE_IN_USE: '表被引用，不可删除：{uses}',
+      TABLE_REFERENCED: '表被引用，不可删除：{uses}',
       TEAM_SHELL_READ_ONLY: '团队业务孪生的结构由作者通过新版壳发布；本机只能修改生产事实和本地能力绑定',
       DISK_FULL: '磁盘已满，请清理空间后重试',
       NOT_WRITABLE: '数据目录无法写入，请检查其权限',

@@ -32,7 +32,7 @@ export function assertTableDeletable(id: string, leaving: Leaving = { nodeIds: [
     ...hooks.map(({ agentId }) => agentId),
   ];
   throw new Refusal(409, `表被引用，不可删除：${parts.join('；')}`, {
-    code: 'TABLE_IN_USE',
+    code: 'TABLE_REFERENCED',
     details: { refs: { contracts, hooks, relationFields }, uses: [...new Set(uses)].join(' · ') },
   });
 }
