@@ -66,10 +66,12 @@ export class BrowserWindow extends EventEmitter {
   restore(): void {
     this.#isMinimized = false;
   }
+  /** The page may still save something before it goes. */
   close(): void {
     const event = refusable();
     this.emit('close', event);
-    if (!event.defaultPrevented) this.destroy();
+    if (event.defaultPrevented) app.stay();
+    else void this.webContents.leave().then(() => this.destroy());
   }
   destroy(): void {
     if (this.#isDestroyed) return;
@@ -78,8 +80,7 @@ export class BrowserWindow extends EventEmitter {
     pages.delete(this.webContents.id);
     void this.webContents.call('Page.close');
     this.emit('closed');
-    if (app.windows.size === 0 && app.listenerCount('window-all-closed') === 0) app.quit();
-    else if (app.windows.size === 0) app.emit('window-all-closed');
+    if (app.windows.size === 0) app.noteAllClosed();
   }
 
   loadURL = (url: string) => this.webContents.loadURL(url);
