@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { app, dialog, session } from 'electron';
 import { followLanguages } from '../server/i18n/index.ts';
 import { explainStartFailure } from '../server/lifecycle/startFailure.ts';
@@ -14,10 +13,7 @@ import { watchBranding } from './rebrand.ts';
 import { closeSplashWindow, createSplashWindow } from './splash.ts';
 import { createTray } from './tray.ts';
 import { installAndStart, scheduleAutoCheck } from './updates/index.ts';
-import { createWindow, getWindow, openWindow, retireWindow, showWindow } from './window.ts';
-
-/** What the page needs to save what is being typed, once its window is hidden. */
-const SAVING_MS = 300;
+import { createWindow, endWindow, openWindow, showWindow } from './window.ts';
 
 let isQuitting = false;
 let isPrepared = false;
@@ -34,9 +30,10 @@ export async function run(): Promise<void> {
     await takeBrand();
     createSplashWindow();
     const port = await startServer(endAfterBackend);
-    openDatabase();
+    if (isQuitting) return;
     if (API_KEY) addApiKey(session.defaultSession, port, API_KEY);
     createWindow();
+    openDatabase();
     createTray();
     startMenus();
     watchBranding();
@@ -88,8 +85,8 @@ function endAfterBackend(code: number): void {
 
 /** Updates are installed where the application quits by itself, so in the end it is asked to do that. */
 async function prepareQuit(): Promise<void> {
-  retireWindow();
-  if (getWindow()) await sleep(SAVING_MS);
+  // The backend waits two seconds for pages that still follow it.
+  await endWindow();
   await stopServer();
   isPrepared = true;
   if (isWantedAgain && !(await installAndStart())) app.relaunch();

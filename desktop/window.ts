@@ -1,4 +1,7 @@
+import { once } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { BrowserWindow } from 'electron';
+import { atMost } from '../server/shared/atMost.ts';
 import { serverPort } from './backend.ts';
 import { applyBadge } from './badge.ts';
 import { currentBranding, windowIcon } from './brand.ts';
@@ -6,6 +9,11 @@ import { IS_DEV, PAGE_BRIDGE } from './config.ts';
 import { isAtHome, isWebAddress } from './links.ts';
 import { openOutside } from './openOutside.ts';
 import { closeSplashWindow } from './splash.ts';
+
+/** What the page needs to save what is being typed, once its window is hidden. */
+const SAVING_MS = 300;
+/** A page that hangs doesn't close. */
+const CLOSING_MS = 1000;
 
 let mainWindow: BrowserWindow | null = null;
 let mayClose = false;
@@ -103,14 +111,22 @@ export function showWindow(): void {
   mainWindow.focus();
 }
 
-/** The same for the tray and the dock, which also open a window when there is none. */
-export function openWindow(): void {
+/** The same for the tray, the dock and the menus, which also open a window when there is none. */
+export function openWindow(): BrowserWindow | null {
   if (mainWindow) showWindow();
-  else if (serverPort() !== null) createWindow();
+  else if (serverPort() !== null && !mayClose) createWindow();
+  return mainWindow;
 }
 
-/** Hides the window, whose page then saves what is being typed, and lets it close from now on. */
-export function retireWindow(): void {
+/** Closes the window for good. The user sees it go at once; its page first saves what is being typed. */
+export async function endWindow(): Promise<void> {
   mayClose = true;
-  mainWindow?.hide();
+  const window = mainWindow;
+  if (!window) return;
+  window.hide();
+  await sleep(SAVING_MS);
+  const closed = once(window, 'closed');
+  window.close();
+  await atMost(CLOSING_MS, closed);
+  if (!window.isDestroyed()) window.destroy();
 }

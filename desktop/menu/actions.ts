@@ -3,22 +3,20 @@ import { app, clipboard, nativeTheme } from 'electron';
 import { OFFLINE_HELP_FILE } from '../../server/config.ts';
 import type { MenuAction } from '../../server/shared/records/config.ts';
 import { type AppMenuActions, resolveMenuLocale } from '../../server/shared/rules/appMenu/index.ts';
-import { postToBackend, serverPort } from '../backend.ts';
+import { postToBackend } from '../backend.ts';
 import { openOutside } from '../openOutside.ts';
 import { checkForUpdates } from '../updates/index.ts';
-import { createWindow, getWindow, showWindow } from '../window.ts';
+import { getWindow, openWindow } from '../window.ts';
 import { loadMenuState, menuState, persistMenuState } from './state.ts';
 
 /** What the entries of the menus do; `refresh` draws both menus anew. */
 export const menuActions = (refresh: () => void): AppMenuActions => ({
   onNavigate(tab, extra) {
     const action: MenuAction = { type: 'navigate', tab, ...extra };
-    if (getWindow()) {
-      showWindow();
-      sendMenuAction(action);
-    } else if (serverPort() !== null) {
-      createWindow().webContents.once('did-finish-load', () => sendMenuAction(action));
-    }
+    const isOpen = getWindow() !== null;
+    const window = openWindow();
+    if (isOpen) sendMenuAction(action);
+    else window?.webContents.once('did-finish-load', () => sendMenuAction(action));
   },
   onTheme(theme) {
     // Frames and boxes of the system follow it, and so does the page that follows the system.
