@@ -185,6 +185,10 @@ test('an edit takes only its own changes along, and asks before it is left', asy
   await page.getByText('Job must specify an execution agent').waitFor();
   await press(page, 'Report');
   await press(page, 'Edit');
+  await page.getByLabel('Job name').fill('Given up');
+  await press(page, 'Cancel');
+  await press(page, 'Edit');
+  expect(await page.getByLabel('Job name').inputValue()).toBe('Report');
   await page.getByLabel('Job name').fill('Weekly report');
   await part(page, 1).getByLabel('Title').fill('First');
   await page.locator('.vue-flow__node').getByText('First').waitFor();

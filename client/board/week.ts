@@ -1,4 +1,4 @@
-/** The names of the days, as schedules count them. */
+/** The names of the days, as schedules count them; some call Sunday 7. */
 export const DAYS = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'] as const;
 
 /** The days in the order in which people read a week. */

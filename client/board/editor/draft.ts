@@ -68,7 +68,7 @@ export function draftOfJob(
     description: job.description ?? '',
     isScheduled: job.type === 'recurring',
     scheduleType: job.scheduleType,
-    scheduleDays: [...job.scheduleDays],
+    scheduleDays: job.scheduleDays.map(day => day % 7),
     scheduleTimes: [...job.scheduleTimes],
     steps: steps.map(step => {
       const { pass = '', fail = '' } = readTransitions(step.transitions);
