@@ -70,6 +70,23 @@ test('shows each chat its own messages, in the order in which they were sent', a
   expect(logs.at(-1).content).toBe('first');
 });
 
+test('tells the newest words of each chat, and what the user has had agents forget', async () => {
+  const at = (minute: number) => `2026-01-03T08:0${minute}:00.000Z`;
+  const note = { type: 'chat_note', from_agent: 'system', content: '{"type":"context-cleared"}' };
+  insert([
+    { ...note, to_agent: 'cleo', timestamp: at(1) },
+    { from_agent: 'cleo', to_agent: 'dashboard', content: `Long${'.'.repeat(5000)}`, timestamp: at(2) },
+    { from_agent: 'cleo', to_agent: 'dashboard', content: '', timestamp: at(3) },
+    { type: 'workflow_step', from_agent: 'system', to_agent: 'cleo', content: 'a step', timestamp: at(4) },
+    { from_agent: 'cleo', to_agent: 'crew-8', crew_id: 'crew-8', content: 'We', timestamp: at(5) },
+  ]);
+  const { latest, cleared } = await backend.json('/api/messages/latest');
+  expect(latest.cleo.content).toMatch(/^Long\.{1000,2000}$/);
+  expect(latest['crew-8']).toMatchObject({ from_agent: 'cleo', content: 'We' });
+  expect(latest).not.toHaveProperty('dashboard');
+  expect(cleared).toEqual({ cleo: at(1) });
+});
+
 test('says so when no model is set up', async () => {
   const events = await backend.events();
   const { taskId } = await backend.json('/api/message/send', {

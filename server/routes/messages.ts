@@ -1,5 +1,6 @@
 import type { Express } from 'express';
 import { tellFailuresAs } from '../middleware/errors.ts';
+import { listClearings, listLatestMessages } from '../models/latestMessages.ts';
 import {
   findLatestByTaskId,
   listAgentMessages,
@@ -16,7 +17,7 @@ import {
   sendUserMessage,
 } from '../services/chat/index.ts';
 import { currentTask } from '../services/crews/index.ts';
-import type { HistoryItem, SendMessageBody } from '../shared/records/chat.ts';
+import type { HistoryItem, LatestMessages, SendMessageBody } from '../shared/records/chat.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { bare, canNameAgent } from '../shared/rules/agentId.ts';
 import { validateMessageSend } from '../validation.ts';
@@ -91,6 +92,11 @@ export function setupMessagesRoutes(app: Express): void {
       ...(running.length > 0 && { running }),
       ...(taskId && { taskId }),
     });
+  });
+
+  app.get('/api/messages/latest', (_req, res) => {
+    const answer: LatestMessages = { latest: listLatestMessages(), cleared: listClearings() };
+    res.json(answer);
   });
 
   app.get('/api/messages/by-task/:taskId', (req, res) => {

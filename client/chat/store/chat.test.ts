@@ -3,6 +3,7 @@ import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { nextTick } from 'vue';
 import type { ProgressData } from '../../../server/shared/records/chat.ts';
+import { getContextResetAt } from '../../shared/contextResets.ts';
 import { setClientLocale } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/liveEvents.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
@@ -114,7 +115,8 @@ describe('a reply', () => {
     };
     const { chat, session } = await openChat();
     report('error', { message: '出错', ...name });
-    const stored = chat.sessions.find(({ id }) => id === 'p2p-CrewAI:max')!;
+    chat.selectSession('p2p-CrewAI:max');
+    const stored = chat.activeSession!;
     await vi.waitFor(() => expect(stored.messages).toHaveLength(1));
     for (const [message] of [session.messages, stored.messages]) {
       expect(message).toMatchObject({ sender: 'system', text: expect.stringContaining(said) });
@@ -425,6 +427,8 @@ describe('the history', () => {
         { type: 'crew_chat', from_agent: 'dashboard', content: 'Go', timestamp: '2026-01-01T10:00:00.050Z' },
       );
       useSettingsStore().crews = [{ id: 'crew-1', name: 'Launch' } as never];
+      await nextTick();
+      chat.selectSession('crew-crew-1');
       await vi.waitFor(() => expect(chat.sessions.at(-1)!.messages).toHaveLength(3 + notes.length));
       expect(texts(chat.sessions.at(-1)!)).toEqual([
         'system: Old',
@@ -435,6 +439,28 @@ describe('the history', () => {
     },
   );
 
+  test('is read of a conversation that is opened; of the others, the list shows the newest words', async () => {
+    const read = vi.fn(() => rows({ ...row, from_agent: 'max', content: 'Old' }));
+    answers['/api/messages/history?agentId=CrewAI%3Amax'] = read;
+    const latest = (content: string) => ({
+      latest: { max: { ...rows({ ...row, from_agent: 'max', content }).messages[0], id: content } },
+      cleared: { max: '2026-01-01T09:00:00.000Z' },
+    });
+    answers['/api/messages/latest'] = latest('Old');
+    const { chat } = await openChat();
+    const max = () => chat.sortedP2pSessions[0]!;
+    await vi.waitFor(() => expect(max()).toMatchObject({ name: 'MAX', glimpse: { text: 'Old' } }));
+    expect(getContextResetAt(max().id)).toBe('2026-01-01T09:00:00.000Z');
+
+    answers['/api/agents'] = { agents: useBoardStore().agents };
+    answers['/api/messages/latest'] = latest('New');
+    await reconnect();
+    expect(max()).toMatchObject({ glimpse: { text: 'New' }, unreadCount: 1 });
+    expect(read).not.toHaveBeenCalled();
+    chat.selectSession(max().id);
+    await vi.waitFor(() => expect(texts(max())).toEqual(['MAX: Old']));
+  });
+
   test('is read again for a conversation that comes back, and after a lost connection', async () => {
     const { chat, session } = await openChat();
     const read = vi.fn(() => rows({ ...row, content: 'New' }));
@@ -444,6 +470,8 @@ describe('the history', () => {
     board.agents = [max!];
     await nextTick();
     board.agents = [iris!, max!];
+    await nextTick();
+    chat.selectSession(session.id);
     await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1));
 
     answers['/api/agents'] = { agents: [iris, max] };

@@ -1,12 +1,21 @@
-import type { RunningReply } from '../../../server/shared/records/chat.ts';
-import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
+import type { MessageRow, RunningReply } from '../../../server/shared/records/chat.ts';
+import { bare, isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../../shared/api/index.ts';
 import { resetContext } from '../../shared/contextResets.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { sharedRead } from '../../shared/sharedRead.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { mergeStored, takeOver } from './merge.ts';
 import type { Tasks } from './recentTasks.ts';
-import { type ChatMessage, type ChatSession, createMessage, endTyping, isReply, textOf } from './records.ts';
+import {
+  addressOfCrew,
+  type ChatMessage,
+  type ChatSession,
+  createMessage,
+  endTyping,
+  isReply,
+  textOf,
+} from './records.ts';
 import { readAgentRows, readCrewRows, readNote, readReply, readSystemRows } from './rows.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -59,7 +68,6 @@ export function useHistory(
     } else {
       const { messages = [], running = [] } = await api.getMessageHistory(agentId);
       takeUp(session, running);
-      // The browser may have forgotten it, or another window have done it.
       const cleared = messages.findLast(row => readNote(row)?.type === 'context-cleared');
       if (cleared) resetContext(session.id, cleared.timestamp);
       session.messages = mergeStored(session.messages, readAgentRows(messages, nameOf).map(createMessage));
@@ -113,10 +121,37 @@ export function useHistory(
     return readBack(message, tries - 1);
   }
 
+  /** One answer tells the list of conversations what it shows of those that nobody has opened yet. */
+  const readLatest = sharedRead(api.getLatestMessages, ({ latest = {}, cleared = {} }) => {
+    for (const session of list.value) {
+      const { type, agentId, crewId } = session;
+      const row = latest[type === 'crew' ? addressOfCrew(crewId) : bare(agentId)];
+      const clearedAt = cleared[bare(agentId)];
+      // The browser may have forgotten it, or another window have done it.
+      if (clearedAt) resetContext(session.id, clearedAt);
+      if (row && !session.isHistoryLoaded && session.messages.length === 0) glimpse(session, row);
+    }
+  });
+
+  function glimpse(session: ChatSession, row: MessageRow): void {
+    const read = session.type === 'crew' ? readCrewRows : readAgentRows;
+    const newest = read([row], nameOf).at(-1);
+    if (!newest || session.glimpse?.id === row.id) return;
+    // It came while the connection was lost.
+    if (session.glimpse) noteActivity(session);
+    session.glimpse = { id: row.id, text: newest.text };
+    session.lastMessageTime = Math.max(session.lastMessageTime, Date.parse(newest.timestamp!));
+  }
+
+  const loadLatest = () =>
+    readLatest().catch(error => console.error('[Chat] Failed to read the newest messages:', error));
+
   /** After a time without live events: reads what was missed, and ends replies that have ended meanwhile. */
   async function catchUp(): Promise<void> {
-    await board.fetchAll();
-    await Promise.all(list.value.map(catchUpWith));
+    await Promise.all([board.fetchAll(), loadLatest()]);
+    const isInUse = ({ isHistoryLoaded, isTyping, messages }: ChatSession) =>
+      isHistoryLoaded || isTyping || messages.length > 0;
+    await Promise.all(list.value.filter(isInUse).map(catchUpWith));
   }
 
   async function catchUpWith(session: ChatSession): Promise<void> {
@@ -131,11 +166,11 @@ export function useHistory(
       Object.assign(message, { isStreaming: false, end: 'cut-off' });
     }
     if (session.type === 'p2p' && !isBusy) endTyping(session);
-    const { length } = session.messages;
-    const wasLoaded = session.isHistoryLoaded;
+    const newest = session.messages.at(-1);
+    const isKnown = session.isHistoryLoaded || newest;
     await readAgain(session);
-    if (wasLoaded && session.messages.length > length) noteActivity(session);
+    if (isKnown && session.messages.at(-1) !== newest) noteActivity(session);
   }
 
-  return { loadSessionHistory, readAgain, readBack, catchUp };
+  return { loadSessionHistory, loadLatest, readAgain, readBack, catchUp };
 }

@@ -70,19 +70,15 @@ export const useChatStore = defineStore('chat', () => {
   );
   watch(() => settings.crews, sessions.initCrewSessions);
   watch(sessions.activeSessionId, id => id && rememberOpenChat(id));
-  watch(
-    sessions.list,
-    list => {
-      // First what the user is looking at.
-      const all = [sessions.activeSession.value, ...list];
-      for (const session of all) if (session) void history.loadSessionHistory(session.id);
-    },
-    { immediate: true },
-  );
+  watch(sessions.activeSession, session => session && history.loadSessionHistory(session.id), {
+    immediate: true,
+  });
+  watch(sessions.list, history.loadLatest);
 
   function selectSession(sessionId: string): void {
     sessions.activeSessionId.value = sessionId;
     markSessionRead();
+    // Once more, if it could not be read before.
     void history.loadSessionHistory(sessionId);
   }
 

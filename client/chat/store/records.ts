@@ -24,6 +24,8 @@ export interface ChatSession {
   unreadCount: number;
   /** When something last happened here, in milliseconds. */
   lastMessageTime: number;
+  /** What was said last, while the history isn't loaded. */
+  glimpse: { id?: string; text: string } | null;
   isHistoryLoaded: boolean;
   /** Why the history could not be read. */
   historyFailure: string;
@@ -95,6 +97,7 @@ export function createSession(fields: Partial<ChatSession> & Pick<ChatSession, '
     messages: [],
     unreadCount: 0,
     lastMessageTime: 0,
+    glimpse: null,
     isHistoryLoaded: false,
     historyFailure: '',
     isTyping: false,

@@ -1,5 +1,6 @@
 import type {
   Acceptance,
+  LatestMessages,
   MessageRow,
   RunningReply,
   SendMessageBody,
@@ -39,6 +40,8 @@ export const chatApi = {
     request<History>('GET', url`/api/messages/history?agentId=${agentId}&limit=${limit}`),
   getCrewMessageHistory: (crewId: string, limit = 50) =>
     request<History>('GET', url`/api/messages/history?crewId=${crewId}&limit=${limit}`),
+  /** What is newest in each conversation. */
+  getLatestMessages: () => request<LatestMessages>('GET', '/api/messages/latest'),
   /** The newest messages of all conversations. */
   getLogs: (limit = 50) => request<{ logs: MessageRow[] }>('GET', url`/api/logs?limit=${limit}`),
   getSystemHistory: (limit = 50) =>

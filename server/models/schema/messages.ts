@@ -32,6 +32,13 @@ export function createMessageTable(db: Database): void {
     'duration_ms INTEGER',
     'details_json TEXT',
   );
+  // As its readers sort, so that the newest messages of a chat are found at once in a history of years.
+  for (const column of ['from_agent', 'to_agent', 'crew_id', 'type']) {
+    db.exec(
+      `CREATE INDEX IF NOT EXISTS idx_message_log_${column} ON message_log (${column}, julianday(timestamp))`,
+    );
+  }
+  db.exec('CREATE INDEX IF NOT EXISTS idx_message_log_task ON message_log (task_id)');
   db.exec(`CREATE TABLE IF NOT EXISTS running_replies (
     task_id TEXT,
     agent_id TEXT,

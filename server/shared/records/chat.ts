@@ -24,6 +24,14 @@ export interface MessageRow {
   details_json: string | null;
 }
 
+/** What a list of conversations shows; agents and crews go by the names under which they receive messages. */
+export interface LatestMessages {
+  /** Their newest words, without timelines. */
+  latest: Record<string, MessageRow>;
+  /** When the user last had an agent forget what was said before. */
+  cleared: Record<string, string>;
+}
+
 /** What the page shows of a message besides its text. */
 export interface MessageDetails {
   /** What the user wrote, where the agent was given more than that. */
