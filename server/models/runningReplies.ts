@@ -1,15 +1,17 @@
 import type { RunningReply } from '../shared/records/chat.ts';
 import { queryAll, queryRun } from './db.ts';
 
-/** Replaces what is kept of a reply that is still being written. */
-export function saveRunningReply({ taskId, agentId, crewId, startedAt, segments }: RunningReply): void {
+/** Replaces what is kept of a reply that is still being written; answers its length. */
+export function saveRunningReply({ taskId, agentId, crewId, startedAt, segments }: RunningReply): number {
+  const json = JSON.stringify(segments);
   queryRun('INSERT OR REPLACE INTO running_replies VALUES (?, ?, ?, ?, ?)', [
     taskId,
     agentId,
     crewId,
     startedAt,
-    JSON.stringify(segments),
+    json,
   ]);
+  return json.length;
 }
 
 /** Of one speaker, or of all in the task. */

@@ -5,11 +5,20 @@ import type { TurnMeta } from '../../../runtime/session/types.ts';
 import type { RunningReply, TurnSegment } from '../../../shared/records/chat.ts';
 import { segmentKey } from './turnSegments.ts';
 
-/** A crash costs at most what was written in this time. */
-const SAVE_MS = 1000;
+/** A crash costs at most what was written in this time, */
+const MAX_REST_MS = 1000;
+/** and far less of a short reply: this much is written again in a millisecond at most. */
+const CHARS_PER_MS = 100;
+
+interface Running {
+  reply: RunningReply;
+  /** How much was kept the last time. */
+  size: number;
+  saving: NodeJS.Timeout | null;
+}
 
 /** Replies that are being written, for pages that are opened now. */
-const replies = new Map<string, RunningReply>();
+const replies = new Map<string, Running>();
 /** When the turns that are under way began. */
 export const turnStarts = new Map<string, string>();
 
@@ -17,39 +26,41 @@ export const turnStarts = new Map<string, string>();
 export function keepRunning(meta: TurnMeta, agentId: string, segments: TurnSegment[]): void {
   const { taskId = '', crewId = null, jobId } = meta;
   const key = segmentKey(taskId, agentId);
-  const known = replies.get(key);
-  if (known) {
-    known.segments = segments;
-    return;
-  }
-  const startedAt = turnStarts.get(taskId) ?? new Date().toISOString();
-  replies.set(key, { taskId, agentId, crewId, startedAt, segments });
-  if (!jobId) setTimeout(save, SAVE_MS, key).unref();
+  const running = replies.get(key) ?? begin(key, { taskId, agentId, crewId, segments });
+  running.reply.segments = segments;
+  if (!jobId) running.saving ??= setTimeout(save, restOf(running), key).unref();
 }
 
-/** Again and again, until the reply is over. */
-function save(key: string, saved = ''): void {
-  const reply = replies.get(key);
-  if (!reply) return;
-  const now = JSON.stringify(reply.segments);
+function begin(key: string, reply: Omit<RunningReply, 'startedAt'>): Running {
+  const startedAt = turnStarts.get(reply.taskId) ?? new Date().toISOString();
+  const running = { reply: { ...reply, startedAt }, size: 0, saving: null };
+  replies.set(key, running);
+  return running;
+}
+
+const restOf = ({ size }: Running) => Math.min(size / CHARS_PER_MS, MAX_REST_MS);
+
+function save(key: string): void {
+  const running = replies.get(key);
+  if (!running) return;
+  running.saving = null;
   try {
-    if (now !== saved) saveRunningReply(reply);
+    running.size = saveRunningReply(running.reply);
   } catch (error) {
     console.warn('[AgentProgress] A running reply could not be kept:', (error as Error).message);
   }
-  setTimeout(save, SAVE_MS, key, now).unref();
 }
 
 /** Those of an agent in its own chat, or of a crew. */
 export function runningRepliesOf(chat: { agentId?: string; crewId?: string }): RunningReply[] {
-  return [...replies.values()].filter(({ agentId, crewId }) =>
-    chat.crewId ? crewId === chat.crewId : !crewId && agentId === chat.agentId,
-  );
+  const isOfChat = ({ agentId, crewId }: RunningReply) =>
+    chat.crewId ? crewId === chat.crewId : !crewId && agentId === chat.agentId;
+  return [...replies.values()].map(({ reply }) => reply).filter(isOfChat);
 }
 
 /** The reply of one speaker is stored, or the whole task is over. */
 export function endRunning(taskId: string, agentId?: string): void {
-  for (const [key, reply] of replies) {
+  for (const [key, { reply }] of replies) {
     if (reply.taskId === taskId && (!agentId || reply.agentId === agentId)) replies.delete(key);
   }
   deleteRunningReply(taskId, agentId);
