@@ -31,8 +31,8 @@ export interface Command {
   run: (use: CommandUse) => unknown;
 }
 
-/** The first word behind a command, and all that follows. */
-export function idAndRequest(rest: string): { id: string; request: string } {
-  const [id = '', ...words] = rest.split(' ').filter(Boolean);
-  return { id, request: words.join(' ').trim() };
+/** The second word of an input, and all that follows. */
+export function idAndRequest(input: string): { id: string; request: string } {
+  const [, id = '', request = ''] = /^\S+\s+(\S+)(.*)$/s.exec(input) ?? [];
+  return { id, request: request.split(' ').filter(Boolean).join(' ').trim() };
 }

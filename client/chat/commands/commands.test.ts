@@ -2,6 +2,7 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test } from 'vitest';
 import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { idAndRequest } from './command.ts';
 import { findCommand, offerCommands } from './index.ts';
 
 beforeEach(() => setActivePinia(createPinia()));
@@ -26,6 +27,16 @@ test.each([
   ['/twin', undefined],
 ])('"%s" means %s', (input, key) => {
   expect(findCommand(input)?.key).toBe(key);
+});
+
+test.each([
+  ['/jobrun', '', ''],
+  ['/jobrunning', '', ''],
+  ['/jobrun  job-1', 'job-1', ''],
+  ['/jobmodify job-1  add   a step \n- quickly', 'job-1', 'add a step \n- quickly'],
+  ['/jobmodify job-1\nadd a step', 'job-1', 'add a step'],
+])('"%s" is about "%s"', (input, id, request) => {
+  expect(idAndRequest(input)).toEqual({ id, request });
 });
 
 test.each([

@@ -16,7 +16,7 @@ export const jobrun: Command = {
   offersChoice: true,
   run: async use => {
     const { jobs } = useBoardStore();
-    const { id, request } = idAndRequest(use.rest);
+    const { id, request } = idAndRequest(use.input);
     if (jobs.length === 0) useToast().toast.info(t('chat.slash.noRunnableJobs'));
     else if (id) await start(use, id, request);
     else {
@@ -39,8 +39,8 @@ async function start({ session }: CommandUse, jobId: string, input: string): Pro
 export const jobmodify: Command = {
   key: 'jobmodify',
   texts: 'jobmodify',
-  run: async ({ session, rest, ask }) => {
-    const { id, request } = idAndRequest(rest);
+  run: async ({ session, input, ask }) => {
+    const { id, request } = idAndRequest(input);
     if (!id) {
       useToast().toast.info(t('chat.slash.jobmodifyUsage'));
       return;

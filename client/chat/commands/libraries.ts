@@ -7,7 +7,8 @@ export const library: Command = {
   key: 'library',
   texts: 'library',
   run: ({ rest, ask }) => {
-    const { id, request: query } = idAndRequest(rest);
+    const [id, ...words] = rest.split(/\s+/);
+    const query = words.join(' ');
     if (id) return ask(query ? searchPrompt(id, query) : readPrompt(id));
     useToast().toast.info(t('chat.slash.libraryUsage'));
   },
@@ -36,8 +37,8 @@ export const libraryList: Command = {
 export const index: Command = {
   key: 'index',
   texts: 'index',
-  run: ({ rest, ask }) => {
-    const { id } = idAndRequest(rest);
+  run: ({ input, ask }) => {
+    const { id } = idAndRequest(input);
     if (id) {
       return ask(`请对资料图谱 [${id}] 触发自动索引。
 

@@ -49,8 +49,8 @@ export const ecrun: Command = {
 export const ecModify: Command = {
   key: 'ec-modify',
   texts: 'ecModify',
-  run: async ({ session, rest, ask }) => {
-    const { id, request } = idAndRequest(rest);
+  run: async ({ session, input, ask }) => {
+    const { id, request } = idAndRequest(input);
     if (!id) {
       useToast().toast.info(t('chat.slash.ecModifyUsage'));
       return;
