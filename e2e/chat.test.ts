@@ -246,6 +246,8 @@ test('a crash of the backend in the middle of a reply ends it, and the chat goes
   await say(page, 'Are you there?');
   await page.getByText('Failed to send').waitFor();
   expect(await page.getByRole('textbox').inputValue()).toBe('Are you there?');
+  await putFile(page, 'paste', 'shot.png', 'image/png', PICTURE);
+  await page.locator('.pending .spin').waitFor();
   const port = new URL(backend.url).port;
   await using _again = await startBackend({
     ...options,
@@ -256,9 +258,11 @@ test('a crash of the backend in the middle of a reply ends it, and the chat goes
   await page.getByRole('button', { name: 'Cancel', exact: true }).waitFor({ state: 'detached' });
   await page.getByText('Cut off').waitFor();
   await page.getByText('Failed to send').waitFor({ state: 'detached' });
+  await page.locator('.pending img').waitFor();
   model.answer('Yes.');
   await say(page, 'And now?');
   await find(page, 'Yes.').waitFor();
+  expect(textOf(model)).toContain('data:image/png');
   const all = ['Tell me a story', 'Once upon', 'And now?', 'Yes.'];
   expect(await messages(page)).toEqual(all);
   await page.reload();

@@ -21,6 +21,7 @@ import { type ChatSession, endTyping } from './records.ts';
 import { useReplies } from './replies.ts';
 import { useSending } from './sending.ts';
 import { useSessions } from './sessions.ts';
+import { useUploads } from './uploads.ts';
 
 const DEGRADED_MS = 8000;
 
@@ -37,8 +38,11 @@ export const useChatStore = defineStore('chat', () => {
 
   const agentOf = ({ agentId }: ChatSession) => board.agents.find(({ id }) => id === agentId);
 
+  /** False while the backend is away. */
+  const isConnected = ref(true);
   const sessions = useSessions();
   const drafts = useDrafts();
+  const uploads = useUploads(drafts, isConnected);
   const tasks = followTasks();
   const history = useHistory(sessions, nameOf, tasks);
   const replies = useReplies(sessions, nameOf, tasks);
@@ -96,14 +100,15 @@ export const useChatStore = defineStore('chat', () => {
     if (!session.messages.some(message => message.id === id)) await history.readAgain(session);
   }
 
-  /** False while the backend is away. */
-  const isConnected = ref(true);
   const noteLoss = () => {
     isConnected.value = false;
   };
   const noteReturn = async () => {
     isConnected.value = true;
-    for (const session of sessions.list.value) session.refusal = '';
+    for (const session of sessions.list.value) {
+      session.refusal = '';
+      void uploads.finishUploads(session);
+    }
     await history.catchUp();
   };
 
@@ -135,6 +140,7 @@ export const useChatStore = defineStore('chat', () => {
     loadSessionHistory: history.loadSessionHistory,
     getSessionInputText: drafts.getSessionInputText,
     setSessionInputText: drafts.setSessionInputText,
+    ...uploads,
     canSend: sending.canSend,
     sendMessage: sending.sendMessage,
     sayInCrew: sending.sayInCrew,

@@ -37,6 +37,8 @@ export interface ChatSession {
   request: AbortController | null;
   /** Uploaded files that go with the next message; it names those that are no pictures. */
   files: Attachment[];
+  /** Chosen files that are on their way to the backend, or wait until it is there. */
+  uploads: File[];
   /** Why the last message could not be sent; it is in the composer again. */
   refusal: string;
 }
@@ -104,6 +106,7 @@ export function createSession(fields: Partial<ChatSession> & Pick<ChatSession, '
     taskId: null,
     request: null,
     files: [],
+    uploads: [],
     refusal: '',
     ...fields,
   });

@@ -1,5 +1,5 @@
 import { translate as t } from '../i18n.ts';
-import { type Answer, authorization, RequestError, textOfCode } from './request.ts';
+import { type Answer, authorization, RequestError, textOfCode, Unreachable } from './request.ts';
 
 const TIMEOUT_MS = 60_000;
 
@@ -37,7 +37,7 @@ export function uploadFiles<T = Answer>(
   upload.open('POST', path);
   for (const [name, value] of Object.entries(authorization())) upload.setRequestHeader(name, value);
   upload.upload.onprogress = ({ loaded, total }) => onPercent(Math.round((loaded / total) * 100));
-  upload.onerror = async () => reject(new RequestError(await whyUnsent(files)));
+  upload.onerror = async () => reject(await whyUnsent(files));
   upload.onload = async () => {
     const answer = new Response(upload.response || null, { status: upload.status });
     if (answer.ok) resolve(await answer.json().catch(() => ({})));
@@ -51,20 +51,20 @@ async function send(path: string, init: RequestInit, files: File[] = []): Promis
   try {
     return await fetch(path, { ...init, headers: authorization() });
   } catch {
-    throw new RequestError(init.signal?.aborted ? t('failure.timeout') : await whyUnsent(files));
+    throw init.signal?.aborted ? new RequestError(t('failure.timeout')) : await whyUnsent(files);
   }
 }
 
 /** A folder, or a file that was moved since it was chosen, looks like a lost connection. */
-async function whyUnsent(files: File[]): Promise<string> {
+async function whyUnsent(files: File[]): Promise<RequestError> {
   for (const file of files) {
     const start = await file
       .slice(0, 1)
       .arrayBuffer()
       .catch(() => null);
-    if (!start) return t('failure.unreadableFile', { name: file.name });
+    if (!start) return new RequestError(t('failure.unreadableFile', { name: file.name }));
   }
-  return t('failure.unreachable');
+  return new Unreachable();
 }
 
 async function failureOf(response: Response, what = ''): Promise<RequestError> {

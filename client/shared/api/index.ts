@@ -25,4 +25,4 @@ export const api = {
   ...mapTablesApi,
 };
 
-export { RequestError } from './request.ts';
+export { RequestError, Unreachable } from './request.ts';

@@ -21,6 +21,13 @@ export class RequestError extends Error {
   }
 }
 
+/** The backend is away; the same request may well succeed later. */
+export class Unreachable extends RequestError {
+  constructor() {
+    super(t('failure.unreachable'));
+  }
+}
+
 // biome-ignore lint/suspicious/noExplicitAny: the shape of an answer is known to the caller alone
 export type Answer = any;
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -87,7 +94,7 @@ function explain(error: unknown, what: string, timedOut: boolean): RequestError 
     return new RequestError(friendlyError(error), error);
   }
   console.error(`[API] Network error for ${what}:`, error);
-  return new RequestError(t('failure.unreachable'));
+  return new Unreachable();
 }
 
 /** What the backend says in one language only, as other clients rely on it. */

@@ -1,0 +1,68 @@
+import type { Ref } from 'vue';
+import { mentionFile } from '../../../server/shared/rules/chatMessage.ts';
+import { api, Unreachable } from '../../shared/api/index.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { useToast } from '../../shared/toast.ts';
+import { setFiles, type useDrafts } from './drafts.ts';
+import type { ChatSession } from './records.ts';
+
+/** A lost connection is noticed within this time. */
+const NOTICE_MS = 500;
+
+/** Brings the user's files to the backend: pictures go along with the next message, other files are named in it. */
+export function useUploads(
+  { getSessionInputText, setSessionInputText }: ReturnType<typeof useDrafts>,
+  isConnected: Ref<boolean>,
+) {
+  const { toast } = useToast();
+  const underWay = new Map<ChatSession, Promise<boolean>>();
+
+  function upload(session: ChatSession, files: File[]): void {
+    session.uploads = [...session.uploads, ...files];
+    void finishUploads(session);
+  }
+
+  /** Answers whether all files of the conversation have arrived; those that wait for the backend are tried again. */
+  function finishUploads(session: ChatSession): Promise<boolean> {
+    const all = underWay.get(session) ?? bringAll(session).finally(() => underWay.delete(session));
+    underWay.set(session, all);
+    return all;
+  }
+
+  /** One after another, so that they come in the order in which they were chosen. */
+  async function bringAll(session: ChatSession): Promise<boolean> {
+    let isWhole = true;
+    for (let [file] = session.uploads; file; [file] = session.uploads) {
+      try {
+        await bring(session, file);
+      } catch (error) {
+        if (error instanceof Unreachable && (await isAway())) return false;
+        toast.error(t('chat.errors.uploadFailed', { msg: (error as Error).message }));
+        isWhole = false;
+      }
+      dropUpload(session, file);
+    }
+    return isWhole;
+  }
+
+  async function isAway(): Promise<boolean> {
+    await new Promise(resolve => setTimeout(resolve, NOTICE_MS));
+    return !isConnected.value;
+  }
+
+  async function bring(session: ChatSession, file: File): Promise<void> {
+    const { path, isImage = false } = await api.uploadImage(file);
+    // The user may have thought better of it.
+    if (!path || !session.uploads.includes(file)) return;
+    setFiles(session, [...session.files, { path, name: file.name, isImage }]);
+    if (isImage) return;
+    const before = getSessionInputText(session.id);
+    setSessionInputText(session.id, `${before}${before && ' '}${mentionFile(path)}`);
+  }
+
+  function dropUpload(session: ChatSession, file: File): void {
+    session.uploads = session.uploads.filter(other => other !== file);
+  }
+
+  return { upload, finishUploads, dropUpload };
+}
