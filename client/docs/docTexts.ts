@@ -5,9 +5,9 @@ import { api, RequestError } from '../shared/api/index.ts';
 import type { RequestOptions } from '../shared/api/request.ts';
 import { translate as t } from '../shared/i18n.ts';
 import { sseBus } from '../shared/liveEvents.ts';
+import { mergeTexts } from '../shared/mergeTexts.ts';
 import { useDocsStore } from '../shared/stores/docs.ts';
 import { useToast } from '../shared/toast.ts';
-import { mergeTexts } from './mergeTexts.ts';
 import { unsentTexts } from './unsentTexts.ts';
 
 const SAVE_DELAY_MS = 1500;

@@ -161,7 +161,7 @@ function accountInput(body: Record<string, unknown>): MailAccountInput {
 }
 
 function draftInput(body: Record<string, unknown>): MailDraftInput {
-  const names = ['id', 'accountId', 'messageId', 'subject', 'text', 'html'] as const;
+  const names = ['id', 'accountId', 'messageId', 'subject', 'text', 'html', 'replaces'] as const;
   return expectShapes(body, Object.fromEntries(names.map(name => [name, 'text'])));
 }
 

@@ -1,6 +1,6 @@
-import { Fragment, type Node } from '@milkdown/kit/prose/model';
+import type { Node } from '@milkdown/kit/prose/model';
 import { EditorState } from '@milkdown/kit/prose/state';
-import { diffIndices } from 'node-diff3';
+import { replaceBlocks } from '../../shared/replaceBlocks.ts';
 import type { TextEditor } from '../docTexts.ts';
 import { createCrepe } from './crepe.ts';
 import { joinBlocks, type StoredText, storeBlocks } from './fileText.ts';
@@ -44,19 +44,7 @@ export async function openEditor(
   function show(text: string): void {
     const shown = current().blocks;
     const next = take(text);
-    const changes = diffIndices(
-      shown.map(block => block.text),
-      next.blocks.map(block => block.text),
-    );
-    const startOf = (index: number) => shown.slice(0, index).reduce((at, { node }) => at + node.nodeSize, 0);
-    // Where nothing has changed, the cursor and a running composition stay; and the user only undoes their own steps.
-    const step = view.state.tr.setMeta('addToHistory', false);
-    for (const { buffer1, buffer2 } of changes.toReversed()) {
-      const [from, count] = buffer1 as [number, number];
-      const [start, added] = buffer2 as [number, number];
-      const nodes = next.blocks.slice(start, start + added).map(({ node }) => node);
-      step.replaceWith(startOf(from), startOf(from + count), Fragment.from(nodes));
-    }
+    const step = replaceBlocks(view.state, shown, next.blocks);
     stored = next;
     view.dispatch(step);
   }

@@ -44,10 +44,10 @@ export function hasContent(draft: ComposedDraft): boolean {
 
 /** What is sent to save a draft. */
 export function inputOf(draft: ComposedDraft): MailDraftInput {
-  const { id, accountId, mode, subject, text, html, attachments } = draft;
+  const { id, accountId, mode, subject, text, html, attachments, updatedAt: replaces } = draft;
   const valid = (people: Recipient[]) => people.filter(({ address }) => isMailAddress(address));
   const people = { to: valid(draft.to), cc: valid(draft.cc), bcc: valid(draft.bcc) };
-  return { id, accountId, mode, ...people, subject, text, html, attachments };
+  return { id, accountId, mode, ...people, subject, text, html, attachments, replaces };
 }
 
 /** The message of a thread that a draft answers, by its id on this computer. */

@@ -3,11 +3,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { effectScope } from 'vue';
 import type { MailDraft, MailDraftInput, MailOutboxItem } from '../../../server/shared/records/mail.ts';
 import { api, RequestError } from '../../shared/api/index.ts';
+import { mailStatus } from '../status.ts';
 import { type ComposedDraft, firstContent, newDraft } from './draft.ts';
 import { useDraft } from './useDraft.ts';
 
 const saved = vi.spyOn(api, 'saveMailDraft');
 const sent = vi.spyOn(api, 'sendMailDraft');
+const listed = vi.spyOn(api, 'getMailDrafts');
 const inputs = () => saved.mock.calls.map(([input]) => input);
 const scopes: ReturnType<typeof effectScope>[] = [];
 
@@ -26,6 +28,7 @@ beforeEach(() => {
   saved.mockReset();
   sent.mockReset();
   saved.mockImplementation(async input => stored({ ...input, id: input.id ?? 'draft-1' }));
+  listed.mockResolvedValue({ drafts: [] });
   sent.mockResolvedValue({ outbox: { status: 'sent' } as MailOutboxItem });
 });
 afterEach(() => {
@@ -121,6 +124,57 @@ test.each([
     expect(error.value).not.toBe('');
   },
 );
+
+/** What an agent has made of the draft while the user writes in it. */
+function changedMeanwhile(fields: Partial<MailDraft>): void {
+  const theirs = { ...newDraft('a'), id: 'draft-1', updatedAt: 'later', ...fields } as MailDraft;
+  listed.mockResolvedValue({ drafts: [theirs] });
+  saved.mockRejectedValueOnce(new RequestError('changed', { status: 409, data: { code: 'DRAFT_CHANGED' } }));
+}
+
+test('what an agent writes meanwhile is kept together with what the user has typed', async () => {
+  const { edit, send, begun, draft, error } = write({
+    ...{ id: 'draft-1', updatedAt: 'before', text: 'Dear Bob\n\nTwelve metres' },
+    to: [{ address: 'bob@x.example' }],
+  });
+  edit({ html: '<p>Dear Bobby</p><p>Twelve metres</p>', text: 'Dear Bobby\n\nTwelve metres' });
+  changedMeanwhile({
+    ...{ subject: 'Order', text: 'Dear Bob\n\nTwenty metres\n\nAnn' },
+    to: [{ name: '', address: 'bob@x.example' }],
+    cc: [{ name: 'Cy', address: 'cy@x.example' }],
+  });
+  expect(await send()).toBe(false);
+  expect([sent.mock.calls.length, error.value]).toEqual([0, 'mail.draftChanged']);
+  expect(inputs().map(({ replaces }) => replaces)).toEqual(['before', 'later']);
+  expect(draft.value).toMatchObject({
+    subject: 'Order',
+    text: 'Dear Bobby\n\nTwenty metres\n\nAnn',
+    to: [{ address: 'bob@x.example' }],
+    cc: [{ address: 'cy@x.example' }],
+  });
+  expect(begun.value.html.replace(/\s/g, '')).toBe('<p>DearBobby</p><p>Twentymetres</p><p>Ann</p>');
+});
+
+test('of what both have changed, the user’s words stay, and they hear of it', async () => {
+  const { edit, save, draft } = write({ id: 'draft-1', updatedAt: 'before', subject: 'A' });
+  edit({ subject: 'Mine' });
+  changedMeanwhile({ subject: 'Theirs', text: 'Hello' });
+  await save();
+  expect(draft.value).toMatchObject({ subject: 'Mine', text: 'Hello' });
+  expect(mailStatus.value?.text).toBe('mail.draftContested');
+});
+
+test('a save that arrived although its answer did not is nobody else’s change', async () => {
+  const { edit, save, begun, draft } = write({ id: 'draft-1', updatedAt: 'before' });
+  saved.mockRejectedValueOnce(new RequestError('line broken', {}));
+  edit({ html: '<p>one</p>', text: 'one' });
+  await save().catch(() => {});
+  const shown = begun.value;
+  edit({ html: '<p>one two</p>', text: 'one two' });
+  changedMeanwhile({ html: '<p>one</p>', text: 'one' });
+  await save();
+  expect([begun.value, draft.value.text, inputs().at(-1)!.replaces]).toEqual([shown, 'one two', 'later']);
+});
 
 test('an uncertain send is no success and shows what the server knows', async () => {
   const { send, error } = write({ id: 'draft-1', to: [{ address: 'a@x.example' }] });

@@ -5,13 +5,22 @@ import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/liveEvents.ts';
 import { subscribeMailEvents } from '../../shared/mailEvents.ts';
 import { showFailure, showStatus } from '../status.ts';
-import { answeredMessage, type ComposedDraft, hasContent, inputOf, wrongAddress } from './draft.ts';
+import { type ComposedDraft, hasContent, inputOf, wrongAddress } from './draft.ts';
+import { mergeDrafts } from './mergeDrafts.ts';
+import { storeAnew } from './storeAnew.ts';
 
 const PAUSE_MS = 1400;
 
-/** A draft while it is written: it saves itself in every pause, and nothing is edited while it is being sent. */
+/**
+ * A draft while it is written: it saves itself in every pause, and nothing is edited while it is being sent. Agents may
+ * write in it too: their changes take their place before the user's eyes, and nobody sends what they haven't seen.
+ */
 export function useDraft(initial: ComposedDraft, onSaved: () => void) {
   const draft = shallowRef(initial);
+  /** What the backend had when the user last saw it. */
+  let known = initial;
+  /** What was sent to be saved when the line broke; it may have arrived. */
+  let unanswered: ComposedDraft | null = null;
   /** Where the text began, or what others have made of it since; the editor shows it. */
   const begun = shallowRef(initial);
   const isDirty = ref(false);
@@ -22,8 +31,18 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
   /** Why the last save has failed; that no longer matters after the next one. */
   let unsaved = '';
   let changes = 0;
-  let saving: Promise<void> | null = null;
+  let busy: Promise<unknown> | null = null;
   let isOver = false;
+
+  /** One save or look at a time, or an answer could be older than what has been done since. */
+  async function inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    while (busy) await busy.catch(() => {});
+    const turn = work().finally(() => {
+      busy = null;
+    });
+    busy = turn;
+    return turn;
+  }
 
   function edit(fields: Partial<ComposedDraft>): void {
     if (isSending.value || isOver) return;
@@ -34,17 +53,15 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
     void saveSoon();
   }
 
-  /** Saves what has changed; afterwards the draft has an id. One save runs at a time. */
-  async function save(): Promise<void> {
-    while (saving) await saving.catch(() => {});
-    if (!isDirty.value && draft.value.id) return;
-    saving = store().finally(() => {
-      saving = null;
-      isSaving.value = false;
+  /** Saves what has changed; afterwards the draft has an id. */
+  const save = () =>
+    inTurn(async () => {
+      if (!isDirty.value && draft.value.id) return;
+      isSaving.value = true;
+      await store().finally(() => {
+        isSaving.value = false;
+      });
     });
-    isSaving.value = true;
-    await saving;
-  }
 
   async function store(): Promise<void> {
     const written = draft.value;
@@ -53,8 +70,10 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
       take(await api.saveMailDraft(inputOf(written)), before);
     } catch (failure) {
       unsaved = (failure as Error).message;
-      if (!written.id || !isGone(failure)) throw failure;
-      await keepAsNew(written, before);
+      if (!(failure as RequestError).status) unanswered = written;
+      if (written.id && isGone(failure)) await keepAsNew(written, before);
+      if (!isOutdated(failure) || !(await takeOver())) throw failure;
+      await store();
     }
   }
 
@@ -74,6 +93,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
   function take({ draft: stored }: Answer, before: number): void {
     const { id, createdBy, updatedAt } = stored;
     draft.value = { ...draft.value, id, createdBy, updatedAt };
+    known = stored;
     if (changes === before) isDirty.value = false;
     if (error.value === unsaved) error.value = '';
     savedAt.value = updatedAt || new Date().toISOString();
@@ -96,8 +116,10 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
     else if (wrong) error.value = `${t('mail.badAddress')}: ${wrong}`;
     if (error.value) return false;
     isSending.value = true;
+    const seen = begun.value;
     try {
-      await save();
+      await (isDirty.value || !draft.value.id ? save() : inTurn(takeOver));
+      if (begun.value !== seen) throw new Error(t('mail.draftChanged'));
       const { id } = draft.value;
       if (!id) throw new Error(t('mail.draftSaveRequired'));
       const { outbox } = await api
@@ -114,7 +136,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
   }
 
   async function remove(): Promise<void> {
-    await saving?.catch(() => {});
+    await busy?.catch(() => {});
     await api.deleteMailDraft(draft.value.id!).catch(failure => {
       if (!isGone(failure)) throw failure;
     });
@@ -127,21 +149,27 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
     isDirty.value = false;
   }
 
-  /** Nobody sends what they haven't seen: what an agent has changed takes its place before the user's eyes. */
-  async function takeOver(): Promise<void> {
+  /** Brings what others have made of the draft together with what was typed; answers whether there was something. */
+  async function takeOver(): Promise<boolean> {
     const { id, accountId } = draft.value;
-    const isTouched = () => isDirty.value || isSaving.value || isSending.value || isOver;
-    if (!id || isTouched()) return;
+    if (!id || isOver) return false;
     const { drafts } = await api.getMailDrafts(accountId);
-    const stored = drafts.find(other => other.id === id);
-    if (!stored || isTouched() || wrongAddress(draft.value)) return;
-    if (stored.updatedAt <= (draft.value.updatedAt ?? '')) return;
-    draft.value = stored;
-    begun.value = stored;
-    savedAt.value = stored.updatedAt;
-    showStatus(t('mail.draftChanged'));
+    const theirs = drafts.find(other => other.id === id);
+    if (!theirs || isOver || theirs.updatedAt === known.updatedAt) return false;
+    const { html, text, subject } = theirs;
+    const isOwn = unanswered?.html === html && unanswered.text === text && unanswered.subject === subject;
+    unanswered = null;
+    const merged = mergeDrafts({ base: isOwn ? theirs : known, mine: draft.value, theirs });
+    known = theirs;
+    draft.value = merged.draft;
+    savedAt.value = theirs.updatedAt;
+    if (isOwn) return true;
+    begun.value = merged.draft;
+    showStatus(t(merged.isContested ? 'mail.draftContested' : 'mail.draftChanged'));
+    return true;
   }
-  onScopeDispose(subscribeMailEvents(() => takeOver().catch(() => {})));
+  const look = () => isSending.value || inTurn(takeOver).catch(() => {});
+  onScopeDispose(subscribeMailEvents(() => void look()));
 
   // What couldn't be saved while the backend was away is saved when it is back.
   const onReconnected = () => void saveSoon();
@@ -155,23 +183,5 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
 }
 
 const isGone = (failure: unknown): boolean => failure instanceof RequestError && failure.status === 404;
-
-/** Keeps a draft that others have sent or deleted as a new one, in its thread if that can still be found. */
-async function storeAnew(written: ComposedDraft): ReturnType<typeof api.saveMailDraft> {
-  const input = { ...inputOf(written), id: undefined, messageId: await findAnswered(written) };
-  if (!input.messageId) input.mode = 'new';
-  try {
-    return await api.saveMailDraft(input);
-  } catch (failure) {
-    // Files that were uploaded for the draft have gone with it.
-    const attachments = input.attachments?.filter(({ attachmentId }) => attachmentId) ?? [];
-    if (attachments.length === input.attachments?.length) throw failure;
-    return api.saveMailDraft({ ...input, attachments });
-  }
-}
-
-async function findAnswered(draft: ComposedDraft): Promise<string | undefined> {
-  if (!draft.threadId || draft.mode === 'new') return undefined;
-  const answer = await api.getMailThread(draft.threadId).catch(() => null);
-  return answer ? answeredMessage(draft, answer.thread.messages) : undefined;
-}
+const isOutdated = (failure: unknown): boolean =>
+  failure instanceof RequestError && failure.data?.code === 'DRAFT_CHANGED';

@@ -150,6 +150,8 @@ export default {
     deleteDraft: 'Delete draft',
     deleteDraftConfirm: 'Delete this draft?',
     draftChanged: 'This draft was just changed. Look at it again before you send it.',
+    draftContested:
+      'Somebody changed the same place of this draft. Your words were kept there, and all other changes taken over.',
     draftGone:
       'This draft was sent or deleted meanwhile. Your text is kept as a new draft and was not sent; check Send activity before you send it.',
 

@@ -207,6 +207,8 @@ export interface MailDraftInput {
   text?: string;
   html?: string;
   attachments?: { attachmentId?: string; uploadId?: string; id?: string }[];
+  /** When the draft was last changed as far as the author knows; a newer version is then never written over. */
+  replaces?: string;
 }
 
 /** A text holds addresses separated by commas. */

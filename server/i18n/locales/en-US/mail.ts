@@ -84,6 +84,7 @@ export default {
   },
   draft: {
     notFound: 'This draft does not exist',
+    changed: 'The draft has been changed meanwhile',
     badMode: 'A draft is new, a reply, a reply to all or a forward',
     noOriginal: 'The message that this answers does not exist',
     original: '---- Original message ----',

@@ -78,6 +78,7 @@ export default {
   },
   draft: {
     notFound: '草稿不存在',
+    changed: '草稿已被修改',
     badMode: '撰写模式无效',
     noOriginal: '原邮件不存在',
     original: '---- 原邮件 ----',

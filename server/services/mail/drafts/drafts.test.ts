@@ -87,6 +87,15 @@ test('keeps what a change leaves open', () => {
   expect(addresses(draft({ mode: 'reply', messageId: messageId('News') }).to)).toBe('list');
 });
 
+test('never writes over a version that the author has not seen', () => {
+  const { id, updatedAt } = draft({ text: 'Seen' });
+  expect(draft({ id, subject: 'A', replaces: updatedAt }).text).toBe('Seen');
+  expect(() => draft({ id, text: 'Late', replaces: '2026-01-01T00:00:00.000Z' })).toThrow(
+    'changed meanwhile',
+  );
+  expect(draft({ id }).text).toBe('Seen');
+});
+
 test.each([
   [{ to: 'a@b,' }, 'This is no email address: (empty)'],
   [{ to: ['a b@c'] }, 'a b@c'],

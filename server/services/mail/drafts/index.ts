@@ -34,6 +34,9 @@ export function listDrafts({ store }: MailService, accountId?: string): MailDraf
 export function saveDraft(mail: MailService, input: MailDraftInput, caller: MailSender = 'user'): MailDraft {
   const { store } = mail;
   const stored = input.id ? findDraft(store, input.id) : undefined;
+  if (stored && input.replaces && input.replaces !== stored.updated_at) {
+    throw new Refusal(409, t('mail.draft.changed'), { code: 'DRAFT_CHANGED' });
+  }
   const account = accountOf(mail, input.accountId ?? stored?.account_id, stored, caller);
   const mode = input.mode ?? stored?.mode ?? 'new';
   if (!MODES.includes(mode)) throw new Refusal(400, t('mail.draft.badMode'));
