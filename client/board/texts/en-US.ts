@@ -126,7 +126,6 @@ export default {
       stepResults: 'Step results',
       noStepData: 'No step data',
       noOutput: 'No output',
-      selectExecution: 'Select a run record',
       linkedPlandeck: 'Linked Plandeck',
       transitions: 'Transitions',
       pass: 'Pass',

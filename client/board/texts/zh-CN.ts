@@ -112,7 +112,6 @@ export default {
       stepResults: '步骤执行结果',
       noStepData: '无步骤数据',
       noOutput: '无输出',
-      selectExecution: '请选择一条执行记录',
       linkedPlandeck: '关联 Plandeck',
       transitions: '跳转配置',
       pass: '通过',
