@@ -108,6 +108,9 @@ test('a failed run is repaired where it failed, with a note', async () => {
 
   await button(page, 'Retry').click();
   await page.keyboard.type('Look into ledger.csv');
+  // It stays while the user looks something up.
+  await page.getByRole('tab', { name: 'History' }).click();
+  await page.getByRole('tab', { name: 'Timeline' }).click();
   await button(page, 'Confirm Retry').click();
   await page.locator('.step--run', { hasText: 'Three' }).waitFor();
   await page.locator('.side').getByText('Running').waitFor();

@@ -22,6 +22,8 @@ export const useOpenJob = defineStore('openJob', () => {
   const stepId = ref<string | null>(null);
   /** The run whose record is shown. */
   const runId = ref<string | null>(null);
+  /** The steps whose history is shown. */
+  const unfolded = ref(new Set<string>());
 
   const readSteps = sharedRead(
     async () => {
@@ -63,7 +65,7 @@ export const useOpenJob = defineStore('openJob', () => {
     tab.value = chosen;
   }
 
-  return { id, job, steps, failure, tab, stepId, runId, refresh, open, showStep, showTab };
+  return { id, job, steps, failure, tab, stepId, runId, unfolded, refresh, open, showStep, showTab };
 });
 
 const EVENTS = [

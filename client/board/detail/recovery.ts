@@ -18,13 +18,15 @@ export const useRecovery = defineStore('recovery', () => {
   const { toast } = useToast();
   const open = useOpenJob();
   const running = ref<{ jobId: string; stepId: string; help: Help } | null>(null);
+  /** What is being written for the next try of a step. It stays while the user looks something up. */
+  const note = ref<{ stepId: string; text: string } | null>(null);
 
   /** False when it failed; the user has heard why. */
-  async function help(kind: Help, jobId: string, stepId: string, note?: string): Promise<boolean> {
+  async function help(kind: Help, jobId: string, stepId: string, text?: string): Promise<boolean> {
     const { run, done, failed } = HELPS[kind];
     running.value = { jobId, stepId, help: kind };
     try {
-      await run(jobId, stepId, note);
+      await run(jobId, stepId, text);
       toast.success(t(`board.toast.${done}`));
       return true;
     } catch (error) {
@@ -36,5 +38,10 @@ export const useRecovery = defineStore('recovery', () => {
     }
   }
 
-  return { running, help };
+  async function retry(jobId: string, stepId: string): Promise<void> {
+    const isDone = await help('retry', jobId, stepId, note.value?.text || undefined);
+    if (isDone && note.value?.stepId === stepId) note.value = null;
+  }
+
+  return { running, note, help, retry };
 });

@@ -67,7 +67,8 @@ export const useJobEditor = defineStore('jobEditor', () => {
     try {
       await write(job, draft.value);
     } catch (error) {
-      toast.error(t('board.toast.saveFailed', { msg: (error as Error).message }));
+      const msg = open.job ? (error as Error).message : t('board.toast.jobGone');
+      toast.error(t('board.toast.saveFailed', { msg }));
       return false;
     }
     close();
