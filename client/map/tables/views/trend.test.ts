@@ -21,6 +21,7 @@ test('a trend is drawn from its smallest value, and has room for its dates', () 
   const points = (...values: number[]) => values.map((value, at) => ({ date: `2024-05-${10 + at}`, value }));
   expect(drawTrend(points(5)).line).toBe('M320.0 28.0');
   expect(drawTrend(points(-4, -2)).area).toBe('M28.0 192.0 L612.0 126.4 L612.0 192.0 L28.0 192.0Z');
-  const labels = drawTrend(points(...Array(20).keys())).labels.map(({ text }) => text);
-  expect(labels).toEqual([0, 3, 6, 9, 12, 15, 18, 19].map(at => `05-${10 + at}`));
+  const { labels } = drawTrend(points(...Array(20).keys()));
+  expect(labels.map(({ text }) => text)).toEqual([0, 3, 6, 9, 12, 15, 18, 19].map(at => `05-${10 + at}`));
+  expect(labels.filter(({ isCrowded }) => isCrowded).map(({ text }) => text)).toEqual(['05-29']);
 });

@@ -26,6 +26,8 @@ const WIDTH = 640;
 const HEIGHT = 220;
 const MARGIN = 28;
 const MAX_LABELS = 8;
+/** What a date needs beside another, of the whole width. */
+const LABEL_SHARE = 0.1;
 
 /** How a trend is drawn in a space of 640 × 220. */
 export function drawTrend(points: TrendPoint[]) {
@@ -48,8 +50,11 @@ export function drawTrend(points: TrendPoint[]) {
       path: `M${place(at, value)}h0`,
       title: `${date} · ${value.toFixed(1)}`,
     })),
-    labels: points.flatMap(({ date }, at) =>
-      at % step === 0 || at === last ? { date, text: date.slice(5), left: `${(x(at) / WIDTH) * 100}%` } : [],
-    ),
+    labels: points.flatMap(({ date }, at) => {
+      const sinceLabel = at % step;
+      if (sinceLabel > 0 && at < last) return [];
+      const isCrowded = sinceLabel > 0 && sinceLabel / last < LABEL_SHARE;
+      return { date, text: date.slice(5), left: `${(x(at) / WIDTH) * 100}%`, isCrowded };
+    }),
   };
 }
