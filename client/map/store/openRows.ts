@@ -122,9 +122,8 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
 
   const readChanged = paced(async () => {
     const own = opened;
-    const some = [...changed].slice(0, ROW_PAGE_SIZE);
-    if (some.length === 0) return;
-    for (const id of some) changed.delete(id);
+    const some = [...changed];
+    changed.clear();
     const found = await readById(some).catch(error => {
       // They are read with the next, or when the backend is back.
       for (const id of some) if (own === opened) changed.add(id);
@@ -132,13 +131,12 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     });
     if (own !== opened) return;
     takeRows(some, found);
-    if (changed.size > 0) readChanged();
   }, PAUSE_MS);
 
   /** After the user has changed some rows; the live events may be away. */
   function readRows(ids: string[]): void {
     for (const id of ids) changed.add(id);
-    readChanged();
+    if (ids.length > 0) readChanged();
   }
 
   /** Somebody has made or changed a row, or deleted it. */
