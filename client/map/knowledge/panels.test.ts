@@ -93,6 +93,10 @@ test('what could not be loaded is never written over', async () => {
   expect(panel.findAll('select:enabled, button:enabled').map(control => control.text())).toEqual(['Retry']);
 });
 
+const missing = {
+  required: [{ dataRefId: 'r1', refId: 'd1', sources: [], omittedCount: 0 }],
+  error: 'Required knowledge d1 (r1) returned no usable sources',
+};
 const EMPTY = { required: [], onDemand: [], knowledgeCalls: [], onDemandSupported: true, error: null };
 const showRun = (knowledge: object) =>
   mount(RunKnowledgePanel, {
@@ -104,6 +108,7 @@ test.each([
   ['a node without policies', { status: 'disabled' }, 'This run has no knowledge policies.'],
   ['nothing at all', {}, 'No knowledge execution data.'],
   ['agents that can look nothing up', { onDemandSupported: false }, 'does not support on-demand'],
+  ['a reference that held nothing', missing, 'Nothing was found in “Prices”'],
   ['a word that is new', { status: 'paused', error: 'x' }, 'paused'],
 ])('a run says what it knew of %s', (_what, knowledge, text) => {
   expect(showRun(knowledge).text()).toContain(text);

@@ -77,6 +77,7 @@ export default {
     error: 'It failed while it worked on the result',
     cancelled: 'It was stopped while it worked on the result',
     noSources: 'Nothing was found in “{name}”, which the work must know.',
+    noRoom: 'What the work must know of “{name}” is too long for it.',
   },
   failure: {
     code: {

@@ -77,6 +77,7 @@ export default {
     error: '它处理时出错了',
     cancelled: '它的处理被中断了',
     noSources: '没有从「{name}」查到必带的知识',
+    noRoom: '「{name}」里必带的内容太长，放不进这次执行',
   },
   failure: {
     code: {
