@@ -27,6 +27,7 @@ export const businessMenu = (business: BusinessEntry): MenuEntry[] => [
 const editBusiness = ({ id, name, description }: BusinessEntry) =>
   openDialog(NameDialog, {
     title: t('map.edit.business.edit'),
+    id,
     name,
     description,
     hint: t('map.edit.business.about'),

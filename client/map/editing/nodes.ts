@@ -34,6 +34,7 @@ export function nodeMenu(place: NodePlace): MenuEntry[] {
 export const editNode = ({ id, name, description }: NodeEntry) =>
   openDialog(NameDialog, {
     title: t('map.edit.node.editTitle'),
+    id,
     name,
     description,
     hint: t('map.edit.node.about'),

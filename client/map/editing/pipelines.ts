@@ -26,6 +26,7 @@ export const pipelineMenu = (pipeline: PipelineEntry): MenuEntry[] => [
 const editPipeline = ({ id, name, description }: PipelineEntry) =>
   openDialog(NameDialog, {
     title: t('map.edit.pipeline.edit'),
+    id,
     name,
     description,
     hint: t('map.edit.pipeline.about'),

@@ -41,6 +41,13 @@ export const useMapStore = defineStore('map', () => {
     () => new Map(tree.content.value?.businesses.flatMap(businessNodes).map(place => [place.node.id, place])),
   );
 
+  /** Whether it is still on the map: a business, a pipeline or a node. */
+  const has = (id: string): boolean =>
+    places.value.has(id) ||
+    (tree.content.value?.businesses ?? []).some(
+      ({ id: businessId, pipelines }) => businessId === id || pipelines.some(pipeline => pipeline.id === id),
+    );
+
   const statusOf = (nodeId: string): NodeOverview => overview.content.value?.[nodeId] ?? IDLE;
 
   /** The latest run at a node that has given a result. */
@@ -73,6 +80,7 @@ export const useMapStore = defineStore('map', () => {
     businessTables,
     dataRefs,
     places,
+    has,
     statusOf,
     deliveryPulse,
     connectSSE,

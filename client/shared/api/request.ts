@@ -106,7 +106,7 @@ const ONE_LANGUAGE: [RegExp, string][] = [
 ];
 /** What the user was about to change or to use, somebody else has deleted. */
 const GONE =
-  /^(business|pipeline|node|table|field|row|kb doc|library|workflow|hook|agent) not found\b|^return Worker no longer/;
+  /^(business|pipeline|node( or target pipeline)?|table|field|row|kb doc|library|workflow|hook|agent) not found\b|^return Worker no longer/;
 
 /** The text that a failure shows: that of its code or its status where there is one, else the backend's own. */
 export function friendlyError({ message, status, data }: Partial<RequestError>): string {
