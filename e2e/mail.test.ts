@@ -179,6 +179,13 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
   await waitUntil(async () => (await drafts())[0]?.subject === 'Written offline', 15_000);
   await failure.waitFor({ state: 'detached' });
 
+  // The page is closed before the next pause.
+  await subject.fill('Closed at once');
+  await page.reload();
+  await openScreen(page, 'Mail');
+  await waitUntil(async () => (await drafts())[0].subject === 'Closed at once', 15_000);
+  expect(await subject.inputValue()).toBe('Closed at once');
+
   // Others change the draft, and the user sees it; then they delete it while the user goes on.
   const path = `/api/mail/drafts/${(await drafts())[0].id}`;
   await backend.json(path, { method: 'PATCH', body: { subject: 'Changed', text: 'By an agent' } });

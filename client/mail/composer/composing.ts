@@ -6,18 +6,29 @@ import { useMailStore } from '../../shared/stores/mail.ts';
 import { mailStatus, showFailure } from '../status.ts';
 import { useMailbox } from '../store/index.ts';
 import { type ComposedDraft, newDraft } from './draft.ts';
+import { unsavedLetter } from './unsavedLetter.ts';
 
 /** What the user writes, if they do. */
 export const useComposing = defineStore('composing', () => {
   const mail = useMailStore();
   const mailbox = useMailbox();
   const draft = shallowRef<ComposedDraft | null>(null);
+  /** What was typed in it before, and never saved. */
+  const typed = shallowRef<ComposedDraft>();
   /** Each opening is a composer of its own. */
   const opening = ref(0);
 
-  function open(wanted: ComposedDraft): void {
+  function open(wanted: ComposedDraft, unsaved?: ComposedDraft): void {
     draft.value = wanted;
+    typed.value = unsaved;
     opening.value++;
+  }
+
+  /** Goes on with what was written when the page was closed. */
+  function resume(): void {
+    const letter = unsavedLetter.find();
+    unsavedLetter.drop();
+    if (letter) open(letter.saved, letter.typed);
   }
 
   function compose(): void {
@@ -46,5 +57,5 @@ export const useComposing = defineStore('composing', () => {
     void mailbox.loadDrafts();
   }
 
-  return { draft, opening, open, compose, answer, close };
+  return { draft, typed, opening, open, resume, compose, answer, close };
 });

@@ -1,5 +1,12 @@
+import type { Node } from '@tiptap/pm/model';
 import StarterKit from '@tiptap/starter-kit';
-import { createDocument, getHTMLFromFragment, getSchema, getText } from '@tiptap/vue-3';
+import {
+  createDocument,
+  getHTMLFromFragment,
+  getSchema,
+  getText,
+  getTextSerializersFromSchema,
+} from '@tiptap/vue-3';
 import { type ComposedDraft, firstContent } from './draft.ts';
 
 /** What a letter can hold. */
@@ -17,4 +24,10 @@ const schema = getSchema([LETTER]);
 export const letterHtml = (letter: Pick<ComposedDraft, 'html' | 'text'>): string =>
   getHTMLFromFragment(createDocument(firstContent(letter), schema).content, schema);
 
-export const letterText = (html: string): string => getText(createDocument(html, schema));
+export const letterText = (html: string): string => plainText(createDocument(html, schema));
+
+/** What those read whose programs show no HTML. The editor leaves empty lines for every level of a list or quote. */
+export const plainText = (page: Node): string =>
+  getText(page, { textSerializers: getTextSerializersFromSchema(page.type.schema) })
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();

@@ -5,6 +5,7 @@ import type { MailDraft, MailDraftInput, MailOutboxItem } from '../../../server/
 import { api, RequestError } from '../../shared/api/index.ts';
 import { mailStatus } from '../status.ts';
 import { type ComposedDraft, firstContent, newDraft } from './draft.ts';
+import { letterText } from './letter.ts';
 import { useDraft } from './useDraft.ts';
 
 const saved = vi.spyOn(api, 'saveMailDraft');
@@ -188,4 +189,9 @@ test('a text without HTML becomes paragraphs in which every character is itself'
     '<p></p><p>A &lt;b&gt;<br>B</p><p>C &amp; D</p>',
   );
   expect(firstContent({ html: '', text: '' })).toBe('<p></p>');
+});
+
+test('the text beside the HTML has a line for each line, and no others', () => {
+  const html = '<ul><li><p>one</p></li><li><p>two</p></li></ul><p></p><p>&gt; a<br>&gt; b</p>';
+  expect(letterText(html)).toBe('one\n\ntwo\n\n> a\n> b');
 });

@@ -1,4 +1,4 @@
-import { useDebounceFn } from '@vueuse/core';
+import { useDebounceFn, useEventListener } from '@vueuse/core';
 import { onScopeDispose, ref, shallowRef } from 'vue';
 import { api, RequestError } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
@@ -8,6 +8,7 @@ import { showFailure, showStatus } from '../status.ts';
 import { type ComposedDraft, hasContent, inputOf, wrongAddress } from './draft.ts';
 import { mergeDrafts } from './mergeDrafts.ts';
 import { storeAnew } from './storeAnew.ts';
+import { unsavedLetter } from './unsavedLetter.ts';
 
 const PAUSE_MS = 1400;
 
@@ -15,15 +16,15 @@ const PAUSE_MS = 1400;
  * A draft while it is written: it saves itself in every pause, and nothing is edited while it is being sent. Agents may
  * write in it too: their changes take their place before the user's eyes, and nobody sends what they haven't seen.
  */
-export function useDraft(initial: ComposedDraft, onSaved: () => void) {
-  const draft = shallowRef(initial);
+export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = initial) {
+  const draft = shallowRef(typed);
   /** What the backend had when the user last saw it. */
   let known = initial;
   /** What was sent to be saved when the line broke; it may have arrived. */
   let unanswered: ComposedDraft | null = null;
   /** Where the text began, or what others have made of it since; the editor shows it. */
-  const begun = shallowRef(initial);
-  const isDirty = ref(false);
+  const begun = shallowRef(typed);
+  const isDirty = ref(typed !== initial);
   const isSaving = ref(false);
   const isSending = ref(false);
   const savedAt = ref(initial.updatedAt);
@@ -97,6 +98,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
     if (changes === before) isDirty.value = false;
     if (error.value === unsaved) error.value = '';
     savedAt.value = updatedAt || new Date().toISOString();
+    unsavedLetter.drop();
     onSaved();
   }
 
@@ -107,6 +109,10 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void) {
   const tell = (failure: Error) => {
     error.value = failure.message;
   };
+  void saveSoon();
+  useEventListener('pagehide', () => {
+    if (isDirty.value && hasContent(draft.value)) unsavedLetter.keep({ saved: known, typed: draft.value });
+  });
 
   /** Answers whether the mail has left. */
   async function send(): Promise<boolean> {
