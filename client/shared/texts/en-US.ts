@@ -123,6 +123,7 @@ export default {
     jobInProgress: 'It is running already.',
     gone: 'It has just been deleted.',
     notOnDuty: 'The agent is no longer at this node.',
+    handedOver: 'The result has been handed over already.',
     unknown: 'Request failed',
   },
 };

@@ -121,6 +121,7 @@ export default {
     jobInProgress: '该工作正在执行中',
     gone: '它刚刚被删除了',
     notOnDuty: '该 Agent 已不在这个环节',
+    handedOver: '结果已经重新交出去了',
     unknown: '请求失败',
   },
 };
