@@ -242,6 +242,9 @@ test('the board shows what the chat asks for, and lets go of what others delete'
   expect(notices).not.toContain('[WORKFLOW');
   await view.click();
   await page.locator('.runs').getByText('Completed').waitFor();
+  await page.locator('.runs').getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await page.getByText('This job has never run').waitFor();
 
   await backend.request(`/api/jobs/${id}`, { method: 'DELETE' });
   await page.getByText('Select a job to view its flow').waitFor();

@@ -22,7 +22,7 @@ export const skipStep = (jobId: string, stepId: string, note: string | null = nu
 export const completeStep = (jobId: string, stepId: string, note: string | null = null): Promise<Answer> =>
   settleStep(jobId, stepId, 'completeStep', note);
 
-/** The user decides how a step has ended; the run goes on behind it, in a new one when it had ended. */
+/** The user decides how a step has ended; the run goes on behind it, in a new one when there is none that goes on. */
 async function settleStep(
   jobId: string,
   stepId: string,
@@ -45,7 +45,7 @@ async function settleStep(
     return executionId;
   };
   return recover(job, settle, async executionId => {
-    // Steps can also be settled while the job rests.
+    // Steps can also be settled when the job is done.
     if (!executionId) return answer;
     const agent = next ? resolveStepAgent(next, job) : job.agent;
     const run = { jobId, executionId, agent };
@@ -64,13 +64,12 @@ async function settleStep(
   });
 }
 
-/** The run that goes on, a new one where the last had failed or was cancelled; null for a job that rests. */
+/** The run that goes on, a new one unless the last still runs; null for a job that is done. */
 function reopen(jobId: string): string | null {
   const state = getWorkflowState(jobId);
-  if (!state || state.status === 'completed') return null;
-  return state.status === 'running'
-    ? state.execution_id
-    : succeed(jobId, state.execution_id, state.current_step);
+  if (state?.status === 'completed') return null;
+  if (state?.status === 'running') return state.execution_id;
+  return succeed(jobId, state?.execution_id, state?.current_step ?? 1);
 }
 
 function announce(

@@ -170,10 +170,6 @@ test('keeps the reply that ended a step, and no trace of a turn that failed', as
 
 test('lets the user settle steps, in a new run where the last one had ended', async () => {
   const { id, stepIds } = await addJob(backend, [{ title: 'One' }, { title: 'Two' }]);
-  // Nothing runs yet, so nothing is sent.
-  expect(await recover('skip', id, stepIds[0]!)).toMatchObject({ success: true });
-  expect(await runsOf(id)).toEqual([]);
-
   model.answerAlways(request => finish(request, stepIn(request) === 2 ? 'status: failed' : undefined));
   await start(id);
   await ended(id, 'workflow_error');
@@ -186,6 +182,17 @@ test('lets the user settle steps, in a new run where the last one had ended', as
   expect(await runsOf(id)).toMatchObject([{ status: 'completed' }, { status: 'error' }]);
   expect(await jobOf(id)).toMatchObject({ status: 'done' });
   expect(model.requests.filter(markerIn)).toHaveLength(2);
+});
+
+test('begins behind the steps that the user settles before the first run', async () => {
+  const { id, stepIds } = await addJob(backend, [{ title: 'One' }, { title: 'Two' }]);
+  model.answerAlways(request => finish(request));
+  const advanced = { success: true, action: 'advanced', nextStep: 2 };
+  expect(await recover('complete', id, stepIds[0]!, 'By hand')).toEqual(advanced);
+  await ended(id);
+  expect(await stepsOf(id)).toMatchObject([{ output: 'By hand' }, { status: 'completed' }]);
+  expect(await runsOf(id)).toMatchObject([{ status: 'completed' }]);
+  expect(model.requests.filter(markerIn).map(stepIn)).toEqual([2]);
 });
 
 test('a run fails whose next step is for nobody', async () => {
