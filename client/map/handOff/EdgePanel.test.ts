@@ -35,12 +35,16 @@ async function show(...wiring: WiringEntry[]) {
   const stateOptions = ['new', 'sold'].map(value => ({ value, meaning: '', terminal: false, branch: false }));
   const handOff = { tableId: 't', tableName: 'Tents', state: 'new', count: 0, sampleRows: [], stateOptions };
   card = { from, to, handoffs: [handOff], suggestions: [], wiring, flow: 0, contract };
+  return showCard();
+}
+
+async function showCard(more: { isApart?: boolean } = {}) {
   const agents = ['ann', 'ben'].map(pureId => ({ pureId, name: pureId }));
   const map = mount(
     {
       setup() {
         loadWhileShown();
-        return () => h(EdgePanel, { from, to, agents });
+        return () => h(EdgePanel, { from, to, agents, ...more });
       },
     },
     { global: { plugins: [clientI18n] } },
@@ -93,4 +97,11 @@ test('the contract is changed as it stands, and a refusal is told', async () => 
   expect(useToast().toasts.value.map(({ message }) => message)).toEqual(['Not yours']);
   expect(panel.emitted('changed')).toHaveLength(1);
   expect(panel.get('.link--danger').attributes('disabled')).toBeUndefined();
+});
+
+test('what would be refused between two businesses is not offered', async () => {
+  await show();
+  card = { ...card, handoffs: [], suggestions: [{ tableId: 't', tableName: 'Tents' } as never] };
+  expect((await showCard()).text()).toContain('Make "Tents" available');
+  expect((await showCard({ isApart: true })).text()).toContain('different businesses');
 });

@@ -16,6 +16,7 @@ export default {
     'This is still a whole-table notification. Check the handoff field and state configuration.',
   edgeEmpty: 'No handoff on this link yet',
   edgeEmptyHint: 'When upstream rows reach a certain state, you can hand them to downstream here.',
+  edgeApartHint: 'The nodes belong to different businesses, and rows are handed over within one only.',
   canEstablish: 'Available handoffs',
   establish: 'Add',
   noThanks: 'Dismiss',

@@ -15,6 +15,7 @@ export default {
   impreciseWiring: '当前仍是整表通知；请检查领取字段和交接状态配置。',
   edgeEmpty: '这条线上还没有交接约定',
   edgeEmptyHint: '上游的行到达某个状态时，可以在这里约定交给下游处理。',
+  edgeApartHint: '两个环节属于不同的业务，而表只在同一个业务内交接。',
   canEstablish: '可以建立的约定',
   establish: '建立',
   noThanks: '不用了',
