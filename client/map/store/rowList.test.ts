@@ -71,3 +71,13 @@ test('an answer that is older than what was heard meanwhile changes nothing', as
   expect(ids()).toEqual(all());
   expect(list.hasMore.value).toBe(false);
 });
+
+test('more rows come even when most of those before them have changed', async () => {
+  const { list, change, ids, all } = makeList(1200);
+  await list.load();
+  for (let page = 0; page < 3; page++) await list.loadMore();
+  for (const id of ids()) change(id, makeRow(id, 'done'));
+  await list.loadMore();
+  expect(ids()).toEqual(all().slice(0, ids().length));
+  expect(ids().length).toBeGreaterThan(800);
+});

@@ -105,6 +105,7 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
     if (running.value > 0) return;
     if (isOutdated) return load();
     // Each row that has moved may have drawn another one to a place that was read already.
+    if (moved.size > MAX_ROWS - ROW_PAGE_SIZE) return reload(offset + ROW_PAGE_SIZE);
     const from = Math.max(0, offset - moved.size);
     const limit = Math.min(MAX_ROWS, ROW_PAGE_SIZE + moved.size);
     await ask(
