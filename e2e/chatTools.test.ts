@@ -199,6 +199,29 @@ test('what is accepted in one window is no longer offered in another', async () 
   expect((await backend.json('/api/jobs')).jobs).toHaveLength(1);
 });
 
+test('a newer plan takes the place of the last one, unless the user is at work in that', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model, { agents }));
+  const { page, backend } = workbench;
+  await openChat(page, 'Agent ann');
+  let count = 0;
+  const plan = () => JSON.stringify({ title: `Plan ${++count}`, steps: [{ title: 'Write' }] });
+  model.answerAlways(() => `[PLAN]${plan()}[/PLAN]`);
+  const more = () => backend.json('/api/message/send', { body: { agentId: 'CrewAI:ann', content: 'More' } });
+  const title = page.getByLabel('Plan Title');
+  const isAskedFor = (text: string) => waitUntil(async () => (await title.inputValue()) === text, 20_000);
+  await more();
+  await isAskedFor('Plan 1');
+  await more();
+  await isAskedFor('Plan 2');
+  await title.fill('My plan');
+  await more();
+  await page.getByRole('heading', { name: 'Plan 3' }).waitFor();
+  expect(await title.inputValue()).toBe('My plan');
+  await button(page, 'Cancel').press('Enter');
+  await isAskedFor('Plan 3');
+});
+
 test('triggers are watched, paused, changed and deleted while they fire', async () => {
   await using model = await startModelServer();
   await using workbench = await openWorkbench(withModel(model, { agents }));

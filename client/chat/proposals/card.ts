@@ -18,6 +18,10 @@ export const isCardProposal = (text: string): boolean => text.includes(TAG) || t
 /** What the agent says first; a reply with a heading is the card as a whole. */
 export const textBeforeCard = (text: string): string => text.slice(0, Math.max(0, text.indexOf(TAG)));
 
+/** All that could be the card, where the reply doesn't say what is. */
+export const textBehindTag = (text: string): string =>
+  (text.includes(TAG) ? text.slice(text.indexOf(TAG) + TAG.length) : text).trim();
+
 /** What the reply says of the card; whatever it leaves out is empty. */
 export function readCardProposal(text: string): CardProposal {
   const lines = text.split('\n');

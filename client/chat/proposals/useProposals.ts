@@ -3,6 +3,7 @@ import { useNavigation } from '../../shared/stores/navigation.ts';
 import { loadTools } from '../later.ts';
 import type { ChatMessage, ChatSession } from '../store/records.ts';
 import { isCardProposal } from './card.ts';
+import { proposed } from './newest.ts';
 import { splitPlan } from './plan.ts';
 
 /** Offers what agents propose in the open conversation, once for each reply, and not over another screen. */
@@ -12,8 +13,17 @@ export function useProposals(session: () => ChatSession | undefined): void {
   /** One dialog after the other. */
   let offering = Promise.resolve();
 
-  const offer = (work: (tools: Awaited<ReturnType<typeof loadTools>>) => Promise<void>) => {
-    offering = offering.then(async () => work(await loadTools())).catch(error => console.error(error));
+  const offer = (
+    kind: keyof typeof proposed,
+    work: (tools: Awaited<ReturnType<typeof loadTools>>) => Promise<void>,
+  ) => {
+    const number = ++proposed[kind];
+    offering = offering
+      .then(async () => {
+        const tools = await loadTools();
+        if (number === proposed[kind]) await work(tools);
+      })
+      .catch(error => console.error(error));
   };
 
   // A plan is offered as soon as it is whole, a card when all is said.
@@ -30,8 +40,8 @@ export function useProposals(session: () => ChatSession | undefined): void {
       if (!open || offered.has(reply)) continue;
       offered.add(reply);
       const plan = splitPlan(reply.text)?.plan;
-      if (plan) offer(tools => tools.offerPlan(open, plan));
-      else if (isCardProposal(reply.text)) offer(tools => tools.offerCard(open, reply));
+      if (plan) offer('plan', tools => tools.offerPlan(open, plan));
+      else if (isCardProposal(reply.text)) offer('card', tools => tools.offerCard(open, reply));
     }
   });
 }
