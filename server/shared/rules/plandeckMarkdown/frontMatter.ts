@@ -17,9 +17,11 @@ export function renderFrontMatter(card: Partial<Plandeck>): string[] {
 
 /** Puts the head of a card in the place of the one that a text has, if it has any. */
 export function withFrontMatter(markdown: string, card: Partial<Plandeck>): string {
-  const body = markdown.replace(/^\s*---[^\S\n]*\n(?=[a-z][\w-]*:)[\s\S]*?\n---[^\S\n]*(?:\n|$)/i, '');
-  return `${renderFrontMatter(card).join('\n')}\n\n${body.trimStart()}`;
+  return `${renderFrontMatter(card).join('\n')}\n\n${withoutFrontMatter(markdown)}`;
 }
+
+export const withoutFrontMatter = (markdown: string): string =>
+  markdown.replace(/^\s*---[^\S\n]*\n(?=[a-z][\w-]*:)[\s\S]*?\n---[^\S\n]*(?:\n|$)/i, '').trimStart();
 
 /** Files that were written by hand hold the tags as one text now and then. */
 function tagsOf({ tags }: { tags?: string[] | string }): string[] {

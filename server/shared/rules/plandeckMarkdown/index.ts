@@ -1,5 +1,5 @@
 export { _parseAppInputs } from './appInputs.ts';
 export { _migrateConventions, _parseConventionsBlock } from './conventions.ts';
-export { withFrontMatter } from './frontMatter.ts';
+export { withFrontMatter, withoutFrontMatter } from './frontMatter.ts';
 export { parsePlandeckMd } from './read.ts';
 export { toPlandeckMd } from './write.ts';
