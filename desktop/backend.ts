@@ -13,7 +13,7 @@ import { answerMailProxy } from './mailProxy.ts';
 const PORT_FILE = join(DATA_DIR, '.server-port');
 const START_TIMEOUT_MS = 90_000;
 const STOP_TIMEOUT_MS = 10_000;
-const POLL_MS = 50;
+const POLL_MS = 20;
 
 let backend: UtilityProcess | null = null;
 let port: number | null = null;
