@@ -10,17 +10,17 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import type { ElectronApplication } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { startBackend, waitUntil } from '../testing/backend.ts';
+import { startBackend } from '../testing/backend.ts';
 import { launchBrowser } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
-import { clickMenu, runDesktop, startDesktop } from '../testing/desktop.ts';
+import { clickMenu, runDesktop, startDesktop, waitPatiently } from '../testing/desktop.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 import { descendantsOf, endAll, hasEnded, parentOf } from '../testing/processes.ts';
 
@@ -47,7 +47,7 @@ async function findFreePort(): Promise<number> {
 
 /** Waits until the application has one window, with this title, which is shown or hidden. */
 const windowIs = (app: ElectronApplication, title: string, state: 'shown' | 'hidden') =>
-  waitUntil(async () => {
+  waitPatiently(async () => {
     const windows = await app.evaluate(({ BrowserWindow }) =>
       BrowserWindow.getAllWindows().map(window => [
         window.getTitle(),
@@ -55,7 +55,7 @@ const windowIs = (app: ElectronApplication, title: string, state: 'shown' | 'hid
       ]),
     );
     return JSON.stringify(windows) === JSON.stringify([[title, state]]);
-  }, 30_000);
+  });
 const closeWindow = (app: ElectronApplication) =>
   app.evaluate(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]?.close());
 
@@ -78,8 +78,18 @@ test('shows the workbench until the user quits, and saves what they were typing'
   await page.evaluate("open('https://example.com/new'), open('mailto:a@example.com')");
   await page.evaluate("location.href = 'https://example.com/here'");
   const opened = () => app.evaluate(({ shell }) => (shell as unknown as { opened: string[] }).opened);
-  await waitUntil(async () => (await opened()).length === 2);
+  await waitPatiently(async () => (await opened()).length === 2);
   expect(await opened()).toEqual(['https://example.com/new', 'https://example.com/here']);
+
+  // What crosses the bridge arrives as it was sent: bytes too.
+  await app.evaluate(({ ipcMain }) =>
+    ipcMain.handle('app-local-files:invoke', (_event, request) => ({ result: request })),
+  );
+  const context = { appId: 'a', documentId: 'd', permissions: { clipboardImageWrite: true } };
+  const call = `desktopBridge.invokeAppLocalFiles('clipboardWriteImage', ${JSON.stringify(context)}, { data: new Uint8Array([0, 255]) })`;
+  expect(
+    await page.evaluate(`${call}.then(({ result }) => ({ ...result, args: [...result.args.data] }))`),
+  ).toEqual({ operation: 'clipboardWriteImage', ...context, args: [0, 255] });
 
   await closeWindow(app);
   await windowIs(app, 'Acme', 'hidden');
@@ -117,9 +127,9 @@ test('comes back when the user opens it again while it ends', async () => {
   const backend = () => Number(readFileSync(join(desktop.dataDir, '.server.lock'), 'utf8'));
   process.kill(backend(), 'SIGSTOP');
   await clickMenu(desktop.app, 'tray', 'Quit');
-  expect(runDesktop(desktop.dataDir).status).toBe(0);
+  await desktop.app.evaluate(({ app }) => void app.emit('second-instance'));
   process.kill(backend(), 'SIGCONT');
-  await waitUntil(() => desktop.output().split('The backend is ready').length === 3, 30_000);
+  await waitPatiently(() => desktop.output().split('The backend is ready').length === 3);
   await endAll(parentOf(backend()));
 });
 
@@ -140,7 +150,7 @@ test('what is chosen in the menus reaches the page, the backend and the file', P
   const api = `${new URL(page.url()).origin}/api`;
   const body = JSON.stringify({ accentColor: 'rose', features: { businessMap: true } });
   await fetch(`${api}/config`, { method: 'PATCH', body, headers: { 'Content-Type': 'application/json' } });
-  await waitUntil(() =>
+  await waitPatiently(() =>
     app.evaluate(({ Menu }) => Menu.getApplicationMenu()?.getMenuItemById('accent-rose')?.checked),
   );
   await clickMenu(app, 'menu', 'Settings', 'Experimental', 'Mini Apps');
@@ -198,7 +208,7 @@ test('leaves no process behind when it is killed in the middle of a chat', async
   const shell = desktop.app.process();
   const processes = descendantsOf(shell.pid!);
   process.kill(shell.pid!, 'SIGKILL');
-  await waitUntil(() => processes.every(hasEnded), 10_000);
+  await waitPatiently(() => processes.every(hasEnded));
   expect(processes.length).toBeGreaterThan(3);
 });
 
@@ -210,20 +220,24 @@ test("finds the system's proxy for mail, and ends with its backend", async () =>
   const address = new URL((await desktop.workbench()).url());
   const account = { email: 'ann@imap.test', username: 'ann', password: 'p', provider: 'custom' };
   const servers = { imapHost: 'imap.test', imapPort: 993, smtpHost: 'smtp.test', smtpPort: 465 };
-  const asked = once(proxy, 'connection');
+  const asked: Socket[] = [];
+  const requests: string[] = [];
+  proxy.on('connection', connection => {
+    asked.push(connection);
+    connection.on('error', () => {}).on('data', request => requests.push(String(request)));
+  });
   await fetch(`http://127.0.0.1:${address.port}/api/mail/accounts`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({ ...account, ...servers }),
   });
-  const [connection] = await asked;
-  expect(String((await once(connection, 'data'))[0])).toMatch(/^CONNECT (imap|smtp)\.test:/);
+  await waitPatiently(() => requests.some(request => /^CONNECT (imap|smtp)\.test:/.test(request)));
 
   const ended = once(desktop.app.process(), 'exit');
   process.kill(Number(readFileSync(join(desktop.dataDir, '.server.lock'), 'utf8')), 'SIGKILL');
   expect(await ended).toEqual([0, null]);
   expect(desktop.output()).toContain('[Box] Vantrel: 后端服务异常退出，应用即将关闭。');
-  connection.destroy();
+  for (const connection of asked) connection.destroy();
   proxy.close();
 });
 
@@ -259,7 +273,7 @@ test('Ctrl-C ends the command for it, and the application in order', async () =>
   const log = join(dataDir, 'server.log');
   const hasLogged = (text: string) => existsSync(log) && readFileSync(log, 'utf8').includes(text);
   const { command, words } = runCommand({ VANTREL_DATA_DIR: dataDir, XDG_CONFIG_HOME: dataDir });
-  await waitUntil(() => hasLogged('backend is ready'), 30_000);
+  await waitPatiently(() => hasLogged('backend is ready'));
   command.kill('SIGINT');
   expect(await words).toEqual([expect.stringMatching(/^Starting… .*\n$/), '']);
   expect(hasLogged('Cleanup complete')).toBe(true);

@@ -3,10 +3,9 @@ import { existsSync, mkdirSync, mkdtempDisposableSync, readdirSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { waitUntil } from '../testing/backend.ts';
 import { withModel } from '../testing/chat.ts';
 import { MEMBER } from '../testing/companyServer.ts';
-import { clickMenu, startDesktop } from '../testing/desktop.ts';
+import { clickMenu, startDesktop, waitPatiently } from '../testing/desktop.ts';
 import { writeEmbeddingModels } from '../testing/embeddingModels.ts';
 import { pdf, scan } from '../testing/files.ts';
 import { startModelServer } from '../testing/modelServer.ts';
@@ -64,9 +63,9 @@ test('the packed application brings all that its backend needs', PATIENT, async 
   const { entries } = await post(`/${id}/search`, { query: 'harbour', queryType: 'semantic' });
   expect(entries).toMatchObject([{ contentSummary: 'The harbour opens at six' }]);
 
-  await waitUntil(() => existsSync(join(desktop.dataDir, 'enterprise-setup-done.json')));
+  await waitPatiently(() => existsSync(join(desktop.dataDir, 'enterprise-setup-done.json')));
   await clickMenu(desktop.app, 'menu', 'Help', 'Check for Updates…');
-  await waitUntil(() =>
+  await waitPatiently(() =>
     desktop.output().includes('[Box] 检查更新失败: 无法检查更新：当前运行的不是已安装的应用'),
   );
 });

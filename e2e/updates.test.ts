@@ -3,9 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ElectronApplication } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { waitUntil } from '../testing/backend.ts';
 import { MEMBER, offerUpdate, startCompanyServer } from '../testing/companyServer.ts';
-import { clickMenu, startDesktop } from '../testing/desktop.ts';
+import { clickMenu, startDesktop, waitPatiently } from '../testing/desktop.ts';
 
 const LATER = 1;
 
@@ -38,7 +37,7 @@ test('an update is offered, loaded from the company, and installed when the user
   const { app } = desktop;
   const boxes = () =>
     [...desktop.output().matchAll(/^\[Box\] (.*)/gm)].map(([, firstLine]) => firstLine!.split('（')[0]);
-  const hasShown = (count: number) => waitUntil(() => boxes().length >= count, 20_000);
+  const hasShown = (count: number) => waitPatiently(() => boxes().length >= count);
   const check = () => clickMenu(app, 'menu', 'Help', 'Check for Updates…');
 
   await answerNextBox(app, LATER);

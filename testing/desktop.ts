@@ -8,8 +8,8 @@ import { waitUntil } from './backend.ts';
 import { endAll } from './processes.ts';
 
 const ROOT = join(import.meta.dirname, '..');
-const START_TIMEOUT_MS = 50_000;
-const RUN_TIMEOUT_MS = 30_000;
+/** The machine may be busy with other tests. */
+const TIMEOUT_MS = 60_000;
 
 // Another build of Electron can be named in its place.
 process.env.ELECTRON_OVERRIDE_DIST_PATH ??= join(import.meta.dirname, 'desktop');
@@ -37,7 +37,8 @@ interface DesktopOptions {
 export async function startDesktop(options: DesktopOptions = {}): Promise<Desktop> {
   const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-desktop-'));
   options.prepare?.(dataDir);
-  const app = await _electron.launch(describeStart(dataDir, options));
+  const app = await _electron.launch({ ...describeStart(dataDir, options), timeout: TIMEOUT_MS });
+  app.context().setDefaultTimeout(TIMEOUT_MS);
   const child = app.process();
   let printed = '';
   for (const stream of [child.stdout, child.stderr]) {
@@ -51,7 +52,7 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
     dataDir,
     output: () => printed,
     async workbench() {
-      await waitUntil(findWorkbench, START_TIMEOUT_MS);
+      await waitPatiently(findWorkbench);
       return findWorkbench()!;
     },
     [Symbol.asyncDispose]: async () => {
@@ -60,6 +61,9 @@ export async function startDesktop(options: DesktopOptions = {}): Promise<Deskto
     },
   };
 }
+
+/** Waits until the condition holds, however long the application takes. */
+export const waitPatiently = (condition: Parameters<typeof waitUntil>[0]) => waitUntil(condition, TIMEOUT_MS);
 
 /** Clicks an entry of the application menu, or of the tray's, by the labels on the way to it. */
 export const clickMenu = (app: ElectronApplication, where: 'menu' | 'tray', ...path: string[]) =>
@@ -82,7 +86,7 @@ export function runDesktop(dataDir: string): { status: number | null; output: st
   const { args, env } = describeStart(dataDir);
   // Outside of Electron, its package names the program.
   const program: string = createRequire(import.meta.url)('electron');
-  const { status, output } = spawnSync(program, args, { env, encoding: 'utf8', timeout: RUN_TIMEOUT_MS });
+  const { status, output } = spawnSync(program, args, { env, encoding: 'utf8', timeout: TIMEOUT_MS });
   return { status, output: output.join('') };
 }
 

@@ -21,6 +21,7 @@ export class Session extends EventEmitter {
     onBeforeSendHeaders: (...args: [{ urls: string[] }, HeaderFilter] | [HeaderFilter]) => {
       const [{ urls }, listener] = args.length === 2 ? args : [{ urls: ['*'] }, args[0]];
       this.#filter = { urls, listener };
+      this.emit('filter');
     },
   };
 
