@@ -60,6 +60,7 @@ test.each([
     '```js\na()\n```\n\nDone',
   ],
   ['a marker behind code', '```\na()\n```\n[WORKFLOW job-1]\nstatus: complete', '```\na()\n```'],
+  ['what became of a run', 'Read.\n[NODE_CLOSE 8f]\nstatus: complete\nmessage: Sold', 'Read.\n\nSold'],
   ['a marker that still arrives', 'Three rows.\n[WORKFLOW job-8f3c', 'Three rows.'],
 ])('shows the user %s', (_, reply, shown) => {
   expect(readableReply(reply)).toBe(shown);

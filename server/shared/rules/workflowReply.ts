@@ -61,9 +61,12 @@ function readLines(text: string): Pick<WorkflowReply, LineKey> {
   return message.length > 0 ? { ...found, message: message.join('\n').trim() } : found;
 }
 
-/** What users read of a reply: its text and its message, without the lines that tell the engine how the step ended. */
+/**
+ * What users read of a reply: its text and its message, without the lines that tell the system how a step has ended, or
+ * what has become of the result of a run.
+ */
 export function readableReply(reply: string): string {
-  const at = reply.search(/\[WORKFLOW(?:\]|\s)/);
+  const at = reply.search(/\[(?:WORKFLOW|NODE_CLOSE)(?:\]|\s)/);
   if (at < 0) return reply;
   const text = reply.slice(0, at).trimEnd().split('\n');
   // Models like to put these lines into a block of code.
@@ -72,7 +75,7 @@ export function readableReply(reply: string): string {
   const rest = reply
     .slice(at)
     // While a reply arrives, its marker may not be complete.
-    .replace(/\[WORKFLOW(?:\]|\s[^\]]*(?:\]|$))/g, '')
+    .replace(/\[(?:WORKFLOW|NODE_CLOSE)(?:\]|\s[^\]]*(?:\]|$))/g, '')
     .split('\n')
     .flatMap(line => {
       const [, key, value = ''] = KEY_LINE.exec(line.trim()) ?? [];
