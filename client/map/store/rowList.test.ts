@@ -23,8 +23,12 @@ function makeList(count: number, state?: string) {
     table = isNew && row ? [...table, row] : table.flatMap(each => (each.id === id ? (row ?? []) : each));
     list.take(new Map([[id, row]]), joining);
   };
+  /** The order may want a new row before all others; nobody hears of it while the end isn't loaded. */
+  const comeFirst = (id: string) => {
+    table = [makeRow(id, state), ...table];
+  };
   const ids = () => list.rows.value.map(({ id }) => id);
-  return { list, change, ids, all: () => table.filter(isListed).map(({ id }) => id) };
+  return { list, change, comeFirst, ids, all: () => table.filter(isListed).map(({ id }) => id) };
 }
 
 test('changes keep the loaded rows in place, and no later page leaves out a row', async () => {
@@ -70,6 +74,14 @@ test('an answer that is older than what was heard meanwhile changes nothing', as
   await list.loadMore();
   expect(ids()).toEqual(all());
   expect(list.hasMore.value).toBe(false);
+});
+
+test('at the end all rows are there, also those that have come in between', async () => {
+  const { list, comeFirst, ids, all } = makeList(300);
+  await list.load();
+  comeFirst('early bird');
+  await list.loadMore();
+  expect(ids()).toEqual(all());
 });
 
 test('more rows come even when most of those before them have changed', async () => {

@@ -119,6 +119,8 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
         hasMore.value = page.length === limit;
       },
     );
+    // Others may have come in between those that were read already.
+    if (!hasMore.value && rows.value.length < offset) await reload();
   }
 
   async function reload(least = 0): Promise<void> {
@@ -127,6 +129,8 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
     const count = hasMore.value && !least ? Math.max(ROW_PAGE_SIZE, offset) : whole;
     const starts = Array.from({ length: Math.ceil(count / MAX_ROWS) }, (_, page) => page * MAX_ROWS);
     let first: TableRow[] = [];
+    /** A row that goes while several pages are read draws one over the border between them, unseen or seen twice. */
+    let isTorn = false;
     await ask(
       async () => {
         const ids = rows.value.flatMap(({ id }) => (early.has(id) ? id : []));
@@ -134,15 +138,17 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
         const pages = starts.map(from => read({ offset: from, limit: Math.min(MAX_ROWS, count - from) }));
         return (await Promise.all(pages)).flat();
       },
-      all => {
-        const known = new Set(all.map(({ id }) => id));
-        first = first.filter(({ id }) => !known.has(id));
-        start([...first, ...all]);
+      answer => {
+        const all = new Map(answer.map(row => [row.id, row]));
+        first = first.filter(({ id }) => !all.has(id));
+        start([...first, ...all.values()]);
         for (const { id } of first) early.add(id);
-        offset = all.length;
-        hasMore.value = all.length === count;
+        offset = answer.length;
+        hasMore.value = answer.length === count;
+        isTorn = starts.length > 1 && [...heard.values()].includes(null);
       },
     );
+    if (isTorn) await reload(least);
   }
 
   function take(changes: RowChanges, joining: ReadonlySet<string> = new Set()): void {
