@@ -10,10 +10,10 @@ import { isAtHome, isWebAddress } from './links.ts';
 import { openOutside } from './openOutside.ts';
 import { closeSplashWindow } from './splash.ts';
 
-/** What the page needs to save what is being typed, once its window is hidden. */
+/** What the page's last words need on their way to the backend. */
 const SAVING_MS = 300;
-/** A page that hangs doesn't close. */
-const CLOSING_MS = 1000;
+/** A page that hangs neither answers nor closes. */
+const PATIENCE_MS = 1000;
 
 let mainWindow: BrowserWindow | null = null;
 let mayClose = false;
@@ -124,9 +124,14 @@ export async function endWindow(): Promise<void> {
   const window = mainWindow;
   if (!window) return;
   window.hide();
+  // Its answer says that it has heard of that, however busy it is.
+  await atMost(
+    PATIENCE_MS,
+    window.webContents.executeJavaScript('0').catch(() => {}),
+  );
   await sleep(SAVING_MS);
   const closed = once(window, 'closed');
   window.close();
-  await atMost(CLOSING_MS, closed);
+  await atMost(PATIENCE_MS, closed);
   if (!window.isDestroyed()) window.destroy();
 }

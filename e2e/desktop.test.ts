@@ -176,7 +176,7 @@ test('what is chosen in the menus reaches the page, the backend and the file', P
   const opened = await app.evaluate(({ shell }) => (shell as unknown as { opened: string[] }).opened);
   expect(opened).toEqual(['https://help.test/zh']);
 
-  const ended = once(app.process(), 'exit');
+  const ended = once(app.process(), 'close');
   await clickMenu(app, 'tray', '退出');
   await ended;
   expect(desktop.output()).toContain('[Shutdown] Cleanup complete');
@@ -233,7 +233,7 @@ test("finds the system's proxy for mail, and ends with its backend", async () =>
   });
   await waitPatiently(() => requests.some(request => /^CONNECT (imap|smtp)\.test:/.test(request)));
 
-  const ended = once(desktop.app.process(), 'exit');
+  const ended = once(desktop.app.process(), 'close');
   process.kill(Number(readFileSync(join(desktop.dataDir, '.server.lock'), 'utf8')), 'SIGKILL');
   expect(await ended).toEqual([0, null]);
   expect(desktop.output()).toContain('[Box] Vantrel: 后端服务异常退出，应用即将关闭。');

@@ -151,9 +151,13 @@ export class WebContents extends EventEmitter {
     await this.#gone.promise;
   }
 
+  /** The value of the expression, or what it promises. */
   async evaluate(expression: string): Promise<any> {
-    return (await this.call('Runtime.evaluate', { expression, returnByValue: true }))?.result?.value;
+    const options = { returnByValue: true, awaitPromise: true };
+    return (await this.call('Runtime.evaluate', { expression, ...options }))?.result?.value;
   }
+
+  executeJavaScript = (script: string) => this.evaluate(script);
 
   async showTheme(): Promise<void> {
     const value = nativeTheme.shouldUseDarkColors ? 'dark' : 'light';
