@@ -30,6 +30,7 @@ const letter = () =>
     text: [
       '--x\r\nContent-Type: text/html; charset=utf-8\r\n',
       '<div style="height:100vh"><h3>Swatches 样品</h3><img src="cid:green"><img src="https://track.example/a.png">',
+      '<p style="width:600px">Laid out for a wide page</p>',
       '<a href="https://shop.example/colours">All colours</a><script>parent.document.title = "taken"</script></div>',
       '--x\r\nContent-Type: image/png\r\nContent-ID: <green>\r\nContent-Disposition: inline\r\n',
       'not really',
@@ -78,6 +79,9 @@ test('a user adds a mailbox, reads and finds mail in it, and answers with a file
   await body.getByText('Swatches 样品').waitFor();
   const height = () => page.locator('iframe').evaluate(frame => frame.offsetHeight);
   const settled = await height();
+  const wide = body.getByText('Laid out for a wide page');
+  const end = await wide.evaluate(text => text.getBoundingClientRect().right);
+  expect(end).toBeLessThanOrEqual(await page.locator('iframe').evaluate(frame => frame.offsetWidth));
   await page.getByText('Remote images and tracking resources are blocked.').waitFor();
   expect(
     await body.locator('img').evaluateAll(images => images.map(({ src, alt }) => src.slice(0, 5) || alt)),

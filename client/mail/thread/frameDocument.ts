@@ -21,7 +21,7 @@ export function frameDocument(body: string, { isRemoteAllowed, accent, font }: F
 <meta name="referrer" content="no-referrer">
 <style>
 html { background: #fff; color: #2f3238; }
-body { margin: 0; padding: 16px; font: 14px/1.65 ${font}; overflow-wrap: anywhere; overflow: hidden; }
+body { margin: 0; padding: 16px; font: 14px/1.65 ${font}; overflow-wrap: break-word; overflow: hidden; }
 body > :first-child { margin-top: 0; }
 img { max-width: 100%; height: auto; }
 img:not([src]) { color: #6b6f78; font-size: 12px; }
