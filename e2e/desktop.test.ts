@@ -166,7 +166,8 @@ test('what is chosen in the menus reaches the page, the backend and the file', P
   const answer = await fetch(`${api}/adapter/reset-credentials`, { method: 'POST' });
   expect(await answer.text()).toContain('凭据已重置');
 
-  await closeWindow(app);
+  await clickMenu(app, 'menu', '视图', '关闭窗口');
+  await windowIs(app, 'Vantrel', 'hidden');
   await clickMenu(app, 'menu', '设置', '打开设置页…');
   await windowIs(app, 'Vantrel', 'shown');
   await page.getByRole('heading', { name: '系统设置' }).waitFor();

@@ -12,6 +12,9 @@ interface ItemOptions {
   click?: (item: MenuItem, window: unknown, event: object) => void;
 }
 
+/** What entries do by themselves; the windows add theirs. */
+export const roles: Record<string, () => void> = {};
+
 class MenuItem {
   enabled = true;
   visible = true;
@@ -19,6 +22,7 @@ class MenuItem {
   type = 'normal';
   id = '';
   label = '';
+  role = '';
   submenu?: Menu;
   readonly click: () => void;
 
@@ -28,7 +32,8 @@ class MenuItem {
     this.click = () => {
       if (this.type === 'checkbox') this.checked = !this.checked;
       if (this.type === 'radio') this.checked = true;
-      click?.(this, undefined, {});
+      if (click) click(this, undefined, {});
+      else roles[this.role]?.();
     };
   }
 }

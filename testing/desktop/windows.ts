@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { pathToFileURL } from 'node:url';
 import { app, refusable } from './app.ts';
 import { type PageOptions, pages, WebContents } from './pages.ts';
+import { roles } from './system.ts';
 
 interface WindowOptions extends PageOptions {
   title?: string;
@@ -99,3 +100,11 @@ export class BrowserWindow extends EventEmitter {
     this.#icon = icon;
   }
 }
+
+const shownWindow = () => BrowserWindow.getAllWindows().find(window => window.isVisible());
+Object.assign(roles, {
+  close: () => shownWindow()?.close(),
+  minimize: () => shownWindow()?.minimize(),
+  reload: () => shownWindow()?.webContents.reload(),
+  quit: () => app.quit(),
+});
