@@ -109,6 +109,19 @@ test(
   },
 );
 
+test('what is typed below the view of a long document stands where it was typed', PATIENT, async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const start = ['# Notes', ...Array.from({ length: 150 }, (_, at) => `Paragraph ${at}`)];
+  const id = await addDoc(backend, start.join('\n\n'));
+  await openDocs(page);
+  await editor(page).getByText('Paragraph 0').waitFor();
+  const lines = Array.from({ length: 30 }, (_, at) => `line${at}`);
+  await writeAtEnd(page, `\n${lines.join('\n')}`);
+  await isStored(backend, id, content => content.includes(lines.at(-1)!));
+  expect(await contentOf(backend, id)).toBe([...start, ...lines].join('\n\n'));
+});
+
 test('what was typed while the backend was away is stored when it is back', PATIENT, async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;

@@ -2,16 +2,27 @@ import { Crepe } from '@milkdown/crepe';
 import { setCodeMirrorTheme } from '@milkdown/crepe/feature/code-mirror';
 import { editorViewCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core';
 import { listener } from '@milkdown/kit/plugin/listener';
+import { uploadConfig } from '@milkdown/kit/plugin/upload';
 import { remarkPreserveEmptyLinePlugin } from '@milkdown/kit/preset/commonmark';
 import { remarkGFMPlugin } from '@milkdown/kit/preset/gfm';
 import type { Node } from '@milkdown/kit/prose/model';
 import { Plugin } from '@milkdown/kit/prose/state';
-import type { EditorView } from '@milkdown/kit/prose/view';
+import { Decoration, type EditorView } from '@milkdown/kit/prose/view';
 import { $prose, $remark } from '@milkdown/kit/utils';
 import remarkCjkFriendly from 'remark-cjk-friendly';
+import { translate } from '../../shared/i18n.ts';
 import { featureConfigs } from './features.ts';
 import type { Markdown } from './fileText.ts';
+import { longText } from './longText.ts';
 import { markdownOf } from './markdown.ts';
+
+/** Stands where pasted pictures will be. */
+function uploadNote(): HTMLElement {
+  const note = document.createElement('span');
+  note.className = 'muted';
+  note.textContent = translate('docs.editor.uploading');
+  return note;
+}
 
 interface Options {
   /** Called after each change of the user. */
@@ -33,8 +44,19 @@ export async function createCrepe(
     .config(ctx => {
       ctx.update(remarkStringifyOptionsCtx, options => ({ ...options, bullet: '-', rule: '-' }) as const);
       ctx.set(remarkGFMPlugin.options.key, { tablePipeAlign: false });
+      ctx.update(uploadConfig.key, options => ({
+        ...options,
+        // A failure would leave the note below in the document; the user has heard of it.
+        uploader: async (files, { nodes }) => {
+          const pictures = [...files].filter(({ type }) => type.startsWith('image/'));
+          const addresses = await Promise.all(pictures.map(file => upload(file).catch(() => '')));
+          return addresses.filter(Boolean).map(src => nodes['image-block']!.create({ src }));
+        },
+        uploadWidgetFactory: (at, spec) => Decoration.widget(at, uploadNote, spec),
+      }));
     })
     .use($remark('cjkFriendly', () => remarkCjkFriendly))
+    .use($prose(longText))
     .use(
       $prose(
         () =>
