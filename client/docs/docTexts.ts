@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowReactive } from 'vue';
+import type { Doc } from '../../server/shared/records/docs.ts';
 import { textVersion } from '../../server/shared/rules/textVersion.ts';
 import { api, RequestError } from '../shared/api/index.ts';
 import type { RequestOptions } from '../shared/api/request.ts';
@@ -13,7 +14,8 @@ import { unsentTexts } from './unsentTexts.ts';
 const SAVE_DELAY_MS = 1500;
 /** Browsers let so much of a closing page's requests go on. */
 const MAX_LAST_WORDS = 60_000;
-const FETCHED_AT_ONCE = 4;
+/** Documents that one request asks for: thousands of requests would hold up everything else in the page. */
+const FETCHED_AT_ONCE = 50;
 
 interface DocText {
   title: string;
@@ -62,22 +64,24 @@ export const useDocTexts = defineStore('docTexts', () => {
     if (text) texts.set(id, { ...text, ...members });
   }
 
-  function load(id: string): Promise<void> {
-    return inTurn(id, async () => {
-      if (texts.has(id)) return;
-      const { title, content } = await api.getDoc(id);
-      texts.set(id, { title, content, stored: content });
-    });
-  }
+  const load = (id: string) => take(id, () => api.getDoc(id));
 
-  /** Loads what a search needs, a few at a time: thousands would hold up everything else in the page. */
+  const take = (id: string, read: () => Promise<Doc | undefined>) =>
+    inTurn(id, async () => {
+      if (texts.has(id)) return;
+      const doc = await read();
+      if (doc) texts.set(id, { title: doc.title, content: doc.content, stored: doc.content });
+    });
+
+  /** Loads what a search needs; what can't be read is asked for again by the next one. */
   async function loadAll(ids: string[], signal: AbortSignal): Promise<void> {
-    const missing = ids.filter(id => !texts.has(id));
-    const loadNext = async () => {
-      for (let id = missing.shift(); id && !signal.aborted; id = missing.shift())
-        await load(id).catch(() => {});
-    };
-    await Promise.all(Array.from({ length: FETCHED_AT_ONCE }, loadNext));
+    const missing = ids.filter(id => !texts.has(id) && !turns.has(id));
+    while (missing.length > 0 && !signal.aborted) {
+      const portion = missing.splice(0, FETCHED_AT_ONCE);
+      const reading = api.getDocs(portion);
+      const findIn = (id: string) => reading.then(({ docs }) => docs.find(doc => doc.id === id));
+      await Promise.allSettled(portion.map(id => take(id, () => findIn(id))));
+    }
   }
 
   /** Connects the editor that shows a document; the returned function is called before it goes. */

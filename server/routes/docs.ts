@@ -10,6 +10,7 @@ import {
   deleteFolder,
   findAsset,
   getDoc,
+  getDocs,
   getDocTree,
   listDocs,
   moveFolder,
@@ -49,8 +50,10 @@ export function setupDocsRoutes(app: Express): void {
     res.json({ success: true });
   });
 
-  app.get('/api/docs', async (_req, res) => {
-    res.json({ docs: await listDocs() });
+  // With `ids`, those alone and with their texts.
+  app.get('/api/docs', async (req, res) => {
+    const { ids } = req.query;
+    res.json({ docs: typeof ids === 'string' ? getDocs(ids.split(',')) : await listDocs() });
   });
   app.post('/api/docs', (req, res) => {
     const { title, content, folder } = expectShapes(req.body, {

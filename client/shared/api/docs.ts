@@ -12,6 +12,8 @@ export interface DocChange {
 /** The documents that the user shares with the agents, and their folders. */
 export const docsApi = {
   getDocsTree: () => request<DocTree>('GET', '/api/docs/tree'),
+  /** Those of the named documents that there are, with their texts. */
+  getDocs: (ids: string[]) => request<{ docs: Doc[] }>('GET', url`/api/docs?ids=${ids.join()}`),
   getDoc: (id: string) => request<Doc>('GET', url`/api/docs/${id}`),
   createDoc: (doc: { title: string; content: string; folder?: string }) =>
     request<DocEntry>('POST', '/api/docs', doc),

@@ -48,6 +48,9 @@ test('keeps a document through its whole life, and the open page hears of it', a
   expect(readFileSync(docs(`${id}/README.md`), 'utf8')).toBe('intro\n# Second\n');
   expect((await call('GET', '/tree')).docs).toContainEqual({ id, title: 'Second', folder: '' });
   expect((await call('GET', '')).docs).toContainEqual({ id, title: 'Second', folder: '' });
+  expect((await call('GET', `?ids=gone,${id}`)).docs).toEqual([
+    { id, title: 'Second', content: 'intro\n# Second\n', folder: '' },
+  ]);
 
   expect(await call('DELETE', `/${id}`)).toEqual({ status: 200, success: true });
   await events.next('doc_deleted', doc => doc.id === id);

@@ -31,10 +31,19 @@ export async function listDocs(): Promise<DocEntry[]> {
   return entries(await readTree()).sort((a, b) => a.id.localeCompare(b.id));
 }
 
-export function getDoc(id: string): Doc {
-  const doc = existingDoc(id);
+export const getDoc = (id: string): Doc => withText(existingDoc(id));
+
+/** Those of the named documents that there are. */
+export const getDocs = (ids: string[]): Doc[] =>
+  ids
+    .map(findDocument)
+    .filter(doc => doc !== null)
+    .map(withText);
+
+function withText(doc: DocDir): Doc {
+  const { id, folder } = doc;
   const content = readContent(doc);
-  return { id, title: titleOf(content, id), content, folder: doc.folder };
+  return { id, title: titleOf(content, id), content, folder };
 }
 
 /** Without content, the document begins with its title. */
