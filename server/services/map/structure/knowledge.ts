@@ -22,7 +22,7 @@ export function addDataRef(
     throw new Refusal(400, `library not found: ${refId}`);
   }
   if (knowledge.listDataRefs(businessId).some(other => other.kind === kind && other.ref_id === refId)) {
-    throw new Refusal(409, '该条目已在数据区', { code: 'ALREADY_REFERENCED' });
+    throw new Refusal(409, '该条目已在数据区', { code: 'DUP_REF' });
   }
   return changeMap(() => knowledge.addDataRef(businessId, { kind, refId, alias }));
 }
@@ -31,7 +31,7 @@ export function removeDataRef(id: string): void {
   const refs = knowledge.listUsers(id);
   if (refs.length > 0) {
     throw new Refusal(409, `该知识引用仍被 ${refs.length} 个环节使用，请先移除环节配置`, {
-      code: 'REFERENCE_IN_USE',
+      code: 'DATA_REF_IN_USE',
       details: { refs, count: refs.length },
     });
   }

@@ -51,7 +51,7 @@ export function reorderNode(id: string, pipelineId: string, index: number): void
     throw new Refusal(400, 'index must be a non-negative integer');
   }
   if (target.business_id !== businessId && hasKnowledge(id)) {
-    throw new Refusal(409, '请先移除该环节的知识配置，再移动到其他业务', { code: 'NODE_HAS_KNOWLEDGE' });
+    throw new Refusal(409, '请先移除该环节的知识配置，再移动到其他业务', { code: 'KNOWLEDGE_POLICIES' });
   }
   const others = nodes.listNodes(pipelineId).filter(other => other.id !== id);
   if (index > others.length) throw new Refusal(400, 'index exceeds target pipeline length');
