@@ -80,6 +80,16 @@ test('a list that can be read again no longer says why it could not, the drafts 
   }
 });
 
+test('a thread that could not be read is there as soon as the backend is back', async () => {
+  const mailbox = useMailbox();
+  const thread = { id: 't1', accountId: 'a', messages: [{ id: 'm', isRead: true }] } as MailThread;
+  vi.spyOn(api, 'getMailThread').mockRejectedValueOnce(new Error('away')).mockResolvedValue({ thread });
+  await mailbox.openThread('t1');
+  expect(mailbox.threadError).toBe('away');
+  await mailbox.refresh();
+  expect([mailbox.threadError, mailbox.thread]).toEqual(['', thread]);
+});
+
 test('one account that fails keeps no other from synchronising, and its error stays', async () => {
   const mailbox = useMailbox();
   await mailbox.refresh();

@@ -46,6 +46,8 @@ export function createOpenThread() {
     try {
       const answer = await api.getMailThread(threadId);
       if (!isStillOpen()) return;
+      // What went wrong with an action stays to be read; why the thread was missing no longer matters.
+      if (!thread.value) error.value = '';
       thread.value = answer.thread;
     } catch (failure) {
       if (!isStillOpen()) return;
