@@ -123,7 +123,8 @@ test('a user adds a mailbox, reads and finds mail in it, and answers with a file
 
   await press(page, 'Reply all');
   const text = page.getByRole('textbox', { name: 'Write your message' });
-  await text.pressSequentially('Twenty, please');
+  await text.and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('Twenty, please');
   await press(page, 'Cc/Bcc');
   await page.getByLabel('Cc', { exact: true }).pressSequentially('陈嘉 <jia@example.org>；nobody');
   await page.locator('input[type=file]').setInputFiles({

@@ -114,7 +114,7 @@ test('only unread mail is marked, and what the server refuses keeps the thread o
   const mailbox = useMailbox();
   await mailbox.refresh();
   const thread = (isRead: boolean) =>
-    ({ id: 't1', accountId: 'a', messages: [{ id: 'm1', isRead }] }) as unknown as MailThread;
+    ({ id: 't1', accountId: 'a', messages: [{ id: 'm1', isRead, folders: [] }] }) as unknown as MailThread;
   const open = vi.spyOn(api, 'getMailThread').mockResolvedValue({ thread: thread(true) });
   const act = vi.spyOn(api, 'mailAction').mockResolvedValue({ operation: { status: 'queued' } as never });
   await mailbox.openThread('t1');
@@ -128,4 +128,18 @@ test('only unread mail is marked, and what the server refuses keeps the thread o
   expect([mailbox.threadError, mailbox.selectedThreadId]).toEqual(['no trash', 't1']);
   await mailbox.act('archive');
   expect(mailbox.selectedThreadId).toBeNull();
+});
+
+test('deleting today’s report destroys none of those that lie in the trash', async () => {
+  const mailbox = useMailbox();
+  await mailbox.selectAccount();
+  const at = (id: string, specialUse: string) => ({ id, isRead: true, folders: [{ specialUse }] });
+  const messages = [at('old', '\\Trash'), at('new', '\\Inbox')];
+  vi.spyOn(api, 'getMailThread').mockResolvedValue({
+    thread: { id: 't1', accountId: 'a', messages } as never,
+  });
+  const act = vi.spyOn(api, 'mailAction').mockResolvedValue({ operation: { status: 'done' } as never });
+  await mailbox.openThread('t1');
+  await mailbox.act('delete');
+  expect(act).toHaveBeenCalledWith('delete', { accountId: 'a', messageIds: ['new'], value: true });
 });

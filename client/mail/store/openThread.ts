@@ -1,7 +1,8 @@
 import { ref, shallowRef } from 'vue';
-import type { MailActionType, MailThread } from '../../../server/shared/records/mail.ts';
+import type { MailActionType, MailMessage, MailThread } from '../../../server/shared/records/mail.ts';
 import { api, RequestError } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { isInTrash } from '../thread/trash.ts';
 import { newestOnly } from './newest.ts';
 
 /** The thread that the user reads. */
@@ -63,7 +64,9 @@ export function createOpenThread() {
   ): Promise<void> {
     if (!thread.value) return;
     const { accountId, messages } = thread.value;
-    const messageIds = messages.map(({ id }) => id);
+    const isAnywhere = !options.folderId;
+    const chosen = type === 'delete' && isAnywhere ? notYetDeleted(messages) : messages;
+    const messageIds = chosen.map(({ id }) => id);
     const { operation } = await api.mailAction(type, { accountId, messageIds, ...options });
     if (operation.status === 'failed') throw new Error(operation.last_error || 'Operation failed');
   }
@@ -80,4 +83,10 @@ export function createOpenThread() {
   }
 
   return { selectedThreadId, thread, isLoading, error, close, open, renew, act, setRemoteContentAllowed };
+}
+
+/** What lies in the trash would be destroyed, which nobody was asked about as long as other mails lie elsewhere. */
+function notYetDeleted(messages: MailMessage[]): MailMessage[] {
+  const others = messages.filter(message => !isInTrash({ messages: [message] }));
+  return others.length > 0 ? others : messages;
 }
