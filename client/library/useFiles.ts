@@ -1,6 +1,7 @@
 import { onBeforeUnmount, reactive } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { IndexRun, UnreadFile } from '../../server/shared/records/libraries.ts';
+import { fileKind } from '../../server/shared/rules/fileKind.ts';
 import { api, type RequestError } from '../shared/api/index.ts';
 import { sseBus } from '../shared/liveEvents.ts';
 import { useLibraryStore } from '../shared/stores/library.ts';
@@ -17,7 +18,7 @@ export function useFiles() {
     uploaded: null as number | null,
     /** Uploaded since the last run. */
     pending: [] as string[],
-    /** What the last run could not read, and why. */
+    /** What the last upload or run has brought that can't be read, and why. */
     unread: [] as UnreadFile[],
     upload,
     index,
@@ -37,8 +38,14 @@ export function useFiles() {
         files.uploaded = percent;
       });
       await library.fetchEntries(id, 0);
-      toast.success(t('library.toast.uploaded', { count: stored.length }));
-      if (id === library.currentLibraryId) files.pending.push(...stored.map(({ filename }) => filename));
+      const { readable = [], others = [] } = Object.groupBy(
+        stored.map(({ filename }) => filename),
+        name => (fileKind(name) === 'unsupported' ? 'others' : 'readable'),
+      );
+      if (readable.length > 0) toast.success(t('library.toast.uploaded', { count: readable.length }));
+      if (id !== library.currentLibraryId) return;
+      files.pending.push(...readable);
+      files.unread.push(...others.map(file => ({ file, error: t('library.unread.unsupported') })));
     } finally {
       files.uploaded = null;
     }

@@ -36,6 +36,8 @@ export interface EntryMetadata {
   tags?: unknown;
   /** The state of the file in which there was nothing to find in it. */
   index_empty?: FileStamp;
+  /** Text recognition couldn't start: the next run reads the picture again. */
+  index_partial?: true;
   /** Why the file can't be read, in the state in which that was tried. */
   index_failed?: FileStamp & { reason: string };
   [key: string]: unknown;

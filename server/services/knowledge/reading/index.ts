@@ -7,7 +7,6 @@ import type { ReadingProgram } from './program/main.ts';
 import type { MediaType, ParsedFile, ParsedPicture, ReadFailure } from './records.ts';
 
 export { FileError } from './fileError.ts';
-export { fileKind } from './fileKind.ts';
 export type * from './records.ts';
 
 const MAX_HEAP_MB = 1024;
@@ -26,9 +25,12 @@ export interface FileReader {
  * Reads files one after another in a process of its own, which may take so much memory and time and no more: a small
  * file can unfold into more than there is. A file that ends the process costs nothing but itself.
  */
-export function openFileReader({ maxMemoryBytes = MAX_MEMORY_BYTES } = {}): FileReader {
+export function openFileReader({
+  maxMemoryBytes = MAX_MEMORY_BYTES,
+  trainedData = TESSDATA_DIR,
+} = {}): FileReader {
   const program = runElsewhere<ReadingProgram>(() =>
-    startHelperProgram('services/knowledge/reading/program/main.ts', [TESSDATA_DIR, String(maxMemoryBytes)], {
+    startHelperProgram('services/knowledge/reading/program/main.ts', [trainedData, String(maxMemoryBytes)], {
       maxHeapMb: MAX_HEAP_MB,
     }),
   );

@@ -117,4 +117,7 @@ test('goes on after a file that takes more memory than it may', async () => {
 
 test('says at once that text recognition lacks its languages', async () => {
   await expect(startOcr(folder)).rejects.toThrow(/can't start: .*(chi_sim|eng)/);
+  await using reader = openFileReader({ trainedData: folder });
+  const photo = store('unread.png', scan('Invoice').toBuffer('image/png'));
+  expect((await reader.read(photo)).pictures).toMatchObject([{ text: null }]);
 });

@@ -12,8 +12,8 @@ export interface ParsedFile {
 }
 
 export interface ParsedPicture {
-  /** What could be read in it. */
-  text: string;
+  /** What could be read in it; null as long as text recognition can't start. */
+  text: string | null;
   /** Null as long as nothing can make one. */
   vector: Float32Array | null;
 }
@@ -32,6 +32,6 @@ export interface FileContent {
 }
 
 export interface SeenPicture {
-  text: string;
+  text: string | null;
   picture: Picture;
 }

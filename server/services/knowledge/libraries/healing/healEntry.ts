@@ -5,7 +5,7 @@ import { vectorStore } from '../../store/index.ts';
 import { filePath } from '../folder.ts';
 import { replaceChunksOf } from '../indexing/chunks.ts';
 import { isCurrent, stampOf } from '../indexing/fileStamp.ts';
-import { withMarks } from '../indexing/indexFile.ts';
+import { marksOf, withMarks } from '../indexing/indexFile.ts';
 import { readFile } from '../indexing/readFile.ts';
 
 const EMBEDDED_AT_ONCE = 32;
@@ -52,7 +52,7 @@ export async function readAgain(entry: EntryRow, reader: FileReader, signal: Abo
     async accept(count) {
       if (!isCurrent(stamp, await stampOf(path))) throw new Error('The file was changed');
       found = count;
-      mark({ index_empty: count > 0 ? undefined : stamp, index_failed: undefined });
+      mark({ ...marksOf(content, count, stamp), index_failed: undefined });
     },
   });
   return found;

@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import { readRecord } from '../../../../models/jsonColumns.ts';
 import type { EntryRow } from '../../../../models/libraries.ts';
 import type { EntryMetadata } from '../../../../shared/records/libraries.ts';
-import { fileKind } from '../../reading/index.ts';
+import { fileKind } from '../../../../shared/rules/fileKind.ts';
 import type { EntryState } from '../../store/index.ts';
 import { filePath, isWithin, rawDir } from '../folder.ts';
 import { isCurrent } from '../indexing/fileStamp.ts';

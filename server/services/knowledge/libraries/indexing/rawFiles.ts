@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { EntryMetadata, FileStamp } from '../../../../shared/records/libraries.ts';
-import { fileKind } from '../../reading/index.ts';
+import { fileKind } from '../../../../shared/rules/fileKind.ts';
 import type { EntryState } from '../../store/index.ts';
 import { rawDir } from '../folder.ts';
 import { isCurrent } from './fileStamp.ts';
@@ -32,7 +32,7 @@ export function isDue(
   state: EntryState | undefined,
 ): boolean {
   if (fileKind(file.name) === 'unsupported') return false;
-  if (!metadata) return true;
+  if (!metadata || metadata.index_partial) return true;
   if (!state) return !isCurrent(metadata.index_empty, file);
   return !state.indexedAt || new Date(file.mtime_ms).toISOString() > state.indexedAt;
 }

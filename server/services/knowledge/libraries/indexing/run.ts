@@ -1,7 +1,8 @@
 import { t } from '../../../../i18n/index.ts';
 import { type EntryRow, listEntryRows } from '../../../../models/libraries.ts';
 import type { IndexRun, UnreadFile } from '../../../../shared/records/libraries.ts';
-import { FileError, fileKind, openFileReader } from '../../reading/index.ts';
+import { fileKind } from '../../../../shared/rules/fileKind.ts';
+import { FileError, openFileReader } from '../../reading/index.ts';
 import { filePath, rawFile } from '../folder.ts';
 import { renewNeighbours } from '../neighbours.ts';
 import { indexFile, keepUnread } from './indexFile.ts';

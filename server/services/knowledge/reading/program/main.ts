@@ -2,9 +2,9 @@ import { readFile } from 'node:fs/promises';
 import { constants, setPriority } from 'node:os';
 import type { Canvas } from '@napi-rs/canvas';
 import { answerCalls } from '../../../../shared/remote.ts';
+import { fileKind } from '../../../../shared/rules/fileKind.ts';
 import { textParts } from '../../textParts.ts';
 import { FileError } from '../fileError.ts';
-import { fileKind } from '../fileKind.ts';
 import type { FileContent, MediaType, SeenPicture } from '../records.ts';
 import { limitMemory } from './memoryLimit.ts';
 import { startOcr } from './ocr.ts';
@@ -92,9 +92,11 @@ function recognition() {
 }
 
 /** A picture without readable text is still a picture. */
-async function recognise(canvas: Canvas): Promise<string> {
+async function recognise(canvas: Canvas): Promise<string | null> {
+  const worker = await recognition().catch(() => null);
   try {
-    const { data } = await (await recognition()).recognize(canvas.toBuffer('image/png'));
+    if (!worker) return null;
+    const { data } = await worker.recognize(canvas.toBuffer('image/png'));
     // The blanks between the columns of a table say nothing.
     return data.text.trim().replace(/ {2,}/g, ' ');
   } catch (error) {

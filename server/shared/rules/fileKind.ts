@@ -1,5 +1,3 @@
-import { extname } from 'node:path';
-
 export type FileKind = 'text' | 'pdf' | 'docx' | 'spreadsheet' | 'presentation' | 'image' | 'unsupported';
 
 const EXTENSIONS: Record<Exclude<FileKind, 'unsupported'>, string> = {
@@ -18,4 +16,5 @@ const KINDS = new Map(
 );
 
 /** How a file is read, by its name. Unsupported ones stay where they are and are never searched. */
-export const fileKind = (file: string): FileKind => KINDS.get(extname(file).toLowerCase()) ?? 'unsupported';
+export const fileKind = (file: string): FileKind =>
+  KINDS.get(/[^/\\](\.[^./\\]+)$/.exec(file)?.[1]?.toLowerCase() ?? '') ?? 'unsupported';
