@@ -1,5 +1,6 @@
 import type { Ref } from 'vue';
 import { mentionFile } from '../../../server/shared/rules/chatMessage.ts';
+import type { UploadedFile } from '../../shared/api/chat.ts';
 import { api, Unreachable } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useToast } from '../../shared/toast.ts';
@@ -36,7 +37,7 @@ export function useUploads(
       try {
         await bring(session, file);
       } catch (error) {
-        if (error instanceof Unreachable && (await isAway())) return false;
+        if (error instanceof Unreachable && !isConnected.value) return false;
         toast.error(t('chat.errors.uploadFailed', { msg: (error as Error).message }));
         isWhole = false;
       }
@@ -45,19 +46,26 @@ export function useUploads(
     return isWhole;
   }
 
-  async function isAway(): Promise<boolean> {
-    await new Promise(resolve => setTimeout(resolve, NOTICE_MS));
-    return !isConnected.value;
-  }
-
   async function bring(session: ChatSession, file: File): Promise<void> {
-    const { path, isImage = false } = await api.uploadImage(file);
+    const { path, isImage = false } = await send(file);
     // The user may have thought better of it.
     if (!path || !session.uploads.includes(file)) return;
     setFiles(session, [...session.files, { path, name: file.name, isImage }]);
     if (isImage) return;
     const before = getSessionInputText(session.id);
     setSessionInputText(session.id, `${before}${before && ' '}${mentionFile(path)}`);
+  }
+
+  /** Once more if the connection is still there after all. */
+  async function send(file: File): Promise<UploadedFile> {
+    try {
+      return await api.uploadImage(file);
+    } catch (error) {
+      if (!(error instanceof Unreachable)) throw error;
+      await new Promise(resolve => setTimeout(resolve, NOTICE_MS));
+      if (!isConnected.value) throw error;
+      return api.uploadImage(file);
+    }
   }
 
   function dropUpload(session: ChatSession, file: File): void {
