@@ -170,19 +170,21 @@ export const useMailbox = defineStore('mailbox', () => {
   }
 
   async function sync(): Promise<void> {
-    const wanted = scope.value === 'account' ? [activeAccount.value] : mail.accounts;
-    const targets = wanted.filter(account => account?.enabled);
+    const { value: active = null } = activeAccountId;
+    const targets = mail.accounts.filter(({ id, enabled }) => enabled && id === (active ?? id));
     if (targets.length === 0 || isSyncing.value) return;
     isSyncing.value = true;
     syncErrors.value = '';
-    const failures: string[] = [];
-    for (const account of targets) {
-      await api.syncMailAccount(account!.id).catch(({ message }) => {
-        failures.push(`${account!.email}: ${message}`);
-      });
+    const failures = new Map<string, string>();
+    for (const { id } of targets) {
+      await api.syncMailAccount(id).catch(({ message }) => failures.set(id, message));
     }
     await refresh();
-    syncErrors.value = failures.join('\n');
+    // The answer has the words of the connection; those of the account say what to do.
+    const lines = mail.accounts.flatMap(({ id, email, lastError }) =>
+      failures.has(id) ? `${email}: ${lastError || failures.get(id)}` : [],
+    );
+    syncErrors.value = lines.join('\n');
     isSyncing.value = false;
   }
 
