@@ -30,6 +30,13 @@ export const useMailbox = defineStore('mailbox', () => {
 
   const scope = computed(() => (activeAccountId.value ? 'account' : 'all'));
   const activeAccount = computed(() => mail.accounts.find(({ id }) => id === activeAccountId.value));
+  /** Those of the listed accounts whose mail is fetched. */
+  const fetchedAccounts = computed(() =>
+    mail.accounts.filter(({ id, enabled }) => enabled && id === (activeAccountId.value ?? id)),
+  );
+  const isFirstSync = computed(() =>
+    fetchedAccounts.value.some(({ syncStatus, lastSyncAt }) => syncStatus === 'syncing' && !lastSyncAt),
+  );
   const activeFolder = computed(() =>
     foldersByAccount.value[activeAccountId.value ?? '']?.find(({ id }) => id === activeFolderId.value),
   );
@@ -170,8 +177,7 @@ export const useMailbox = defineStore('mailbox', () => {
   }
 
   async function sync(): Promise<void> {
-    const { value: active = null } = activeAccountId;
-    const targets = mail.accounts.filter(({ id, enabled }) => enabled && id === (active ?? id));
+    const targets = fetchedAccounts.value;
     if (targets.length === 0 || isSyncing.value) return;
     isSyncing.value = true;
     syncErrors.value = '';
@@ -220,6 +226,7 @@ export const useMailbox = defineStore('mailbox', () => {
     drafts,
     error,
     isSyncing,
+    isFirstSync,
     selectedThreadId: open.selectedThreadId,
     thread: open.thread,
     isThreadLoading: open.isLoading,
