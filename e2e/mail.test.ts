@@ -213,6 +213,8 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
   await press(page, 'Send activity');
   const dialog = page.getByRole('dialog', { name: 'Send activity' });
   await dialog.getByText('Needs reconciliation').waitFor();
+  await press(page, 'Check Sent folder');
+  await dialog.getByText('There is no copy in the Sent folder.').waitFor();
   await press(page, 'Resolve manually');
   await press(page, 'Verified as not sent');
   await press(page, 'Confirm');

@@ -169,6 +169,7 @@ export default {
     attempts: '{count} attempts',
     retrySend: 'Retry sending',
     reconcile: 'Check Sent folder',
+    notInSent: 'There is no copy in the Sent folder. The recipients may have the message all the same.',
     manualResolve: 'Resolve manually',
     manualResolveHint: 'Mark a result only after verifying it in your webmail or on the server.',
     markSent: 'Verified as accepted',

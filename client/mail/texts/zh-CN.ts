@@ -162,6 +162,7 @@ export default {
     attempts: '尝试 {count} 次',
     retrySend: '重试发送',
     reconcile: '在已发送中核对',
+    notInSent: '已发送文件夹中没有这封邮件，但收件人仍可能已经收到。',
     manualResolve: '人工确认结果',
     manualResolveHint: '只有已在网页邮箱或服务器中核实结果后，才进行人工标记。',
     markSent: '已核实服务器接受',
