@@ -148,15 +148,17 @@ test('what is chosen in the menus reaches the page, the backend and the file', P
 
   // A browser shows the same workbench, and its menu changes the same settings.
   const api = `${new URL(page.url()).origin}/api`;
-  const body = JSON.stringify({ accentColor: 'rose', features: { businessMap: true } });
+  const body = JSON.stringify({ theme: 'system', accentColor: 'rose', features: { businessMap: true } });
   await fetch(`${api}/config`, { method: 'PATCH', body, headers: { 'Content-Type': 'application/json' } });
   await waitPatiently(() =>
     app.evaluate(({ Menu }) => Menu.getApplicationMenu()?.getMenuItemById('accent-rose')?.checked),
   );
+  await page.evaluate("dispatchEvent(new Event('focus'))");
+  await page.locator('html[data-theme=light][data-accent=rose]').waitFor({ state: 'attached' });
   await clickMenu(app, 'menu', 'Settings', 'Experimental', 'Mini Apps');
   await page.getByRole('button', { name: 'Business Twin' }).waitFor();
   expect(stored()).toMatchObject({
-    theme: 'dark',
+    theme: 'system',
     accentColor: 'rose',
     features: { lightApp: true, businessMap: true },
   });

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { app, Menu } from 'electron';
+import { app, Menu, nativeTheme } from 'electron';
 import { GUIDE_FILE, LOG_FILE } from '../../server/config.ts';
 import { type AppMenuState, buildAppMenu, buildTrayMenu } from '../../server/shared/rules/appMenu/index.ts';
 import { serverPort } from '../backend.ts';
@@ -13,7 +13,15 @@ import { loadMenuState, menuState, watchMenuState } from './state.ts';
 export function startMenus(): void {
   loadMenuState();
   refreshMenus();
-  watchMenuState(refreshMenus);
+  watchMenuState(() => {
+    followTheme();
+    refreshMenus();
+  });
+}
+
+/** The look that was once chosen here would also decide what "Follow System" means, when a browser chooses that. */
+function followTheme(): void {
+  if (nativeTheme.themeSource !== 'system') nativeTheme.themeSource = menuState.theme;
 }
 
 /** After a change of what the menus show or are called. */
