@@ -109,17 +109,18 @@ test(
   },
 );
 
-test('what is typed below the view of a long document stands where it was typed', PATIENT, async () => {
+test('what is typed behind a link and below the view stands where it was typed', PATIENT, async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
-  const start = ['# Notes', ...Array.from({ length: 150 }, (_, at) => `Paragraph ${at}`)];
-  const id = await addDoc(backend, start.join('\n\n'));
+  const paragraphs = Array.from({ length: 150 }, (_, at) => `Paragraph ${at}`);
+  const start = ['# Notes', ...paragraphs, 'See [it](https://example.com)'].join('\n\n');
+  const id = await addDoc(backend, start);
   await openDocs(page);
   await editor(page).getByText('Paragraph 0').waitFor();
   const lines = Array.from({ length: 30 }, (_, at) => `line${at}`);
-  await writeAtEnd(page, `\n${lines.join('\n')}`);
+  await writeAtEnd(page, ` again\n${lines.join('\n')}`);
   await isStored(backend, id, content => content.includes(lines.at(-1)!));
-  expect(await contentOf(backend, id)).toBe([...start, ...lines].join('\n\n'));
+  expect(await contentOf(backend, id)).toBe([`${start} again`, ...lines].join('\n\n'));
 });
 
 test('what was typed while the backend was away is stored when it is back', PATIENT, async () => {

@@ -13,6 +13,7 @@ import remarkCjkFriendly from 'remark-cjk-friendly';
 import { translate } from '../../shared/i18n.ts';
 import { featureConfigs } from './features.ts';
 import type { Markdown } from './fileText.ts';
+import { endLinks } from './links.ts';
 import { longText } from './longText.ts';
 import { markdownOf } from './markdown.ts';
 
@@ -57,6 +58,7 @@ export async function createCrepe(
     })
     .use($remark('cjkFriendly', () => remarkCjkFriendly))
     .use($prose(longText))
+    .use($prose(endLinks))
     .use(
       $prose(
         () =>
