@@ -3,12 +3,12 @@ import { accountRow } from '../accounts/accountRow.ts';
 import type { MailDatabase } from '../database/index.ts';
 import type { FolderRow, MessageRow } from '../database/rows.ts';
 import { storedList } from '../storedList.ts';
+import { isInbox } from './folders.ts';
 
 /** Only what comes into an inbox that has been read before is news, and only where the user lets agents know. */
 export function announcesArrivals(store: MailDatabase, folder: FolderRow): boolean {
   const { enabled, agent_read: isOpenToAgents } = accountRow(store, folder.account_id);
-  const isInbox = folder.special_use === '\\Inbox' || folder.path.toUpperCase() === 'INBOX';
-  return folder.last_sync_at !== null && isInbox && enabled === 1 && isOpenToAgents === 1;
+  return folder.last_sync_at !== null && isInbox(folder) && enabled === 1 && isOpenToAgents === 1;
 }
 
 export function announceArrival(store: MailDatabase, folder: FolderRow, messageId: string): void {

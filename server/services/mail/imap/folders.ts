@@ -20,6 +20,9 @@ export function upsertFolder(store: MailDatabase, accountId: string, listed: Lis
   )!;
 }
 
+export const isInbox = ({ special_use: use, path }: FolderRow): boolean =>
+  use === '\\Inbox' || path.toUpperCase() === 'INBOX';
+
 /**
  * Forgets which messages a folder holds, because its UIDs mean nothing any longer. The messages themselves stay
  * until the end of the run, which finds them again.

@@ -185,6 +185,15 @@ test.each([
   });
 });
 
+test('a folder that the server opens for others only keeps nobody from the rest', async () => {
+  inbox().add(mail({ subject: 'A' }));
+  server.fail(/^SELECT Sent/, 'refused', { always: true });
+  await sync();
+  expect(copies()).toEqual(['A INBOX 1']);
+  server.fail(/^SELECT INBOX/, 'refused');
+  await expect(sync()).rejects.toThrow();
+});
+
 test('says in its own words that a login was refused', async () => {
   base.secrets.save(accountId, 'wrong');
   await expect(sync()).rejects.toThrow();

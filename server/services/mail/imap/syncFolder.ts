@@ -5,7 +5,7 @@ import type { FolderRow } from '../database/rows.ts';
 import type { MailHelper } from '../helper/index.ts';
 import { readTwins, type StoredCopy, storeTwins, type Twins } from './copies.ts';
 import { fetchNew } from './fetchNew.ts';
-import { restartFolder } from './folders.ts';
+import { isInbox, restartFolder } from './folders.ts';
 import { markMessage, marksOf, placeMessage, type ServerCopy, serverCopy } from './messages.ts';
 
 const LISTED_AT_ONCE = 500;
@@ -28,7 +28,11 @@ export async function syncFolder(
   client: ImapFlow,
   folder: FolderRow,
 ): Promise<boolean> {
-  const lock = await client.getMailboxLock(folder.path);
+  const lock = await client.getMailboxLock(folder.path).catch(error => {
+    if (isInbox(folder) || error.responseStatus !== 'NO') throw error;
+  });
+  // A folder of others that isn't open to the user keeps nobody from the rest of their mail.
+  if (!lock) return false;
   try {
     return await syncSelected(context, client, folder);
   } finally {
