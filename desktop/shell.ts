@@ -13,7 +13,7 @@ import { watchBranding } from './rebrand.ts';
 import { closeSplashWindow, createSplashWindow } from './splash.ts';
 import { createTray } from './tray.ts';
 import { installAndStart, scheduleAutoCheck } from './updates/index.ts';
-import { createWindow, endWindow, openWindow, showWindow } from './window.ts';
+import { createWindow, endWindow, openWindow, prepareWindow, showWindow } from './window.ts';
 
 let isQuitting = false;
 let isPrepared = false;
@@ -29,7 +29,9 @@ export async function run(): Promise<void> {
   try {
     await takeBrand();
     createSplashWindow();
-    const port = await startServer(endAfterBackend);
+    const starting = startServer(endAfterBackend);
+    prepareWindow();
+    const port = await starting;
     if (isQuitting) return;
     if (API_KEY) addApiKey(session.defaultSession, port, API_KEY);
     createWindow();

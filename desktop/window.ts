@@ -15,15 +15,19 @@ const SAVING_MS = 300;
 /** A page that hangs neither answers nor closes. */
 const PATIENCE_MS = 1000;
 
+let preparedWindow: BrowserWindow | null = null;
 let mainWindow: BrowserWindow | null = null;
 let mayClose = false;
 
 export const getWindow = (): BrowserWindow | null => mainWindow;
 
-/** Opens the workbench. Closed by the user, its window only hides, until the application quits. */
-export function createWindow(): BrowserWindow {
-  const workbench = `http://127.0.0.1:${serverPort()}`;
-  const window = new BrowserWindow({
+/** Makes the first window while the backend starts, so that its page can load as soon as that is ready. */
+export function prepareWindow(): void {
+  preparedWindow = makeWindow();
+}
+
+function makeWindow(): BrowserWindow {
+  return new BrowserWindow({
     width: 1440,
     height: 900,
     minWidth: 1024,
@@ -39,6 +43,13 @@ export function createWindow(): BrowserWindow {
       webviewTag: true,
     },
   });
+}
+
+/** Opens the workbench. Closed by the user, its window only hides, until the application quits. */
+export function createWindow(): BrowserWindow {
+  const workbench = `http://127.0.0.1:${serverPort()}`;
+  const window = preparedWindow ?? makeWindow();
+  preparedWindow = null;
   mainWindow = window;
   keepAtHome(window, workbench);
   const reveal = () => {
