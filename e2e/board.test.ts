@@ -246,6 +246,8 @@ test('the board shows what the chat asks for, and lets go of what others delete'
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
   await page.getByText('This job has never run').waitFor();
 
+  const isTold = page.getByText('Job deleted').waitFor();
   await backend.request(`/api/jobs/${id}`, { method: 'DELETE' });
   await page.getByText('Select a job to view its flow').waitFor();
+  await isTold;
 });

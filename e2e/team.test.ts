@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type TestBackend, waitUntil } from '../testing/backend.ts';
-import { openWorkbench } from '../testing/browser.ts';
+import { openScreen, openWorkbench } from '../testing/browser.ts';
 
 /** By keyboard, so that this road is tried too. */
 const press = (page: Page, name: string) =>
@@ -217,4 +217,33 @@ test('a list that could not be read says so until it is there, and no notice lie
   await page.getByText('Please fill in the role').waitFor();
   await page.getByRole('button', { name: 'New Agent' }).click({ timeout: 1500 });
   await page.getByText('Please fill in the role').waitFor({ state: 'detached', timeout: 1500 });
+});
+
+test('what others delete while it is open goes away with a word, but not what the user is writing', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const remove = (path: string) => backend.request(path, { method: 'DELETE' });
+  const told = (notice: string) => page.locator('.toast', { hasText: notice }).waitFor();
+  const open = (name: string) => page.getByRole('button', { name }).click();
+
+  const [ada, ben] = [await addAgent(backend, 'Ada'), await addAgent(backend, 'Ben')];
+  await openScreen(page, 'Agents');
+  await open('Ada');
+  const isTold = told('Agent deleted');
+  await remove(`/api/crewai/agents/${ada}`);
+  await isTold;
+  await page.getByText('No Agent selected').waitFor();
+  await open('Ben');
+  await fill(page, 'Role', 'Editor');
+  await remove(`/api/crewai/agents/${ben}`);
+  await page.getByRole('button', { name: 'Ben' }).waitFor({ state: 'detached' });
+  expect(await page.getByRole('textbox', { name: /^Role/ }).inputValue()).toBe('Editor');
+
+  for (const name of ['Tents', 'Stoves']) await backend.json('/api/libraries', { body: { name } });
+  const { libraries } = await backend.json('/api/libraries');
+  await openScreen(page, 'Library');
+  await open('Tents');
+  const isLibraryTold = told('Library deleted');
+  await remove(`/api/libraries/${libraries.find(({ name }: { name: string }) => name === 'Tents').id}`);
+  await isLibraryTold;
 });

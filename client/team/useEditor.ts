@@ -1,10 +1,14 @@
-import { type Ref, reactive, ref } from 'vue';
+import { type Ref, reactive, ref, watch } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { PersonaText } from '../../server/shared/records/runtime.ts';
 import { askToConfirm } from '../shared/dialogs/index.ts';
+import { useSettingsStore } from '../shared/stores/settings.ts';
 import { useToast } from '../shared/toast.ts';
 
 interface Kind<Item, Form> {
+  items: () => Item[];
+  /** The call of the settings store that reads them. */
+  readBy: string;
   /** Makes the form for an item, or for a new one. */
   toForm: (item?: Item) => Form;
   /** Puts the form in order, and answers the first rule that it breaks as a key of `team.toast`. */
@@ -22,14 +26,18 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
 ) {
   const { t } = useI18n();
   const { toast } = useToast();
+  const settings = useSettingsStore();
   const isOpen = ref(false);
   /** The item that is edited; none while a new one is made. */
   const id = ref<string>();
   const form = ref(kind.toForm()) as Ref<Form>;
+  /** The edited item as it was last listed. */
+  let known: Item | undefined;
 
   function hold(item?: Item): void {
     form.value = kind.toForm(item);
     id.value = item?.id;
+    known = item;
   }
 
   function open(item?: Item): void {
@@ -72,6 +80,17 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
     if (id.value === item.id) close();
     toast.success(t(`team.toast.${kind.texts.deleted}`));
   }
+
+  // What others have deleted is closed, unless the user has written in it.
+  watch(kind.items, items => {
+    if (!id.value || settings.failed.has(kind.readBy)) return;
+    const item = items.find(item => item.id === id.value);
+    if (item) known = item;
+    else if (JSON.stringify(form.value) === JSON.stringify(kind.toForm(known))) {
+      close();
+      toast.success(t(`team.toast.${kind.texts.deleted}`));
+    }
+  });
 
   return reactive({ isOpen, id, form, open, close, save, remove });
 }

@@ -29,7 +29,8 @@ export function retryText(segment: StatusSegment): string {
   const { pending, ok, attempt, maxAttempt: max } = segment;
   const reason = t(`chat.segments.retryReason.${segment.reason ?? 'connection'}`);
   if (pending) return t('chat.segments.netRetryPending', { reason, attempt, max });
+  // The user may have ended the turn before the last attempt.
   return ok
     ? t('chat.segments.netRetryDone', { reason, attempt })
-    : t('chat.segments.netRetryFailed', { reason, max });
+    : t('chat.segments.netRetryFailed', { reason, max: attempt });
 }

@@ -113,6 +113,7 @@ export default {
     toast: {
       schemaInvalid: 'Invalid Schema JSON: {message}',
       uploaded: '{count} file(s) uploaded. Please build the index',
+      libraryDeleted: 'Library deleted',
       entryDeleted: 'Entry deleted',
       idCopied: 'Library ID copied',
       copyFailed: 'Copy failed. Please copy manually',

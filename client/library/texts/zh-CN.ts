@@ -109,6 +109,7 @@ export default {
     toast: {
       schemaInvalid: 'Schema JSON 格式错误: {message}',
       uploaded: '已上传 {count} 个文件，请建立索引',
+      libraryDeleted: '资料图谱已删除',
       entryDeleted: '条目已删除',
       idCopied: '图谱 ID 已复制',
       copyFailed: '复制失败，请手动复制',

@@ -9,6 +9,8 @@ export type AgentEditor = ReturnType<typeof useAgentEditor>;
 export function useAgentEditor() {
   const settings = useSettingsStore();
   const editor = useEditor<AgentRecord, AgentForm>({
+    items: () => settings.crewaiAgents,
+    readBy: 'fetchCrewaiAgents',
     toForm: toAgentForm,
     check: findAgentProblem,
     create: form => settings.createCrewaiAgent(toAgentFields(form)),

@@ -8,6 +8,8 @@ export type CrewEditor = ReturnType<typeof useCrewEditor>;
 export function useCrewEditor() {
   const settings = useSettingsStore();
   return useEditor<CrewRecord, CrewForm>({
+    items: () => settings.crews,
+    readBy: 'fetchCrews',
     toForm: toCrewForm,
     check: form => {
       forgetFormerMembers(form);

@@ -2,6 +2,6 @@ export default {
   circuitBreakerPaused:
     '触发器「{description}」已连续失败 {count} 次，已自动暂停。请检查该 Agent 的模型通道或触发器配置，然后在钩子面板中手动恢复。最近一次错误：{error}',
   orphaned:
-    '触发器「{description}」已暂停：它等待的对象已被删除。可在钩子面板中删除它，或让 Agent 重新注册。',
+    '触发器「{description}」已暂停：它等待的对象已被删除。可在触发器面板中删除它，或让 Agent 重新注册。',
   interrupted: '后端重启，这次唤醒没有完成。',
 };
