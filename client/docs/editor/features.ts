@@ -21,7 +21,14 @@ export function featureConfigs(upload: (file: File) => Promise<string>): CrepeCo
       blockCaptionPlaceholderText: t('imageCaption'),
     },
     'link-tooltip': { inputPlaceholder: t('linkPaste') },
-    'code-mirror': { searchPlaceholder: t('codeSearchLang') },
+    'code-mirror': {
+      searchPlaceholder: t('codeSearchLang'),
+      noResultText: t('codeNoLang'),
+      copyText: t('codeCopy'),
+      previewLabel: t('preview'),
+      previewLoading: translate('common.loading'),
+      previewToggleText: isCodeHidden => t(isCodeHidden ? 'previewEdit' : 'previewHide'),
+    },
     'block-edit': {
       blockHandle: { getOffset: () => 8 },
       textGroup: {
