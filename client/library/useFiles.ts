@@ -60,8 +60,9 @@ export function useFiles() {
       // What is new stands on the first page.
       if (library.entryPage?.offset) await library.fetchEntries(id, 0);
     } catch (error) {
-      const { data, message } = error as RequestError;
-      toast.error(data?.error || message);
+      const { status, data, message } = error as RequestError;
+      // Whoever deletes a library knows that it has gone.
+      if (status !== 404) toast.error(data?.error || message);
     }
   }
 

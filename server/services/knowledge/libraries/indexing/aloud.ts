@@ -24,6 +24,8 @@ export function autoIndexAloud(libraryId: string): Promise<IndexRun> {
       broadcast('library_auto_index_completed', { libraryId, result });
       return result;
     } catch (cause) {
+      // The library was deleted, or the backend ends.
+      if (signal.aborted) throw cause;
       const { message } = cause as Error;
       broadcast('library_auto_index_failed', { libraryId, error: message });
       throw new Refusal(502, message, { cause });
