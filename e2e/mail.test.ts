@@ -77,11 +77,14 @@ test('a user adds a mailbox, reads and finds mail in it, and answers with a file
   await row(page, 'Unread 林悦: Order').press('Enter');
   const body = page.frameLocator('iframe');
   await body.getByText('Swatches 样品').waitFor();
+  // Its own picture comes later, and then the mail is drawn anew.
+  await body.locator('img[src^="blob:"]').waitFor({ state: 'attached' });
+  const end = () =>
+    body.getByText('Laid out for a wide page').evaluate(text => text.getBoundingClientRect().right);
+  const width = () => page.locator('iframe').evaluate(frame => frame.offsetWidth);
+  await waitUntil(async () => (await end()) <= (await width()), 15_000);
   const height = () => page.locator('iframe').evaluate(frame => frame.offsetHeight);
   const settled = await height();
-  const wide = body.getByText('Laid out for a wide page');
-  const end = await wide.evaluate(text => text.getBoundingClientRect().right);
-  expect(end).toBeLessThanOrEqual(await page.locator('iframe').evaluate(frame => frame.offsetWidth));
   await page.getByText('Remote images and tracking resources are blocked.').waitFor();
   expect(
     await body.locator('img').evaluateAll(images => images.map(({ src, alt }) => src.slice(0, 5) || alt)),
@@ -184,9 +187,12 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
   await waitUntil(async () => (await drafts())[0]?.subject === 'Written offline', 15_000);
   await failure.waitFor({ state: 'detached' });
 
-  // The page is closed before the next pause.
+  // The page is closed before anything is saved.
+  const saves = '**/api/mail/drafts/*';
+  await page.route(saves, route => route.abort());
   await subject.fill('Closed at once');
   await page.reload();
+  await page.unroute(saves);
   await openScreen(page, 'Mail');
   await waitUntil(async () => (await drafts())[0].subject === 'Closed at once', 15_000);
   expect(await subject.inputValue()).toBe('Closed at once');
