@@ -27,6 +27,7 @@ export default {
       connectTo: 'Connect to This Node',
       cancelConnect: 'Cancel Connection',
       viewDetail: 'View Details',
+      joined: 'These two are connected already; files that were indexed together always are',
       selectTarget: 'Select a target node to create the connection',
     },
     store: { indexStart: 'Indexing started', autoIndexFailed: 'Auto-indexing failed' },

@@ -23,6 +23,7 @@ export default {
       connectTo: '连接到此节点',
       cancelConnect: '取消连接',
       viewDetail: '查看详情',
+      joined: '这两个节点已经相连；一起索引的文件总是相连的',
       selectTarget: '请选择目标节点建立连接',
     },
     store: { indexStart: '索引开始', autoIndexFailed: '自动索引失败' },

@@ -55,7 +55,7 @@ export default {
     add: 'Add',
     search: 'Search',
     retry: 'Retry',
-    notLoaded: "This list couldn't be loaded",
+    notLoaded: "This couldn't be loaded",
     picker: { search: 'Search...', empty: 'No options available' },
     range: '{label} must be between {min} and {max}.',
     atLeast: '{label} must be at least {min}.',

@@ -55,7 +55,7 @@ export default {
     add: '添加',
     search: '搜索',
     retry: '重试',
-    notLoaded: '列表加载失败',
+    notLoaded: '加载失败',
     picker: { search: '搜索...', empty: '暂无可选项' },
     range: '{label}应在 {min} 到 {max} 之间',
     atLeast: '{label}不能小于 {min}',
