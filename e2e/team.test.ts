@@ -205,7 +205,7 @@ test('a list that could not be read says so until it is there, and no notice lie
   const address = /\/api\/crewai\/agents$/;
   await page.route(address, route => route.abort());
   await page.getByRole('button', { name: 'Agents', exact: true }).click();
-  await page.getByText("This list couldn't be loaded").waitFor();
+  await page.getByText("This couldn't be loaded").waitFor();
   await page.unroute(address);
   await page.getByRole('button', { name: 'Retry' }).click();
   await page.getByRole('button', { name: '工作管家' }).waitFor();
