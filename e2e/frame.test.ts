@@ -135,9 +135,13 @@ test('the page recovers by itself from a restart, and opens in its colours on an
 
   const settings = { theme: 'dark', accentColor: 'rose', locale: 'zh-CN' };
   writeFileSync(join(backend.dataDir, 'config', 'app.json'), JSON.stringify(settings));
+  // It comes back as another version.
+  await page.route(`${backend.url}/`, route => route.fulfill({ body: '<script src="/assets/next.js">' }));
+  const isTold = page.getByText(/has been updated|已更新/).waitFor();
   await using again = await startBackend({ dataDir: backend.dataDir });
   await page.clock.fastForward(10_000);
   await page.getByText('系统正常').waitFor();
+  await isTold;
   await again.stop('SIGKILL');
 
   rmSync(join(backend.dataDir, '.server-port'));

@@ -14,7 +14,8 @@ export function useBackendStatus() {
 
   async function checkHealth(): Promise<void> {
     try {
-      const response = await fetch('/health/detailed');
+      // A backend that hangs isn't healthy either, and what waits for it would hold up the page's other requests.
+      const response = await fetch('/health/detailed', { signal: AbortSignal.timeout(INTERVAL_MS) });
       health.value = response.ok ? ((await response.json()).status ?? 'unknown') : 'unhealthy';
     } catch {
       health.value = 'unhealthy';

@@ -44,6 +44,7 @@ export default {
       steps: { llm: 'Bind an LLM', websearch: 'Set up web search' },
     },
     notBuilt: 'This screen is not part of this version yet.',
+    updated: 'The workbench has been updated. Please reload this page.',
   },
   common: {
     save: 'Save',
