@@ -81,3 +81,28 @@ test('with an API key, too, a picture is uploaded into a row and shown in the ga
     image.evaluate(element => (element as unknown as { naturalWidth: number }).naturalWidth);
   await expect.poll(width).toBe(40);
 });
+
+test('a row that is being written leaves and comes back with its screen', async () => {
+  await using workbench = await openWorkbench({ prepare: showMap });
+  const { page, backend } = workbench;
+  const [node] = await addNodes(backend, 'Shop');
+  await addTable(backend, node!, 'Goods', [{ name: 'Name' }]);
+  /** As another window does, after which the user comes back to this one. */
+  const switchMap = async (isOn: boolean) => {
+    await backend.json('/api/config', { method: 'PATCH', body: { features: { businessMap: isOn } } });
+    await page.evaluate('dispatchEvent(new Event("focus"))');
+  };
+  await press(page, 'Business Twin');
+  await press(page, 'Business of Shop');
+  await press(page, 'Goods');
+  await press(page, 'New row');
+  const name = page.getByRole('textbox', { name: 'Name' });
+  await name.fill('Tent');
+
+  await switchMap(false);
+  await page.getByRole('heading', { name: 'Chat' }).waitFor();
+  await name.waitFor({ state: 'detached' });
+  await switchMap(true);
+  await press(page, 'Business Twin');
+  expect(await name.inputValue()).toBe('Tent');
+});
