@@ -111,7 +111,10 @@ test('keeps an uploaded file and shows it without its scripts', async () => {
   expect(stored).toMatchObject({ success: true, isImage: true });
   expect(stored.filename).toMatch(/^\d+-\d+\.SVG$/);
 
-  for (const address of [stored.url, `/api/file-content?path=${encodeURIComponent(stored.path)}`]) {
+  const byPath = (path: string) => `/api/file-content?path=${encodeURIComponent(path)}`;
+  // The last one is that of a message from before the data directory was moved here.
+  const former = `C:\\Users\\Ann\\.vantrel\\uploads\\${stored.filename}`;
+  for (const address of [stored.url, byPath(stored.path), byPath(former)]) {
     const shown = await backend.request(address);
     expect(await shown.text()).toBe('<svg/>');
     expect(shown.headers.get('content-type')).toBe('image/svg+xml');

@@ -6,7 +6,7 @@ import { tellFailuresAs } from '../middleware/errors.ts';
 import { upload } from '../middleware/upload.ts';
 import { openWithSystem } from '../shared/openWithSystem.ts';
 import { Refusal } from '../shared/refusal.ts';
-import { isInMailFolder, isOwnFile, isSecret, leadsInto } from '../storage/places.ts';
+import { currentPath, isInMailFolder, isOwnFile, isSecret, leadsInto } from '../storage/places.ts';
 import { sendStoredFile } from './storedFile.ts';
 
 const CONTENT_TYPES: Record<string, string> = {
@@ -64,7 +64,7 @@ export function setupLocalFileRoutes(app: Express): void {
   app.get('/api/file-content', (req, res, next) => {
     const { path } = req.query;
     if (typeof path !== 'string' || !path) throw new Refusal(400, 'Missing path');
-    const absolute = resolve(path);
+    const absolute = currentPath(resolve(path));
     if (!isOwnFile(absolute) || isSecret(absolute)) throw new Refusal(403, 'Access denied');
     if (!isFile(absolute)) throw new Refusal(404, 'File not found');
     const type = CONTENT_TYPES[extname(absolute).toLowerCase()] ?? 'application/octet-stream';
@@ -80,7 +80,7 @@ export function setupLocalFileRoutes(app: Express): void {
 /** The absolute form of a path that exists. */
 function existingPath(path: unknown): string {
   if (typeof path !== 'string' || !path) throw new Refusal(400, 'Missing path');
-  const absolute = resolve(path);
+  const absolute = currentPath(resolve(path));
   if (absolute.includes('..') || isInMailFolder(absolute)) throw new Refusal(403, 'Access denied');
   if (!existsSync(absolute)) throw new Refusal(404, 'File not found');
   return absolute;

@@ -1,4 +1,4 @@
-import { readlinkSync, realpathSync } from 'node:fs';
+import { existsSync, readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { CONFIG_DIR, DATA_DIR, DB_FILE, DOCS_DIR, LIBRARIES_DIR, UPLOADS_DIR } from '../config.ts';
 
@@ -13,6 +13,19 @@ const KEY_PLACES = [
 ];
 /** A user may have moved each of these to another disk, and left a link. */
 const OWN_PLACES = [DATA_DIR, UPLOADS_DIR, DOCS_DIR, LIBRARIES_DIR];
+
+/** Folders of the data directory whose files messages name. */
+const IN_MESSAGES = /[\\/]((?:uploads|workspace|app-data)[\\/].+)$/;
+
+/**
+ * Where a file is that a message names. Messages keep whole paths, which are those of a former data directory once the
+ * user has moved it.
+ */
+export function currentPath(path: string): string {
+  const [, own] = (!existsSync(path) && IN_MESSAGES.exec(path)) || [];
+  const now = own && join(DATA_DIR, ...own.split(/[\\/]/));
+  return now && existsSync(now) ? now : path;
+}
 
 /** Whether an absolute path leads to the user's mail and its passwords, which are opened by the mail service alone. */
 export const isInMailFolder = (path: string): boolean => leadsInto(path, MAIL_DIR);
