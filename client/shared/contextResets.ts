@@ -1,4 +1,4 @@
-import { readStored, writeStored } from './storage.ts';
+import { readStored, writeEntry } from './storage.ts';
 
 const KEY = 'vantrel.contextResetAt';
 
@@ -10,5 +10,5 @@ export function getContextResetAt(sessionId: string): string | undefined {
 /** An earlier time than the one that is known changes nothing. */
 export function resetContext(sessionId: string, at = new Date().toISOString()): void {
   const known = getContextResetAt(sessionId) ?? '';
-  if (at > known) writeStored(KEY, { ...readStored(KEY), [sessionId]: at });
+  if (at > known) writeEntry(KEY, sessionId, at);
 }

@@ -15,3 +15,9 @@ export function writeStored(key: string, value: object): void {
     // A full or forbidden storage only means that a reload forgets this.
   }
 }
+
+/** Keeps one entry of such an object, or forgets it: another window may have written the others meanwhile. */
+export function writeEntry(key: string, entry: string, value?: unknown): void {
+  const { [entry]: _before, ...others } = readStored(key);
+  writeStored(key, value === undefined ? others : { ...others, [entry]: value });
+}

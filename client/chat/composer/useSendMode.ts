@@ -1,5 +1,5 @@
 import { computed, type MaybeRefOrGetter, ref, toValue } from 'vue';
-import { readStored, writeStored } from '../../shared/storage.ts';
+import { readStored, writeEntry } from '../../shared/storage.ts';
 
 const KEY = 'vantrel.chatSendModes';
 export type SendMode = 'preempt' | 'wait';
@@ -11,7 +11,7 @@ export function useSendMode(sessionId: MaybeRefOrGetter<string>) {
     get: () => (modes.value[toValue(sessionId)] === 'wait' ? 'wait' : 'preempt'),
     set(mode) {
       modes.value[toValue(sessionId)] = mode;
-      writeStored(KEY, modes.value);
+      writeEntry(KEY, toValue(sessionId), mode);
     },
   });
 }

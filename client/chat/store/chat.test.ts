@@ -358,6 +358,15 @@ describe('a crew', () => {
   });
 });
 
+test('what is written in two windows is there after a reload', () => {
+  const openWindow = () => useChatStore(createPinia());
+  const [left, right] = [openWindow(), openWindow()];
+  left.setSessionInputText('p2p-iris', 'Dear Iris');
+  right.setSessionInputText('p2p-max', 'Dear Max');
+  const later = openWindow();
+  expect(['p2p-iris', 'p2p-max'].map(later.getSessionInputText)).toEqual(['Dear Iris', 'Dear Max']);
+});
+
 test('a notice calls the agents by their names', async () => {
   const { chat } = await openChat();
   const notice = { type: 'workflow_complete', from: 'system' };

@@ -1,6 +1,6 @@
 import { ref } from 'vue';
 import type { Attachment } from '../../../server/shared/records/chat.ts';
-import { readStored, writeStored } from '../../shared/storage.ts';
+import { readStored, writeEntry } from '../../shared/storage.ts';
 import type { ChatSession } from './records.ts';
 
 const TEXTS_KEY = 'vantrel.drafts';
@@ -20,9 +20,10 @@ export function useDrafts() {
   const getSessionInputText = (sessionId: string) => drafts.value[sessionId]?.t ?? '';
 
   function setSessionInputText(sessionId: string, text: string): void {
-    drafts.value[sessionId] = { t: text, ts: text.trim() ? Date.now() : 0 };
-    const written = Object.entries(drafts.value).filter(([, { t }]) => t.trim());
-    writeStored(TEXTS_KEY, Object.fromEntries(written));
+    const isWritten = text.trim() !== '';
+    const draft = { t: text, ts: isWritten ? Date.now() : 0 };
+    drafts.value[sessionId] = draft;
+    writeEntry(TEXTS_KEY, sessionId, isWritten ? draft : undefined);
   }
 
   const draftTime = (sessionId: string) => drafts.value[sessionId]?.ts ?? 0;
@@ -43,6 +44,5 @@ export const readDraftFiles = (sessionId: string) => readStored<Attachment[]>(FI
 
 export function setFiles(session: Pick<ChatSession, 'id' | 'files'>, files: Attachment[]): void {
   session.files = files;
-  const { [session.id]: _before, ...others } = readStored<Attachment[]>(FILES_KEY);
-  writeStored(FILES_KEY, files.length > 0 ? { ...others, [session.id]: files } : others);
+  writeEntry(FILES_KEY, session.id, files.length > 0 ? files : undefined);
 }

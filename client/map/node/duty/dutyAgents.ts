@@ -2,7 +2,7 @@ import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import type { MapMount, NodeEntry } from '../../../../server/shared/records/map.ts';
 import { translate as t } from '../../../shared/i18n.ts';
-import { readStored, writeStored } from '../../../shared/storage.ts';
+import { readStored, writeEntry } from '../../../shared/storage.ts';
 import { useCatalogueStore } from '../../store/catalogue.ts';
 import { useMapStore } from '../../store/map.ts';
 import { addMount } from '../mounting.ts';
@@ -30,9 +30,8 @@ export const useDutyAgents = defineStore('dutyAgents', () => {
   }
 
   function keep(nodeId: string, mountId: string): void {
-    // Another window may have chosen for other nodes.
+    writeEntry(KEY, nodeId, mountId);
     chosen.value = { ...chosen.value, ...readStored<string>(KEY), [nodeId]: mountId };
-    writeStored(KEY, chosen.value);
   }
 
   /** The mount of an agent, an agent to be mounted, or nobody. */
