@@ -44,6 +44,26 @@ test("the user binds the company's key, and hears why its models can't be used, 
   await reason.last().waitFor();
 });
 
+test('a silent company server holds up one request of the page, however often the user looks', async () => {
+  await using company = await startCompanyServer();
+  offerChannel(company).script = () => {};
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await backend.json('/api/company/member', { body: { ...MEMBER, server_url: company.url } });
+  const syncs: string[] = [];
+  page.on('request', request => {
+    if (request.url().endsWith('/api/token/sync')) syncs.push(request.url());
+  });
+  for (let visit = 0; visit < 8; visit++) {
+    const status = page.waitForResponse('**/api/token/status');
+    await page.getByRole('button', { name: 'Details' }).click();
+    await status;
+    await page.getByRole('button', { name: 'Web Search', exact: true }).click();
+  }
+  // It is given up after a while, which a slow machine may reach.
+  expect(syncs.length).toBeLessThan(4);
+});
+
 test('the cards tell what is wrong, also when the backend is gone', async () => {
   await using model = await startModelServer();
   await using workbench = await openWorkbench(withModel(model));

@@ -7,6 +7,16 @@ import { useSettingsStore } from '../../shared/stores/settings.ts';
 import { useToast } from '../../shared/toast.ts';
 import { whileShown } from '../../shared/whileShown.ts';
 
+/** Visits share it: while the company server is silent, each would keep one of the few connections of the page. */
+let quietSync: ReturnType<typeof api.syncToken> | null = null;
+
+function syncQuietly(): ReturnType<typeof api.syncToken> {
+  quietSync ??= api.syncToken().finally(() => {
+    quietSync = null;
+  });
+  return quietSync;
+}
+
 /** How the company's official models stand here, and what the user can do about it. */
 export function useOfficialChannel() {
   const settings = useSettingsStore();
@@ -30,7 +40,7 @@ export function useOfficialChannel() {
     const log = (error: Error) => console.warn('[Settings] syncToken error:', error.message);
     void take(api.getTokenStatus())
       .catch(log)
-      .then(() => exchange(api.syncToken()))
+      .then(() => exchange(syncQuietly()))
       .catch(log);
     // A key may be bound in another window, or a company join that one.
     return sseBus.follow({ official_models_updated: () => void take(api.getTokenStatus()).catch(log) });
