@@ -5,7 +5,6 @@ import { officialChannel } from '../services/llm/index.ts';
 import { messageOf } from '../shared/messageOf.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { loadCompanyServerConfig } from '../storage/settings/index.ts';
-import { expectShapes } from './input.ts';
 
 export function setupTokenRoutes(app: Express): void {
   app.use('/api/token', tellFailuresAs('message'));
@@ -25,8 +24,9 @@ export function setupTokenRoutes(app: Express): void {
   });
 
   app.post('/api/token/bind', async (req, res) => {
-    const { api_key } = expectShapes(req.body, { api_key: 'text' });
-    const token = await bindTokenKey(loadCompanyServerConfig(), api_key ?? '').catch(
+    const key: unknown = req.body?.api_key;
+    const entered = typeof key === 'string' ? key : '';
+    const token = await bindTokenKey(loadCompanyServerConfig(), entered).catch(
       asRefusal(400, 'token_bind_failed', messageOf),
     );
     res.json({ success: true, token });
