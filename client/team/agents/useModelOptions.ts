@@ -1,7 +1,7 @@
 import { computed, type Ref } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { LlmEntry } from '../../../server/shared/records/models.ts';
-import { withoutOfficial } from '../../../server/shared/rules/officialModels.ts';
+import { officialFirst, withoutOfficial } from '../../../server/shared/rules/officialModels.ts';
 import { useSettingsStore } from '../../shared/stores/settings.ts';
 import { type AgentForm, hasOwnModel, LEGACY_MODEL } from './form.ts';
 
@@ -32,11 +32,11 @@ export function useModelOptions(form: Ref<AgentForm>) {
       ? [
           {
             value: form.value.llmId,
-            label: t('team.agentForm.modelGone', { name: standIn.value?.name ?? '—' }),
+            label: t('team.agentForm.modelGone', { name: withoutOfficial(standIn.value?.name) || '—' }),
           },
         ]
       : []),
-    ...(settings.crewaiConfig?.llms ?? []).map(entry => ({
+    ...officialFirst(settings.crewaiConfig?.llms ?? []).map(entry => ({
       value: entry.id,
       label: describe(entry),
       disabled: entry.officialBlocked,

@@ -5,3 +5,7 @@ export const officialName = (name: string): string => OFFICIAL + name;
 
 export const withoutOfficial = (name = ''): string =>
   name.startsWith(OFFICIAL) ? name.slice(OFFICIAL.length) : name;
+
+/** The company's models come first, whatever was saved last. */
+export const officialFirst = <Entry extends { officialChannel?: boolean }>(entries: Entry[]): Entry[] =>
+  entries.toSorted((a, b) => Number(b.officialChannel ?? false) - Number(a.officialChannel ?? false));
