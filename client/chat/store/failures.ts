@@ -1,5 +1,5 @@
 import type { NamedFailure } from '../../../server/shared/records/chat.ts';
-import { textOfCode } from '../../shared/api/request.ts';
+import { friendlyError } from '../../shared/api/request.ts';
 import type { ChatMessage } from './records.ts';
 
 /** What went wrong, in the language of the page where it has words for it, and what helps against it. */
@@ -7,5 +7,6 @@ export function explainFailure(
   said: string,
   { code, details }: NamedFailure = {},
 ): Pick<ChatMessage, 'text' | 'action'> {
-  return { text: textOfCode(code, details) ?? said, ...(code === 'NO_MODEL' && { action: 'add-model' }) };
+  const text = friendlyError({ message: said, data: { ...details, code } });
+  return { text, ...(code === 'NO_MODEL' && { action: 'add-model' }) };
 }

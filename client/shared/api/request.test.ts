@@ -34,6 +34,11 @@ test.each([
   [500, { message: 'Some fault' }, '服务器内部错误，请稍后重试'],
   [500, { message: 'ENOSPC: no space left', code: 'DISK_FULL' }, '磁盘已满，请清理空间后重试'],
   [500, { error: 'readonly database', code: 'NOT_WRITABLE' }, '数据目录无法写入，请检查其权限'],
+  [
+    403,
+    { message: '官方模型不可用：new_reason', code: 'new_reason' },
+    '这个官方 Key 不可用。请立即同步，或联系管理员。',
+  ],
   [400, { error: 'It holds 500 rows; ENOSPC', code: 'SOMETHING' }, 'It holds 500 rows; ENOSPC'],
 ])('an answer of %i with %j shows "%s"', async (status, body, text) => {
   answer(status, body);

@@ -1,3 +1,4 @@
+import { OFFICIAL_UNAVAILABLE } from '../../../server/shared/rules/officialRefusals.ts';
 import { JOB_IN_PROGRESS } from '../../../server/shared/rules/runFaults.ts';
 import { clientI18n, translate as t } from '../i18n.ts';
 
@@ -100,6 +101,10 @@ function explain(error: unknown, what: string, timedOut: boolean): RequestError 
 /** What the backend says in one language only, as other clients rely on it. */
 const ONE_LANGUAGE: [RegExp, string][] = [
   [new RegExp(`^${JOB_IN_PROGRESS}$`), 'jobInProgress'],
+  // Companies name reasons of their own, which may be newer than this version.
+  [new RegExp(`^${OFFICIAL_UNAVAILABLE}`), 'code.key_unavailable'],
+  [/^官方模型服务暂不可达$/, 'code.token_unavailable'],
+  [/^同步失败，请稍后重试$/, 'code.token_sync_failed'],
   [/^Agent belongs to crew '(?<name>.*)' and cannot be deleted/s, 'agentInCrew'],
   [/^无法删除该 Plandeck：它已被 (?<count>\d+) 个工作步骤引用（涉及工作：(?<jobs>.*)）/s, 'plandeckInUse'],
   [/^agent not mounted on this node$|^return Worker must be a resident agent/, 'notOnDuty'],

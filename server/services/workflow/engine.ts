@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import type { CompleteData } from '../../shared/records/chat.ts';
-import { OFFICIAL_REFUSALS } from '../../shared/rules/officialRefusals.ts';
+import { OFFICIAL_REFUSALS, OFFICIAL_UNAVAILABLE } from '../../shared/rules/officialRefusals.ts';
 import type { EndHandler, TaskEnd } from '../chat/index.ts';
 import { type Assignment, assignmentOf, type NudgeCause, type Run } from './assignments.ts';
 import { failRun } from './endings.ts';
@@ -59,12 +59,15 @@ function causeOf({ turnReason, finishReason }: CompleteData): NudgeCause {
 
 function reasonOf({ type, data }: TaskEnd): string {
   if (type === 'cancelled') return t('workflow.error.agentCancelled');
-  const said = (type === 'error' && (explain(data.code) ?? data.message)) || data.response || 'unknown';
+  const said =
+    (type === 'error' && (explain(data.message, data.code) ?? data.message)) || data.response || 'unknown';
   return t('workflow.error.agentFailed', { msg: said.slice(0, MAX_REASON_CHARS) });
 }
 
 /** These failures speak to programs, or in one language only. */
-function explain(code = ''): string | null {
+function explain(said: string, code = ''): string | null {
   if (code === 'NO_MODEL') return t('workflow.error.noModel');
-  return Object.hasOwn(OFFICIAL_REFUSALS['en-US'], code) ? t(`llmError.official.${code}`) : null;
+  if (Object.hasOwn(OFFICIAL_REFUSALS['en-US'], code)) return t(`llmError.official.${code}`);
+  // A company may have reasons that are newer than this version.
+  return said.startsWith(OFFICIAL_UNAVAILABLE) ? t('llmError.official.key_unavailable') : null;
 }

@@ -1,3 +1,6 @@
+/** How the backend says that an official model can't be used; the code of the reason follows. */
+export const OFFICIAL_UNAVAILABLE = '官方模型不可用：';
+
 /** Why an official model can't be used now, by the code with which the backend refuses it. */
 export const OFFICIAL_REFUSALS = {
   'en-US': {
@@ -14,6 +17,8 @@ export const OFFICIAL_REFUSALS = {
     reconciliation_required:
       'Reports older than six days remain unconfirmed. Official calls are paused until your administrator reconciles them.',
     official_context_missing:
+      'This official model has no Key here. Bind your Key in the system health settings.',
+    official_key_unavailable:
       'This official model has no Key here. Bind your Key in the system health settings.',
     official_model_withdrawn: 'Your organization no longer offers this model. Choose another one.',
     price_unavailable: 'This official model has no price yet. Sync in the system health settings.',
@@ -32,6 +37,7 @@ export const OFFICIAL_REFUSALS = {
     daily_limit_reached: '今日额度已用完。请明天再试，或联系管理员调整。',
     reconciliation_required: '有超过六天仍未确认的上报。在管理员核对之前，官方模型暂停使用。',
     official_context_missing: '这个官方模型在本机没有 Key。请在「系统健康」中绑定 Key。',
+    official_key_unavailable: '这个官方模型在本机没有 Key。请在「系统健康」中绑定 Key。',
     official_model_withdrawn: '你的组织不再提供这个模型，请选择其他模型。',
     price_unavailable: '这个官方模型还没有价格。请在「系统健康」中同步。',
     channel_unconfirmed: '组织服务器尚未确认官方模型。请在「系统健康」中同步。',

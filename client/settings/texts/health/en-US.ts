@@ -6,7 +6,6 @@ export default {
     sync: 'Sync now',
     syncing: 'Syncing…',
     synced: 'Official model status synced',
-    syncFailed: 'Sync failed. Please try again.',
     unavailable:
       'The organization model service is unavailable. Local quota and pending reports are preserved. Sync again or contact your administrator.',
     enabled: 'Organization channel enabled',
@@ -20,7 +19,6 @@ export default {
     bind: 'Bind official Key',
     binding: 'Binding…',
     boundToast: 'Official Key bound',
-    bindFailed: 'Binding failed. Check the Key or contact your administrator.',
   },
   monitor: {
     refresh: 'Refresh',

@@ -6,7 +6,6 @@ export default {
     sync: '立即同步',
     syncing: '同步中…',
     synced: '官方模型状态已同步',
-    syncFailed: '同步失败，请重试。',
     unavailable: '组织的模型服务暂时不可用。本地额度和待上报的用量都已保留。请重新同步，或联系管理员。',
     enabled: '组织通道已启用',
     available: '可用积分（已扣除本地待确认用量）',
@@ -19,7 +18,6 @@ export default {
     bind: '绑定官方 Key',
     binding: '绑定中…',
     boundToast: '官方 Key 已绑定',
-    bindFailed: '绑定失败。请检查 Key，或联系管理员。',
   },
   monitor: {
     refresh: '刷新',

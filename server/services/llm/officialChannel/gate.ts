@@ -1,6 +1,7 @@
 import { hasQuarantined, prepareReports } from '../../../models/officialUsage.ts';
 import type { OfficialContext } from '../../../runtime/llm/types.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { OFFICIAL_UNAVAILABLE } from '../../../shared/rules/officialRefusals.ts';
 import { readChannelFile } from '../../../storage/models/index.ts';
 import { keyRecordOf, quotaFor } from './quota.ts';
 import { currentSnapshot } from './store.ts';
@@ -9,7 +10,7 @@ import { currentSnapshot } from './store.ts';
 export function assertOfficialAllowed(official: OfficialContext): void {
   prepareReports();
   const reason = whyUnavailable(official);
-  if (reason) throw refusal(reason, `官方模型不可用：${reason}`);
+  if (reason) throw refusal(reason, OFFICIAL_UNAVAILABLE + reason);
   const { balance_available, daily_limit, daily_used } = quotaFor(official.keyHint!);
   if (balance_available <= 0) throw refusal('balance_exhausted', '官方模型可用积分不足');
   if (daily_limit > 0 && daily_used >= daily_limit) {
