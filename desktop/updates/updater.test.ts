@@ -67,6 +67,14 @@ test('offers a version once by itself, and says nothing while it is being loaded
     await checkForUpdates({ manual: true });
     expect(boxes).toHaveLength(3);
   });
+  // Once it is loaded, the user may ask at once.
+  answers.push(DOWNLOAD, LATER);
+  await checkForUpdates({ manual: true });
+  facility.emit('update-downloaded', { version: '2.0.0' });
+  await checkForUpdates({ manual: true });
+  expect(boxes.slice(3)).toEqual(
+    ['Available', 'Ready', 'Available'].map(word => expect.stringContaining(word)),
+  );
   expect(facility.setFeedURL).toHaveBeenLastCalledWith({
     provider: 'generic',
     url: 'https://company.test/base/api/updates',

@@ -46,6 +46,7 @@ export function initUpdater(surroundings: Surroundings) {
     if (isManual) tell('info', texts().upToDateTitle, texts().upToDate(current));
   });
   facility.on('update-downloaded', ({ version }) => {
+    isDownloading = false;
     downloadedVersion = version;
     if (!systemUpdater) tellReady();
   });

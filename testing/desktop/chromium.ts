@@ -10,6 +10,7 @@ type Params = Record<string, any>;
 /** What speaks to one page, or to the browser itself. */
 export interface Session {
   send: (method: string, params?: Params) => Promise<any>;
+  /** Also tells that a page is `closed`. */
   on: (method: string, listener: (params: any) => void) => void;
 }
 
@@ -32,6 +33,7 @@ class Protocol {
     });
     // What a page was asked for just before it was closed gets no answer.
     this.session().on('Target.detachedFromTarget', ({ sessionId }) => {
+      this.#events.emit(`${sessionId} closed`);
       for (const [id, call] of this.#calls) {
         if (call.sessionId === sessionId) this.#settle(id, { error: { message: 'The page is closed' } });
       }
