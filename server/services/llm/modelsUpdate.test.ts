@@ -40,6 +40,11 @@ test.each([
   expect(merged.llm).toEqual(merged.llms![0]);
 });
 
+test.each([{ llms: [{ id: 'a', model: 5 }] }, { llm: { baseUrl: {} } }])(
+  'refuses %j, with which no model could be reached',
+  body => expect(() => update(body)).toThrow('must be a text'),
+);
+
 test('takes the posted list as the whole of the own entries, official ones aside', () => {
   const posted = [{ ...official, name: 'mine now' }, entry('c', { apiKey: '***' }), { name: 'no id' }, null];
   const merged = update({ llms: posted, activeLlmId: 'gone' });

@@ -1,6 +1,7 @@
 import { forgetWrittenKeys } from '../../runtime/llmProxy/index.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { LlmEntry, ModelsConfig, OfficialFields } from '../../shared/records/models.ts';
+import { Refusal } from '../../shared/refusal.ts';
 import { MASK } from '../../shared/rules/mask.ts';
 import { FORMAT_VERSION, loadModels, recordTestResult, saveModels } from '../../storage/models/index.ts';
 
@@ -23,6 +24,9 @@ const SERVER_FIELDS = [
   'officialBlocked',
   'officialMissing',
 ] satisfies (keyof OfficialFields)[];
+
+/** One entry in which these are something else would keep the gateway from starting for any model. */
+const TEXTS = ['name', 'provider', 'model', 'baseUrl'];
 
 /** Without these the catalogue's values hold; an empty text takes them away. */
 const OVERRIDES = ['maxTokens', 'contextLength', 'reasoningEffort', 'thinkingEnabled'];
@@ -91,6 +95,9 @@ function withPosted<T extends Partial<LlmEntry>>(stored: T, posted: Record<strin
   const entry: Record<string, unknown> = { ...stored };
   for (const [name, value] of Object.entries(posted)) {
     if (value === null || value === undefined || name === 'lastTestFailed') continue;
+    if (TEXTS.includes(name) && typeof value !== 'string') {
+      throw new Refusal(400, `The ${name} of a model must be a text`);
+    }
     if (name === 'apiKey') {
       if (value !== MASK) entry.apiKey = String(value).trim();
     } else if (value === '' && OVERRIDES.includes(name)) delete entry[name];
