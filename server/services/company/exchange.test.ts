@@ -94,6 +94,18 @@ test('nothing is lost or asked without end while the company server is not itsel
   expect(await sync()).toMatchObject({ unacknowledged: 0, token_unavailable: false });
 });
 
+test('a key that replaces another can be used as soon as the company has heard that it arrived', async () => {
+  const [key] = channel.state.keys;
+  const next = { new_api_key: 'sk-next-def456', new_key_hint: 'def456', new_key_id: 'k2' };
+  channel.script = ({ key_acks }, res) => {
+    channel.state.keys = key_acks.length > 0 ? [{ ...key!, key_hint: 'def456' }] : [{ ...key!, ...next }];
+    answerExchange(channel, res, {});
+  };
+  expect(await sync()).toMatchObject({ key_hint: 'def456', quota: { blocked: true } });
+  const status = async () => (await backend().json('/api/token/status')).token;
+  await waitUntil(async () => !(await status()).quota.blocked, 30_000);
+});
+
 test('answers without news leave the model gateway alone', async () => {
   await chat();
   for (let i = 0; i < 100; i++) {

@@ -17,6 +17,8 @@ const TIME_LIMIT_MS = 15_000;
 const PERIOD_MS = 10 * 60_000;
 /** Whoever closes the workbench after the last chat before a holiday finds the models as they were. */
 const AFTER_USE_MS = 60_000;
+/** The company's models can't be used in between. */
+const AFTER_NEW_KEY_MS = 3000;
 const END_TIME_LIMIT_MS = 3000;
 
 type CompanySettings = AppConfig['companyServer'] | null;
@@ -93,7 +95,9 @@ async function exchange(credentials: CompanyCredentials): Promise<boolean> {
     else if (!body.token) releaseInflight();
     else {
       const applied = officialChannel.applyHeartbeat(body.token);
-      return applied.ok && applied.settled > 0 && officialChannel.hasPendingBatch();
+      if (!applied.ok) return false;
+      if (applied.hasNewKey) setTimeout(syncInBackground, AFTER_NEW_KEY_MS).unref();
+      return applied.settled > 0 && officialChannel.hasPendingBatch();
     }
   } catch (error) {
     // The words of an error may quote what was sent.

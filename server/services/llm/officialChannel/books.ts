@@ -13,10 +13,6 @@ export function onReportable(listener: () => void): () => void {
   return () => void listeners.delete(listener);
 }
 
-export function tellReportable(): void {
-  for (const listener of listeners) listener();
-}
-
 /** Every request to an official model is written down before it is sent: figures alone, never a word of it. */
 export const officialBooks: CallMetering = {
   beginAttempt(official, messages, tools) {
@@ -43,7 +39,7 @@ export const officialBooks: CallMetering = {
           }
         : undefined,
     });
-    if (accepted) tellReportable();
+    if (accepted) for (const listener of listeners) listener();
   },
 };
 

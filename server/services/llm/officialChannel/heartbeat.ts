@@ -18,7 +18,6 @@ import {
 } from '../../../models/officialUsage.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { type OfficialKey, readChannelFile } from '../../../storage/models/index.ts';
-import { tellReportable } from './books.ts';
 import { replaceKeys } from './keys.ts';
 import { asUnavailable, readSnapshot, records } from './snapshot.ts';
 import { currentSnapshot, storeChannel } from './store.ts';
@@ -36,8 +35,15 @@ export interface HeartbeatPayload {
   key_acks: KeyAck[];
 }
 
-/** `settled` counts the reports sent that the company server has decided on. */
-export type Applied = { ok: true; settled: number } | { ok: false; error: string };
+export type Applied =
+  | {
+      ok: true;
+      /** How many of the reports sent the company server has decided on. */
+      settled: number;
+      /** A key that replaces another can be used once the company server has heard that it arrived. */
+      hasNewKey: boolean;
+    }
+  | { ok: false; error: string };
 
 export function createHeartbeatPayload(extraHints: string[] = []): HeartbeatPayload {
   prepareReports();
@@ -61,17 +67,15 @@ export function applyHeartbeat(reply: unknown): Applied {
   const stored = readChannelFile().keys;
   const hasFailed = reply.token_unavailable === true || reply.success === false;
   const { keys, received } = hasFailed ? { keys: stored, received: [] } : replaceKeys(stored, reply);
-  const applied = runTransaction((): Applied => {
+  const hasNewKey = received.some(({ apiKey }) => !stored.some(key => key.apiKey === apiKey));
+  return runTransaction(() => {
     storeChannel(keys, readSnapshot({ ...reply, confirmed: true }));
     if (hasFailed) return refuse(reply);
     const settled = settleReports(isRecord(reply.report) ? reply.report.results : null);
     releaseInflight();
     settleAcks(reply.key_acks, received);
-    return { ok: true, settled };
+    return { ok: true, settled, hasNewKey };
   });
-  // What replaces a key can be used once the company server knows that it has arrived.
-  if (received.some(({ apiKey }) => !stored.some(key => key.apiKey === apiKey))) tellReportable();
-  return applied;
 }
 
 function refuse({ error, sync_error }: Record<string, unknown>): Applied {

@@ -106,8 +106,8 @@ test('counts what the company has not heard of, and reports each call once', asy
   expect(createHeartbeatPayload().usage).toEqual([]);
 
   const results = usage.map(({ report_id }) => ({ report_id, status: 'accepted' }));
-  expect(applyHeartbeat(reply({ report: { results } }))).toEqual({ ok: true, settled: 1 });
-  expect(applyHeartbeat(reply({ report: { results: [{ ...results[0], status: 'late' }] } }))).toEqual({
+  expect(applyHeartbeat(reply({ report: { results } }))).toMatchObject({ ok: true, settled: 1 });
+  expect(applyHeartbeat(reply({ report: { results: [{ ...results[0], status: 'late' }] } }))).toMatchObject({
     ok: true,
     settled: 0,
   });
@@ -148,7 +148,7 @@ test('sends a rejected report again later and later', async () => {
   await bind();
   finish(begin());
   const results = createHeartbeatPayload().usage.map(({ report_id }) => ({ report_id, status: 'bad' }));
-  expect(applyHeartbeat(reply({ report: { results } }))).toEqual({ ok: true, settled: 1 });
+  expect(applyHeartbeat(reply({ report: { results } }))).toMatchObject({ ok: true, settled: 1 });
   expect(hasPendingBatch()).toBe(false);
   queryRun(`UPDATE token_usage_reports SET next_retry_at = '2020-01-01T00:00:00.000Z'`);
   expect(hasPendingBatch()).toBe(true);
