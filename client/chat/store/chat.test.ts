@@ -367,14 +367,17 @@ test('what is written in two windows is there after a reload', () => {
   expect(['p2p-iris', 'p2p-max'].map(later.getSessionInputText)).toEqual(['Dear Iris', 'Dear Max']);
 });
 
-test('a notice calls the agents by their names', async () => {
+test('a notice calls the agents by their names, and says in the words of the page why a job has failed', async () => {
   const { chat } = await openChat();
   const notice = { type: 'workflow_complete', from: 'system' };
   live.agent_message?.({ ...notice, content: { title: 'iris and CrewAI:max', message: 'Irises by max-2' } });
   live.agent_message?.({ ...notice, content: null });
+  const message = 'Step 1 failed: Required knowledge Seeds (ref-1) returned no usable sources';
+  live.agent_message?.({ ...notice, content: { message } });
   expect(texts(chat.sessions[0]!)).toEqual([
     'system: IRIS and MAX — Irises by max-2',
     'system: [workflow_complete]',
+    'system: Step 1 failed: Nothing was found in “Seeds”, which the work must know.',
   ]);
 });
 

@@ -8,6 +8,7 @@ import type {
 import { CHAT_NOTE, splitMentions, splitQuote } from '../../../server/shared/rules/chatMessage.ts';
 import { readableReply } from '../../../server/shared/rules/workflowReply.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { faultText } from '../../shared/runFaults.ts';
 import { explainFailure } from './failures.ts';
 import { buildLegacySegments } from './legacySegments.ts';
 import { CLOSE_MS } from './merge.ts';
@@ -159,7 +160,7 @@ export function readNotice(content: unknown, type?: string): Pick<ChatMessage, '
   if (isPlain && typeof content === 'string') return { text: content };
   const { title, message, action, jobId } = (notice ?? {}) as Notice;
   const text = [title, message].filter(Boolean).join(' — ') || `[${type || 'system'}]`;
-  return { text: readableReply(text), action, jobId };
+  return { text: faultText(readableReply(text)), action, jobId };
 }
 
 interface Notice {

@@ -1,5 +1,6 @@
 import { tableRefs } from '../../../models/mapTables/references.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { parseAgentMd } from '../../../storage/personas/index.ts';
 
 interface Leaving {
   nodeIds: string[];
@@ -29,7 +30,7 @@ export function assertTableDeletable(id: string, leaving: Leaving = { nodeIds: [
   const uses = [
     ...contracts.map(({ nodeName }) => nodeName),
     ...relationFields.map(field => `${field.table_name}.${field.name}`),
-    ...hooks.map(({ agentId }) => agentId),
+    ...hooks.map(({ agentId }) => parseAgentMd(agentId)?.name ?? agentId),
   ];
   throw new Refusal(409, `表被引用，不可删除：${parts.join('；')}`, {
     code: 'TABLE_REFERENCED',
