@@ -33,15 +33,25 @@ second line
 
 + other
 
+  more
+
++ last
++ of all
+
 | a | b |
 |--|:-:|
 | 1 | 2 |
 | long text | 4 |
 ***
+  * indented
+  * with a note[^n]
+
 1) first
 1) second
 
 [1]: https://example.com
+
+[^n]: The note
 
 <div>html</div>
 
@@ -51,6 +61,10 @@ second line
 * x
 \`\`\`
 end
+2. of this
+
+and
+2. of that
 `;
 
 test('a text that nobody has edited is stored as it was', () => {
@@ -66,6 +80,10 @@ test.each([
   ['Title\n=====\n', ''],
   ['*italic*', '*slanted*'],
   ['1) second', '1) last'],
+  ['+ last', '+ next'],
+  ['indented', 'moved in'],
+  ['a note[^n]', 'one note[^n]'],
+  ['The note', 'A note'],
   ['\nend', '\n\nmiddle\n\nend'],
   ['<div>html</div>\n\n', ''],
   ['* x', '* y'],

@@ -29,6 +29,8 @@ export interface Markdown<Node> {
   read: (text: string) => StoredText<Node>;
 }
 
+/** Blank lines belong to the line behind them: the editor has its own idea of where they stand in a list. */
+const LINE_END = /(?<!\n[ \t]*)\n/;
 const BLANK_LINE = '\n\n';
 /** How an empty paragraph between others outlives the file. */
 export const EMPTY_PARAGRAPH = '<br />';
@@ -123,9 +125,9 @@ function keepStyle<Node extends EditorNode>(
   definitions: string,
   { read, write }: Markdown<Node>,
 ): string {
-  const bullet = /^[*+](?= )/.exec(text)?.[0];
+  const bullet = /^ *([*+])(?= )/.exec(text)?.[1];
   const [stored, before, now] = [text, write(node), written].map((text, at) =>
-    (bullet && at > 0 ? text.replace(/^( *)-(?= |$)/gm, `$1${bullet}`) : text).split('\n'),
+    (bullet && at > 0 ? text.replace(/^( *)-(?= |$)/gm, `$1${bullet}`) : text).split(LINE_END),
   ) as [string[], string[], string[]];
   if (stored.length !== before.length) return written;
   const lines: string[] = [];
@@ -140,8 +142,11 @@ function keepStyle<Node extends EditorNode>(
     at = from + count;
   }
   lines.push(...stored.slice(at));
-  const { blocks } = read(lines.join('\n') + definitions);
-  return blocks.length === 1 && write(blocks[0]!.node) === written ? lines.join('\n') : written;
+  const kept = lines.join('\n');
+  // Without a note behind it, its mark would be read as text.
+  const notes = new Set(kept.match(/\[\^[^\]\s]+\](?!:)/g));
+  const { blocks } = read([kept + definitions, ...[...notes].map(mark => `${mark}: -`)].join(BLANK_LINE));
+  return blocks.length === 1 + notes.size && write(blocks[0]!.node) === written ? kept : written;
 }
 
 function mergeWords(stored: string, before: string, now: string): string {
@@ -153,9 +158,10 @@ function mergeWords(stored: string, before: string, now: string): string {
 
 /** Two lists in a row would be read as one, unless their marks differ. */
 function markApart(previous: string, text: string): string {
-  const markOf = (text: string) => /^(?:\d+([.)])|([-*+]))(?: |$)/m.exec(text)?.slice(1).join('');
+  const markOf = (text: string) => /^ *(?:\d+([.)])|([-*+]))(?:\s|$)/.exec(text)?.slice(1).join('');
   const mark = markOf(text);
   if (!mark || mark !== markOf(previous)) return text;
   const other = { '.': ')', ')': '.', '-': '*', '*': '-', '+': '-' }[mark]!;
-  return text.replace(/^(\d*)[-+*.)](?= |$)/gm, (_, number) => number + other);
+  const indent = /^ */.exec(text)![0];
+  return text.replace(new RegExp(`^(${indent}\\d*)[-+*.)](?= |$)`, 'gm'), (_, start) => start + other);
 }

@@ -36,11 +36,10 @@ export function markdownOf(ctx: Ctx): Markdown<Node> {
       const root = { type: 'root', children: [shown, ...definitions] } as MarkdownNode;
       const [node] = toNodes(remark.runSync(root, text) as MarkdownNode);
       if (!node) continue;
-      blocks.push({
-        node,
-        text: text.slice(start.offset, childEnd.offset),
-        before: text.slice(end, start.offset),
-      });
+      // The lines of an indented list belong together.
+      const indent = /(?<![^\n])[ \t]*$/.exec(text.slice(end, start.offset))?.[0].length ?? 0;
+      const begin = start.offset - indent;
+      blocks.push({ node, text: text.slice(begin, childEnd.offset), before: text.slice(end, begin) });
       end = childEnd.offset;
     }
     return { blocks, end: text.slice(end) };
