@@ -1,7 +1,6 @@
-import { existsSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { type BackendOptions, startBackend, type TestBackend } from './backend.ts';
+import { findChromium } from './desktop/chromium.ts';
 
 export interface Workbench {
   backend: TestBackend;
@@ -51,13 +50,7 @@ export function openScreen(page: Page, title: string): Promise<void> {
 }
 
 export function launchBrowser(): Promise<Browser> {
-  return chromium.launch({ executablePath: process.env.CHROMIUM || findChromium() });
-}
-
-function findChromium(): string {
-  const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
-  const folders = (process.env.PATH ?? '').split(delimiter);
-  const found = folders.flatMap(folder => names.map(name => join(folder, name))).find(existsSync);
-  if (!found) throw new Error('Chromium is not installed; "npm test" says how to get it.');
-  return found;
+  const executablePath = findChromium();
+  if (!executablePath) throw new Error('Chromium is not installed; "npm test" says how to get it.');
+  return chromium.launch({ executablePath });
 }

@@ -3,7 +3,9 @@ import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fail } from './setup.mjs';
 
-const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
+/** The first knows no windows, which tests don't need: it starts, and opens a page, in half the time. */
+const packages = ['chromium-headless-shell', 'chromium'];
+const names = [...packages, 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
 
 /** The path of a Chromium for the browser tests; Debian's is installed where that is allowed. */
 export function findOrInstallBrowser() {
@@ -16,13 +18,14 @@ export function findOrInstallBrowser() {
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     };
     spawnSync('apt-get', ['update'], options);
-    const packages = ['chromium', 'fonts-noto-cjk'];
-    spawnSync('apt-get', ['install', '-y', '--no-install-recommends', ...packages], options);
-    const installed = find();
-    if (installed) return installed;
+    for (const name of packages) {
+      spawnSync('apt-get', ['install', '-y', '--no-install-recommends', name, 'fonts-noto-cjk'], options);
+      const installed = find();
+      if (installed) return installed;
+    }
   }
   return fail(
-    'The browser tests need Chromium: install it (Debian: apt install chromium fonts-noto-cjk), or name its path in CHROMIUM.',
+    'The browser tests need Chromium: install it (Debian: apt install chromium-headless-shell fonts-noto-cjk), or name its path in CHROMIUM.',
   );
 }
 
