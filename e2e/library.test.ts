@@ -9,7 +9,7 @@ const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).last().press('Enter');
 const node = (page: Page, name: string) => page.locator('.node', { hasText: name });
 
-async function index(page: Page, files: Record<string, string>): Promise<void> {
+async function upload(page: Page, files: Record<string, string>): Promise<void> {
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), press(page, 'Upload Files')]);
   const chosen = Object.entries(files).map(([name, text]) => ({
     name,
@@ -17,6 +17,10 @@ async function index(page: Page, files: Record<string, string>): Promise<void> {
     buffer: Buffer.from(text),
   }));
   await chooser.setFiles(chosen);
+}
+
+async function index(page: Page, files: Record<string, string>): Promise<void> {
+  await upload(page, files);
   await page.getByText('Files to index').waitFor();
   await press(page, 'Auto Index');
 }
@@ -29,6 +33,8 @@ test('files are uploaded, indexed, joined across two runs and found', async () =
   await page.getByLabel('Name', { exact: true }).fill('Tents');
   await press(page, 'Create');
   await page.getByText('No entries yet').waitFor();
+  await upload(page, { 'book.epub': 'A book' });
+  await page.getByText('Files of this kind can’t be read').waitFor();
   await index(page, { 'kettle.txt': 'A blue kettle', 'broken.pdf': 'no document' });
   await page.getByText('The file is damaged').waitFor();
   await index(page, { 'stove.txt': 'A gas stove' });
