@@ -24,7 +24,7 @@ afterAll(async () => {
 });
 
 const sync = () => backend.json('/api/token/sync', { body: {} });
-const bind = (api_key: string) => backend.request('/api/token/bind', { body: { api_key } });
+const bind = (api_key: unknown) => backend.request('/api/token/bind', { body: { api_key } });
 const join = () => backend.json('/api/company/member', { body: { ...MEMBER, server_url: company.url } });
 
 test('says what is missing before an official model can be used', async () => {
@@ -36,6 +36,7 @@ test('says what is missing before an official model can be used', async () => {
   await join();
   for (const [key, code] of [
     ['sk official', 'invalid_official_key'],
+    [123456, 'invalid_official_key'],
     ['sk-of-nobody', 'official_key_not_recognized'],
   ] as const) {
     const answer = await bind(key);
