@@ -52,9 +52,12 @@ export function createWindow(): BrowserWindow {
   preparedWindow = null;
   mainWindow = window;
   keepAtHome(window, workbench);
+  let isRevealed = false;
   const reveal = () => {
+    if (isRevealed || mayClose) return;
+    isRevealed = true;
     closeSplashWindow();
-    if (!mayClose) window.show();
+    window.show();
     if (IS_DEV) window.webContents.openDevTools();
   };
   window.once('ready-to-show', reveal);
@@ -69,11 +72,11 @@ export function createWindow(): BrowserWindow {
   window.on('closed', () => {
     mainWindow = null;
   });
-  window.loadURL(workbench).catch(error => {
-    console.error('[Shell] The workbench did not load', error);
-    // Its menu can load it again.
-    reveal();
-  });
+  // Also a window whose page could not be loaded is shown: its menu can load it again.
+  window
+    .loadURL(workbench)
+    .catch(error => console.error('[Shell] The workbench did not load', error))
+    .finally(reveal);
   return window;
 }
 
@@ -132,6 +135,7 @@ export function openWindow(): BrowserWindow | null {
 /** Closes the window for good. The user sees it go at once; its page first saves what is being typed. */
 export async function endWindow(): Promise<void> {
   mayClose = true;
+  closeSplashWindow();
   const window = mainWindow;
   if (!window) return;
   window.hide();
