@@ -17,6 +17,16 @@ import { endLinks } from './links.ts';
 import { longText } from './longText.ts';
 import { markdownOf } from './markdown.ts';
 
+/** Its way to write paragraphs would leave out the boxes of tasks, and isn't needed where it writes the whole text. */
+const cjkFriendly = $remark(
+  'cjkFriendly',
+  () =>
+    function () {
+      remarkCjkFriendly.call(this);
+      delete this.data().toMarkdownExtensions?.at(-1)?.handlers?.paragraph;
+    },
+);
+
 /** Stands where pasted pictures will be. */
 function uploadNote(): HTMLElement {
   const note = document.createElement('span');
@@ -56,7 +66,7 @@ export async function createCrepe(
         uploadWidgetFactory: (at, spec) => Decoration.widget(at, uploadNote, spec),
       }));
     })
-    .use($remark('cjkFriendly', () => remarkCjkFriendly))
+    .use(cjkFriendly)
     .use($prose(longText))
     .use($prose(endLinks))
     .use(

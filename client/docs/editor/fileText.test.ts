@@ -46,6 +46,9 @@ second line
   * indented
   * with a note[^n]
 
+- [ ] open
+- [x] done
+
 1) first
 1) second
 
@@ -81,6 +84,8 @@ test.each([
   ['*italic*', '*slanted*'],
   ['1) second', '1) last'],
   ['+ last', '+ next'],
+  ['[ ] open', '[x] open'],
+  ['[x] done', '[x] done\n- [ ] again'],
   ['indented', 'moved in'],
   ['a note[^n]', 'one note[^n]'],
   ['The note', 'A note'],
