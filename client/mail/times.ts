@@ -1,3 +1,5 @@
+import { today } from '../shared/today.ts';
+
 /** Making a formatter takes a thousand times longer than using it. */
 const formats = new Map<string, Intl.DateTimeFormat>();
 
@@ -9,7 +11,7 @@ function format(date: Date, locale: string, options: Intl.DateTimeFormatOptions)
 }
 
 /** As short as a list wants it: the time of today's mail, the day of older mail, and the year when it isn't this one. */
-export function listTime(iso: string | null | undefined, locale: string, now = new Date()): string {
+export function listTime(iso: string | null | undefined, locale: string, now = today()): string {
   const date = new Date(iso ?? '');
   if (Number.isNaN(date.getTime())) return '';
   if (date.toDateString() === now.toDateString()) {
