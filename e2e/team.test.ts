@@ -239,6 +239,15 @@ test('what others delete while it is open goes away with a word, but not what th
   await page.getByRole('button', { name: 'Ben' }).waitFor({ state: 'detached' });
   expect(await page.getByRole('textbox', { name: /^Role/ }).inputValue()).toBe('Editor');
 
+  const cleo = await addAgent(backend, 'Cleo');
+  await press(page, 'Crews');
+  await press(page, 'New Crew');
+  await page.getByRole('checkbox', { name: 'Cleo' }).check();
+  await page.getByLabel('Process').selectOption('Hierarchical');
+  await member(page, 'Cleo').waitFor();
+  await remove(`/api/crewai/agents/${cleo}`);
+  await page.locator('.member').waitFor({ state: 'detached' });
+
   for (const name of ['Tents', 'Stoves']) await backend.json('/api/libraries', { body: { name } });
   const { libraries } = await backend.json('/api/libraries');
   await openScreen(page, 'Library');

@@ -24,9 +24,18 @@ export function findAgent<Agent extends NamedAgent>(
 /** What deleted agents were called, by their bare ids. */
 export const formerNames = shallowReactive<Record<string, string>>({});
 
+export const wasDeleted = (agents: NamedAgent[], reference: string | null | undefined): boolean =>
+  !findAgent(agents, reference) && bare(reference) in formerNames;
+
 /** How an agent is called, or was; one that nobody knows any more by its id. */
 export const agentName = (agents: NamedAgent[], reference: string | null | undefined): string =>
   findAgent(agents, reference)?.name || formerNames[bare(reference)] || reference || '';
+
+/** An agent that is still chosen somewhere, and can't be found among the others. */
+export function missingAgent(agents: NamedAgent[], reference: string): string {
+  const name = agentName(agents, reference);
+  return wasDeleted(agents, reference) ? t('common.deletedAgent', { name }) : name;
+}
 
 /** An agent as it is offered where one is chosen, with the runtime that it works in; `mark` says more about it. */
 export function agentLabel({ name, adapter }: { name: string; adapter?: string }, mark = ''): string {

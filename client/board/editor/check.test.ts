@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { beforeAll, expect, test } from 'vitest';
 import type { StepType } from '../../../server/shared/records/jobs.ts';
+import { formerNames } from '../../shared/agents.ts';
 import { loadLaterTexts, setClientLocale } from '../../shared/i18n.ts';
 import { faultOf } from './check.ts';
 import { newJobDraft, newStepDraft, type StepDraft } from './draft.ts';
@@ -8,6 +9,7 @@ import { newJobDraft, newStepDraft, type StepDraft } from './draft.ts';
 beforeAll(async () => {
   await loadLaterTexts();
   setClientLocale('en-US');
+  formerNames.ben = 'Ben';
 });
 
 const step = (kind: StepType, key: string, fields: Partial<StepDraft> = {}): StepDraft => ({
@@ -39,6 +41,12 @@ test.each<[string, string, StepDraft[], string]>([
 Step 1 (Task): title is required
 Step 1 (Task): agent is required
 Step 2 (Plandeck): please select a Plandeck`,
+  ],
+  [
+    'an agent who was deleted meanwhile',
+    'Job',
+    [step('task', 'one', { agent: 'CrewAI:ben' })],
+    'Please complete the step info:\nStep 1 (Task): agent is required',
   ],
   [
     'a review that leads nowhere',

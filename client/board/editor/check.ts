@@ -1,24 +1,26 @@
+import type { ChatAgent } from '../../../server/shared/records/chat.ts';
+import { wasDeleted } from '../../shared/agents.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import type { JobDraft, StepDraft } from './draft.ts';
 
 /** What keeps a job from being saved, in the user's words; empty when nothing does. */
-export function faultOf({ title, steps }: JobDraft): string {
+export function faultOf({ title, steps }: JobDraft, agents: ChatAgent[] = []): string {
   if (!title.trim()) return t('board.toast.needJobName');
   if (steps.length === 0) return t('board.toast.needOneStep');
   if (steps[0]!.kind === 'review') return t('board.toast.firstNotReview');
   if (steps.at(-1)!.kind === 'review') return t('board.toast.lastNotReview');
-  const missing = steps.flatMap((step, at) => missingIn(step, at + 1));
+  const missing = steps.flatMap((step, at) => missingIn(step, at + 1, agents));
   if (missing.length > 0) return [t('board.toast.fixSteps'), ...missing].join('\n');
   const reviews = steps.filter(({ kind }) => kind === 'review');
   return reviews.map(review => faultOfTargets(review, steps)).find(Boolean) ?? '';
 }
 
-function missingIn({ kind, plandeckId, title, agent }: StepDraft, n: number): string[] {
+function missingIn({ kind, plandeckId, title, agent }: StepDraft, n: number, agents: ChatAgent[]): string[] {
   if (kind === 'plandeck') return plandeckId ? [] : [t('board.validate.selectPlandeck', { n })];
   const place = { n, type: t(`board.step.types.${kind}`) };
   return [
     ...(title.trim() ? [] : [t('board.validate.titleRequired', place)]),
-    ...(agent ? [] : [t('board.validate.agentRequired', place)]),
+    ...(agent && !wasDeleted(agents, agent) ? [] : [t('board.validate.agentRequired', place)]),
   ];
 }
 

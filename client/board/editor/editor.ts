@@ -61,7 +61,7 @@ export const useJobEditor = defineStore('jobEditor', () => {
   /** False when it could not be saved; the user has heard why. */
   async function save(): Promise<boolean> {
     if (!job || !draft.value) return true;
-    const fault = faultOf(draft.value);
+    const fault = faultOf(draft.value, board.agents);
     if (fault) toast.error(fault);
     if (fault || !(await mayUseOutsiders(draft.value))) return false;
     try {

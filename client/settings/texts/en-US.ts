@@ -171,7 +171,6 @@ export default {
       envLabel: 'Environment Variables (one key=value per line, optional)',
       enableLabel: 'Enable this MCP Server',
       allowedAgentsLabel: 'Allowed Agents (empty = allow all)',
-      deletedAgent: '{name} (deleted)',
       noAgents: 'No Agents yet. You can configure this after creating an Agent.',
       confirmDelete: 'Delete this MCP Server?',
       fillName: 'Please enter an MCP Server name',

@@ -164,7 +164,6 @@ export default {
       envLabel: '环境变量（每行一个 key=value，可选）',
       enableLabel: '启用该 MCP Server',
       allowedAgentsLabel: '允许使用的 Agent（留空表示全部允许）',
-      deletedAgent: '{name}（已删除）',
       noAgents: '暂无 Agent，创建 Agent 后可在此设置。',
       confirmDelete: '确定删除这个 MCP Server？',
       fillName: '请填写 MCP Server 名称',

@@ -47,6 +47,7 @@ export default {
     updated: 'The workbench has been updated. Please reload this page.',
   },
   common: {
+    deletedAgent: '{name} (deleted)',
     save: 'Save',
     cancel: 'Cancel',
     delete: 'Delete',

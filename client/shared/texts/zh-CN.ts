@@ -47,6 +47,7 @@ export default {
     updated: '工作台已更新，请刷新此页面。',
   },
   common: {
+    deletedAgent: '{name}（已删除）',
     save: '保存',
     cancel: '取消',
     delete: '删除',

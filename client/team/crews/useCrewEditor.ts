@@ -1,3 +1,4 @@
+import { watch } from 'vue';
 import type { CrewRecord } from '../../../server/shared/records/runtime.ts';
 import { useSettingsStore } from '../../shared/stores/settings.ts';
 import { useEditor } from '../useEditor.ts';
@@ -7,7 +8,7 @@ export type CrewEditor = ReturnType<typeof useCrewEditor>;
 
 export function useCrewEditor() {
   const settings = useSettingsStore();
-  return useEditor<CrewRecord, CrewForm>({
+  const editor = useEditor<CrewRecord, CrewForm>({
     items: () => settings.crews,
     readBy: 'fetchCrews',
     toForm: toCrewForm,
@@ -20,4 +21,19 @@ export function useCrewEditor() {
     remove: settings.deleteCrew,
     texts: { saved: 'crewSaved', confirmDelete: 'confirmDeleteCrew', deleted: 'crewDeleted' },
   });
+
+  // Whoever is deleted leaves the crew in hand, too: the form has nothing more to take them out with.
+  watch(
+    () => settings.crewaiAgents,
+    (agents, before) => {
+      if (settings.failed.has('fetchCrewaiAgents')) return;
+      const { form } = editor;
+      const isGone = (id: string) =>
+        before.some(agent => agent.id === id) && !agents.some(agent => agent.id === id);
+      if (!form.agentIds.some(isGone)) return;
+      form.agentIds = form.agentIds.filter(id => !isGone(id));
+      forgetFormerMembers(form);
+    },
+  );
+  return editor;
 }
