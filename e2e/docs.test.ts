@@ -109,19 +109,25 @@ test(
   },
 );
 
-test('what is typed behind a link and below the view stands where it was typed', PATIENT, async () => {
-  await using workbench = await openWorkbench();
-  const { page, backend } = workbench;
-  const paragraphs = Array.from({ length: 150 }, (_, at) => `Paragraph ${at}`);
-  const start = ['# Notes', ...paragraphs, 'See [it](https://example.com)'].join('\n\n');
-  const id = await addDoc(backend, start);
-  await openDocs(page);
-  await editor(page).getByText('Paragraph 0').waitFor();
-  const lines = Array.from({ length: 30 }, (_, at) => `line${at}`);
-  await writeAtEnd(page, ` again\n${lines.join('\n')}`);
-  await isStored(backend, id, content => content.includes(lines.at(-1)!));
-  expect(await contentOf(backend, id)).toBe([`${start} again`, ...lines].join('\n\n'));
-});
+test(
+  'what is typed quickly stands where it was typed, also behind a link and below the view',
+  PATIENT,
+  async () => {
+    await using workbench = await openWorkbench();
+    const { page, backend } = workbench;
+    const paragraphs = Array.from({ length: 150 }, (_, at) => `Paragraph ${at}`);
+    const start = ['# Notes', ...paragraphs, 'See [it](https://example.com)'].join('\n\n');
+    const id = await addDoc(backend, start);
+    await openDocs(page);
+    await editor(page).getByText('Paragraph 0').waitFor();
+    const lines = Array.from({ length: 30 }, (_, at) => `line${at}`);
+    await writeAtEnd(page, ` again\n${lines.join('\n')}`);
+    await page.keyboard.type('\n- one\ntwo\n\n---end');
+    await isStored(backend, id, content => content.includes('end'));
+    const written = [`${start} again`, ...lines, '- one\n- two', '---', 'end'];
+    expect(await contentOf(backend, id)).toBe(written.join('\n\n'));
+  },
+);
 
 test('what was typed while the backend was away is stored when it is back', PATIENT, async () => {
   await using workbench = await openWorkbench();

@@ -11,6 +11,7 @@ import { Decoration, type EditorView } from '@milkdown/kit/prose/view';
 import { $prose, $remark } from '@milkdown/kit/utils';
 import remarkCjkFriendly from 'remark-cjk-friendly';
 import { translate } from '../../shared/i18n.ts';
+import { keepCursor } from './cursor.ts';
 import { featureConfigs } from './features.ts';
 import type { Markdown } from './fileText.ts';
 import { endLinks } from './links.ts';
@@ -67,6 +68,7 @@ export async function createCrepe(
       }));
     })
     .use(cjkFriendly)
+    .use($prose(keepCursor))
     .use($prose(longText))
     .use($prose(endLinks))
     .use(
