@@ -53,7 +53,7 @@ test.each(['Agent ann', 'Desk'])('a plan of %s becomes a job that the chat leads
   await composer(page).fill('And then');
   isTyping.resolve();
   const dialog = page.getByRole('dialog', { name: 'Confirm Execution Plan' });
-  await dialog.waitFor();
+  await dialog.and(page.locator(':focus')).waitFor();
   answer = 'I see.';
   // Meant for the text box.
   await page.keyboard.press('Enter');

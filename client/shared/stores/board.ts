@@ -97,7 +97,8 @@ export const useBoardStore = defineStore('board', () => {
       agent_updated: fetchAgents,
       adapter_connected: fetchAgents,
       adapter_disconnected: fetchAgents,
-      agent_deleted: ({ id, pureId }: { id: string; pureId: string }) => {
+      agent_deleted: async ({ id, pureId }: { id: string; pureId: string }) => {
+        await readingAgents;
         formerNames[pureId] = agentName(agents.value, pureId);
         agents.value = agents.value.filter(agent => agent.id !== id && !isSameAgent(agent.id, pureId));
       },

@@ -74,3 +74,22 @@ test('crews stay when they cannot be read again', async () => {
   delete answers['/api/crewai/crews'];
   expect(await settings.fetchCrews()).toEqual([{ id: 'crew-1' }]);
 });
+
+test('news of a server is not undone by a list that was read before', async () => {
+  const settings = useSettingsStore();
+  const isLate = Promise.withResolvers<void>();
+  const list = { servers: [{ id: 'files' }], states: { files: { status: 'starting' } } };
+  answers['/api/events'] = new Response(
+    'event: mcp_state\ndata: {"serverId":"files","state":{"status":"failed"}}\n\n',
+  );
+  vi.spyOn(Response.prototype, 'json').mockReturnValueOnce(isLate.promise.then(() => list));
+  answers['/api/crewai/mcp/servers'] = list;
+  const reading = settings.fetchMcpServers();
+  settings.connectSSE();
+  sseBus.start();
+  await new Promise(resolve => setTimeout(resolve, 50));
+  isLate.resolve();
+  await reading;
+  await vi.waitFor(() => expect(settings.mcpStates).toEqual({ files: { status: 'failed' } }));
+  sseBus.stop();
+});

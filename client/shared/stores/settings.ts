@@ -57,45 +57,66 @@ export const useSettingsStore = defineStore('settings', () => {
     }
   }
 
+  /** One read for all who ask at the same time. It answers whether it could; events that are newer wait for it. */
+  function reader<Answer>(action: string, read: () => Promise<Answer>, take: (answer: Answer) => void) {
+    const readShared = sharedRead(read, take);
+    const reader = {
+      last: Promise.resolve(true),
+      read(): Promise<boolean> {
+        const isRead = () => readShared().then(() => true);
+        reader.last = attempt(action, isRead).then(Boolean);
+        return reader.last;
+      },
+    };
+    return reader;
+  }
+  const adapterReader = reader('fetchAdapters', api.getAdapters, answer => {
+    adapters.value = answer.adapters ?? [];
+  });
+  const configReader = reader('fetchCrewaiConfig', api.getCrewaiConfig, answer => {
+    crewaiConfig.value = answer;
+  });
+  const agentReader = reader('fetchCrewaiAgents', api.getCrewaiAgents, answer => {
+    crewaiAgents.value = answer.agents ?? [];
+  });
+  const crewReader = reader('fetchCrews', api.getCrews, answer => {
+    crews.value = answer.crews ?? [];
+  });
+  const mcpReader = reader('fetchMcpServers', api.getMcpServers, answer => {
+    mcpServers.value = (answer.servers ?? []).map(server => ({
+      ...server,
+      enabled: server.enabled !== false,
+    }));
+    mcpStates.value = answer.states ?? {};
+  });
+
   async function fetchAdapters() {
-    adapters.value = (await attempt('fetchAdapters', api.getAdapters))?.adapters ?? [];
+    if (!(await adapterReader.read())) adapters.value = [];
     return adapters.value;
   }
 
-  const readConfig = sharedRead(api.getCrewaiConfig, answer => {
-    crewaiConfig.value = answer;
-  });
-
   async function fetchCrewaiConfig() {
-    const isRead = await attempt('fetchCrewaiConfig', async () => {
-      await readConfig();
-      return true;
-    });
-    if (!isRead) crewaiConfig.value = null;
+    if (!(await configReader.read())) crewaiConfig.value = null;
     return crewaiConfig.value;
   }
 
   async function fetchCrewaiAgents() {
-    crewaiAgents.value = (await attempt('fetchCrewaiAgents', api.getCrewaiAgents))?.agents ?? [];
+    if (!(await agentReader.read())) crewaiAgents.value = [];
     return crewaiAgents.value;
   }
 
   /** A failed read keeps the old list, because each crew's conversation lives as long as the crew is listed. */
   async function fetchCrews() {
-    const answer = await attempt('fetchCrews', api.getCrews);
-    if (answer) crews.value = answer.crews ?? [];
+    await crewReader.read();
     return crews.value;
   }
 
   /** Answers null when the servers couldn't be read, so that callers can tell that from an empty list. */
   async function fetchMcpServers() {
-    const answer = await attempt('fetchMcpServers', api.getMcpServers);
-    mcpServers.value = (answer?.servers ?? []).map(server => ({
-      ...server,
-      enabled: server.enabled !== false,
-    }));
-    mcpStates.value = answer?.states ?? {};
-    return answer && mcpServers.value;
+    if (await mcpReader.read()) return mcpServers.value;
+    mcpServers.value = [];
+    mcpStates.value = {};
+    return null;
   }
 
   async function fetchFeatures() {
@@ -183,19 +204,22 @@ export const useSettingsStore = defineStore('settings', () => {
     sseBus.follow({
       agent_created: fetchCrewaiAgents,
       agent_updated: fetchCrewaiAgents,
-      agent_deleted: (deleted: { id: string; pureId: string }) => {
+      agent_deleted: async (deleted: { id: string; pureId: string }) => {
+        await agentReader.last;
         crewaiAgents.value = crewaiAgents.value.filter(
           ({ id }) => id !== deleted.id && bare(id) !== deleted.pureId,
         );
       },
-      crew_updated: ({ action, crewId }: { action: string; crewId?: string }) => {
-        if (action === 'deleted') crews.value = crews.value.filter(({ id }) => id !== crewId);
-        else void fetchCrews();
+      crew_updated: async ({ action, crewId }: { action: string; crewId?: string }) => {
+        if (action !== 'deleted') return void fetchCrews();
+        await crewReader.last;
+        crews.value = crews.value.filter(({ id }) => id !== crewId);
       },
       config_updated: fetchCrewaiConfig,
       official_models_updated: fetchCrewaiConfig,
       mcp_updated: fetchMcpServers,
-      mcp_state: ({ serverId, state }) => {
+      mcp_state: async ({ serverId, state }) => {
+        await mcpReader.last;
         if (state) mcpStates.value[serverId] = state;
         else delete mcpStates.value[serverId];
       },
