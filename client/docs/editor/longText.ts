@@ -9,11 +9,14 @@ import { Decoration, DecorationSet } from '@milkdown/kit/prose/view';
  */
 export const longText = () => new Plugin({ props: { decorations: markNear, handleKeyDown: goToEnds } });
 
+/** Those that the style sheet lays out late. A code block would lose the focus with its first mark. */
+const LATE = ['paragraph', 'heading', 'bullet_list', 'ordered_list', 'blockquote'];
+
 function markNear({ doc, selection: { $head } }: EditorState): DecorationSet {
   const at = $head.index(0);
   const marks: Decoration[] = [];
   doc.forEach((block, start, index) => {
-    if (Math.abs(index - at) > 1) return;
+    if (Math.abs(index - at) > 1 || !LATE.includes(block.type.name)) return;
     marks.push(Decoration.node(start, start + block.nodeSize, { class: 'is-near' }));
   });
   return DecorationSet.create(doc, marks);
