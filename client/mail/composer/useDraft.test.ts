@@ -129,7 +129,7 @@ test.each([
 /** What an agent has made of the draft while the user writes in it. */
 function changedMeanwhile(fields: Partial<MailDraft>): void {
   const theirs = { ...newDraft('a'), id: 'draft-1', updatedAt: 'later', ...fields } as MailDraft;
-  listed.mockResolvedValue({ drafts: [theirs] });
+  listed.mockImplementation(async (accountId = 'a') => ({ drafts: accountId === 'a' ? [theirs] : [] }));
   saved.mockRejectedValueOnce(new RequestError('changed', { status: 409, data: { code: 'DRAFT_CHANGED' } }));
 }
 
@@ -158,10 +158,10 @@ test('what an agent writes meanwhile is kept together with what the user has typ
 
 test('of what both have changed, the user’s words stay, and they hear of it', async () => {
   const { edit, save, draft } = write({ id: 'draft-1', updatedAt: 'before', subject: 'A' });
-  edit({ subject: 'Mine' });
+  edit({ subject: 'Mine', accountId: 'b' });
   changedMeanwhile({ subject: 'Theirs', text: 'Hello' });
   await save();
-  expect(draft.value).toMatchObject({ subject: 'Mine', text: 'Hello' });
+  expect(draft.value).toMatchObject({ subject: 'Mine', text: 'Hello', accountId: 'b' });
   expect(mailStatus.value?.text).toBe('mail.draftContested');
 });
 
@@ -175,6 +175,17 @@ test('a save that arrived although its answer did not is nobody else’s change'
   changedMeanwhile({ html: '<p>one</p>', text: 'one' });
   await save();
   expect([begun.value, draft.value.text, inputs().at(-1)!.replaces]).toEqual([shown, 'one two', 'later']);
+});
+
+test('a draft that the user deletes is not made anew by a save that was waiting', async () => {
+  const { edit, save, remove } = write({ id: 'draft-1' });
+  const removed = Promise.withResolvers<void>();
+  vi.spyOn(api, 'deleteMailDraft').mockReturnValueOnce(removed.promise as never);
+  edit({ subject: 'late' });
+  const ends = [remove(), save()];
+  removed.resolve();
+  await Promise.all(ends);
+  expect(saved).not.toHaveBeenCalled();
 });
 
 test('an uncertain send is no success and shows what the server knows', async () => {

@@ -35,7 +35,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
   let busy: Promise<unknown> | null = null;
   let isOver = false;
 
-  /** One save or look at a time, or an answer could be older than what has been done since. */
+  /** One request at a time, or an answer could be older than what has been done since. */
   async function inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
     while (busy) await busy.catch(() => {});
     const turn = work().finally(() => {
@@ -71,10 +71,10 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
       take(await api.saveMailDraft(inputOf(written)), before);
     } catch (failure) {
       unsaved = (failure as Error).message;
+      if (written.id && isGone(failure)) return keepAsNew(written, before);
+      if (isOutdated(failure) && (await takeOver())) return store();
       if (!(failure as RequestError).status) unanswered = written;
-      if (written.id && isGone(failure)) await keepAsNew(written, before);
-      if (!isOutdated(failure) || !(await takeOver())) throw failure;
-      await store();
+      throw failure;
     }
   }
 
@@ -142,11 +142,13 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
   }
 
   async function remove(): Promise<void> {
-    await busy?.catch(() => {});
-    await api.deleteMailDraft(draft.value.id!).catch(failure => {
-      if (!isGone(failure)) throw failure;
+    await inTurn(async () => {
+      await api.deleteMailDraft(draft.value.id!).catch(failure => {
+        if (!isGone(failure)) throw failure;
+      });
+      // A save that waits for its turn would make the draft anew.
+      end();
     });
-    end();
   }
 
   /** From now on nothing is saved any more. */
@@ -157,9 +159,10 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
 
   /** Brings what others have made of the draft together with what was typed; answers whether there was something. */
   async function takeOver(): Promise<boolean> {
-    const { id, accountId } = draft.value;
+    const { id } = draft.value;
     if (!id || isOver) return false;
-    const { drafts } = await api.getMailDrafts(accountId);
+    // Of all accounts: the user may have chosen another one since the last save.
+    const { drafts } = await api.getMailDrafts();
     const theirs = drafts.find(other => other.id === id);
     if (!theirs || isOver || theirs.updatedAt === known.updatedAt) return false;
     const { html, text, subject } = theirs;
