@@ -12,7 +12,11 @@ export function tellUpdate(): () => void {
 
 async function compare(): Promise<void> {
   const script = document.querySelector('script[type=module]')?.getAttribute('src');
-  const response = await fetch('/').catch(() => null);
-  if (!script || !response?.ok) return;
-  if (!(await response.text()).includes(script)) useToast().toast.warn(t('app.updated'), 0);
+  const page = await readPage().catch(() => null);
+  if (script && page && !page.includes(script)) useToast().toast.warn(t('app.updated'), 0);
+}
+
+async function readPage(): Promise<string | null> {
+  const response = await fetch('/');
+  return response.ok ? response.text() : null;
 }

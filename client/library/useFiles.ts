@@ -18,7 +18,7 @@ export function useFiles() {
     uploaded: null as number | null,
     /** Uploaded since the last run. */
     pending: [] as string[],
-    /** What the last upload or run has brought that can't be read, and why. */
+    /** What the last run and the uploads since then have brought that can't be read, and why. */
     unread: [] as UnreadFile[],
     upload,
     index,

@@ -2,13 +2,11 @@ import { type Ref, reactive, ref, watch } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { PersonaText } from '../../server/shared/records/runtime.ts';
 import { askToConfirm } from '../shared/dialogs/index.ts';
-import { useSettingsStore } from '../shared/stores/settings.ts';
 import { useToast } from '../shared/toast.ts';
 
 interface Kind<Item, Form> {
-  items: () => Item[];
-  /** The call of the settings store that reads them. */
-  readBy: string;
+  /** Null while nobody knows what is in the list. */
+  items: () => Item[] | null;
   /** Makes the form for an item, or for a new one. */
   toForm: (item?: Item) => Form;
   /** Puts the form in order, and answers the first rule that it breaks as a key of `team.toast`. */
@@ -26,7 +24,6 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
 ) {
   const { t } = useI18n();
   const { toast } = useToast();
-  const settings = useSettingsStore();
   const isOpen = ref(false);
   /** The item that is edited; none while a new one is made. */
   const id = ref<string>();
@@ -83,7 +80,7 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
 
   // What others have deleted is closed, unless the user has written in it.
   watch(kind.items, items => {
-    if (!id.value || settings.failed.has(kind.readBy)) return;
+    if (!id.value || !items) return;
     const item = items.find(item => item.id === id.value);
     if (item) known = item;
     else if (JSON.stringify(form.value) === JSON.stringify(kind.toForm(known))) {

@@ -1,7 +1,7 @@
 import type { LatestMessages, MessageRow } from '../shared/records/chat.ts';
 import { CHAT_NOTE } from '../shared/rules/chatMessage.ts';
 import { queryAll } from './db.ts';
-import { newest, OUTSIDE_CREWS } from './messageLog.ts';
+import { listAgentMessages, newest } from './messageLog.ts';
 
 /** More than a line of a list can show, whatever the page leaves out of it. */
 const GLIMPSE_LENGTH = 2000;
@@ -17,7 +17,7 @@ export function listLatestMessages(): LatestMessages['latest'] {
       EXCEPT VALUES (NULL), ('dashboard'), ('system'), ('hook')`,
   );
   const latest = names.flatMap(({ name }) => {
-    const row = name.startsWith('crew-') ? latestOfCrew(name) : latestOfAgent(name);
+    const row = name.startsWith('crew-') ? latestOfCrew(name) : listAgentMessages(name, 1, HAS_WORDS)[0];
     return row ? [[name, glimpseOf(row)]] : [];
   });
   return Object.fromEntries(latest);
@@ -25,16 +25,10 @@ export function listLatestMessages(): LatestMessages['latest'] {
 
 const latestOfCrew = (address: string) =>
   newest(
-    { "from_agent = ? AND content <> ''": [address], "to_agent = ? AND content <> ''": [address] },
-    1,
-  )[0];
-
-const latestOfAgent = (id: string) =>
-  newest(
-    {
-      [`from_agent = ? AND ${OUTSIDE_CREWS} AND ${HAS_WORDS}`]: [id],
-      [`to_agent = ? AND ${OUTSIDE_CREWS} AND ${HAS_WORDS}`]: [id],
-    },
+    [
+      ["from_agent = ? AND content <> ''", address],
+      ["to_agent = ? AND content <> ''", address],
+    ],
     1,
   )[0];
 
@@ -54,7 +48,8 @@ function glimpseOf({ content, ...row }: MessageRow): MessageRow {
 export function listClearings(): LatestMessages['cleared'] {
   const rows = queryAll<{ agent: string; at: string }>(
     `SELECT to_agent AS agent, MAX(timestamp) AS at FROM message_log
-      WHERE type = '${CHAT_NOTE}' AND content ->> '$.type' = 'context-cleared' GROUP BY to_agent`,
+      WHERE type = '${CHAT_NOTE}' AND IIF(json_valid(content), content ->> '$.type', NULL) = 'context-cleared'
+      GROUP BY to_agent`,
   );
   return Object.fromEntries(rows.map(({ agent, at }) => [agent, at]));
 }

@@ -6,7 +6,7 @@ import { queryAll, queryGet, queryRun } from './db.ts';
 /** What happened last comes first; the column holds two time formats, which don't sort as text. */
 const NEWEST_FIRST = 'ORDER BY julianday(timestamp) DESC, rowid DESC';
 /** What an agent says in its crews has no place in its own chat. */
-export const OUTSIDE_CREWS = `crew_id IS NULL AND (to_agent IS NULL OR to_agent NOT GLOB 'crew-*')`;
+const OUTSIDE_CREWS = `crew_id IS NULL AND (to_agent IS NULL OR to_agent NOT GLOB 'crew-*')`;
 
 export interface NewMessage {
   id?: string;
@@ -73,19 +73,31 @@ export function dropWaitingMessages(): void {
 /** Notices of the system and of workflows. */
 export function listSystemMessages(limit: number): MessageRow[] {
   const isOfSystem = `from_agent = 'system' AND type IS NOT 'node_closeout' AND type IS NOT '${CHAT_NOTE}'`;
-  return newest({ [isOfSystem]: [], "type GLOB 'workflow_*'": [], "type GLOB 'message_*'": [] }, limit);
+  return newest([[isOfSystem], ["type GLOB 'workflow_*'"], ["type GLOB 'message_*'"]], limit);
 }
 
 export function listCrewMessages(crewId: string, limit: number): MessageRow[] {
   const address = crewAddress(crewId);
-  return newest({ 'from_agent = ?': [address], 'to_agent = ?': [address], 'crew_id = ?': [crewId] }, limit);
+  return newest(
+    [
+      ['from_agent = ?', address],
+      ['to_agent = ?', address],
+      ['crew_id = ?', crewId],
+    ],
+    limit,
+  );
 }
 
-/** The agent's own chat: what it says in its crews is left out. */
-export function listAgentMessages(agentId: string, limit: number): MessageRow[] {
-  const from = `from_agent = ? AND ${OUTSIDE_CREWS}`;
-  const to = `to_agent = ? AND ${OUTSIDE_CREWS}`;
-  return newest({ [from]: [agentId], [to]: [agentId] }, limit);
+/** The agent's own chat: what it says in its crews is left out. Of that, all that meets the condition. */
+export function listAgentMessages(agentId: string, limit: number, condition = 'TRUE'): MessageRow[] {
+  const rest = `${OUTSIDE_CREWS} AND ${condition}`;
+  return newest(
+    [
+      [`from_agent = ? AND ${rest}`, agentId],
+      [`to_agent = ? AND ${rest}`, agentId],
+    ],
+    limit,
+  );
 }
 
 /** What the user and the agent said to each other outside crews and workflows, oldest first. */
@@ -102,7 +114,7 @@ export function listPlainChat(agentId: string): MessageRow[] {
 }
 
 export function listAllMessages(limit: number): MessageRow[] {
-  return newest({ TRUE: [] }, limit);
+  return newest([['TRUE']], limit);
 }
 
 export function findLatestByTaskId(taskId: string): MessageRow | null {
@@ -122,7 +134,7 @@ export function findTerminalByTaskId(taskId: string): MessageRow | null {
 export function findLatestSegments(agentId: string, after: string | null): string | null {
   const isReply = `from_agent = ? AND type = 'chat' AND segments_json IS NOT NULL
     AND (? IS NULL OR julianday(timestamp) > julianday(?))`;
-  const [row] = newest({ [isReply]: [agentId, after, after] }, 1);
+  const [row] = newest([[isReply, agentId, after, after]], 1);
   return row?.segments_json ?? null;
 }
 
@@ -131,15 +143,18 @@ export function crewAddress(crewId: string): string {
   return crewId.startsWith('crew-') ? crewId : `crew-${crewId}`;
 }
 
+/** A part of a statement, and the values of its question marks. */
+type Condition = [sql: string, ...values: unknown[]];
+
 /**
  * The newest rows that meet one of the conditions, newest first. Each condition is looked up by itself, as one index
  * can't serve several, and only the rows that are wanted are read whole: timelines make them large.
  */
-export function newest(conditions: Record<string, unknown[]>, limit: number): MessageRow[] {
-  const found = Object.keys(conditions).map(
-    condition => `SELECT * FROM (SELECT rowid FROM message_log WHERE ${condition} ${NEWEST_FIRST} LIMIT ?)`,
+export function newest(conditions: Condition[], limit: number): MessageRow[] {
+  const found = conditions.map(
+    ([sql]) => `SELECT * FROM (SELECT rowid FROM message_log WHERE ${sql} ${NEWEST_FIRST} LIMIT ?)`,
   );
-  const params = Object.values(conditions).flatMap(values => [...values, limit]);
+  const params = conditions.flatMap(([, ...values]) => [...values, limit]);
   return queryAll<MessageRow>(
     `SELECT * FROM message_log WHERE rowid IN (${found.join(' UNION ')}) ${NEWEST_FIRST} LIMIT ?`,
     [...params, limit],

@@ -77,6 +77,7 @@ test('tells the newest words of each chat, and what the user has had agents forg
     { ...note, to_agent: 'cleo', timestamp: at(1) },
     { from_agent: 'cleo', to_agent: 'dashboard', content: `Long${'.'.repeat(5000)}`, timestamp: at(2) },
     { from_agent: 'cleo', to_agent: 'dashboard', content: '', timestamp: at(3) },
+    { ...note, to_agent: 'cleo', content: 'no note of the page', timestamp: at(0) },
     { type: 'workflow_step', from_agent: 'system', to_agent: 'cleo', content: 'a step', timestamp: at(4) },
     { from_agent: 'cleo', to_agent: 'crew-8', crew_id: 'crew-8', content: 'We', timestamp: at(5) },
   ]);

@@ -129,11 +129,11 @@ export function useHistory(
       const clearedAt = cleared[bare(agentId)];
       // The browser may have forgotten it, or another window have done it.
       if (clearedAt) resetContext(session.id, clearedAt);
-      if (row && !session.isHistoryLoaded && session.messages.length === 0) glimpse(session, row);
+      if (row && !session.isHistoryLoaded && session.messages.length === 0) showGlimpse(session, row);
     }
   });
 
-  function glimpse(session: ChatSession, row: MessageRow): void {
+  function showGlimpse(session: ChatSession, row: MessageRow): void {
     const read = session.type === 'crew' ? readCrewRows : readAgentRows;
     const newest = read([row], nameOf).at(-1);
     if (!newest || session.glimpse?.id === row.id) return;
@@ -167,9 +167,9 @@ export function useHistory(
     }
     if (session.type === 'p2p' && !isBusy) endTyping(session);
     const newest = session.messages.at(-1);
-    const isKnown = session.isHistoryLoaded || newest;
+    const wasRead = session.isHistoryLoaded || newest !== undefined;
     await readAgain(session);
-    if (isKnown && session.messages.at(-1) !== newest) noteActivity(session);
+    if (wasRead && session.messages.at(-1) !== newest) noteActivity(session);
   }
 
   return { loadSessionHistory, loadLatest, readAgain, readBack, catchUp };

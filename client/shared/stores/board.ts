@@ -23,8 +23,6 @@ export const useBoardStore = defineStore('board', () => {
   const jobsFailure = ref('');
   /** A job that another screen wants to be shown; the board takes it and empties it. */
   const pendingJobNavigation = ref<{ jobId: string; view?: 'history' } | null>(null);
-  let readingAgents = Promise.resolve();
-  let readingJobs = Promise.resolve();
 
   const readAgents = sharedRead(api.getAgents, answer => {
     agents.value = answer.agents ?? [];
@@ -39,18 +37,14 @@ export const useBoardStore = defineStore('board', () => {
   });
 
   // A failed read keeps the old list.
-  function fetchAgents(): Promise<void> {
-    readingAgents = readAgents().catch(error => {
+  const fetchAgents = () =>
+    readAgents().catch(error => {
       failure.value = (error as Error).message;
     });
-    return readingAgents;
-  }
-  function fetchJobs(): Promise<void> {
-    readingJobs = readJobs().catch(error => {
+  const fetchJobs = () =>
+    readJobs().catch(error => {
       jobsFailure.value = (error as Error).message;
     });
-    return readingJobs;
-  }
   const fetchAll = () => Promise.all([fetchAgents(), fetchJobs()]);
 
   function forgetJob(id: string): void {
@@ -85,8 +79,7 @@ export const useBoardStore = defineStore('board', () => {
   const startWorkflow = api.startWorkflow;
 
   async function setStatus(jobId: string, status: string): Promise<void> {
-    // An answer that is on its way may be older than the event.
-    await readingJobs;
+    await readJobs.settled();
     const job = jobs.value.find(({ id }) => id === jobId);
     if (job) job.status = status;
   }
@@ -98,12 +91,12 @@ export const useBoardStore = defineStore('board', () => {
       adapter_connected: fetchAgents,
       adapter_disconnected: fetchAgents,
       agent_deleted: async ({ id, pureId }: { id: string; pureId: string }) => {
-        await readingAgents;
+        await readAgents.settled();
         formerNames[pureId] = agentName(agents.value, pureId);
         agents.value = agents.value.filter(agent => agent.id !== id && !isSameAgent(agent.id, pureId));
       },
       agent_status: async ({ agentId, status }: ChatEvents['agent_status']) => {
-        await readingAgents;
+        await readAgents.settled();
         const agent = agents.value.find(({ id }) => isSameAgent(id, agentId));
         if (!agent) return;
         agent.status = status.startsWith('compacting') ? 'busy' : status;

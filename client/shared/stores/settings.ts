@@ -57,32 +57,19 @@ export const useSettingsStore = defineStore('settings', () => {
     }
   }
 
-  /** One read for all who ask at the same time. It answers whether it could; events that are newer wait for it. */
-  function reader<Answer>(action: string, read: () => Promise<Answer>, take: (answer: Answer) => void) {
-    const readShared = sharedRead(read, take);
-    const reader = {
-      last: Promise.resolve(true),
-      read(): Promise<boolean> {
-        const isRead = () => readShared().then(() => true);
-        reader.last = attempt(action, isRead).then(Boolean);
-        return reader.last;
-      },
-    };
-    return reader;
-  }
-  const adapterReader = reader('fetchAdapters', api.getAdapters, answer => {
+  const readAdapters = sharedRead(api.getAdapters, answer => {
     adapters.value = answer.adapters ?? [];
   });
-  const configReader = reader('fetchCrewaiConfig', api.getCrewaiConfig, answer => {
+  const readConfig = sharedRead(api.getCrewaiConfig, answer => {
     crewaiConfig.value = answer;
   });
-  const agentReader = reader('fetchCrewaiAgents', api.getCrewaiAgents, answer => {
+  const readAgents = sharedRead(api.getCrewaiAgents, answer => {
     crewaiAgents.value = answer.agents ?? [];
   });
-  const crewReader = reader('fetchCrews', api.getCrews, answer => {
+  const readCrews = sharedRead(api.getCrews, answer => {
     crews.value = answer.crews ?? [];
   });
-  const mcpReader = reader('fetchMcpServers', api.getMcpServers, answer => {
+  const readMcpServers = sharedRead(api.getMcpServers, answer => {
     mcpServers.value = (answer.servers ?? []).map(server => ({
       ...server,
       enabled: server.enabled !== false,
@@ -90,30 +77,34 @@ export const useSettingsStore = defineStore('settings', () => {
     mcpStates.value = answer.states ?? {};
   });
 
+  /** Answers whether it could be read. */
+  const canRead = async (action: string, read: () => Promise<void>) =>
+    (await attempt(action, () => read().then(() => true))) === true;
+
   async function fetchAdapters() {
-    if (!(await adapterReader.read())) adapters.value = [];
+    if (!(await canRead('fetchAdapters', readAdapters))) adapters.value = [];
     return adapters.value;
   }
 
   async function fetchCrewaiConfig() {
-    if (!(await configReader.read())) crewaiConfig.value = null;
+    if (!(await canRead('fetchCrewaiConfig', readConfig))) crewaiConfig.value = null;
     return crewaiConfig.value;
   }
 
   async function fetchCrewaiAgents() {
-    if (!(await agentReader.read())) crewaiAgents.value = [];
+    if (!(await canRead('fetchCrewaiAgents', readAgents))) crewaiAgents.value = [];
     return crewaiAgents.value;
   }
 
   /** A failed read keeps the old list, because each crew's conversation lives as long as the crew is listed. */
   async function fetchCrews() {
-    await crewReader.read();
+    await canRead('fetchCrews', readCrews);
     return crews.value;
   }
 
   /** Answers null when the servers couldn't be read, so that callers can tell that from an empty list. */
   async function fetchMcpServers() {
-    if (await mcpReader.read()) return mcpServers.value;
+    if (await canRead('fetchMcpServers', readMcpServers)) return mcpServers.value;
     mcpServers.value = [];
     mcpStates.value = {};
     return null;
@@ -205,21 +196,21 @@ export const useSettingsStore = defineStore('settings', () => {
       agent_created: fetchCrewaiAgents,
       agent_updated: fetchCrewaiAgents,
       agent_deleted: async (deleted: { id: string; pureId: string }) => {
-        await agentReader.last;
+        await readAgents.settled();
         crewaiAgents.value = crewaiAgents.value.filter(
           ({ id }) => id !== deleted.id && bare(id) !== deleted.pureId,
         );
       },
       crew_updated: async ({ action, crewId }: { action: string; crewId?: string }) => {
         if (action !== 'deleted') return void fetchCrews();
-        await crewReader.last;
+        await readCrews.settled();
         crews.value = crews.value.filter(({ id }) => id !== crewId);
       },
       config_updated: fetchCrewaiConfig,
       official_models_updated: fetchCrewaiConfig,
       mcp_updated: fetchMcpServers,
       mcp_state: async ({ serverId, state }) => {
-        await mcpReader.last;
+        await readMcpServers.settled();
         if (state) mcpStates.value[serverId] = state;
         else delete mcpStates.value[serverId];
       },

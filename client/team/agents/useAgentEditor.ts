@@ -9,8 +9,7 @@ export type AgentEditor = ReturnType<typeof useAgentEditor>;
 export function useAgentEditor() {
   const settings = useSettingsStore();
   const editor = useEditor<AgentRecord, AgentForm>({
-    items: () => settings.crewaiAgents,
-    readBy: 'fetchCrewaiAgents',
+    items: () => (settings.failed.has('fetchCrewaiAgents') ? null : settings.crewaiAgents),
     toForm: toAgentForm,
     check: findAgentProblem,
     create: form => settings.createCrewaiAgent(toAgentFields(form)),

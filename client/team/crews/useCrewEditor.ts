@@ -10,7 +10,6 @@ export function useCrewEditor() {
   const settings = useSettingsStore();
   const editor = useEditor<CrewRecord, CrewForm>({
     items: () => settings.crews,
-    readBy: 'fetchCrews',
     toForm: toCrewForm,
     check: form => {
       forgetFormerMembers(form);

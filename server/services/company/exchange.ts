@@ -25,6 +25,8 @@ type CompanySettings = AppConfig['companyServer'] | null;
 
 const lines = new Lines();
 
+let afterNewKey: NodeJS.Timeout | undefined;
+
 /** Everything between the workbench and its company server goes one after another, in the order it was asked for. */
 export const inTurn = <Result>(work: () => Promise<Result>) => lines.run('company', () => work());
 
@@ -40,6 +42,7 @@ export function startExchange(): Stop {
   return async () => {
     clearInterval(period);
     clearTimeout(afterUse);
+    clearTimeout(afterNewKey);
     stopListening();
     if (getRequestAuth(loadCompanyServerConfig()) && officialChannel.hasPendingBatch()) {
       await atMost(END_TIME_LIMIT_MS, inTurn(sync));
@@ -96,7 +99,7 @@ async function exchange(credentials: CompanyCredentials): Promise<boolean> {
     else {
       const applied = officialChannel.applyHeartbeat(body.token);
       if (!applied.ok) return false;
-      if (applied.hasNewKey) setTimeout(syncInBackground, AFTER_NEW_KEY_MS).unref();
+      if (applied.hasNewKey) afterNewKey = setTimeout(syncInBackground, AFTER_NEW_KEY_MS).unref();
       return applied.settled > 0 && officialChannel.hasPendingBatch();
     }
   } catch (error) {

@@ -15,6 +15,8 @@ export interface WorkflowReply {
 type LineKey = 'status' | 'next' | 'review' | 'message';
 
 const MARKER = /\[WORKFLOW(?:\]|\s[^\]]*\])/;
+/** Also that of an agent who takes over the result of a run. While a reply arrives, its marker may not be complete. */
+const ANY_MARKER = /\[(?:WORKFLOW|NODE_CLOSE)(?:\]|\s[^\]]*(?:\]|$))/g;
 const FENCE = /^ *(?:`{3,}|~{3,})\w* *$/;
 const KEY_LINE = /^(status|next|review|message) *[:=] *(.*)$/i;
 
@@ -66,7 +68,7 @@ function readLines(text: string): Pick<WorkflowReply, LineKey> {
  * what has become of the result of a run.
  */
 export function readableReply(reply: string): string {
-  const at = reply.search(/\[(?:WORKFLOW|NODE_CLOSE)(?:\]|\s)/);
+  const at = reply.search(ANY_MARKER);
   if (at < 0) return reply;
   const text = reply.slice(0, at).trimEnd().split('\n');
   // Models like to put these lines into a block of code.
@@ -74,8 +76,7 @@ export function readableReply(reply: string): string {
   if (isInCode) text.pop();
   const rest = reply
     .slice(at)
-    // While a reply arrives, its marker may not be complete.
-    .replace(/\[(?:WORKFLOW|NODE_CLOSE)(?:\]|\s[^\]]*(?:\]|$))/g, '')
+    .replaceAll(ANY_MARKER, '')
     .split('\n')
     .flatMap(line => {
       const [, key, value = ''] = KEY_LINE.exec(line.trim()) ?? [];

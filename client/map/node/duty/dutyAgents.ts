@@ -30,8 +30,8 @@ export const useDutyAgents = defineStore('dutyAgents', () => {
   }
 
   function keep(nodeId: string, mountId: string): void {
-    writeEntry(KEY, nodeId, mountId);
-    chosen.value = { ...chosen.value, ...readStored<string>(KEY), [nodeId]: mountId };
+    chosen.value[nodeId] = mountId;
+    writeEntry(KEY, nodeId, mountId || undefined);
   }
 
   /** The mount of an agent, an agent to be mounted, or nobody. */

@@ -5,9 +5,9 @@ import type { TurnMeta } from '../../../runtime/session/types.ts';
 import type { RunningReply, TurnSegment } from '../../../shared/records/chat.ts';
 import { segmentKey } from './turnSegments.ts';
 
-/** A crash costs at most what was written in this time, */
+/** A crash costs at most what was written in this time. */
 const MAX_REST_MS = 1000;
-/** and far less of a short reply: this much is written again in a millisecond at most. */
+/** Of a short reply it costs far less, as it rests a millisecond for so many letters that are kept anew each time. */
 const CHARS_PER_MS = 100;
 
 interface Running {
