@@ -113,7 +113,7 @@ test('keeps an uploaded file and shows it without its scripts', async () => {
 
   const byPath = (path: string) => `/api/file-content?path=${encodeURIComponent(path)}`;
   // The last one is that of a message from before the data directory was moved here.
-  const former = `C:\\Users\\Ann\\.vantrel\\uploads\\${stored.filename}`;
+  const former = `C:\\workspace\\.vantrel\\uploads\\${stored.filename}`;
   for (const address of [stored.url, byPath(stored.path), byPath(former)]) {
     const shown = await backend.request(address);
     expect(await shown.text()).toBe('<svg/>');

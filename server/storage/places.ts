@@ -14,17 +14,19 @@ const KEY_PLACES = [
 /** A user may have moved each of these to another disk, and left a link. */
 const OWN_PLACES = [DATA_DIR, UPLOADS_DIR, DOCS_DIR, LIBRARIES_DIR];
 
-/** Folders of the data directory whose files messages name. */
-const IN_MESSAGES = /[\\/]((?:uploads|workspace|app-data)[\\/].+)$/;
+/** Where a path may come to a folder of the data directory whose files messages name. */
+const NAMED_FOLDER = /(?<=[\\/])(?=(?:uploads|workspace|app-data)[\\/])/g;
 
 /**
  * Where a file is that a message names. Messages keep whole paths, which are those of a former data directory once the
  * user has moved it.
  */
 export function currentPath(path: string): string {
-  const [, own] = (!existsSync(path) && IN_MESSAGES.exec(path)) || [];
-  const now = own && join(DATA_DIR, ...own.split(/[\\/]/));
-  return now && existsSync(now) ? now : path;
+  if (existsSync(path)) return path;
+  const places = [...path.matchAll(NAMED_FOLDER)].map(({ index }) =>
+    join(DATA_DIR, ...path.slice(index).split(/[\\/]/)),
+  );
+  return places.find(place => existsSync(place)) ?? path;
 }
 
 /** Whether an absolute path leads to the user's mail and its passwords, which are opened by the mail service alone. */

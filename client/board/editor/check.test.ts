@@ -62,5 +62,5 @@ Step 2 (Plandeck): please select a Plandeck`,
   ],
   ['nothing', 'Job', review({ pass: 'three', fail: 'one' }), ''],
 ])('%s keeps a job from being saved', (_, title, steps, fault) => {
-  expect(faultOf({ ...newJobDraft(), title, steps })).toBe(fault);
+  expect(faultOf({ ...newJobDraft(), title, steps }, [])).toBe(fault);
 });

@@ -4,7 +4,7 @@ import { translate as t } from '../../shared/i18n.ts';
 import type { JobDraft, StepDraft } from './draft.ts';
 
 /** What keeps a job from being saved, in the user's words; empty when nothing does. */
-export function faultOf({ title, steps }: JobDraft, agents: ChatAgent[] = []): string {
+export function faultOf({ title, steps }: JobDraft, agents: ChatAgent[]): string {
   if (!title.trim()) return t('board.toast.needJobName');
   if (steps.length === 0) return t('board.toast.needOneStep');
   if (steps[0]!.kind === 'review') return t('board.toast.firstNotReview');

@@ -1,5 +1,5 @@
 import { t } from '../../i18n/index.ts';
-import type { CompleteData } from '../../shared/records/chat.ts';
+import type { CompleteData, ProgressData } from '../../shared/records/chat.ts';
 import { OFFICIAL_REFUSALS, OFFICIAL_UNAVAILABLE } from '../../shared/rules/officialRefusals.ts';
 import type { EndHandler, TaskEnd } from '../chat/index.ts';
 import { type Assignment, assignmentOf, type NudgeCause, type Run } from './assignments.ts';
@@ -59,15 +59,14 @@ function causeOf({ turnReason, finishReason }: CompleteData): NudgeCause {
 
 function reasonOf({ type, data }: TaskEnd): string {
   if (type === 'cancelled') return t('workflow.error.agentCancelled');
-  const said =
-    (type === 'error' && (explain(data.message, data.code) ?? data.message)) || data.response || 'unknown';
+  const said = (type === 'error' && explain(data)) || data.response || 'unknown';
   return t('workflow.error.agentFailed', { msg: said.slice(0, MAX_REASON_CHARS) });
 }
 
-/** These failures speak to programs, or in one language only. */
-function explain(said: string, code = ''): string | null {
+/** Some failures speak to programs, or in one language only. Those of other runtimes may say nothing at all. */
+function explain({ message = '', code = '' }: Partial<ProgressData['error']>): string {
   if (code === 'NO_MODEL') return t('workflow.error.noModel');
   if (Object.hasOwn(OFFICIAL_REFUSALS['en-US'], code)) return t(`llmError.official.${code}`);
   // A company may have reasons that are newer than this version.
-  return said.startsWith(OFFICIAL_UNAVAILABLE) ? t('llmError.official.key_unavailable') : null;
+  return message.startsWith(OFFICIAL_UNAVAILABLE) ? t('llmError.official.key_unavailable') : message;
 }

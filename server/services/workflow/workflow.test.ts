@@ -149,6 +149,17 @@ test('cancels a run and frees its agent', async () => {
   expect(await stepsOf(id)).toMatchObject([{ status: 'pending' }]);
 });
 
+test('a run fails whose agent runtime reports a failure without a word', async () => {
+  const hold = Promise.withResolvers<void>();
+  model.answerAlways([{ text: 'Half' }, { until: hold.promise }]);
+  const { id } = await addJob(backend, [{ title: 'One' }]);
+  await start(id);
+  const { taskId, agentId } = await events.next('agent_progress', data => data.workflowJobId === id);
+  await backend.json('/api/agent/progress', { body: { type: 'error', taskId, agentId, jobId: id } });
+  expect(await ended(id, 'workflow_error')).toEqual({ jobId: id, error: 'Agent execution failed: unknown' });
+  hold.resolve();
+});
+
 test('keeps the reply that ended a step, and no trace of a turn that failed', async () => {
   const { id, stepIds } = await addJob(backend, [{ title: 'One' }], { agent: 'agent-002' });
   const said = async () => {
