@@ -27,7 +27,7 @@ import { startHookEngine } from './services/hooks/index.ts';
 import { migrateFlatDocs, startKnowledge } from './services/knowledge/index.ts';
 import { getModelCatalog, officialChannel } from './services/llm/index.ts';
 import { startMail } from './services/mail/index.ts';
-import { assembleKnowledge, syncExisting, watchClaims } from './services/map/index.ts';
+import { assembleKnowledge, reconcileBatches, syncExisting, watchClaims } from './services/map/index.ts';
 import { toolServices } from './services/toolServices.ts';
 import {
   reconcileInterrupted,
@@ -126,6 +126,7 @@ function openDatabase(): void {
     officialChannel.recoverInterruptedAttempts();
     reconcileInterrupted();
     reconcileChats();
+    reconcileBatches();
     systemState.database.status = 'up';
     logComponent('database', 'info', 'Database initialized');
     logStartup('info', '数据库初始化完成');

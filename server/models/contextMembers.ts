@@ -6,3 +6,7 @@ const member = (name: string): string =>
 export const NODE_ID = member('nodeId');
 export const RETURN_AGENT = member('returnToAgentId');
 export const REPLACED_BY = member('replacedByExecutionId');
+
+/** Read at a start alone, and without an index. */
+export const BATCH_ID = member('batchId');
+export const ROW_ID = member('rowId');

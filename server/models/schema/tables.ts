@@ -60,4 +60,11 @@ export function createBusinessTables(db: Database): void {
     field_id TEXT NOT NULL,
     state TEXT NOT NULL
   )`);
+  // What jobs still run for, row by row.
+  db.exec(`CREATE TABLE IF NOT EXISTS map_batches (
+    id TEXT PRIMARY KEY,
+    table_id TEXT NOT NULL,
+    job_id TEXT NOT NULL,
+    rows_json TEXT NOT NULL
+  )`);
 }

@@ -119,6 +119,8 @@ test('a batch that was killed is taken up where it was, and does no row twice', 
   const { tableId, nodeId, jobId, stepIds } = studio;
   const call = mapCalls(backend);
   const runs = async () => (await call(`GET /nodes/${nodeId}/runs`)).runs;
+  const { messages: notices } = await backend.json('/api/messages/history?type=system');
+  expect(notices.at(-1).content).toMatch(/Topics.*Report[^-]*- Birds$/);
   expect(await runs()).toMatchObject([
     {
       status: 'error',

@@ -1,5 +1,6 @@
 import { broadcast } from '../../../events/sse.ts';
 import { getJob } from '../../../models/job.ts';
+import { forgetBatch, keepBatch } from '../../../models/mapTables/batches.ts';
 import { getRow } from '../../../models/mapTables/rows.ts';
 import type { LaunchContext } from '../../../shared/records/jobs.ts';
 import type { TableMapping } from '../../../shared/records/map.ts';
@@ -64,11 +65,12 @@ export function startBatch(
   const id = `${Date.now().toString(36)}-${Math.random().toString(36).slice(2).padEnd(6, '0').slice(0, 6)}`;
   const { nodeId = table.node_id } = request;
   const mapping = { inputMapping, outputMapping };
+  keepBatch({ id, tableId, jobId, rowIds });
   active.add(key);
-  void runBatch(
-    { id, table, jobId, nodeId, ...mapping, actor, returnToAgentId, startWorkflow },
-    rowIds,
-  ).finally(() => active.delete(key));
+  void runBatch({ id, table, jobId, nodeId, ...mapping, actor, returnToAgentId, startWorkflow }, rowIds)
+    .then(() => forgetBatch(id))
+    .catch(error => console.error(`[TableBatch] ${id} 异常中止:`, error.message))
+    .finally(() => active.delete(key));
   return { batchId: id, total: rowIds.length };
 }
 

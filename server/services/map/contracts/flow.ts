@@ -1,9 +1,9 @@
 import { countInState } from '../../../models/mapTables/counts.ts';
 import { rowsInState } from '../../../models/mapTables/findRows.ts';
 import type { FlowEntry, HandOffCard } from '../../../shared/records/map.ts';
-import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
+import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { rowTitle, titleField } from '../../../shared/rules/rowTitles.ts';
+import { titleOfRow } from '../../../shared/rules/rowTitles.ts';
 import { stateField } from '../../../shared/rules/tableStates.ts';
 import { type Facts, handOffState, readFacts } from './facts.ts';
 import { suggestFor } from './suggestions.ts';
@@ -77,7 +77,7 @@ function describeHandOff(
     tableName: table.name,
     state,
     count: (field && state && facts.countStates(field.id)[state]) || 0,
-    sampleRows: waiting.map(row => ({ id: row.id, title: titleOf(row, table) })),
+    sampleRows: waiting.map(row => ({ id: row.id, title: titleOfRow(row, table) })),
     stateOptions: (field?.options ?? []).map(({ value, meaning = '', terminal, branch }) => ({
       value,
       meaning,
@@ -85,9 +85,4 @@ function describeHandOff(
       branch: Boolean(branch),
     })),
   };
-}
-
-function titleOf(row: TableRow, table: BusinessTable): string {
-  const field = titleField(table);
-  return rowTitle(row, field && row.values[field.id]);
 }

@@ -1,0 +1,38 @@
+import { BATCH_ID, ROW_ID } from '../contextMembers.ts';
+import { queryAll, queryRun, runTransaction } from '../db.ts';
+
+/** Rows of a table, for each of which a job is to run. */
+export interface KeptBatch {
+  id: string;
+  tableId: string;
+  jobId: string;
+  rowIds: string[];
+}
+
+export function keepBatch({ id, tableId, jobId, rowIds }: KeptBatch): void {
+  queryRun('INSERT INTO map_batches (id, table_id, job_id, rows_json) VALUES (?, ?, ?, ?)', [
+    id,
+    tableId,
+    jobId,
+    JSON.stringify(rowIds),
+  ]);
+}
+
+export function forgetBatch(id: string): void {
+  queryRun('DELETE FROM map_batches WHERE id = ?', [id]);
+}
+
+/** Forgets all batches; answers the rows that no run was started for. */
+export function endBatches(): KeptBatch[] {
+  return runTransaction(() => {
+    const batches = queryAll<Omit<KeptBatch, 'rowIds'> & { rows: string }>(
+      `SELECT batch.id, table_id AS tableId, job_id AS jobId, json_group_array(row.value) AS rows
+        FROM map_batches AS batch, json_each(rows_json) AS row
+        WHERE NOT EXISTS (SELECT 1 FROM job_executions
+          WHERE job_id = batch.job_id AND ${BATCH_ID} = batch.id AND ${ROW_ID} = row.value)
+        GROUP BY batch.id`,
+    );
+    queryRun('DELETE FROM map_batches');
+    return batches.map(({ rows, ...batch }) => ({ ...batch, rowIds: JSON.parse(rows) }));
+  });
+}
