@@ -25,6 +25,14 @@ test.each([
   expect(describeSchedule(hook(fields))).toBe(text);
 });
 
+test('what a trigger waits for is called by its name', () => {
+  const config = { event: 'job_updated', filters: { jobId: 'j1', status: 'done' } };
+  const names: Record<string, string> = { j1: 'Report' };
+  expect(describeSchedule(hook({ type: 'event', config }), id => names[id] ?? id)).toBe(
+    'On event job_updated, where jobId=Report, status=done',
+  );
+});
+
 test.each([
   [{ config: { kind: 'once', at: at(-1) }, lastFiredAt: at(-1) }, 'One-shot, already fired'],
   [{ config: { kind: 'once', at: at(-1) }, enabled: false }, 'Expired (missed while offline; not replayed)'],

@@ -23,11 +23,11 @@ export function isMapWatch({ origin, config }: Hook): boolean {
   return /^(?:auto|suggested):/.test(origin) && (config as EventConfig | null)?.event === 'table_updated';
 }
 
-/** When it fires. */
-export function describeSchedule({ type, config }: Hook): string {
+/** When it fires; `nameOf` knows how what it waits for is called. */
+export function describeSchedule({ type, config }: Hook, nameOf = (id: string) => id): string {
   if (type === 'event') {
     const { event = '?', filters = {} } = (config ?? {}) as Partial<EventConfig>;
-    const conditions = Object.entries(filters).map(([field, value]) => `${field}=${value}`);
+    const conditions = Object.entries(filters).map(([field, value]) => `${field}=${nameOf(String(value))}`);
     const which =
       conditions.length > 0 ? t('chat.hooks.when.eventFilters', { filters: conditions.join(', ') }) : '';
     return t('chat.hooks.when.event', { event }) + which;
