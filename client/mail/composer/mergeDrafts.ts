@@ -18,13 +18,11 @@ export function mergeDrafts(versions: Versions): { draft: ComposedDraft; isConte
   const { isContested, ...letter } = mergeLetters(versions);
   const people = (list: 'to' | 'cc' | 'bcc') =>
     mergeLists(base[list], mine[list], theirs[list], ({ address }) => address.toLowerCase());
-  const choice = (member: 'accountId' | 'subject') => (mine[member] === base[member] ? theirs : mine)[member];
   const fileId = (file: ComposedDraft['attachments'][number]) => file.attachmentId ?? file.uploadId;
   const draft = {
     ...theirs,
     ...letter,
-    accountId: choice('accountId'),
-    subject: choice('subject'),
+    subject: mine.subject === base.subject ? theirs.subject : mine.subject,
     to: people('to'),
     cc: people('cc'),
     bcc: people('bcc'),

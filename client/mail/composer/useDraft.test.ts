@@ -56,9 +56,10 @@ test('what is typed during a save is saved next, under the id that the first one
   const { edit, save, draft, isDirty } = write();
   edit({ subject: 'one' });
   const first = save();
-  edit({ subject: 'two' });
+  edit({ subject: 'two', accountId: 'b' });
   await first;
-  expect([draft.value.subject, isDirty.value]).toEqual(['two', true]);
+  // The draft belongs to its first account now, and the user sees from where it will be sent.
+  expect([draft.value.subject, draft.value.accountId, isDirty.value]).toEqual(['two', 'a', true]);
   await vi.advanceTimersByTimeAsync(1400);
   expect(inputs().at(-1)).toMatchObject({ id: 'draft-1', subject: 'two' });
 });
@@ -129,7 +130,7 @@ test.each([
 /** What an agent has made of the draft while the user writes in it. */
 function changedMeanwhile(fields: Partial<MailDraft>): void {
   const theirs = { ...newDraft('a'), id: 'draft-1', updatedAt: 'later', ...fields } as MailDraft;
-  listed.mockImplementation(async (accountId = 'a') => ({ drafts: accountId === 'a' ? [theirs] : [] }));
+  listed.mockResolvedValue({ drafts: [theirs] });
   saved.mockRejectedValueOnce(new RequestError('changed', { status: 409, data: { code: 'DRAFT_CHANGED' } }));
 }
 
@@ -158,10 +159,10 @@ test('what an agent writes meanwhile is kept together with what the user has typ
 
 test('of what both have changed, the user’s words stay, and they hear of it', async () => {
   const { edit, save, draft } = write({ id: 'draft-1', updatedAt: 'before', subject: 'A' });
-  edit({ subject: 'Mine', accountId: 'b' });
+  edit({ subject: 'Mine' });
   changedMeanwhile({ subject: 'Theirs', text: 'Hello' });
   await save();
-  expect(draft.value).toMatchObject({ subject: 'Mine', text: 'Hello', accountId: 'b' });
+  expect(draft.value).toMatchObject({ subject: 'Mine', text: 'Hello' });
   expect(mailStatus.value?.text).toBe('mail.draftContested');
 });
 

@@ -92,8 +92,9 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
 
   type Answer = Awaited<ReturnType<typeof api.saveMailDraft>>;
   function take({ draft: stored }: Answer, before: number): void {
-    const { id, createdBy, updatedAt } = stored;
-    draft.value = { ...draft.value, id, createdBy, updatedAt };
+    // A stored draft keeps its account, even if the user has chosen another one during the first save.
+    const { id, accountId, createdBy, updatedAt } = stored;
+    draft.value = { ...draft.value, id, accountId, createdBy, updatedAt };
     known = stored;
     if (changes === before) isDirty.value = false;
     if (error.value === unsaved) error.value = '';
@@ -159,10 +160,9 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
 
   /** Brings what others have made of the draft together with what was typed; answers whether there was something. */
   async function takeOver(): Promise<boolean> {
-    const { id } = draft.value;
+    const { id, accountId } = draft.value;
     if (!id || isOver) return false;
-    // Of all accounts: the user may have chosen another one since the last save.
-    const { drafts } = await api.getMailDrafts();
+    const { drafts } = await api.getMailDrafts(accountId);
     const theirs = drafts.find(other => other.id === id);
     if (!theirs || isOver || theirs.updatedAt === known.updatedAt) return false;
     const { html, text, subject } = theirs;
