@@ -99,3 +99,16 @@ test('files are dropped onto the library, and joined and opened in the drawing b
   await page.keyboard.press('Escape');
   await node(page, 'stove').and(page.locator(':focus')).waitFor();
 });
+
+test('a library that others delete while it is open goes away with a word', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  for (const name of ['Tents', 'Stoves']) await backend.json('/api/libraries', { body: { name } });
+  const { libraries } = await backend.json('/api/libraries');
+  await openScreen(page, 'Library');
+  await press(page, 'Tents');
+  const isTold = page.locator('.toast', { hasText: 'Library deleted' }).waitFor();
+  const { id } = libraries.find(({ name }: { name: string }) => name === 'Tents');
+  await backend.request(`/api/libraries/${id}`, { method: 'DELETE' });
+  await isTold;
+});

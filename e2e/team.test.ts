@@ -223,13 +223,12 @@ test('what others delete while it is open goes away with a word, but not what th
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
   const remove = (path: string) => backend.request(path, { method: 'DELETE' });
-  const told = (notice: string) => page.locator('.toast', { hasText: notice }).waitFor();
   const open = (name: string) => page.getByRole('button', { name }).click();
 
   const [ada, ben] = [await addAgent(backend, 'Ada'), await addAgent(backend, 'Ben')];
   await openScreen(page, 'Agents');
   await open('Ada');
-  const isTold = told('Agent deleted');
+  const isTold = page.locator('.toast', { hasText: 'Agent deleted' }).waitFor();
   await remove(`/api/crewai/agents/${ada}`);
   await isTold;
   await page.getByText('No Agent selected').waitFor();
@@ -247,12 +246,4 @@ test('what others delete while it is open goes away with a word, but not what th
   await member(page, 'Cleo').waitFor();
   await remove(`/api/crewai/agents/${cleo}`);
   await page.locator('.member').waitFor({ state: 'detached' });
-
-  for (const name of ['Tents', 'Stoves']) await backend.json('/api/libraries', { body: { name } });
-  const { libraries } = await backend.json('/api/libraries');
-  await openScreen(page, 'Library');
-  await open('Tents');
-  const isLibraryTold = told('Library deleted');
-  await remove(`/api/libraries/${libraries.find(({ name }: { name: string }) => name === 'Tents').id}`);
-  await isLibraryTold;
 });
