@@ -52,8 +52,8 @@ test.each([
   ['stray.xlsx', spreadsheetWithStrayCell, { texts: [`## S\n1\n${','.repeat(16383)}2`] }],
   [
     'slides.pptx',
-    () => presentation([['one', 'two'], [], ['R&amp;D']]),
-    { mediaType: 'pptx', texts: ['one two\n\nR&amp;D'] },
+    () => presentation([['one', 'two'], [], ['R&amp;D', 'a &lt; b', '&#33590;&amp;lt;']]),
+    { mediaType: 'pptx', texts: ['one two\n\nR&D a < b 茶&lt;'] },
   ],
   [
     'letter.docx',

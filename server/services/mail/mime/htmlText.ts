@@ -1,8 +1,9 @@
+import { decodeEntities } from '../../../shared/decodeEntities.ts';
+
 const LINES = new Set(
   'address blockquote br div dl dt h1 h2 h3 h4 h5 h6 hr li ol p pre table tr ul'.split(' '),
 );
 const CELLS = new Set(['td', 'th', 'img']);
-const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' };
 
 /** What HTML says, line by line. It reads on and never back, so that no input makes it slow. */
 export function textOfHtml(html: string): string {
@@ -31,12 +32,4 @@ export function textOfHtml(html: string): string {
     .filter((line, at, all) => line || all[at - 1])
     .join('\n')
     .trim();
-}
-
-function decodeEntities(text: string): string {
-  return text.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]{2,4}));/gi, (entity, decimal, hex, name) => {
-    if (name) return ENTITIES[name.toLowerCase()] ?? entity;
-    const code = decimal ? Number(decimal) : Number.parseInt(hex, 16);
-    return code <= 0x10ffff ? String.fromCodePoint(code) : entity;
-  });
 }

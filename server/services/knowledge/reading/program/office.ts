@@ -1,6 +1,7 @@
 import { text } from 'node:stream/consumers';
 import type { CellObject } from '@e965/xlsx';
 import { fromBufferPromise } from 'yauzl';
+import { decodeEntities } from '../../../../shared/decodeEntities.ts';
 import { FileError } from '../fileError.ts';
 
 const SLIDE = /ppt\/slides\/slide\d+\.xml$/;
@@ -38,7 +39,7 @@ export async function readPresentation(bytes: Buffer): Promise<string> {
   if (isOldContainer(bytes)) throw new FileError('oldPresentation');
   const slides: string[] = [];
   for await (const xml of filesIn(bytes, SLIDE)) {
-    const runs = Array.from(xml.matchAll(TEXT_RUN), ([, run]) => run);
+    const runs = Array.from(xml.matchAll(TEXT_RUN), ([, run = '']) => decodeEntities(run));
     if (runs.length > 0) slides.push(runs.join(' '));
   }
   return slides.join('\n\n');
