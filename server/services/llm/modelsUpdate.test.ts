@@ -45,6 +45,11 @@ test.each([{ llms: [{ id: 'a', model: 5 }] }, { llm: { baseUrl: {} } }])(
   body => expect(() => update(body)).toThrow('must be a text'),
 );
 
+test('refuses two models with one id, as each would get the key of the first', () => {
+  const llms = [{ id: 'a' }, { id: 'b' }, { id: 'a', model: 'another' }];
+  expect(() => update({ llms })).toThrow('Two models have the id "a"');
+});
+
 test('takes the posted list as the whole of the own entries, official ones aside', () => {
   const posted = [{ ...official, name: 'mine now' }, entry('c', { apiKey: '***' }), { name: 'no id' }, null];
   const merged = update({ llms: posted, activeLlmId: 'gone' });

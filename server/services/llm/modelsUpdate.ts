@@ -78,6 +78,9 @@ function mergeOwnEntries(stored: ModelsConfig, update: ModelsUpdate): LlmEntry[]
   const own = posted.filter(entry => !entry.officialChannel && !isOfficial(entry.id));
   // Official entries alone are what remains when the user's last own model is deleted.
   if (own.length === 0 && !posted.some(entry => isOfficial(entry.id))) return null;
+  // Each would get the key of the first.
+  const twin = own.find(({ id }, at) => own.findIndex(entry => entry.id === id) < at);
+  if (twin) throw new Refusal(400, `Two models have the id "${twin.id}"`);
   return own.map(entry => withPosted(findEntry(stored, entry.id) ?? { id: entry.id }, entry) as LlmEntry);
 }
 
