@@ -139,6 +139,7 @@ test('what was typed while the backend was away is stored when it is back', PATI
   await backend.stop('SIGKILL');
   await writeAtEnd(page, ' and second');
   await page.getByText('Save failed:').waitFor();
+  await page.getByText('Unsaved changes').waitFor();
   await button(page, 'Other').press('Enter');
   await button(page, 'Notes').press('Enter');
   await editor(page).getByText('first and second').waitFor();

@@ -12,6 +12,8 @@ import { useToast } from '../shared/toast.ts';
 import { unsentTexts } from './unsentTexts.ts';
 
 const SAVE_DELAY_MS = 1500;
+/** After a failure, such as that of a full disk. */
+const RETRY_MS = 10_000;
 /** Browsers let so much of a closing page's requests go on. */
 const MAX_LAST_WORDS = 60_000;
 /** Documents that one request asks for: thousands of requests would hold up everything else in the page. */
@@ -46,6 +48,7 @@ export const useDocTexts = defineStore('docTexts', () => {
   const savedAt = ref<{ id: string; time: Date } | null>(null);
   let open: { id: string; editor: TextEditor; isEdited: boolean } | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let retry: ReturnType<typeof setTimeout> | undefined;
 
   /** An answer about a document must not be older than what was done to it since: one thing at a time. */
   const turns = new Map<string, Promise<unknown>>();
@@ -58,6 +61,7 @@ export const useDocTexts = defineStore('docTexts', () => {
   }
 
   const isUnsaved = (text?: DocText) => text !== undefined && text.content !== text.stored;
+  const isStuck = (text?: DocText) => isUnsaved(text) && Boolean(text?.hasFailed);
 
   function change(id: string, members: Partial<DocText>): void {
     const text = texts.get(id);
@@ -110,8 +114,14 @@ export const useDocTexts = defineStore('docTexts', () => {
     open.isEdited = false;
   }
 
-  /** Stores what the user has typed; when that fails they hear of it, and the text is kept for the next time. */
-  async function save(id: string, options?: RequestOptions): Promise<void> {
+  /** Stores what the user has typed; when that fails they hear of it. */
+  const save = (id: string, options?: RequestOptions): Promise<void> =>
+    trySaving(id, options).catch(error =>
+      toast.error(t('docs.toast.saveFailed', { message: (error as Error).message })),
+    );
+
+  /** What can't be stored is kept, and tried again until it is. */
+  async function trySaving(id: string, options?: RequestOptions): Promise<void> {
     saving.value++;
     try {
       takeText();
@@ -119,9 +129,18 @@ export const useDocTexts = defineStore('docTexts', () => {
     } catch (error) {
       change(id, { hasFailed: true });
       if (error instanceof RequestError && error.status === 404) forget(id);
-      toast.error(t('docs.toast.saveFailed', { message: (error as Error).message }));
+      clearTimeout(retry);
+      retry = setTimeout(saveStuck, RETRY_MS);
+      throw error;
     } finally {
       saving.value--;
+    }
+  }
+
+  /** Says nothing when it fails: the user has heard of it, and the document shows that it isn't saved. */
+  function saveStuck(): void {
+    for (const [id, text] of texts) {
+      if (isStuck(text) && !turns.has(id)) void trySaving(id).catch(() => {});
     }
   }
 
@@ -208,6 +227,8 @@ export const useDocTexts = defineStore('docTexts', () => {
   return {
     texts,
     isSaving: computed(() => saving.value > 0),
+    /** Whether a document couldn't be saved, and still isn't. */
+    isStuck: (id: string) => isStuck(texts.get(id)),
     savedAt,
     load,
     loadAll,

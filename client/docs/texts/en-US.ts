@@ -26,6 +26,7 @@ export default {
     },
     editor: {
       autoSavedAt: 'Auto-saved at {time}',
+      unsaved: 'Unsaved changes',
       placeholder: "Write something, or type '/' for blocks…",
       imageUpload: 'Upload',
       imageUploadFile: 'Upload file',

@@ -17,6 +17,7 @@ export default {
     },
     editor: {
       autoSavedAt: '该文档自动保存于 {time}',
+      unsaved: '有未保存的更改',
       placeholder: '输入正文，或键入 / 插入块…',
       imageUpload: '上传',
       imageUploadFile: '上传文件',
