@@ -206,12 +206,15 @@ describe('a review', () => {
     expect(getSnapshot(scope)).toMatchObject({ phase: 'READY', tasks: [task('t')] });
   });
 
-  it('gives up on a model that never comes to an end, and lets the chat go on from the last result', async () => {
+  it.each<[string, Answer, number]>([
+    ['only talks', 'I am done.', 4],
+    ['only searches', { call: 'search_conversation' }, 24 + 16],
+  ])('gives up on a model that %s, and lets the chat go on from the last result', async (_, answer, cost) => {
     await review([read(USER), finish({ tasks: [task('t')] })]);
     summariseNext('more');
-    const { outcome, requests } = await review(['I am done.']);
+    const { outcome, requests } = await review([answer]);
     expect(outcome).toMatchObject({ reason: 'error' });
-    expect(requests).toHaveLength(4);
+    expect(requests).toHaveLength(cost);
     expect(getSnapshot(scope)).toMatchObject({ phase: 'READY', tasks: [task('t')] });
   });
 

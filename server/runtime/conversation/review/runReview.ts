@@ -30,8 +30,11 @@ import {
 } from './prompts.ts';
 import { REVIEW_TOOL_SCHEMAS } from './tools.ts';
 
-/** A model that has not come to an end after so many requests to do so never will, and each one costs money. */
-const MAX_FINAL_ATTEMPTS = 64;
+/**
+ * Enough to be refused four times, and to search, read and submit anew after each. A model that has not come to an
+ * end by then never will, while the user waits and pays for each request.
+ */
+const MAX_FINAL_ATTEMPTS = 16;
 /** The same goes for one that only talks, although it is told each time to call a tool. */
 const MAX_ANSWERS_WITHOUT_CALLS = 4;
 
