@@ -64,14 +64,14 @@ test('what is typed during a save is saved next, under the id that the first one
   expect(inputs().at(-1)).toMatchObject({ id: 'draft-1', subject: 'two' });
 });
 
-test('why a draft was not saved is forgotten once it is', async () => {
-  const { edit, save, error } = write();
+test('a draft that was not saved says why, and is tried again by itself until it is', async () => {
+  const { edit, isDirty, error } = write();
   saved.mockRejectedValueOnce(new Error('offline'));
   edit({ subject: 'Hey' });
   await vi.advanceTimersByTimeAsync(1400);
   expect(error.value).toBe('offline');
-  await save();
-  expect(error.value).toBe('');
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect([error.value, isDirty.value]).toEqual(['', false]);
 });
 
 test('a wrong address stays in its field, keeps nothing else from being saved, and is never sent to', async () => {

@@ -1,4 +1,4 @@
-import { useDebounceFn, useEventListener } from '@vueuse/core';
+import { useDebounceFn, useEventListener, useTimeoutFn } from '@vueuse/core';
 import { onScopeDispose, ref, shallowRef } from 'vue';
 import { api, RequestError } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
@@ -11,6 +11,8 @@ import { storeAnew } from './storeAnew.ts';
 import { unsavedLetter } from './unsavedLetter.ts';
 
 const PAUSE_MS = 1400;
+/** After a failure, such as that of a full disk. */
+const RETRY_MS = 10_000;
 
 /**
  * A draft while it is written: it saves itself in every pause, and nothing is edited while it is being sent. Agents may
@@ -105,8 +107,12 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
 
   const saveSoon = useDebounceFn(async () => {
     if (isOver || isSending.value || !isDirty.value || !hasContent(draft.value)) return;
-    await save().catch(tell);
+    await save().catch(failure => {
+      tell(failure);
+      if (!isRefused(failure)) saveLater();
+    });
   }, PAUSE_MS);
+  const { start: saveLater } = useTimeoutFn(() => void saveSoon(), RETRY_MS, { immediate: false });
   const tell = (failure: Error) => {
     error.value = failure.message;
   };
@@ -192,5 +198,8 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
 }
 
 const isGone = (failure: unknown): boolean => failure instanceof RequestError && failure.status === 404;
+/** It would be again. */
+const isRefused = (failure: unknown): boolean =>
+  failure instanceof RequestError && failure.status !== undefined && failure.status < 500;
 const isOutdated = (failure: unknown): boolean =>
   failure instanceof RequestError && failure.data?.code === 'DRAFT_CHANGED';
