@@ -67,9 +67,7 @@ export function addMailAccount({ store, secrets }: MailBase, columns: object = {
     updated_at: now,
     ...columns,
   };
-  const names = Object.keys(row);
-  const places = names.map(() => '?').join(', ');
-  store.run(`INSERT INTO mail_accounts (${names.join(', ')}) VALUES (${places})`, ...Object.values(row));
+  store.insert('mail_accounts', row);
   secrets.save(String(row.id), 'secret');
   return String(row.id);
 }

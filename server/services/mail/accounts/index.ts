@@ -72,12 +72,7 @@ export async function addAccount(mail: MailService, input: MailAccountInput): Pr
   await secrets.save(id, password);
   try {
     const now = new Date().toISOString();
-    const row = { id, ...settings, created_at: now, updated_at: now };
-    const columns = Object.keys(row);
-    store.run(
-      `INSERT INTO mail_accounts (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`,
-      ...Object.values(row),
-    );
+    store.insert('mail_accounts', { id, ...settings, created_at: now, updated_at: now });
   } catch (error) {
     secrets.clear(id);
     throw error;
@@ -121,14 +116,13 @@ export async function updateAccount(
 function storeSettings(store: MailDatabase, stored: AccountRow, settings: AccountSettings): void {
   const others = 'SELECT 1 FROM mail_accounts WHERE email = ? AND id <> ?';
   if (store.get(others, settings.email, stored.id)) throw new Refusal(400, t('mail.account.exists'));
-  const assignments = Object.keys(settings).map(column => `${column} = ?`);
-  store.run(
-    `UPDATE mail_accounts SET ${assignments.join(', ')}, auth_method = 'password', oauth_client_id = NULL,
-       oauth_authorized = 0, updated_at = ? WHERE id = ?`,
-    ...Object.values(settings),
-    new Date().toISOString(),
-    stored.id,
-  );
+  store.update('mail_accounts', stored.id, {
+    ...settings,
+    auth_method: 'password',
+    oauth_client_id: null,
+    oauth_authorized: 0,
+    updated_at: new Date().toISOString(),
+  });
   const mailbox = ['email', 'username', 'imap_host', 'imap_port'] as const;
   if (mailbox.some(column => settings[column] !== stored[column])) forgetUids(store, stored.id);
 }

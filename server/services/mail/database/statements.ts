@@ -1,6 +1,8 @@
 import type { Database, RunResult, Statement } from 'better-sqlite3';
 
 type Value = string | number | bigint | Uint8Array | null;
+/** What a row holds, by the names of its columns. Those names are written into the statement. */
+type Columns = Record<string, Value>;
 
 /** A connection to a database; its statements are prepared once. */
 export class Statements {
@@ -21,6 +23,17 @@ export class Statements {
 
   run(sql: string, ...values: Value[]): RunResult {
     return this.#prepare(sql).run(...values);
+  }
+
+  insert(table: string, row: Columns): RunResult {
+    const names = Object.keys(row);
+    const places = names.map(() => '?').join(', ');
+    return this.run(`INSERT INTO ${table} (${names.join(', ')}) VALUES (${places})`, ...Object.values(row));
+  }
+
+  update(table: string, id: string, changes: Columns): RunResult {
+    const names = Object.keys(changes).map(name => `${name} = ?`);
+    return this.run(`UPDATE ${table} SET ${names.join(', ')} WHERE id = ?`, ...Object.values(changes), id);
   }
 
   close(): void {

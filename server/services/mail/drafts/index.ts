@@ -64,16 +64,10 @@ export function saveDraft(mail: MailService, input: MailDraftInput, caller: Mail
   };
 
   let draftId = stored?.id;
-  if (draftId) {
-    const columns = Object.keys(content).map(column => `${column} = ?`);
-    store.run(
-      `UPDATE mail_drafts SET ${columns.join(', ')} WHERE id = ?`,
-      ...Object.values(content),
-      draftId,
-    );
-  } else {
+  if (draftId) store.update('mail_drafts', draftId, content);
+  else {
     draftId = newId('draft');
-    const row = {
+    store.insert('mail_drafts', {
       id: draftId,
       account_id: account.id,
       mode,
@@ -83,12 +77,7 @@ export function saveDraft(mail: MailService, input: MailDraftInput, caller: Mail
       ...content,
       created_by: caller,
       created_at: content.updated_at,
-    };
-    const columns = Object.keys(row);
-    store.run(
-      `INSERT INTO mail_drafts (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`,
-      ...Object.values(row),
-    );
+    });
   }
   if (stored) cleanupUploads(store, uploadIds(stored));
   broadcast('mail_thread_updated', { accountId: account.id, draftId });

@@ -43,7 +43,7 @@ export function insertMessage(
   const now = new Date().toISOString();
   const marks = marksOf(copy.flags);
   store.transaction(() => {
-    insert(store, 'mail_messages', {
+    store.insert('mail_messages', {
       id,
       account_id: accountId,
       message_key: record.messageKey,
@@ -73,7 +73,7 @@ export function insertMessage(
       updated_at: now,
     });
     for (const attachment of record.attachments) {
-      insert(store, 'mail_attachments', {
+      store.insert('mail_attachments', {
         id: attachment.id,
         message_id: id,
         content_id: attachment.contentId,
@@ -91,16 +91,6 @@ export function insertMessage(
   return id;
 }
 
-function insert(
-  store: MailDatabase,
-  table: 'mail_messages' | 'mail_attachments',
-  row: Record<string, string | number | null>,
-): void {
-  const columns = Object.keys(row);
-  const places = columns.map(() => '?').join(', ');
-  store.run(`INSERT INTO ${table} (${columns.join(', ')}) VALUES (${places})`, ...Object.values(row));
-}
-
 /** Says that a folder holds a message under a UID; whatever stood there, or for the message, gives way. */
 export function placeMessage(
   store: MailDatabase,
@@ -115,16 +105,14 @@ export function placeMessage(
       uid,
       messageId,
     );
-    store.run(
-      `INSERT INTO mail_message_folders (message_id, folder_id, uid, flags_json, modseq, last_seen_at)
-       VALUES (?, ?, ?, ?, ?, ?)`,
-      messageId,
-      folder.id,
+    store.insert('mail_message_folders', {
+      message_id: messageId,
+      folder_id: folder.id,
       uid,
-      JSON.stringify(flags),
+      flags_json: JSON.stringify(flags),
       modseq,
-      new Date().toISOString(),
-    );
+      last_seen_at: new Date().toISOString(),
+    });
   });
 }
 

@@ -35,19 +35,14 @@ export function addItem(
 ): OutboxRow {
   const now = new Date().toISOString();
   const id = newId('out');
-  const row = {
+  store.insert('mail_outbox', {
     id,
     account_id: accountId,
     rfc_message_id: rfcMessageId,
     ...content,
     created_at: now,
     updated_at: now,
-  };
-  const columns = Object.keys(row);
-  store.run(
-    `INSERT INTO mail_outbox (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`,
-    ...Object.values(row),
-  );
+  });
   return announce(findItem(store, id));
 }
 
@@ -72,8 +67,7 @@ export function refillItem(store: MailDatabase, outboxId: string, content: Conte
 /** Changes an item; what became of one whose account was deleted interests nobody. */
 export function changeItem(store: MailDatabase, item: OutboxRow, changes: Changes): OutboxRow {
   const columns = { ...changes, updated_at: new Date().toISOString() };
-  const names = Object.keys(columns).map(column => `${column} = ?`);
-  store.run(`UPDATE mail_outbox SET ${names.join(', ')} WHERE id = ?`, ...Object.values(columns), item.id);
+  store.update('mail_outbox', item.id, columns);
   return { ...item, ...columns };
 }
 
@@ -90,14 +84,14 @@ export function announce(item: OutboxRow, withCopy = false): OutboxRow {
 /** Writes down that an attempt begins; answers its id. */
 export function addAttempt(store: MailDatabase, { id, attempts }: OutboxRow): string {
   const attemptId = randomUUID();
-  store.run(
-    `INSERT INTO mail_send_attempts (id, outbox_id, attempt, stage, status, created_at)
-     VALUES (?, ?, ?, 'smtp', 'started', ?)`,
-    attemptId,
-    id,
-    attempts,
-    new Date().toISOString(),
-  );
+  store.insert('mail_send_attempts', {
+    id: attemptId,
+    outbox_id: id,
+    attempt: attempts,
+    stage: 'smtp',
+    status: 'started',
+    created_at: new Date().toISOString(),
+  });
   return attemptId;
 }
 
@@ -107,5 +101,5 @@ export function endAttempt(
   status: 'accepted' | 'failed' | 'uncertain',
   error: string | null,
 ): void {
-  store.run('UPDATE mail_send_attempts SET status = ?, error = ? WHERE id = ?', status, error, attemptId);
+  store.update('mail_send_attempts', attemptId, { status, error });
 }
