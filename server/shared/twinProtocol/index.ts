@@ -1,0 +1,7 @@
+// The rules that every device and the company's server keep alike, so that all of them come to the same state.
+
+export { canonicalStringify } from './canonical.ts';
+export { assertAcceptedFact, createFact, factContentHash, PROTOCOL_VERSION } from './facts.ts';
+export { TwinProtocolError } from './protocolError.ts';
+export { assertShellRelease, createShellRelease } from './releases.ts';
+export { versionAtLeast } from './versions.ts';
