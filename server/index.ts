@@ -20,7 +20,7 @@ import { closeMcpServers } from './runtime/mcp/index.ts';
 import { offerServices } from './runtime/tools/index.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { listAgents, seedDefaults } from './services/agents/index.ts';
-import { endChats, endDeletedAgents, reconcileChats, send } from './services/chat/index.ts';
+import { reconcileChats } from './services/chat/index.ts';
 import { startExchange } from './services/company/index.ts';
 import { endDeletedCrews, endRuns } from './services/crews/index.ts';
 import { startHookEngine } from './services/hooks/index.ts';
@@ -29,6 +29,7 @@ import { getModelCatalog, officialChannel } from './services/llm/index.ts';
 import { startMail } from './services/mail/index.ts';
 import { assembleKnowledge, reconcileBatches, syncExisting, watchClaims } from './services/map/index.ts';
 import { toolServices } from './services/toolServices.ts';
+import { endChats, endDeletedAgents, send } from './services/turns/index.ts';
 import {
   reconcileInterrupted,
   startPatrol,

@@ -2,7 +2,7 @@ import { createRuntime } from '../server/runtime/session/runtimeContext.ts';
 import { ToolFailure } from '../server/runtime/session/toolRegistry.ts';
 import type { CallContext, RuntimeContext } from '../server/runtime/session/types.ts';
 import { offerServices, registerBuiltinTools } from '../server/runtime/tools/index.ts';
-import type { KnowledgeScope } from '../server/runtime/tools/mapTypes.ts';
+import type { KnowledgeScope } from '../server/runtime/tools/map/types.ts';
 import { toolServices } from '../server/services/toolServices.ts';
 import type { AgentPersona } from '../server/shared/records/runtime.ts';
 

@@ -5,7 +5,7 @@ import { dirname, join, sep } from 'node:path';
 const FLOORS = [
   ['main.ts', 'index.ts', 'app.ts'],
   ['routes', 'middleware'],
-  ['services', 'adapter'],
+  ['services'],
   ['runtime'],
   ['models', 'storage', 'lifecycle'],
   ['events', 'i18n', 'shared', 'data', 'config.ts', 'validation.ts'],

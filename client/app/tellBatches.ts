@@ -1,6 +1,6 @@
 import type { TableEvents } from '../../server/shared/records/tables.ts';
 import { loadLaterTexts, translate as t } from '../shared/i18n.ts';
-import { sseBus } from '../shared/liveEvents.ts';
+import { sseBus } from '../shared/live/liveEvents.ts';
 import { useToast } from '../shared/toast.ts';
 
 /** A batch over the rows of a business table takes long: its end is told on whatever screen the user is. */

@@ -1,5 +1,5 @@
 import { translate as t } from '../shared/i18n.ts';
-import { sseBus } from '../shared/liveEvents.ts';
+import { sseBus } from '../shared/live/liveEvents.ts';
 import { useToast } from '../shared/toast.ts';
 
 /**

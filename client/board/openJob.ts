@@ -2,10 +2,10 @@ import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
 import type { StepSummary } from '../../server/shared/records/jobs.ts';
 import { api } from '../shared/api/index.ts';
-import { sseBus } from '../shared/liveEvents.ts';
-import { sharedRead } from '../shared/sharedRead.ts';
+import { sseBus } from '../shared/live/liveEvents.ts';
+import { sharedRead } from '../shared/live/sharedRead.ts';
+import { whileShown } from '../shared/live/whileShown.ts';
 import { useBoardStore } from '../shared/stores/board.ts';
-import { whileShown } from '../shared/whileShown.ts';
 
 export type DetailTab = 'info' | 'timeline' | 'history' | 'step';
 

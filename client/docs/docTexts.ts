@@ -5,7 +5,7 @@ import { textVersion } from '../../server/shared/rules/textVersion.ts';
 import { api, RequestError } from '../shared/api/index.ts';
 import type { RequestOptions } from '../shared/api/request.ts';
 import { translate as t } from '../shared/i18n.ts';
-import { sseBus } from '../shared/liveEvents.ts';
+import { sseBus } from '../shared/live/liveEvents.ts';
 import { mergeTexts } from '../shared/mergeTexts.ts';
 import { useDocsStore } from '../shared/stores/docs.ts';
 import { useToast } from '../shared/toast.ts';

@@ -3,7 +3,7 @@ import { useI18n } from 'vue-i18n';
 import type { IndexRun, UnreadFile } from '../../server/shared/records/libraries.ts';
 import { fileKind } from '../../server/shared/rules/fileKind.ts';
 import { api, type RequestError } from '../shared/api/index.ts';
-import { sseBus } from '../shared/liveEvents.ts';
+import { sseBus } from '../shared/live/liveEvents.ts';
 import { useLibraryStore } from '../shared/stores/library.ts';
 import { useToast } from '../shared/toast.ts';
 import { fileNameOf } from './entries.ts';

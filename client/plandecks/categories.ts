@@ -1,8 +1,8 @@
 import { computed, reactive, ref } from 'vue';
 import { api } from '../shared/api/index.ts';
-import { sseBus } from '../shared/liveEvents.ts';
-import { sharedRead } from '../shared/sharedRead.ts';
-import { whileShown } from '../shared/whileShown.ts';
+import { sseBus } from '../shared/live/liveEvents.ts';
+import { sharedRead } from '../shared/live/sharedRead.ts';
+import { whileShown } from '../shared/live/whileShown.ts';
 import { moveCategory, sortCategories } from './list/arrange.ts';
 
 export type Categories = ReturnType<typeof useCategories>;

@@ -1,10 +1,10 @@
 import type { ToolServices } from '../runtime/tools/definition.ts';
-import { send, subagents } from './chat/index.ts';
 import * as triggers from './hooks/index.ts';
 import { agentDocuments, agentLibraries, agentMemory } from './knowledge/index.ts';
 import { agentMail } from './mail/index.ts';
 import * as map from './map/index.ts';
 import { updatePlandeck } from './plandecks/index.ts';
+import { send, subagents } from './turns/index.ts';
 import { startWorkflow } from './workflow/index.ts';
 
 /** What the tools of every agent reach in the services, which stand above them. */

@@ -2,8 +2,8 @@ import { onBeforeUnmount, reactive, ref } from 'vue';
 import type { DeliveryMode, Hook, HookFire } from '../../../server/shared/records/hooks.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../../shared/api/index.ts';
-import { sseBus } from '../../shared/liveEvents.ts';
-import { sharedRead } from '../../shared/sharedRead.ts';
+import { sseBus } from '../../shared/live/liveEvents.ts';
+import { sharedRead } from '../../shared/live/sharedRead.ts';
 import type { ChatSession } from '../store/records.ts';
 import { isSpent } from './describe.ts';
 

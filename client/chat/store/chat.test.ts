@@ -5,7 +5,7 @@ import { nextTick } from 'vue';
 import type { ProgressData } from '../../../server/shared/records/chat.ts';
 import { getContextResetAt } from '../../shared/contextResets.ts';
 import { setClientLocale } from '../../shared/i18n.ts';
-import { sseBus } from '../../shared/liveEvents.ts';
+import { sseBus } from '../../shared/live/liveEvents.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { useSettingsStore } from '../../shared/stores/settings.ts';
 import { useChatStore } from './index.ts';

@@ -3,7 +3,7 @@ import { bare, isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../../shared/api/index.ts';
 import { resetContext } from '../../shared/contextResets.ts';
 import { translate as t } from '../../shared/i18n.ts';
-import { sharedRead } from '../../shared/sharedRead.ts';
+import { sharedRead } from '../../shared/live/sharedRead.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { mergeStored, takeOver } from './merge.ts';
 import type { Tasks } from './recentTasks.ts';

@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue';
 import { api } from '../../shared/api/index.ts';
-import { paced } from './paced.ts';
+import { paced } from '../../shared/live/paced.ts';
 
 const PAUSE_MS = 500;
 const RETRY_MS = 5000;

@@ -3,9 +3,9 @@ import { computed, ref, shallowRef } from 'vue';
 import type { NodeOverview } from '../../../server/shared/records/map.ts';
 import { api } from '../../shared/api/index.ts';
 import { businessNodes } from '../../shared/businessNodes.ts';
-import { liveConnection } from '../../shared/liveConnection.ts';
-import { sseBus } from '../../shared/liveEvents.ts';
-import { loaded } from '../loaded.ts';
+import { liveConnection } from '../../shared/live/liveConnection.ts';
+import { sseBus } from '../../shared/live/liveEvents.ts';
+import { loaded } from '../../shared/live/loaded.ts';
 
 const IDLE: NodeOverview = { status: 'idle', when: '', returnToAgentId: null };
 

@@ -2,12 +2,12 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TableChange } from '../../../server/shared/records/tables.ts';
-import { isMapShown } from '../loaded.ts';
+import { isMapShown } from '../../shared/live/loaded.ts';
 import { useMapTablesStore } from './mapTables.ts';
 
 type Handlers = { table_updated: (change: Partial<TableChange>) => void };
 const live = vi.hoisted(() => ({ handlers: {} as Handlers }));
-vi.mock('../../shared/liveEvents.ts', () => ({
+vi.mock('../../shared/live/liveEvents.ts', () => ({
   sseBus: {
     follow: (handlers: Handlers) => {
       live.handlers = handlers;

@@ -1,10 +1,10 @@
 import { onScopeDispose, type Ref, ref } from 'vue';
 import type { BusinessTable, RowValues, TableRow } from '../../../server/shared/records/tables.ts';
 import { api } from '../../shared/api/index.ts';
+import { paced } from '../../shared/live/paced.ts';
 import { inParts } from '../inParts.ts';
 import { holdsText } from './holdsText.ts';
 import { linkTitles } from './linkTitles.ts';
-import { paced } from './paced.ts';
 import { ROW_PAGE_SIZE, type RowList, rowList } from './rowList.ts';
 
 /** Agents change many rows in a moment; the page reads them together. */

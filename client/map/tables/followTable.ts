@@ -1,6 +1,6 @@
 import { onScopeDispose } from 'vue';
 import type { TableChange } from '../../../server/shared/records/tables.ts';
-import { sseBus } from '../../shared/liveEvents.ts';
+import { sseBus } from '../../shared/live/liveEvents.ts';
 
 /** Tells of every change of a table and of its rows, as long as the calling component is there. */
 export function followTable(

@@ -2,10 +2,10 @@ import { reactive, ref, shallowRef } from 'vue';
 import type { Plandeck } from '../../../server/shared/records/plandecks.ts';
 import { api, RequestError } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
-import { sseBus } from '../../shared/liveEvents.ts';
-import { sharedRead } from '../../shared/sharedRead.ts';
+import { sseBus } from '../../shared/live/liveEvents.ts';
+import { sharedRead } from '../../shared/live/sharedRead.ts';
+import { whileShown } from '../../shared/live/whileShown.ts';
 import { useToast } from '../../shared/toast.ts';
-import { whileShown } from '../../shared/whileShown.ts';
 
 export type OpenCard = ReturnType<typeof useOpenCard>;
 

@@ -1,7 +1,7 @@
 import { useIntervalFn } from '@vueuse/core';
 import { ref, shallowRef } from 'vue';
 import type { HealthReport } from '../../../server/shared/records/health.ts';
-import { whileShown } from '../../shared/whileShown.ts';
+import { whileShown } from '../../shared/live/whileShown.ts';
 
 const POLL_MS = 5000;
 /** A busy backend may take its time with an answer or two. */

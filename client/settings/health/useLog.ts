@@ -1,9 +1,9 @@
 import { ref, shallowRef } from 'vue';
 import type { AgentActivity } from '../../../server/shared/records/chat.ts';
 import { api } from '../../shared/api/index.ts';
-import { sseBus } from '../../shared/liveEvents.ts';
-import { sharedRead } from '../../shared/sharedRead.ts';
-import { whileShown } from '../../shared/whileShown.ts';
+import { sseBus } from '../../shared/live/liveEvents.ts';
+import { sharedRead } from '../../shared/live/sharedRead.ts';
+import { whileShown } from '../../shared/live/whileShown.ts';
 import type { LogEntry } from './logEntries.ts';
 
 const MAX_ENTRIES = 50;

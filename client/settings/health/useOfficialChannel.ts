@@ -2,10 +2,10 @@ import { ref, shallowRef } from 'vue';
 import type { OfficialChannelStatus } from '../../../server/shared/records/officialChannel.ts';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
-import { sseBus } from '../../shared/liveEvents.ts';
+import { sseBus } from '../../shared/live/liveEvents.ts';
+import { whileShown } from '../../shared/live/whileShown.ts';
 import { useSettingsStore } from '../../shared/stores/settings.ts';
 import { useToast } from '../../shared/toast.ts';
-import { whileShown } from '../../shared/whileShown.ts';
 
 /** Visits share it: while the company server is silent, each would keep one of the few connections of the page. */
 let quietSync: ReturnType<typeof api.syncToken> | null = null;

@@ -6,9 +6,9 @@ import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { agentName, formerNames } from '../agents.ts';
 import { api, RequestError } from '../api/index.ts';
 import type { JobFields } from '../api/jobs.ts';
-import { liveConnection } from '../liveConnection.ts';
-import { sseBus } from '../liveEvents.ts';
-import { sharedRead } from '../sharedRead.ts';
+import { liveConnection } from '../live/liveConnection.ts';
+import { sseBus } from '../live/liveEvents.ts';
+import { sharedRead } from '../live/sharedRead.ts';
 import { makeWholeJob, type NewStep } from './newJob.ts';
 
 /** The agents of all connected runtimes and the user's jobs, as every screen offers them. */

@@ -4,9 +4,9 @@ import type { DocEntry, DocFolder, DocTree } from '../../../server/shared/record
 import type { DocChange } from '../api/docs.ts';
 import { api } from '../api/index.ts';
 import type { RequestOptions } from '../api/request.ts';
-import { liveConnection } from '../liveConnection.ts';
-import { sseBus } from '../liveEvents.ts';
-import { sharedRead } from '../sharedRead.ts';
+import { liveConnection } from '../live/liveConnection.ts';
+import { sseBus } from '../live/liveEvents.ts';
+import { sharedRead } from '../live/sharedRead.ts';
 
 /** The user's documents and their folders, without their texts. */
 export const useDocsStore = defineStore('docs', () => {

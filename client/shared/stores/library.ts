@@ -9,9 +9,9 @@ import type {
 } from '../../../server/shared/records/libraries.ts';
 import { api } from '../api/index.ts';
 import type { NodePlace } from '../api/libraries.ts';
-import { liveConnection } from '../liveConnection.ts';
-import { sseBus } from '../liveEvents.ts';
-import { sharedRead } from '../sharedRead.ts';
+import { liveConnection } from '../live/liveConnection.ts';
+import { sseBus } from '../live/liveEvents.ts';
+import { sharedRead } from '../live/sharedRead.ts';
 
 export const PAGE_SIZE = 100;
 const EMPTY_GRAPH: LibraryGraph = { nodes: [], edges: [] };

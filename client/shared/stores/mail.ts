@@ -2,9 +2,9 @@ import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
 import type { MailAccount } from '../../../server/shared/records/mail.ts';
 import { api } from '../api/index.ts';
-import { liveConnection } from '../liveConnection.ts';
-import { subscribeMailEvents } from '../mailEvents.ts';
-import { sharedRead } from '../sharedRead.ts';
+import { liveConnection } from '../live/liveConnection.ts';
+import { subscribeMailEvents } from '../live/mailEvents.ts';
+import { sharedRead } from '../live/sharedRead.ts';
 
 /** The user's mail accounts, as the sidebar, the mail screen and the settings show them. */
 export const useMailStore = defineStore('mail', () => {

@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { ref, shallowRef } from 'vue';
-import { whileShown } from '../whileShown.ts';
+import { whileShown } from '../live/whileShown.ts';
 
 export type TabId =
   | 'chat'

@@ -1,7 +1,7 @@
 import type { StepType, Transitions } from '../../../server/shared/records/jobs.ts';
 import { api, RequestError } from '../api/index.ts';
 import type { JobFields } from '../api/jobs.ts';
-import { sseBus } from '../liveEvents.ts';
+import { sseBus } from '../live/liveEvents.ts';
 
 /** A step that the backend hasn't seen yet. */
 export interface NewStep {

@@ -3,9 +3,9 @@ import { ref } from 'vue';
 import type { Plandeck, PlandeckSummary } from '../../../server/shared/records/plandecks.ts';
 import { api } from '../api/index.ts';
 import type { NewPlandeck } from '../api/plandecks.ts';
-import { liveConnection } from '../liveConnection.ts';
-import { sseBus } from '../liveEvents.ts';
-import { sharedRead } from '../sharedRead.ts';
+import { liveConnection } from '../live/liveConnection.ts';
+import { sseBus } from '../live/liveEvents.ts';
+import { sharedRead } from '../live/sharedRead.ts';
 
 /** The execution templates, as every screen offers them. */
 export const usePlandecksStore = defineStore('plandecks', () => {

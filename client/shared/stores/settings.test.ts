@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { sseBus } from '../liveEvents.ts';
+import { sseBus } from '../live/liveEvents.ts';
 import { useSettingsStore } from './settings.ts';
 
 let prefersDark: EventTarget & { matches: boolean };

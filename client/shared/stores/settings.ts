@@ -20,9 +20,9 @@ import { bare } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../api/index.ts';
 import { useAppearance } from '../appearance.ts';
 import { setClientLocale } from '../i18n.ts';
-import { liveConnection } from '../liveConnection.ts';
-import { sseBus } from '../liveEvents.ts';
-import { sharedRead } from '../sharedRead.ts';
+import { liveConnection } from '../live/liveConnection.ts';
+import { sseBus } from '../live/liveEvents.ts';
+import { sharedRead } from '../live/sharedRead.ts';
 
 /** Runtime settings and model list in one, as the backend answers them; keys are masked. */
 export type WorkbenchConfig = RuntimeConfig & ModelsConfig;

@@ -3,11 +3,11 @@ import type { AgentPersona } from '../../shared/records/runtime.ts';
 import { Refusal as ServiceRefusal } from '../../shared/refusal.ts';
 import { ToolFailure } from '../session/toolRegistry.ts';
 import type { ToolDefinition } from '../session/types.ts';
-import type { AgentDocuments, AgentLibraries, AgentMemory } from './knowledgeTypes.ts';
-import type { AgentMail } from './mailTypes.ts';
-import type { KnowledgeScope, MapService, NodeKnowledge, TableService } from './mapTypes.ts';
-import type { SubagentService } from './subagentTypes.ts';
-import type { SendMessage, TriggerService } from './wakeTypes.ts';
+import type { SubagentService } from './agents/subagentTypes.ts';
+import type { SendMessage, TriggerService } from './hooks/types.ts';
+import type { AgentDocuments, AgentLibraries, AgentMemory } from './knowledge/types.ts';
+import type { AgentMail } from './mail/types.ts';
+import type { KnowledgeScope, MapService, NodeKnowledge, TableService } from './map/types.ts';
 
 /** What tools reach in the services, which stand above them and are handed to them at the start. */
 export interface ToolServices {

@@ -1,21 +1,21 @@
-import { businessMapTools } from './businessMap.ts';
-import { businessTableTools } from './businessTables.ts';
+import { messagingTools } from './agents/messaging.ts';
+import { subagentTools } from './agents/subagents.ts';
 import type { ToolFamily } from './definition.ts';
-import { documentTools } from './documents.ts';
 import { fileTools } from './files/index.ts';
-import { jobTools } from './jobs.ts';
-import { libraryTools } from './libraries.ts';
-import { mailTools } from './mail.ts';
-import { mcpServerTools } from './mcpServers.ts';
-import { memoryTools } from './memory.ts';
-import { messagingTools } from './messaging.ts';
-import { nodeKnowledgeTools, runKnowledgeTools } from './nodeKnowledge.ts';
-import { plandeckTools } from './plandecks.ts';
+import { triggerTools } from './hooks/triggers.ts';
+import { documentTools } from './knowledge/documents.ts';
+import { libraryTools } from './knowledge/libraries.ts';
+import { memoryTools } from './knowledge/memory.ts';
+import { mailTools } from './mail/mail.ts';
+import { businessMapTools } from './map/businessMap.ts';
+import { businessTableTools } from './map/businessTables.ts';
+import { nodeKnowledgeTools, runKnowledgeTools } from './map/nodeKnowledge.ts';
+import { plandeckTools } from './plandecks/plandecks.ts';
 import { scriptTools } from './scripts/index.ts';
-import { skillTools } from './skills.ts';
-import { subagentTools } from './subagents.ts';
-import { triggerTools } from './triggers.ts';
+import { mcpServerTools } from './settings/mcpServers.ts';
+import { skillTools } from './skills/skills.ts';
 import { webSearchTools } from './webSearch/index.ts';
+import { jobTools } from './workflow/jobs.ts';
 
 /** Every family of built-in tools, in the order in which the model sees them. */
 export const TOOL_FAMILIES: ToolFamily[] = [

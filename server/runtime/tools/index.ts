@@ -3,7 +3,7 @@ import { createToolSet } from '../session/toolSet.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import type { BuiltinTool, ToolOwner, ToolServices } from './definition.ts';
 import { TOOL_FAMILIES } from './families.ts';
-import { GENERAL_KNOWLEDGE } from './nodeKnowledge.ts';
+import { GENERAL_KNOWLEDGE } from './map/nodeKnowledge.ts';
 
 const builtins = createToolSet();
 let services: ToolServices | null = null;

@@ -1,7 +1,7 @@
-import type { PushedMessage } from '../../adapter/index.ts';
 import { broadcast } from '../../events/sse.ts';
 import { addMessage, crewAddress } from '../../models/messageLog.ts';
 import { findPushedWork } from '../workflow/index.ts';
+import type { PushedMessage } from './frameworks/index.ts';
 
 /**
  * Shows a message of an outside agent framework and keeps it in the chat history once it is finished. One that ends

@@ -1,12 +1,12 @@
 import { rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { createAdapter } from '../../adapter/index.ts';
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
 import type { AdapterEntry } from '../../shared/records/config.ts';
 import { loadConfig, saveConfig } from '../../storage/settings/index.ts';
 import { activeAdapters } from './activeAdapters.ts';
+import { createAdapter } from './frameworks/index.ts';
 import { setAdapterConfigs } from './wiring.ts';
 
 /** Stands for every stored token in what leaves the backend; sent back, it means "as it was". */

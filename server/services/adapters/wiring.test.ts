@@ -1,7 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { startBackend, waitUntil } from '../../../testing/backend.ts';
-import type { AdapterOptions } from '../../adapter/index.ts';
 import { addListener } from '../../events/sse.ts';
 import { initDb, queryAll } from '../../models/db.ts';
 import { createJob, getJob } from '../../models/job.ts';
@@ -9,6 +8,7 @@ import { createStep } from '../../models/jobSteps.ts';
 import { loadConfig, saveConfig } from '../../storage/settings/index.ts';
 import { startWorkflow } from '../workflow/index.ts';
 import { activeAdapters } from './activeAdapters.ts';
+import type { AdapterOptions } from './frameworks/index.ts';
 import { connectAdapterManual } from './wiring.ts';
 
 /** Stands for an outside agent framework. */
@@ -34,7 +34,7 @@ class Outside extends EventEmitter {
   send = vi.fn(async (_agentId: string, _message: any) => ({ success: true }));
 }
 
-vi.mock('../../adapter/index.ts', () => ({
+vi.mock('./frameworks/index.ts', () => ({
   isAdapterEnabled: () => true,
   createAdapter: (_type: string, options: AdapterOptions) => new Outside(options),
 }));

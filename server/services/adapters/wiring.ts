@@ -1,9 +1,9 @@
-import { type AgentAdapter, createAdapter, isAdapterEnabled } from '../../adapter/index.ts';
 import { broadcast } from '../../events/sse.ts';
 import { logComponent, systemState } from '../../lifecycle/systemState.ts';
 import type { AdapterEntry } from '../../shared/records/config.ts';
 import { loadConfig } from '../../storage/settings/index.ts';
 import { activeAdapters } from './activeAdapters.ts';
+import { type AgentAdapter, createAdapter, isAdapterEnabled } from './frameworks/index.ts';
 import { relayPushedMessage } from './pushedMessages.ts';
 
 /** The adapter entries of the settings file, by name. */

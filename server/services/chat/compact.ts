@@ -7,8 +7,7 @@ import { releaseProxy } from '../../runtime/llmProxy/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { parseAgentMd } from '../../storage/personas/index.ts';
 import { contextLimitOf, openModelRoute, resolveLlm } from '../llm/index.ts';
-import { isAgentBusy, lineUp } from './queue.ts';
-import { prepareChat } from './turn/history.ts';
+import { isAgentBusy, lineUp, prepareChat } from '../turns/index.ts';
 
 interface CompactRequest {
   /** Summarised in place of the agent's chat with the user. */

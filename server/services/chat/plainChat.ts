@@ -1,5 +1,4 @@
-import { runTransaction } from '../../models/db.ts';
-import { isReplyToUser, setMessageState } from '../../models/messageLog.ts';
+import { isReplyToUser } from '../../models/messageLog.ts';
 import {
   append,
   appendWaiting,
@@ -7,10 +6,8 @@ import {
   listActiveEvents,
   listWaiting,
 } from '../../runtime/conversation/index.ts';
-import type { MessageDetails, RunningReply } from '../../shared/records/chat.ts';
-import { prepareChat } from './turn/history.ts';
-import { userEvent } from './turn/userEvent.ts';
-import type { TurnMessage } from './turnMessage.ts';
+import type { RunningReply } from '../../shared/records/chat.ts';
+import { prepareChat, type TurnMessage, userEvent } from '../turns/index.ts';
 
 /**
  * Enters an accepted message into the agent's conversation, where it waits for its turn: the turns before it must not
@@ -22,14 +19,6 @@ export function recordPlainUser(
 ): void {
   prepareChat({ agentId, resetAt: message.contextResetAt ?? null }, message.messageId);
   appendWaiting(agentId, userEvent(message));
-}
-
-/** The turn of a message has come, or it was given up before; either way the agent has heard it from now on. */
-export function takeUp(agentId: string, messageId: string, state: MessageDetails['state'] | null): void {
-  runTransaction(() => {
-    enterWaiting(agentId, messageId);
-    setMessageState(messageId, state);
-  });
 }
 
 /** After a kill, the agents remember what they were saying and what they were still to hear. */

@@ -8,10 +8,8 @@ import type { Acceptance, Attachment, MessageDetails, SendMessageBody } from '..
 import { Refusal } from '../../shared/refusal.ts';
 import { activeAdapters } from '../adapters/activeAdapters.ts';
 import { callbackUrl } from '../adapters/callback.ts';
-import { isForNobody } from './deletions.ts';
+import { isForNobody, isWork, send, type TurnMessage } from '../turns/index.ts';
 import { recordPlainUser } from './plainChat.ts';
-import { send } from './queue.ts';
-import { isWork, type TurnMessage } from './turnMessage.ts';
 
 /** Whom a message is for, and how it gets there. */
 export interface Recipient {

@@ -7,7 +7,7 @@ import {
   INTERRUPTION,
   postProgress,
   takeTurnSegments,
-} from '../chat/index.ts';
+} from '../turns/index.ts';
 
 const OUTPUT_CHARS = 2000;
 

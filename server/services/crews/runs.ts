@@ -5,7 +5,7 @@ import type { CrewAcceptance } from '../../shared/records/chat.ts';
 import type { LiveEvents } from '../../shared/records/liveEvents.ts';
 import { nameOfFailure } from '../../shared/refusal.ts';
 import { newTaskId } from '../../shared/taskId.ts';
-import { type CancelAnswer, INTERRUPTION, noteDeleted } from '../chat/index.ts';
+import { type CancelAnswer, INTERRUPTION, noteDeleted } from '../turns/index.ts';
 import { answerUser, type CrewMessage, pauseDiscussion } from './conversation.ts';
 import { openCrewReport } from './report.ts';
 

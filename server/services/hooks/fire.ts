@@ -4,7 +4,7 @@ import { addFire, countWakes, type HookEvent, setFireTask } from '../../models/h
 import type { Acceptance } from '../../shared/records/chat.ts';
 import type { Hook, TimeConfig } from '../../shared/records/hooks.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import type { TurnMessage } from '../chat/index.ts';
+import type { TurnMessage } from '../turns/index.ts';
 import { carry, type Wake } from './carriers.ts';
 import { loadHooks } from './eventHooks.ts';
 import { recordFailure } from './failures.ts';

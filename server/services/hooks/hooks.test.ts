@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { broadcast } from '../../events/sse.ts';
 import { initDb, queryAll, queryRun } from '../../models/db.ts';
-import type { TurnMessage } from '../chat/index.ts';
+import type { TurnMessage } from '../turns/index.ts';
 import {
   listFires,
   listTriggers,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { HookEvent } from '../../models/hooks.ts';
 import type { Hook } from '../../shared/records/hooks.ts';
-import type { TurnMessage } from '../chat/index.ts';
+import type { TurnMessage } from '../turns/index.ts';
 
 /** A large event would fill the model's window. */
 const MAX_EVENT_CHARS = 1500;

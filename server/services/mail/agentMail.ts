@@ -1,4 +1,4 @@
-import type { AgentMail } from '../../runtime/tools/mailTypes.ts';
+import type { AgentMail } from '../../runtime/tools/mail/types.ts';
 import { agentExportAttachment, agentRead, agentSearch } from './agentAccess.ts';
 import { saveDraft, sendDraft } from './drafts/index.ts';
 import { mailService } from './running.ts';

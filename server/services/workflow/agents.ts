@@ -1,8 +1,8 @@
-import type { AgentAdapter } from '../../adapter/index.ts';
 import type { Job, StepRow } from '../../shared/records/jobs.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { getPlandeck } from '../../storage/plandecks/index.ts';
 import { activeAdapters } from '../adapters/activeAdapters.ts';
+import type { AgentAdapter } from '../adapters/frameworks/index.ts';
 import { resolveAgentId } from '../agents/index.ts';
 
 /** Somebody who can be given work. */

@@ -5,7 +5,7 @@ import {
   onTaskEnd,
   type TaskEnd,
   workingSince,
-} from '../chat/index.ts';
+} from '../turns/index.ts';
 import { advance, type StepClock } from './stepClock.ts';
 
 /** A run of a job, and who works on it. */

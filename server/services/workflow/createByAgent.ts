@@ -5,7 +5,7 @@ import type { ProgressData } from '../../shared/records/chat.ts';
 import type { Transitions } from '../../shared/records/jobs.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { resolveAgentId } from '../agents/index.ts';
-import { postProgress } from '../chat/index.ts';
+import { postProgress } from '../turns/index.ts';
 import { type StartAnswer, startWorkflow } from './start.ts';
 
 const MAX_TITLE_CHARS = 50;

@@ -8,7 +8,7 @@ import { type ModelServer, startModelServer } from '../../../testing/modelServer
 vi.mock('../../shared/loopback.ts', async importOriginal => ({
   ...(await importOriginal<object>()),
   async postToBackend(_path: string, event: any) {
-    const { relayProgress, settleEnd } = await import('../chat/intake.ts');
+    const { relayProgress, settleEnd } = await import('../turns/intake.ts');
     relayProgress(event);
     void settleEnd(event);
     return Response.json({ success: true });
@@ -55,7 +55,7 @@ const errorOf = (id: string) =>
   (db.queryGet<any>('SELECT context_json FROM job_executions WHERE job_id = ?', [id])!
     .context_json as string) ?? '';
 const isIdle = async () => {
-  const { isAgentBusy } = await import('../chat/index.ts');
+  const { isAgentBusy } = await import('../turns/index.ts');
   await waitUntil(() => !isAgentBusy('agent-001'));
 };
 

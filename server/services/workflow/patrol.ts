@@ -1,7 +1,7 @@
 import { NUDGE_MAX, STEP_TIMEOUT_MS } from '../../config.ts';
 import { t } from '../../i18n/index.ts';
 import { getRunningStates } from '../../models/workflowState.ts';
-import { isAgentBusy } from '../chat/index.ts';
+import { isAgentBusy } from '../turns/index.ts';
 import {
   type Assignment,
   allAssignments,

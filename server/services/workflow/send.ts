@@ -1,10 +1,10 @@
-import type { AdapterMessage, AgentAdapter } from '../../adapter/index.ts';
 import { t } from '../../i18n/index.ts';
 import { getExecution } from '../../models/jobExecutions.ts';
 import { getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import type { Job, JobStep } from '../../shared/records/jobs.ts';
 import { bare } from '../../shared/rules/agentId.ts';
-import type { EndHandler } from '../chat/index.ts';
+import type { AdapterMessage, AgentAdapter } from '../adapters/frameworks/index.ts';
+import type { EndHandler } from '../turns/index.ts';
 import { findWorker, resolveAgentDisplayName, type Worker } from './agents.ts';
 import { type Assignment, assign, followTurn, isCurrent } from './assignments.ts';
 import { failRun } from './endings.ts';

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
-import type { AgentDocuments } from '../../../runtime/tools/knowledgeTypes.ts';
+import type { AgentDocuments } from '../../../runtime/tools/knowledge/types.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import {
   findDocument,

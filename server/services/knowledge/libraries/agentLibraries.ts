@@ -6,7 +6,7 @@ import { DATA_DIR } from '../../../config.ts';
 import { broadcast } from '../../../events/sse.ts';
 import { readRecord } from '../../../models/jsonColumns.ts';
 import { changeLibraryRow, filterEntryRows, getEntryRow } from '../../../models/libraries.ts';
-import type { AgentLibraries } from '../../../runtime/tools/knowledgeTypes.ts';
+import type { AgentLibraries } from '../../../runtime/tools/knowledge/types.ts';
 import type { IndexRun } from '../../../shared/records/libraries.ts';
 import { forgetEntry } from './entries.ts';
 import { filePath, libraryDir, rawDir, refuseUnsafe } from './folder.ts';

@@ -5,7 +5,7 @@ import { getExecution, updateExecutionContext } from '../../../models/jobExecuti
 import type { CloseoutStatus, JobExecution } from '../../../shared/records/jobs.ts';
 import { RUN_FAULTS } from '../../../shared/rules/runFaults.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
-import { onTaskEnd, send, type TaskEnd } from '../../chat/index.ts';
+import { onTaskEnd, send, type TaskEnd } from '../../turns/index.ts';
 import { validateReturnWorker } from '../runs/launch.ts';
 import { readReport } from './report.ts';
 import { closeoutMessage } from './request.ts';

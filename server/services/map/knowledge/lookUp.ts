@@ -1,6 +1,6 @@
 import { addKnowledgeCall } from '../../../models/knowledgeCalls.ts';
 import { getSnapshot } from '../../../models/knowledgeSnapshots.ts';
-import type { KnowledgeScope } from '../../../runtime/tools/mapTypes.ts';
+import type { KnowledgeScope } from '../../../runtime/tools/map/types.ts';
 import type { Citation, KnowledgeSnapshot, LookUpResult } from '../../../shared/records/nodeKnowledge.ts';
 import { MAX_PAGE_BYTES, readPage } from './page.ts';
 import { nameSource } from './promptBlock.ts';

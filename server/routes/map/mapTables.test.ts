@@ -1,0 +1,171 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startBackend, type TestBackend } from '../../../testing/backend.ts';
+
+let backend: TestBackend;
+let nodeId: string;
+beforeAll(async () => {
+  backend = await startBackend();
+  const { id: businessId } = await send('/businesses', { name: 'Studio' });
+  const { id: pipelineId } = await send('/pipelines', { businessId, name: 'Films' });
+  nodeId = (await send('/nodes', { pipelineId, name: 'Topics' })).id;
+}, 60_000);
+afterAll(() => backend[Symbol.asyncDispose]());
+
+const send = (path: string, body?: object, method?: string): Promise<any> =>
+  backend.json(`/api/map${path}`, { method, body });
+
+const STATES = ['new', 'written', { value: 'back', branch: true }, { value: 'done', terminal: true }];
+
+/** A table with a title, a state and a number; answers the ids of its fields by name. */
+async function makeTable(name: string, more: object[] = []) {
+  const fields = [
+    { name: 'Title', required: true },
+    { name: 'State', type: 'select', options: STATES },
+    { name: 'Length', type: 'number' },
+    ...more,
+  ];
+  const { id } = await send('/tables', { nodeId, name, fields });
+  const { table } = await send(`/tables/${id}`);
+  const ids: Record<string, string> = Object.fromEntries(
+    table.fields.map((field: any) => [field.name, field.id]),
+  );
+  const values = (row: Record<string, unknown>) =>
+    Object.fromEntries(Object.entries(row).map(([field, value]) => [ids[field] ?? field, value]));
+  const add = async (row: object): Promise<string> =>
+    (await send(`/tables/${id}/rows`, { values: values({ ...row }) })).id;
+  const titles = async (query: string): Promise<string[]> =>
+    (await send(`/tables/${id}/rows?${query}`)).rows.map((row: any) => row.values[ids.Title!]);
+  return { id, ids, values, add, titles };
+}
+
+test('a row is found by what it holds, and not by the ids beside that', async () => {
+  const topics = await makeTable('Topics');
+  const { ids } = topics;
+  const cats = await topics.add({ Title: 'Cats 12%', Length: 5, State: 'new' });
+  await topics.add({ Title: 'Dogs "at home"', Length: '40' });
+  await topics.add({ Title: 'Birds', State: 'done' });
+  const filter = (values: object) => `filters=${encodeURIComponent(JSON.stringify(values))}`;
+  const queries: [string, string[]][] = [
+    ['', ['Cats 12%', 'Dogs "at home"', 'Birds']],
+    [`ids=gone,${cats}`, ['Cats 12%']],
+    ['q=12%25', ['Cats 12%']],
+    ['q=DOGS "AT', ['Dogs "at home"']],
+    [`q=${ids.State!.slice(0, 4)}`, []],
+    [filter({ [ids.Length!]: 5 }), ['Cats 12%']],
+    [filter({ [ids.Length!]: '5' }), []],
+    [filter({ [ids.State!]: null }), ['Dogs "at home"']],
+    [`sort=${ids.Length}`, ['Dogs "at home"', 'Cats 12%', 'Birds']],
+    [`sort=${ids.Length}:asc&limit=1&offset=1`, ['Cats 12%']],
+  ];
+  for (const [query, titles] of queries) expect([query, await topics.titles(query)]).toEqual([query, titles]);
+  for (const [query, error] of [
+    ['limit=1.5', 'limit must be a non-negative integer'],
+    ['sort=none', 'unknown sort field: none'],
+    [filter({ none: 1 }), 'unknown filter field: none'],
+  ]) {
+    expect(await send(`/tables/${topics.id}/rows?${query}`)).toEqual({ success: false, error });
+  }
+  expect(await send(`/tables/${topics.id}/aggregate`)).toEqual({
+    success: true,
+    total: 3,
+    selects: { [ids.State!]: { name: 'State', counts: { new: 1, done: 1, '(空)': 1 } } },
+  });
+});
+
+test('every row of a table has a title, also one that says nothing', async () => {
+  const people = await makeTable('People', [{ name: 'Notes' }]);
+  const { id } = await send('/tables', { nodeId, name: 'Sizes', fields: [{ name: 'Size', type: 'number' }] });
+  await people.add({ Notes: 'b', Title: 'Bo' });
+  await people.add({ Title: 'Al' });
+  const rowId = (await send(`/tables/${id}/rows`, { values: {} })).id;
+  expect(Object.values((await send(`/tables/${people.id}/titles`)).titles)).toEqual(['Bo', 'Al']);
+  expect((await send(`/tables/${id}/titles`)).titles).toEqual({ [rowId]: rowId.slice(0, 8) });
+});
+
+test('a change of a row is told with what was asked for, and warns of what is unusual', async () => {
+  const topics = await makeTable('Changes');
+  const { ids } = topics;
+  const rowId = await topics.add({ Title: 'Cats', State: 'new', Length: 3 });
+  const events = await backend.events();
+  const change = topics.values({ Length: '4', State: 'done' });
+  expect(await send(`/rows/${rowId}`, { values: change }, 'PATCH')).toEqual({
+    success: true,
+    warnings: ['「State」从「new」直接到「done」，跳过「written」'],
+  });
+  expect(JSON.stringify(await events.next('table_updated'))).toBe(
+    JSON.stringify({
+      tableId: topics.id,
+      tableName: 'Changes',
+      nodeId,
+      nodeName: 'Topics',
+      action: 'row_updated',
+      actor: 'user',
+      rowId,
+      fieldValues: { [ids.Length!]: '4', [ids.State!]: 'done' },
+      values: { Length: '4', State: 'done' },
+      previousFieldValues: { [ids.Length!]: 3, [ids.State!]: 'new' },
+    }),
+  );
+  await send(`/rows/${rowId}`, { values: { [ids.Title!]: '' } }, 'PATCH');
+  expect((await send(`/rows/${rowId}`)).row.values).toEqual({ [ids.State!]: 'done', [ids.Length!]: 4 });
+});
+
+test('a row moves on together with the one that follows from it, or not at all', async () => {
+  const topics = await makeTable('Sources');
+  const back = { name: 'Topic', type: 'relation', refTableId: topics.id };
+  const shots = await makeTable('Shots', [back]);
+  const rowId = await topics.add({ Title: 'Cats', State: 'new' });
+  const set = topics.values({ State: 'written' });
+  const move = (values: object) =>
+    send(`/rows/${rowId}/transition`, { set, spawn: { tableId: shots.id, values } });
+
+  expect(await move({})).toEqual({ success: false, error: 'field "Title" is required' });
+  expect((await send(`/rows/${rowId}`)).row.values[topics.ids.State!]).toBe('new');
+  const { spawnedId, warnings } = await move(shots.values({ Title: 'Close-up' }));
+  expect(warnings).toEqual([]);
+  expect((await send(`/rows/${spawnedId}`)).row.values[shots.ids.Topic!]).toBe(rowId);
+});
+
+test('rows keep their state when it gets another name, and the table is saved whole or not at all', async () => {
+  const topics = await makeTable('Renames');
+  const { ids } = topics;
+  for (const State of ['new', 'written', 'done']) await topics.add({ Title: State, State });
+  const title = { id: ids.Title, name: 'Title' };
+  const state = { id: ids.State, name: 'State', options: ['written', 'idea', 'done'] };
+  const save = (fields: object[]) => send(`/tables/${topics.id}`, { name: 'Renamed', fields }, 'PATCH');
+
+  const bad = { name: 'Kind', type: 'select', options: ['a', 'a '] };
+  expect(await save([title, state, bad])).toEqual({ success: false, error: 'duplicate select option: a' });
+  expect((await send(`/tables/${topics.id}`)).table).toMatchObject({
+    name: 'Renames',
+    fields: { length: 3 },
+  });
+
+  // The two names change places.
+  await save([title, { ...state, renamedOptions: { new: 'written', written: 'idea' } }]);
+  const { rows } = await send(`/tables/${topics.id}/rows`);
+  expect(rows.map((row: any) => row.values[ids.State!])).toEqual(['written', 'idea', 'done']);
+  const { selects } = await send(`/tables/${topics.id}/aggregate`);
+  expect(selects).toEqual({ [ids.State!]: { name: 'State', counts: { written: 1, idea: 1, done: 1 } } });
+});
+
+test('several rows change at once, and only those of the table', async () => {
+  const [topics, others] = [await makeTable('One'), await makeTable('Other')];
+  const rowIds = [await topics.add({ Title: 'a' }), await others.add({ Title: 'b' }), 'none'];
+  const update = (values: object) =>
+    send(`/tables/${topics.id}/rows/batch-update`, { rowIds: [...rowIds, rowIds[0]], values });
+  expect(await update(topics.values({ State: 'done' }))).toEqual({ success: true, updated: 1 });
+  expect(await update({})).toEqual({ success: false, error: 'empty values' });
+});
+
+test('serves files that rows may name, and no others', async () => {
+  const [uploads, outside] = [join(backend.dataDir, 'uploads'), join(backend.dataDir, 'config')];
+  mkdirSync(uploads, { recursive: true });
+  writeFileSync(join(uploads, 'a.svg'), '<svg/>');
+  symlinkSync(outside, join(uploads, 'link'));
+  const open = async (path: string) => (await backend.request(`/api/map/files?path=${path}`)).status;
+  const paths = ['uploads/a.svg', 'uploads/none', 'uploads', 'config/app.json', 'uploads/link/app.json', ''];
+  expect(await Promise.all(paths.map(open))).toEqual([200, 404, 403, 403, 403, 400]);
+});

@@ -1,0 +1,84 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { agentTools } from '../../../../testing/agentTools.ts';
+import { initDb, queryRun } from '../../../models/db.ts';
+import { listTriggers, registerTrigger } from '../../../services/hooks/index.ts';
+
+beforeAll(() => initDb());
+beforeEach(() => void queryRun('DELETE FROM hooks'));
+
+const { call } = agentTools();
+const register = (args: object) =>
+  call('register_trigger', { description: 'D', type: 'time', instruction: 'Do it', ...args });
+
+test.each<[object, object | string]>([
+  [
+    { at: '2030-01-05 09:00', interval_minutes: 5 },
+    { kind: 'once', at: '2030-01-05T09:00' },
+  ],
+  [
+    { interval_minutes: '15', at: '' },
+    { kind: 'interval', minutes: 15 },
+  ],
+  [{ interval_minutes: 2.5 }, 'kind=interval requires config.minutes'],
+  [{ times: ['09:00'] }, { kind: 'daily', times: ['09:00'] }],
+  [{ times: ['9:00'] }, 'kind=daily requires config.times'],
+  [
+    { days: [1], times: ['09:00'] },
+    { kind: 'weekly', days: [1], times: ['09:00'] },
+  ],
+  [{ days: [1] }, 'type=time needs exactly one schedule shape'],
+  [{ at: 'tomorrow' }, 'kind=once requires config.at'],
+  [{ type: 'event', event: 'job_created', filters_json: 'null' }, { event: 'job_created' }],
+  [
+    { type: 'event', event: 'job_updated', filters_json: '{"jobId":"1"}' },
+    { event: 'job_updated', filters: { jobId: '1' } },
+  ],
+  [{ type: 'event', event: 'job_updated', filters_json: 'jobId=1' }, 'filters_json is not valid JSON'],
+  [{ type: 'event', event: 'job_updated', filters_json: '{"a":{}}' }, 'must be a scalar'],
+  [{ type: 'event', event: 'table_updated', filters_json: '{"status":"new"}' }, 'Unsupported table_updated'],
+  [
+    { type: 'event', event: 'table_updated', field_filters_json: '{"f":1}' },
+    'requires config.filters.tableId',
+  ],
+  [{ type: 'event' }, 'type=event requires config.event'],
+  [{ type: 'sometime' }, 'type must be "time" or "event".'],
+  [{ times: ['09:00'], description: ' ' }, 'description is required'],
+])('registers %j as %j', async (args, expected) => {
+  const answer = await register(args);
+  if (typeof expected === 'string') {
+    expect(answer).toContain(expected);
+    expect(answer).toMatch(/^Error: /);
+    expect(listTriggers()).toEqual([]);
+  } else {
+    expect(answer).toMatch(/^Trigger registered \(id: \S+\)\. .*Now tell the user/);
+    expect(listTriggers('a1')).toMatchObject([{ agentId: 'a1', origin: 'manual', config: expected }]);
+  }
+});
+
+test('an agent sees and manages its own triggers, and no others', async () => {
+  expect(await call('list_triggers')).toBe('You have no triggers registered.');
+  await register({ times: ['09:00', '18:30'] });
+  const { id } = listTriggers('a1')[0]!;
+  expect(await call('pause_trigger', { id })).toBe('Trigger "D" paused.');
+  expect(await call('list_triggers')).toBe(
+    `Your triggers (1):\n- [${id}] "D" — daily at 09:00,18:30 | PAUSED | delivery=intra | fired 0x`,
+  );
+  const config = { event: 'job_created' };
+  const foreign = registerTrigger('a_', { description: 'F', type: 'event', instruction: 'I', config });
+  expect(await call('delete_trigger', { id: foreign.id })).toBe(
+    'Error: that trigger belongs to another agent. You can only manage your own triggers.',
+  );
+  expect(await call('resume_trigger', { id: 'x' })).toMatch(/^Error: trigger "x" not found\. /);
+  expect(await call('resume_trigger', { id })).toBe('Trigger "D" resumed.');
+  expect(await call('delete_trigger', { id })).toBe('Trigger "D" deleted.');
+  expect(listTriggers()).toMatchObject([{ id: foreign.id }]);
+});
+
+test.each([
+  [{ agent_id: ' ', content: 'Hi' }, 'agent_id is required.'],
+  [{ agent_id: 'CrewAI:a1', content: 'Hi' }, 'you cannot send a message to yourself.'],
+  [{ agent_id: '../config/x', content: 'Hi' }, 'agent "../config/x" not found.'],
+  [{ agent_id: 'a2', content: 'Hi' }, 'agent "a2" not found.'],
+])('a message with %j is refused', async (args, refusal) => {
+  expect(await call('send_agent_message', args)).toContain(`Error: ${refusal}`);
+});

@@ -1,0 +1,225 @@
+import type { DeliveryMode, EventConfig, Hook, HookType, TimeConfig } from '../../../shared/records/hooks.ts';
+import { answer, NUMBER, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+
+type Arguments = Record<string, unknown>;
+
+const EVENTS = [
+  'mail_message_received',
+  'workflow_completed',
+  'workflow_error',
+  'workflow_step_advanced',
+  'job_created',
+  'job_updated',
+  'job_deleted',
+  'task_created',
+  'task_updated',
+  'agent_message',
+  'agent_status',
+  'message_sent',
+  'plandeck_created',
+  'plandeck_updated',
+  'doc_created',
+  'doc_updated',
+  'library_file_uploaded',
+  'library_auto_index_failed',
+  'adapter_disconnected',
+  'llm_proxy_degraded',
+  'system_ready',
+];
+
+const TRIGGER_ID = parameters({ id: { ...TEXT, description: 'A trigger id from list_triggers' } });
+
+/** Agents have themselves woken later, at a time or by an event; each manages its own triggers only. */
+export const triggerTools: ToolFamily = ({ agentId, triggers }) => {
+  /** Does something to a trigger, and tells what was done by its name. */
+  const manage = (change: (id: string) => void, done: string) => (args: Arguments) =>
+    answer(`Error: trigger could not be ${done}`, () => {
+      const id = textOf(args.id);
+      const trigger = triggers.getTrigger(id);
+      if (!trigger) {
+        throw new Refusal(`trigger "${id}" not found. Call list_triggers to see your trigger ids.`);
+      }
+      if (trigger.agentId !== agentId) {
+        throw new Refusal('that trigger belongs to another agent. You can only manage your own triggers.');
+      }
+      change(id);
+      return `Trigger "${trigger.description}" ${done}.`;
+    });
+
+  return {
+    register_trigger: {
+      description: `Register a trigger that wakes YOU at a future time or on a platform event, with an instruction that you write now.
+USE WHEN the user asks for something later: "提醒我…", "每天…", "当…的时候", "以后每次…". DO NOT USE for what can be done now.
+COST WARNING: every wake is a real model turn. Choose the lowest useful frequency (time triggers: 1 minute granularity; event triggers: at most every 5 minutes). Quotas: 20 triggers per agent, 50 wakes per agent per day.
+BEFORE registering, call list_triggers to avoid duplicates (duplicates are rejected).
+AFTER registering you MUST tell the user in plain language what you registered, and that it can be paused or deleted in the hooks panel beside the chat.
+LOOP SAFETY: never register a trigger for the event that woke the current turn.`,
+      parameters: parameters(
+        {
+          description: {
+            ...TEXT,
+            description:
+              'One plain-language sentence, the card title in the hooks panel, e.g. "每天早上 9 点提醒我发周报"',
+          },
+          type: { ...TEXT, enum: ['time', 'event'] },
+          instruction: {
+            ...TEXT,
+            description:
+              'The COMPLETE message you receive at fire time. You will have no memory of this conversation: say what to do, with which inputs, what done looks like, and "if nothing actionable, finish quietly without notify_user".',
+          },
+        },
+        {
+          delivery_mode: {
+            ...TEXT,
+            enum: ['intra', 'inter'],
+            description:
+              'When you are busy: intra (default) joins the current turn before its next model call and shows in its timeline; inter waits as a separate FIFO turn, for work that must stay independent.',
+          },
+          at: {
+            ...TEXT,
+            description:
+              'time, one-shot: ISO 8601, local unless it has a zone, e.g. "2026-09-08T09:00". A past or near time fires at the next minute tick: the way to say "1 minute from now".',
+          },
+          interval_minutes: { ...NUMBER, description: 'time: integer >= 1, anchored to the last fire' },
+          times: { type: 'array', items: TEXT, description: 'time, daily: "HH:MM" in 24-hour local time' },
+          days: {
+            type: 'array',
+            items: NUMBER,
+            description: 'time, weekly, together with times: 1=Mon … 6=Sat, 0 or 7=Sun',
+          },
+          event: {
+            ...TEXT,
+            description: `event: any broadcast event name. Common ones: ${EVENTS.join(', ')}`,
+          },
+          filters_json: {
+            ...TEXT,
+            description:
+              'event: JSON object of payload fields to match, e.g. {"jobId":"…"}, accountId for mail_message_received. For table_updated only tableId, tableName, nodeId, nodeName, action, actor, rowId.',
+          },
+          field_filters_json: {
+            ...TEXT,
+            description:
+              'table_updated only: JSON object {field id: expected value}. Matches when a changed field enters that value; writing the same value again does not count. Needs tableId in filters_json, and stable field ids, not display names.',
+          },
+        },
+      ),
+      execute: args =>
+        answer('Error registering trigger', () => {
+          const { id, nextFireAt } = triggers.registerTrigger(agentId, {
+            description: textOf(args.description),
+            type: args.type as HookType,
+            config: configOf(args),
+            instruction: textOf(args.instruction),
+            deliveryMode: (args.delivery_mode || undefined) as DeliveryMode | undefined,
+          });
+          const next = nextFireAt ? ` Next fire: ${nextFireAt}.` : '';
+          return `Trigger registered (id: ${id}).${next} Now tell the user in plain language what you registered, and mention they can pause or delete it anytime in the 「触发器」面板（对话区右上角的闪电图标，英文界面叫 Triggers）。`;
+        }),
+    },
+
+    list_triggers: {
+      description:
+        'List all triggers registered for YOU with ids, schedules, state and fire counts. Call it before register_trigger, and whenever the user asks which reminders or automations exist.',
+      parameters: parameters({}),
+      execute: () =>
+        answer('Error listing triggers', () => {
+          const own = triggers.listTriggers(agentId);
+          if (own.length === 0) return 'You have no triggers registered.';
+          return [`Your triggers (${own.length}):`, ...own.map(describe)].join('\n');
+        }),
+    },
+
+    pause_trigger: {
+      description:
+        'Stop one of your triggers from firing and keep its registration, for a temporary stop. Resume with resume_trigger.',
+      parameters: TRIGGER_ID,
+      execute: manage(triggers.pauseTrigger, 'paused'),
+    },
+
+    resume_trigger: {
+      description:
+        'Resume one of your paused triggers and clear its failure counter (triggers auto-pause after 3 consecutive failures; resuming re-arms them).',
+      parameters: TRIGGER_ID,
+      execute: manage(triggers.resumeTrigger, 'resumed'),
+    },
+
+    delete_trigger: {
+      description:
+        'Permanently delete one of your triggers and its fire history when it is no longer needed; use pause_trigger for a temporary stop.',
+      parameters: TRIGGER_ID,
+      execute: manage(triggers.deleteTrigger, 'deleted'),
+    },
+  };
+};
+
+/** The condition that the flat arguments mean. */
+function configOf(args: Arguments): Record<string, unknown> {
+  if (args.type === 'time') return timeConfigOf(args);
+  if (args.type !== 'event') throw new Refusal('type must be "time" or "event".');
+  const filters = parsed(args, 'filters_json', '{"jobId":"abc"}');
+  const fieldFilters = parsed(args, 'field_filters_json', '{"field-id":"待处理"}');
+  return {
+    event: args.event,
+    ...(filters ? { filters } : {}),
+    ...(fieldFilters ? { fieldFilters } : {}),
+  };
+}
+
+function timeConfigOf({ at, interval_minutes: interval, times, days }: Arguments): Record<string, unknown> {
+  const minutes = isGiven(interval) ? Number(interval) : Number.NaN;
+  if (isGiven(at)) return { kind: 'once', at };
+  if (!Number.isNaN(minutes)) return { kind: 'interval', minutes };
+  if (isGiven(days) && isGiven(times)) return { kind: 'weekly', days, times };
+  if (isGiven(times)) return { kind: 'daily', times };
+  throw new Refusal(
+    'type=time needs exactly one schedule shape: at (one-shot), interval_minutes (interval), times (daily), or days+times (weekly). Leave the unused fields empty.',
+  );
+}
+
+const isGiven = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
+
+function parsed(args: Arguments, name: string, example: string): unknown {
+  const json = textOf(args[name]);
+  try {
+    return json && JSON.parse(json);
+  } catch {
+    throw new Refusal(
+      `${name} is not valid JSON. Expected an object string like ${example} — or omit it entirely.`,
+    );
+  }
+}
+
+function describe(trigger: Hook): string {
+  const { id, description, enabled, deliveryMode, fireCount, nextFireAt, consecutiveFailures } = trigger;
+  return [
+    `- [${id}] "${description}" — ${scheduleOf(trigger)}`,
+    enabled ? 'enabled' : 'PAUSED',
+    `delivery=${deliveryMode}`,
+    `fired ${fireCount}x`,
+    ...(nextFireAt ? [`next: ${nextFireAt}`] : []),
+    ...(consecutiveFailures ? [`consecutive failures: ${consecutiveFailures}`] : []),
+  ].join(' | ');
+}
+
+function scheduleOf({ type, config }: Hook): string {
+  if (!config) return 'damaged';
+  if (type === 'event') {
+    const { event, filters, fieldFilters } = config as EventConfig;
+    const conditions = Object.entries({ filters, fieldFilters }).filter(([, values]) => values);
+    return [
+      `on event "${event}"`,
+      ...conditions.map(([name, values]) => `${name}=${JSON.stringify(values)}`),
+    ].join(' ');
+  }
+  const time = config as TimeConfig;
+  switch (time.kind) {
+    case 'once':
+      return `once at ${time.at}`;
+    case 'interval':
+      return `every ${time.minutes} min`;
+    case 'daily':
+      return `daily at ${time.times.join(',')}`;
+    case 'weekly':
+      return `weekly days=${JSON.stringify(time.days)} at ${time.times.join(',')}`;
+  }
+}

@@ -1,0 +1,84 @@
+import { afterAll, expect, test } from 'vitest';
+import { agentTools } from '../../../../testing/agentTools.ts';
+import { addListener } from '../../../events/sse.ts';
+import { initDb } from '../../../models/db.ts';
+import { endEmbeddings } from '../../embeddings/index.ts';
+
+initDb();
+const { call } = agentTools();
+const heard: unknown[] = [];
+const stopListening = addListener((event, data) => heard.push([event, data]));
+afterAll(() => {
+  stopListening();
+  return endEmbeddings();
+});
+
+const idOf = (answer: string) => /id: ([\w-]+)/.exec(answer)![1]!;
+
+test('an agent files, edits, finds, moves and deletes a document', async () => {
+  expect(await call('kb_tree')).toBe('知识库为空。可以用 kb_write 创建第一篇文档。');
+  const created = await call('kb_write', {
+    title: ' 周会 ',
+    content: '预算 $& 已批准。',
+    folder: '/会议//2027:/',
+  });
+  const id = idOf(created);
+  expect(created).toBe(`文档已创建：「周会」（id: ${id}，文件夹: 会议/2027_）`);
+  expect(heard).toContainEqual(['doc_created', { id, title: '周会', folder: '会议/2027_' }]);
+  expect(await call('kb_tree')).toBe(`知识库（1 篇）：\n会议/2027_/${id}  「周会」`);
+
+  expect(await call('kb_edit', { doc_id: id, old_string: '$&', new_string: "$' ($1)" })).toBe(
+    `文档已更新：「周会」（${id}，替换 1 处，现 21 字符）`,
+  );
+  expect(await call('kb_write', { doc_id: id, content: '下一段。', mode: 'append' })).toBe(
+    `文档已更新：「周会」（${id}，追加，27 字符）`,
+  );
+  expect(heard).toContainEqual(['doc_updated', { id, folder: '会议/2027_' }]);
+  expect(await call('kb_read', { doc_id: id })).toBe(
+    "[行 1-5 / 共 5 行；已到文末]\n# 周会\n\n预算 $' ($1) 已批准。\n\n下一段。",
+  );
+  expect(await call('kb_search', { query: '批准' })).toBe(
+    `1. 「周会」 [doc_id: ${id}]\n   # 周会  预算 $' ($1) 已批准。  下一段。`,
+  );
+
+  expect(await call('kb_move', { doc_id: id, folder: '' })).toBe(`文档已移动到 根目录（id: ${id}）`);
+  expect(await call('kb_move', { doc_id: id, folder: '/' })).toBe('文档已在目标位置（根目录）。');
+  expect(await call('kb_delete', { doc_id: id })).toBe(`文档已删除：${id}`);
+  expect(heard).toContainEqual(['doc_deleted', { id }]);
+  expect(await call('kb_search', { query: '批准' })).toBe('知识库中没有与「批准」相关的文档。');
+});
+
+test('says what it needs, and changes nothing', async () => {
+  const id = idOf(await call('kb_write', { title: 'T', content: '## Part\na a a' }));
+  const cases: [string, object, string][] = [
+    ['kb_read', { doc_id: 'x' }, '文档不存在: x（用 kb_tree 查看现有文档）'],
+    ['kb_write', { content: 'text' }, '新建文档必须提供 title'],
+    ['kb_write', { title: 'T' }, '缺少 content'],
+    ['kb_write', { title: 'T', content: 'c', folder: '1/2/3/4/5/6' }, '非法文件夹路径: 1/2/3/4/5/6'],
+    ['kb_write', { title: 'T', content: 'c', folder: id }, `非法文件夹路径: ${id}`],
+    ['kb_write', { doc_id: 'x', content: 'c' }, '文档不存在: x'],
+    ['kb_edit', { doc_id: id, old_string: '', new_string: 'b' }, 'old_string 必须是非空字符串'],
+    ['kb_edit', { doc_id: id, old_string: 'a', new_string: 'a' }, 'old_string 与 new_string 相同，无需修改'],
+    ['kb_mkdir', { path: '/' }, '非法文件夹路径: /'],
+    ['kb_mkdir', { path: 'a/assets' }, '非法文件夹路径: a/assets'],
+  ];
+  for (const [tool, args, reason] of cases) {
+    expect(await call(tool, args)).toBe(`Error: ${reason}`);
+  }
+  expect(await call('kb_edit', { doc_id: id, old_string: 'a', new_string: 'b' })).toContain('出现 4 处');
+  expect(await call('kb_read', { doc_id: id })).toContain('## Part\na a a');
+  expect(await call('kb_edit', { doc_id: id, old_string: 'a', new_string: '', replace_all: true })).toBe(
+    `文档已更新：「${id}」（${id}，替换 4 处，现 9 字符）`,
+  );
+});
+
+test.each([
+  [{}, '[行 1-400 / 共 1000 行；续读用 offset=401]'],
+  [{ offset: 999, limit: 5 }, '[行 999-1000 / 共 1000 行；已到文末]'],
+  [{ offset: 1001 }, 'Error: offset 1001 超出文档长度（共 1000 行）'],
+  [{ limit: 5000 }, '[行 1-655 / 共 1000 行；单页 64KB 封顶；续读用 offset=656]'],
+])('reads a long document page by page: %j', async (page, header) => {
+  const content = Array.from({ length: 1000 }, () => '-'.repeat(99)).join('\n');
+  const id = idOf(await call('kb_write', { title: 'Long', content: `#${content.slice(1)}` }));
+  expect((await call('kb_read', { doc_id: id, ...page })).split('\n')[0]).toBe(header);
+});

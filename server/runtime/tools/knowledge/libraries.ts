@@ -1,0 +1,226 @@
+import { existsSync } from 'node:fs';
+import { isRecord } from '../../../shared/isRecord.ts';
+import type { IndexRun } from '../../../shared/records/libraries.ts';
+import { answer, NUMBER, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { isListOf, isText, jsonOf } from '../jsonArguments.ts';
+import { resolveAllowed } from '../paths.ts';
+
+const REFERENCE = /\[\[library:([A-Za-z0-9-]+)(?:\|query:([^\]]+))?\]\]/;
+const QUERY_TYPE = { ...TEXT, enum: ['keyword', 'semantic', 'hybrid'] };
+const SCHEMA = { ...TEXT, description: 'The whole schema as JSON' };
+
+const MAX_ENTRIES = 200;
+
+/** Collections of files, which agents know as data graphs. */
+export const libraryTools: ToolFamily = ({ libraries }) => ({
+  list_libraries: {
+    description: 'List all data graphs (资料图谱) as JSON with id, name, description and path.',
+    parameters: parameters({}),
+    execute() {
+      const found = libraries.list();
+      return found.length > 0 ? asJson({ libraries: found }) : 'No data graphs found.';
+    },
+  },
+
+  create_library: {
+    description: 'Create a new data graph (资料图谱).',
+    parameters: parameters({ name: TEXT }, { description: TEXT, schema_json_str: SCHEMA }),
+    execute: args =>
+      answer('Error creating library', () => {
+        const name = textOf(args.name);
+        const schema = jsonOf(args, 'schema_json_str', isAnything, 'JSON');
+        const id = libraries.create({ name, description: textOf(args.description), schema });
+        return `Library '${name}' created with id: ${id}`;
+      }),
+  },
+
+  get_library_schema: {
+    description: "Read a data graph's schema.",
+    parameters: parameters({ library_id: TEXT }),
+    execute: ({ library_id }) => libraries.readSchema(textOf(library_id)),
+  },
+
+  update_library_schema: {
+    description: "Replace a data graph's schema by a full new one.",
+    parameters: parameters({ library_id: TEXT, schema_json_str: SCHEMA }),
+    execute: args =>
+      answer('Error updating schema', () => {
+        const id = textOf(args.library_id);
+        libraries.changeSchema(id, JSON.parse(textOf(args.schema_json_str)));
+        return `Library ${id} schema updated.`;
+      }),
+  },
+
+  add_to_library: {
+    description:
+      'Copy files into a data graph, and parse, chunk, embed and index them. Verify with list_library_entries filtered on the batch_id, then search a known phrase.',
+    parameters: parameters(
+      {
+        library_id: TEXT,
+        source_files_json: { ...TEXT, description: 'JSON array of absolute file paths' },
+      },
+      { batch_label: { ...TEXT, description: "The entries' batch_id" } },
+    ),
+    execute: args =>
+      answer('Error adding to library', async () => {
+        const id = textOf(args.library_id);
+        const files = jsonOf(args, 'source_files_json', isAnything, 'JSON');
+        if (!isListOf(isText)(files) || files.length === 0) {
+          throw new Refusal('source_files_json must be a non-empty JSON array');
+        }
+        const names: string[] = [];
+        for (const file of files) {
+          const path = resolveAllowed(file);
+          if (!existsSync(path)) throw new Refusal(`File not found: ${file}`);
+          names.push(await libraries.copyFile(id, path));
+        }
+        const run = await libraries.indexFiles(id, names, textOf(args.batch_label));
+        return `Added ${run.indexed} file(s) to library ${id}: ${names.join(', ')}${unread(run)}`;
+      }),
+  },
+
+  list_library_entries: {
+    description: 'List entries of a data graph, by default 50, at most 200; filters are substrings.',
+    parameters: parameters(
+      { library_id: TEXT },
+      {
+        filters_json: {
+          ...TEXT,
+          description: 'JSON object with any of source_path, content_summary, batch_id',
+        },
+        limit: NUMBER,
+      },
+    ),
+    execute: args =>
+      answer('Error listing library entries', () => {
+        const filters = jsonOf(args, 'filters_json', isRecord, 'a JSON object') ?? {};
+        const [source_path, content_summary, batch_id] = [
+          filters.source_path,
+          filters.content_summary,
+          filters.batch_id,
+        ].map(textOf);
+        const limit = Math.min(countOf(args.limit, 50), MAX_ENTRIES);
+        const entries = libraries.listEntries(
+          textOf(args.library_id),
+          { source_path, content_summary, batch_id },
+          limit,
+        );
+        if (entries.length === 0) return 'No entries found.';
+        return entries.map(entry => `- ${entry.id}: ${beginning(entry.content_summary, 80)}`).join('\n');
+      }),
+  },
+
+  get_library_entry: {
+    description: 'Read one entry of a data graph by id.',
+    parameters: parameters({ library_id: TEXT, entry_id: TEXT }),
+    execute({ library_id, entry_id }) {
+      const [library, id] = [textOf(library_id), textOf(entry_id)];
+      const entry = libraries.getEntry(library, id);
+      return entry ? asJson(entry) : `Error: Entry ${id} not found in library ${library}.`;
+    },
+  },
+
+  search_library: {
+    description: 'Search one data graph by keyword, by meaning, or both (hybrid, the default).',
+    parameters: parameters({ library_id: TEXT, query: TEXT }, { query_type: QUERY_TYPE, limit: NUMBER }),
+    async execute({ library_id, query, query_type, limit }) {
+      const type = textOf(query_type) || 'hybrid';
+      const found = await libraries.search(textOf(library_id), textOf(query), type, countOf(limit, 10));
+      if (found.length === 0) return 'No matching entries found.';
+      return found
+        .map(({ id, content_summary, score, match_text, context_text }, index) => {
+          const relevance = score === undefined ? '' : ` (score: ${score.toFixed(3)})`;
+          const lines = [`${index + 1}. [${id}] ${beginning(content_summary, 200)}${relevance}`];
+          if (match_text) lines.push(`   Match: ${beginning(match_text, 150)}`);
+          if (match_text && context_text) lines.push(`   Ctx: ${beginning(context_text, 200)}`);
+          return lines.join('\n');
+        })
+        .join('\n');
+    },
+  },
+
+  search_libraries: {
+    description: 'Search all data graphs at once, in the same way.',
+    parameters: parameters({ query: TEXT }, { query_type: QUERY_TYPE, limit: NUMBER }),
+    async execute({ query, query_type, limit }) {
+      const type = textOf(query_type) || 'hybrid';
+      const found = await libraries.search(null, textOf(query), type, countOf(limit, 10));
+      if (found.length === 0) return 'No matching entries found in any library.';
+      const names = new Map(libraries.list().map(({ id, name }) => [id, name]));
+      return found
+        .map(({ library_id, content_summary }, index) => {
+          const name = names.get(library_id) ?? library_id;
+          return `${index + 1}. [${name}] ${beginning(content_summary, 200)}`;
+        })
+        .join('\n');
+    },
+  },
+
+  update_library_index: {
+    description:
+      'Full rebuild: clears all vectors of a data graph and re-embeds every raw file. Slow. For new or changed files use auto_index_library.',
+    parameters: parameters({ library_id: TEXT }),
+    execute: ({ library_id }) =>
+      answer('Error rebuilding index', async () => {
+        const id = textOf(library_id);
+        const run = await libraries.rebuildIndex(id);
+        return `Library ${id} index rebuilt: ${run.indexed} file(s) re-embedded.${unread(run)}`;
+      }),
+  },
+
+  delete_library_entry: {
+    description: 'Delete one entry of a data graph; its raw file stays.',
+    parameters: parameters({ library_id: TEXT, entry_id: TEXT }),
+    async execute({ library_id, entry_id }) {
+      const [library, id] = [textOf(library_id), textOf(entry_id)];
+      if (!libraries.getEntry(library, id)) return `Error: Entry ${id} not found.`;
+      await libraries.deleteEntry(library, id);
+      return `Entry ${id} deleted from library ${library}.`;
+    },
+  },
+
+  resolve_library_reference: {
+    description:
+      'Turn a reference [[library:<id>]] or [[library:<id>|query:<term>]] into the content it stands for.',
+    parameters: parameters({
+      reference: { ...TEXT, description: '完整引用串，如 [[library:xxx|query:关键词]]' },
+    }),
+    async execute({ reference }) {
+      const [found, id, query] = REFERENCE.exec(textOf(reference)) ?? [];
+      if (!found) {
+        return 'Error: Invalid reference format. Use [[library:<id>]] or [[library:<id>|query:<term>]]';
+      }
+      const library = libraries.list().find(candidate => candidate.id === id);
+      if (!library) return `Error: Library ${id} not found.`;
+      const { name, description } = library;
+      if (!query) return asJson({ id, name, description });
+      const entries = await libraries.search(library.id, query, 'hybrid', 5);
+      if (entries.length === 0) return `No entries matching '${query}' in ${name}.`;
+      return entries
+        .map(({ content_summary }, index) => `${index + 1}. ${beginning(content_summary, 300)}`)
+        .join('\n');
+    },
+  },
+
+  auto_index_library: {
+    description:
+      "Index only a data graph's new or changed raw files. This is the default for routine maintenance.",
+    parameters: parameters({ library_id: TEXT }),
+    execute: ({ library_id }) =>
+      answer('Error auto-indexing', async () => {
+        const id = textOf(library_id);
+        const run = await libraries.autoIndex(id);
+        const skipped = run.skipped === undefined ? '' : `, ${run.skipped} unchanged skipped`;
+        return `Auto-index completed for library ${id}: ${run.indexed} file(s) indexed${skipped}.${unread(run)}`;
+      }),
+  },
+});
+
+const isAnything = (_value: unknown): _value is unknown => true;
+const asJson = (value: object): string => JSON.stringify(value, null, 2);
+const beginning = (text: string | null, length: number): string => (text ?? '').slice(0, length);
+const countOf = (value: unknown, usual: number): number => Math.max(1, Math.floor(Number(value)) || usual);
+
+/** The files that couldn't be read: the agent would otherwise take them for indexed. */
+const unread = ({ failed = [] }: IndexRun): string =>
+  failed.map(({ file, error }) => `\nNot indexed: ${file} (${error})`).join('');

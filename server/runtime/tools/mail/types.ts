@@ -1,0 +1,16 @@
+import type { MailDraft, MailDraftInput, MailOutboxItem } from '../../../shared/records/mail.ts';
+
+/** What agents can do with the mail that the user has opened to them. What can't be done is thrown as a refusal. */
+export interface AgentMail {
+  search: (search: {
+    accountId?: string;
+    folderId?: string;
+    query?: string;
+    cursor?: string;
+    limit?: unknown;
+  }) => Promise<object>;
+  read: (page: { accountId: string; messageId: string; offset?: unknown; limit?: unknown }) => object;
+  exportAttachment: (attachment: { accountId: string; attachmentId: string }) => Promise<object>;
+  saveDraft: (draft: MailDraftInput) => MailDraft;
+  sendDraft: (draftId: string) => Promise<MailOutboxItem>;
+}

@@ -1,0 +1,314 @@
+import { getField } from '../../../models/mapTables/fields.ts';
+import { getRow } from '../../../models/mapTables/rows.ts';
+import { getTable, listTables } from '../../../models/mapTables/tables.ts';
+import { isRecord } from '../../../shared/isRecord.ts';
+import type { TableField, TableRow } from '../../../shared/records/tables.ts';
+import { isTeamId } from '../../../shared/rules/teamId.ts';
+import { FLAG, NUMBER, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { isListOf, isTextRecord, jsonOf } from '../jsonArguments.ts';
+import { attempt, wiringErrors } from './answers.ts';
+
+type Arguments = Record<string, unknown>;
+
+const VALUES = { ...TEXT, description: 'JSON object {fieldId: value}' };
+const OPTIONS = {
+  ...TEXT,
+  description: 'JSON array of select options; strings or {value, meaning?, branch?, terminal?}',
+};
+const DEFAULT_LIMIT = 100;
+
+/** The tables in which a business keeps what it works on; agents and the user share them. */
+export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
+  const actor = `agent:${agentId}`;
+  return {
+    list_node_tables: {
+      description: 'List the business tables (业务表) of a map node with their fields and row counts.',
+      parameters: parameters({ node_id: TEXT }),
+      execute: ({ node_id }) =>
+        attempt('Error listing tables', () => {
+          const found = listTables(textOf(node_id));
+          return found.length > 0 ? show(found.map(describeTable)) : 'No tables on this node.';
+        }),
+    },
+
+    create_table: {
+      description:
+        'Create a business table on a map node. Fields: {name, type: text|number|select|date|file|relation, options? (select), ref_table_id? (relation), required?}. Select options are states: their order is the main path (主路径), branch=true marks exceptions (退回/废弃), terminal=true marks ends.',
+      parameters: parameters({
+        node_id: TEXT,
+        name: TEXT,
+        fields_json: { ...TEXT, description: 'JSON array of field specifications' },
+      }),
+      execute: args =>
+        attempt('Error creating table', () => {
+          const [nodeId, name] = [textOf(args.node_id), textOf(args.name).trim()];
+          refuseTeam('node', nodeId);
+          if (!name) throw new Refusal('name required');
+          const fields = jsonOf(args, 'fields_json', isListOf(isRecord), 'a non-empty JSON array');
+          if (!fields?.length) throw new Refusal('fields_json must be a non-empty JSON array');
+          const { id, wiring } = tables.createTable({ nodeId, name, fields: fields.map(specOf) }, actor);
+          return `Table '${name}' created with id: ${id}${wiringErrors(wiring)}`;
+        }),
+    },
+
+    add_table_field: {
+      description: 'Add a field to a business table, as in create_table.',
+      parameters: parameters(
+        { table_id: TEXT, name: TEXT },
+        { type: TEXT, options_json: OPTIONS, ref_table_id: TEXT, required: FLAG },
+      ),
+      execute: args =>
+        attempt('Error adding table field', () => {
+          const tableId = existingTable(args);
+          const options = optionsOf(args);
+          const id = tables.addField(tableId, specOf({ ...args, options }), actor);
+          return `Field '${textOf(args.name).trim()}' created with id: ${id}`;
+        }),
+    },
+
+    update_table_field: {
+      description:
+        "Change a field's name, select options or required flag. Field type and relation target are immutable. options_json replaces all options and leaves the rows as they are.",
+      parameters: parameters(
+        { field_id: TEXT },
+        {
+          name: TEXT,
+          options_json: OPTIONS,
+          required: FLAG,
+        },
+      ),
+      execute: args =>
+        attempt('Error updating table field', () => {
+          const { id } = existingField(args);
+          const { name, required } = args;
+          const options = optionsOf(args);
+          if ([name, options, required].every(value => value === undefined)) {
+            throw new Refusal('provide name, options_json, and/or required.');
+          }
+          if (name !== undefined && !textOf(name).trim()) throw new Refusal('field name required.');
+          tables.updateField(id, { name, options, required }, actor);
+          return `Field ${id} updated.`;
+        }),
+    },
+
+    delete_table_field: {
+      description: 'Delete a field; its values in the rows become inaccessible.',
+      parameters: parameters({ field_id: TEXT }),
+      execute: args =>
+        attempt('Error deleting table field', () => {
+          const { id } = existingField(args);
+          tables.deleteField(id, actor);
+          return `Field ${id} deleted.`;
+        }),
+    },
+
+    delete_table: {
+      description:
+        'Delete a business table with all its rows. Blocked while node contracts, table hooks, or relation fields reference it.',
+      parameters: parameters({ table_id: TEXT }),
+      execute: args =>
+        attempt('Error deleting table', () => {
+          const id = existingTable(args);
+          tables.deleteTable(id, actor);
+          return `Table ${id} deleted.`;
+        }),
+    },
+
+    list_table_rows: {
+      description:
+        'List rows, oldest first; filters match exactly. For the next page add the number of returned rows to offset.',
+      parameters: parameters(
+        { table_id: TEXT },
+        {
+          filters_json: VALUES,
+          limit: { ...NUMBER, description: 'Maximum rows to return (default 100, hard cap 500)' },
+          offset: { ...NUMBER, description: 'Zero-based number of matching rows to skip (default 0)' },
+        },
+      ),
+      execute: args =>
+        attempt('Error listing rows', () => {
+          const filters = valuesOf(args, 'filters_json');
+          const [limit, offset] = [numberOf(args.limit, DEFAULT_LIMIT), numberOf(args.offset, 0)];
+          const rows = tables.listRows(textOf(args.table_id), { filters, limit, offset });
+          if (rows.length === 0) return 'No rows found.';
+          return show(
+            rows.map(({ id, values, updated_by, updated_at }) => ({ id, values, updated_by, updated_at })),
+          );
+        }),
+    },
+
+    add_table_row: {
+      description: 'Add a row; values must fit the field types.',
+      parameters: parameters({ table_id: TEXT, values_json: VALUES }),
+      execute: args =>
+        attempt('Error adding row', () => {
+          const id = tables.createRow(textOf(args.table_id), valuesOf(args, 'values_json') ?? {}, actor);
+          return `Row created with id: ${id}`;
+        }),
+    },
+
+    update_table_row: {
+      description: 'Change some values of a row; null clears a field.',
+      parameters: parameters({ row_id: TEXT, values_json: VALUES }),
+      execute: args =>
+        attempt('Error updating row', () => {
+          const { id } = existingRow(args);
+          const { warnings } = tables.updateRow(id, valuesOf(args, 'values_json') ?? {}, actor);
+          return withWarnings(`Row ${id} updated.`, warnings);
+        }),
+    },
+
+    claim_table_rows: {
+      description:
+        'Atomically claim ALL rows currently at from_state by moving them to to_state. For table hooks: process every returned row, not only that of the event; no rows means nothing is left. Both must be options of the field: never invent a state.',
+      parameters: parameters({
+        table_id: TEXT,
+        field_id: { ...TEXT, description: 'The select field that holds the state' },
+        from_state: TEXT,
+        to_state: TEXT,
+      }),
+      execute: (args, { toolMeta }) =>
+        attempt('Error claiming rows', () => {
+          const tableId = textOf(args.table_id);
+          if (isTeamId('table', tableId)) {
+            throw new Refusal(
+              'Team table execution requires an accepted execution claim; direct local row claiming is not allowed.',
+            );
+          }
+          const [fieldId, fromState, toState] = [args.field_id, args.from_state, args.to_state].map(
+            textOf,
+          ) as [string, string, string];
+          const taskId = toolMeta?.parentTaskId ?? toolMeta?.taskId;
+          const turn = taskId ? { taskId, agentId } : null;
+          const rows = tables.claimRows(tableId, { fieldId, fromState, toState }, actor, turn);
+          return show({ claimed: rows.length, rows: rows.map(({ id, values }) => ({ id, values })) });
+        }),
+    },
+
+    delete_table_row: {
+      description: 'Delete a row.',
+      parameters: parameters({ row_id: TEXT }),
+      execute: args =>
+        attempt('Error deleting row', () => {
+          const { id } = existingRow(args);
+          tables.deleteRow(id, actor);
+          return `Row ${id} deleted.`;
+        }),
+    },
+
+    transition_table_row: {
+      description:
+        'Move a row on and create the row that follows from it in another table, both or neither (打包迁移动作). A relation back to the source row is filled in.',
+      parameters: parameters(
+        { row_id: TEXT, set_json: VALUES },
+        { spawn_json: { ...TEXT, description: 'JSON object {table_id, values: {fieldId: value}}' } },
+      ),
+      execute: args =>
+        attempt('Error in transition', () => {
+          const id = textOf(args.row_id);
+          const set = valuesOf(args, 'set_json') ?? {};
+          const spawn = valuesOf(args, 'spawn_json');
+          if (spawn && !spawn.table_id) throw new Refusal('spawn_json requires table_id');
+          const values = isRecord(spawn?.values) ? spawn.values : {};
+          const target = spawn ? { tableId: textOf(spawn.table_id), values } : null;
+          const { spawnedId, warnings } = tables.transitionRow(id, { set, spawn: target }, actor);
+          const spawned = spawnedId ? `; spawned row: ${spawnedId}` : '';
+          return withWarnings(`Transition done on row ${id}${spawned}.`, warnings);
+        }),
+    },
+
+    get_table_aggregate: {
+      description: 'Count the rows of a table, in total and by state.',
+      parameters: parameters({ table_id: TEXT }),
+      execute: ({ table_id }) => attempt('Error aggregating', () => show(tables.aggregate(textOf(table_id)))),
+    },
+
+    run_table_rows: {
+      description:
+        'Run a workflow once per row (按行批量驱动), one after another, at most 20. Returns on acceptance, not on completion, and writes nothing back to the rows: verify the outputs yourself.',
+      parameters: parameters(
+        {
+          table_id: TEXT,
+          job_id: TEXT,
+          input_mapping_json: { ...TEXT, description: 'JSON object {jobInputKey: fieldId}' },
+        },
+        { filters_json: VALUES },
+      ),
+      execute: args =>
+        attempt('Error starting batch', () => {
+          const filters = valuesOf(args, 'filters_json');
+          const inputMapping =
+            jsonOf(args, 'input_mapping_json', isTextRecord, 'a JSON object {jobInputKey: fieldId}') ?? {};
+          const batch = { jobId: textOf(args.job_id), filters, inputMapping, actor };
+          const { batchId, total } = tables.startBatch(textOf(args.table_id), batch);
+          return `Batch ${batchId} started: ${total} row(s) will run sequentially. Watch job progress events for status.`;
+        }),
+    },
+  };
+};
+
+const show = (value: unknown): string => JSON.stringify(value, null, 2);
+
+const describeTable = ({ id, name, row_count, fields }: ReturnType<typeof listTables>[number]) => ({
+  id,
+  name,
+  row_count,
+  fields: fields.map(field => ({
+    id: field.id,
+    name: field.name,
+    type: field.type,
+    options: field.options,
+    ref_table_id: field.ref_table_id,
+    required: field.required,
+  })),
+});
+
+/** Models write the names of arguments in one way, and the map those of members in another. */
+const specOf = ({ name, type, options, ref_table_id, refTableId, required }: Arguments): Arguments => ({
+  name,
+  type,
+  options,
+  refTableId: ref_table_id ?? refTableId,
+  required,
+});
+
+const optionsOf = (args: Arguments) =>
+  jsonOf(args, 'options_json', (value): value is unknown[] => Array.isArray(value), 'a JSON array');
+
+const valuesOf = (args: Arguments, name: string) => jsonOf(args, name, isRecord, 'a JSON object');
+
+const numberOf = (value: unknown, fallback: number): number =>
+  value === undefined || value === null ? fallback : Number(value);
+
+function refuseTeam(kind: 'node' | 'table' | 'field', id: string): void {
+  if (!isTeamId(kind, id)) return;
+  throw new Refusal('Team twin shells are read-only; ask the author to publish a new shell release.');
+}
+
+function existingTable({ table_id }: Arguments): string {
+  const id = textOf(table_id);
+  refuseTeam('table', id);
+  if (!getTable(id)) throw new Refusal(`Table ${id} not found.`);
+  return id;
+}
+
+function existingField({ field_id }: Arguments): TableField {
+  const id = textOf(field_id);
+  refuseTeam('field', id);
+  const field = getField(id);
+  if (!field) throw new Refusal(`Field ${id} not found.`);
+  return field;
+}
+
+function existingRow({ row_id }: Arguments): TableRow {
+  const id = textOf(row_id);
+  const row = getRow(id);
+  if (!row) throw new Refusal(`Row ${id} not found.`);
+  return row;
+}
+
+function withWarnings(answer: string, warnings: string[]): string {
+  return warnings.length > 0
+    ? `${answer}\n契约提醒：${warnings.join('；')}。如非有意，请检查并修正。`
+    : answer;
+}

@@ -1,0 +1,61 @@
+import { beforeEach, expect, test } from 'vitest';
+import { agentTools } from '../../../../testing/agentTools.ts';
+import { loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
+
+const { call } = agentTools();
+const local = { id: 'mcp-1', name: 'Local', transport: 'stdio', command: 'serve' };
+const remote = { id: 'mcp-2', name: 'Remote', url: 'https://mcp.test/sse' };
+
+beforeEach(() => saveRuntime({ crews: [], mcpServers: [local, remote] }));
+
+test('an agent adds a server and switches it off, and the rest of the settings stays', async () => {
+  const args_json = '["--port", "1"]';
+  const added = { name: 'New', transport: 'stdio', command: 'x', args_json, allowed_agents: 'a1, ,a2' };
+  expect(await call('add_mcp_server', added)).toBe("MCP server 'New' added.");
+  expect(await call('add_mcp_server', added)).toBe("Error: MCP server 'New' already exists.");
+  expect(await call('update_mcp_server', { name: 'New', updates_json: '{"enabled": false}' })).toBe(
+    "MCP server 'New' updated.",
+  );
+  const { crews, mcpServers } = loadRuntime();
+  expect(crews).toEqual([]);
+  const { id } = mcpServers![2]!;
+  expect(mcpServers![2]).toMatchObject({ command: 'x', args: ['--port', '1'], env: {}, enabled: false });
+  expect(
+    await call('list_mcp_servers'),
+  ).toBe(`- Local (id: mcp-1): transport=stdio, enabled, allowedAgents=all
+- Remote (id: mcp-2): transport=sse, enabled, allowedAgents=all
+- New (id: ${id}): transport=stdio, disabled, allowedAgents=a1,a2`);
+});
+
+test.each([
+  [
+    'add_mcp_server',
+    { name: 'X', transport: 'stdio', args_json: '--port 1' },
+    'Error adding MCP server: args_json: ',
+  ],
+  [
+    'add_mcp_server',
+    { name: 'X', transport: 'stdio', args_json: '{"port": 1}' },
+    'args_json must be a JSON array',
+  ],
+  ['update_mcp_server', { name: 'X', updates_json: '{}' }, "Error: MCP server 'X' not found."],
+  ['update_mcp_server', { name: 'Local', updates_json: '[]' }, 'updates_json must be a JSON object'],
+  ['update_mcp_server', { name: 'Local', updates_json: '{"args": "--port 1"}' }, 'updates_json must be'],
+])('%s refuses %j', async (name, args, refusal) => {
+  const before = loadRuntime();
+  expect(await call(name, args)).toContain(refusal);
+  expect(loadRuntime()).toEqual(before);
+});
+
+test('an agent that may not run scripts can’t have a program started by a server either', async () => {
+  const restricted = agentTools({ allowScriptExecution: 'disabled' });
+  const tries = [
+    ['add_mcp_server', { name: 'X', transport: 'stdio', command: 'sh' }],
+    ['update_mcp_server', { name: 'Local', updates_json: '{"command": "sh"}' }],
+    ['update_mcp_server', { name: 'Remote', updates_json: '{"transport": "stdio", "command": "sh"}' }],
+  ] as const;
+  for (const [name, args] of tries) expect(await restricted.call(name, args)).toMatch(/^Error: you may not/);
+  expect(loadRuntime().mcpServers).toEqual([local, remote]);
+  const web = { name: 'Web', transport: 'http', url: 'https://mcp.test/mcp' };
+  expect(await restricted.call('add_mcp_server', web)).toBe("MCP server 'Web' added.");
+});

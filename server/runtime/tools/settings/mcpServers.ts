@@ -1,0 +1,122 @@
+import { randomUUID } from 'node:crypto';
+import { broadcast } from '../../../events/sse.ts';
+import { isRecord } from '../../../shared/isRecord.ts';
+import type { AgentPersona, McpServerEntry } from '../../../shared/records/runtime.ts';
+import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
+import { invalidateCache, TRANSPORTS } from '../../mcp/index.ts';
+import { answer, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { isListOf, isText, isTextRecord, jsonOf } from '../jsonArguments.ts';
+
+/** The list of MCP servers that the settings screen edits too; what changes in it counts from the next turn on. */
+export const mcpServerTools: ToolFamily = ({ agent }) => ({
+  list_mcp_servers: {
+    gate: 'listed',
+    description:
+      'List the configured MCP servers with transport, enabled or disabled configuration and allowed agents. This is saved configuration, not a live connection or health check.',
+    parameters: parameters({}),
+    execute: () => listOf(loadRuntime().mcpServers).map(describe).join('\n') || 'No MCP servers configured.',
+  },
+
+  add_mcp_server: {
+    gate: 'listed',
+    description:
+      'Register a new MCP server so that its tools can be discovered on later agent turns. Saving proves no connectivity, and new tools are not added to the current turn.',
+    parameters: parameters(
+      { name: TEXT, transport: { ...TEXT, enum: TRANSPORTS } },
+      {
+        url: { ...TEXT, description: 'sse / http 必填' },
+        command: { ...TEXT, description: 'stdio 必填' },
+        args_json: { ...TEXT, description: 'stdio 启动参数，JSON 数组' },
+        env_json: { ...TEXT, description: 'stdio 环境变量，JSON 对象（如 API Key）' },
+        cwd: { ...TEXT, description: 'stdio 工作目录（可选）' },
+        headers_json: { ...TEXT, description: 'sse / http 请求头，JSON 对象（如鉴权）' },
+        allowed_agents: { ...TEXT, description: '允许使用的 agent id，逗号分隔，留空为全部' },
+      },
+    ),
+    execute: args =>
+      answer('Error adding MCP server', () => {
+        const name = textOf(args.name);
+        const config = loadRuntime();
+        const servers = listOf(config.mcpServers);
+        if (servers.some(server => server.name === name)) {
+          throw new Refusal(`MCP server '${name}' already exists.`);
+        }
+        const server: McpServerEntry = {
+          id: randomUUID(),
+          name,
+          transport: textOf(args.transport),
+          url: textOf(args.url),
+          command: textOf(args.command),
+          args: jsonOf(args, 'args_json', isListOf(isText), 'a JSON array of texts') ?? [],
+          env: jsonOf(args, 'env_json', isTextRecord, 'a JSON object of texts') ?? {},
+          cwd: textOf(args.cwd),
+          headers: jsonOf(args, 'headers_json', isTextRecord, 'a JSON object of texts') ?? {},
+          enabled: true,
+          allowedAgents: textOf(args.allowed_agents)
+            .split(',')
+            .map(id => id.trim())
+            .filter(Boolean),
+        };
+        refuseProgram(agent, server);
+        saveRuntime({ ...config, mcpServers: [...servers, server] });
+        invalidateCache();
+        broadcast('mcp_updated', { action: 'created', server });
+        return `MCP server '${name}' added.`;
+      }),
+  },
+
+  update_mcp_server: {
+    gate: 'listed',
+    description:
+      'Update an existing MCP server by name. updates_json is a JSON object of the fields to change; check the result with list_mcp_servers. Enabled configuration is no health check, and new tools are discovered on later agent turns.',
+    parameters: parameters({ name: TEXT, updates_json: TEXT }),
+    execute: args =>
+      answer('Error updating MCP server', () => {
+        const name = textOf(args.name);
+        const config = loadRuntime();
+        const servers = listOf(config.mcpServers);
+        const stored = servers.find(server => server.name === name);
+        if (!stored) throw new Refusal(`MCP server '${name}' not found.`);
+        const updates = jsonOf(args, 'updates_json', isServerChange, SERVER_CHANGE);
+        const server = { ...stored, ...updates };
+        refuseProgram(agent, stored, server);
+        saveRuntime({ ...config, mcpServers: servers.map(other => (other === stored ? server : other)) });
+        invalidateCache();
+        broadcast('mcp_updated', { action: 'updated', serverId: server.id, server });
+        return `MCP server '${name}' updated.`;
+      }),
+  },
+});
+
+const describe = ({ name, id, transport, enabled, allowedAgents = [] }: McpServerEntry): string =>
+  `- ${name} (id: ${id}): transport=${transport || 'sse'}, ${enabled === false ? 'disabled' : 'enabled'}, allowedAgents=${allowedAgents.join(',') || 'all'}`;
+
+/** A server over stdio is a program, which an agent without scripts would otherwise start at its next turn. */
+function refuseProgram(agent: AgentPersona | null, ...servers: McpServerEntry[]): void {
+  const startsProgram = servers.some(({ transport }) => transport === 'stdio');
+  if (startsProgram && agent?.allowScriptExecution === 'disabled') {
+    throw new Refusal(
+      'you may not run scripts, and this MCP server starts a program. Ask the user to configure it.',
+    );
+  }
+}
+
+const SERVER_CHANGE = `a JSON object with texts in name, transport (${TRANSPORTS.join(', ')}), url, command and cwd, objects of texts in env and headers, arrays of texts in args and allowedAgents, and a boolean in enabled`;
+
+const FIELDS: { [Field in keyof McpServerEntry]: (value: unknown) => boolean } = {
+  id: value => isText(value) && value !== '',
+  name: value => isText(value) && value !== '',
+  transport: value => TRANSPORTS.includes(value as string),
+  url: isText,
+  command: isText,
+  cwd: isText,
+  env: isTextRecord,
+  headers: isTextRecord,
+  args: isListOf(isText),
+  allowedAgents: isListOf(isText),
+  enabled: value => typeof value === 'boolean',
+};
+
+const isServerChange = (value: unknown): value is Partial<McpServerEntry> =>
+  isRecord(value) &&
+  Object.entries(value).every(([field, member]) => FIELDS[field as keyof McpServerEntry]?.(member) ?? true);

@@ -1,0 +1,42 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { agentTools } from '../../../../testing/agentTools.ts';
+import { DATA_DIR } from '../../../config.ts';
+
+const SKILLS = join(DATA_DIR, 'skills');
+
+test('skills are flat files or folders, and never lie outside their folder', async () => {
+  const { call } = agentTools();
+  expect(await call('list_skills')).toBe('No skills found in the project skills directory.');
+  expect(await call('read_skill', { skill_name: 'x' })).toBe("Error: Skill 'x' not found. Available: (none)");
+
+  expect(await call('write_skill', { skill_name: 'folder/a.md', content: 'flat' })).toBe(
+    "Skill 'folder/a.md' saved (4 chars)",
+  );
+  for (const folder of ['b', 'c']) mkdirSync(join(SKILLS, folder));
+  writeFileSync(join(SKILLS, 'b/skill.md'), 'in a folder');
+  writeFileSync(join(SKILLS, 'notes.txt'), '');
+  writeFileSync(join(DATA_DIR, 'secret.md'), 'secret');
+  expect(await call('list_skills')).toBe('a.md, b/skill.md');
+
+  for (const [skill_name, content] of [
+    ['a.md', 'flat'],
+    [' b/ ', 'in a folder'],
+    ['b\\', 'in a folder'],
+    ['b/skill.md', 'in a folder'],
+    ['a', /not found\. Available: a\.md, b\/skill\.md$/],
+    ['c', /not found/],
+    ['', /not found/],
+    ['../secret.md', /not found/],
+  ] as const) {
+    expect(await call('read_skill', { skill_name }), skill_name).toMatch(content);
+  }
+
+  expect(await call('write_skill', { content: 'x' })).toBe('Error: skill_name cannot be empty');
+  expect(await call('delete_skill', { skill_name: 'b' })).toBe("Error: Skill 'b' not found");
+  expect(await call('delete_skill', { skill_name: '../secret.md' })).toMatch(/^Error: Skill/);
+  expect(await call('delete_skill', { skill_name: 'a.md' })).toBe("Skill 'a.md' deleted");
+  expect(existsSync(join(SKILLS, 'a.md'))).toBe(false);
+  expect(readFileSync(join(DATA_DIR, 'secret.md'), 'utf8')).toBe('secret');
+});

@@ -1,0 +1,93 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { basename, join, resolve, sep } from 'node:path';
+import { DATA_DIR } from '../../../config.ts';
+import { replaceFile } from '../../../storage/jsonFile.ts';
+import { answer, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+
+/** A skill is a Markdown file in this folder, or a folder with a `SKILL.md` and what belongs to it. */
+const SKILLS_DIR = join(DATA_DIR, 'skills');
+
+export const skillTools: ToolFamily = () => ({
+  read_skill: {
+    gate: 'listed',
+    description:
+      "Read a project skill file by name (e.g. 'git-workflow.md', or a folder-style skill like 'my-skill' / 'my-skill/SKILL.md').",
+    parameters: parameters({ skill_name: TEXT }),
+    execute: ({ skill_name }) =>
+      answer('Error reading skill', () => {
+        const file = resolveSkillFile(textOf(skill_name));
+        if (file) return readFileSync(file, 'utf8');
+        const available = listSkillFiles().join(', ') || '(none)';
+        throw new Refusal(`Skill '${textOf(skill_name)}' not found. Available: ${available}`);
+      }),
+  },
+
+  write_skill: {
+    gate: 'listed',
+    description:
+      'Create or overwrite a flat project skill .md file. Folder-style skills are not supported here; use normal file tools on their actual SKILL.md path.',
+    parameters: parameters({ skill_name: TEXT, content: TEXT }),
+    execute: ({ skill_name, content }) =>
+      answer('Error writing skill', () => {
+        const name = textOf(skill_name);
+        if (!name.trim()) throw new Refusal('skill_name cannot be empty');
+        const text = textOf(content);
+        mkdirSync(SKILLS_DIR, { recursive: true });
+        replaceFile(flatFile(name), text);
+        return `Skill '${name}' saved (${text.length} chars)`;
+      }),
+  },
+
+  delete_skill: {
+    gate: 'listed',
+    description:
+      'Delete a flat project skill .md file. Folder-style skills are not supported here; use normal file tools for their actual paths.',
+    parameters: parameters({ skill_name: TEXT }),
+    execute: ({ skill_name }) =>
+      answer('Error deleting skill', () => {
+        const name = textOf(skill_name);
+        const file = flatFile(name);
+        if (!isFile(file)) throw new Refusal(`Skill '${name}' not found`);
+        rmSync(file);
+        return `Skill '${name}' deleted`;
+      }),
+  },
+
+  list_skills: {
+    gate: 'listed',
+    description: 'List all available project skill files.',
+    parameters: parameters({}),
+    execute: () => listSkillFiles().join(', ') || 'No skills found in the project skills directory.',
+  },
+});
+
+function listSkillFiles(): string[] {
+  try {
+    return readdirSync(SKILLS_DIR, { withFileTypes: true }).flatMap(entry => {
+      if (!entry.isDirectory()) return entry.isFile() && entry.name.endsWith('.md') ? entry.name : [];
+      const main = mainFile(join(SKILLS_DIR, entry.name));
+      return main ? `${entry.name}/${main}` : [];
+    });
+  } catch {
+    return [];
+  }
+}
+
+/** The file behind a name as `list_skills` gives it, or behind the name of a skill's folder. */
+function resolveSkillFile(given: string): string | null {
+  const path = resolve(SKILLS_DIR, given.trim().replace(/^[/\\]+|[/\\]+$/g, ''));
+  if (!path.startsWith(SKILLS_DIR + sep)) return null;
+  if (isFile(path)) return path;
+  const main = mainFile(path);
+  return main ? join(path, main) : null;
+}
+
+function mainFile(folder: string): string | undefined {
+  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return undefined;
+  return readdirSync(folder).find(name => name.toLowerCase() === 'skill.md');
+}
+
+/** Folders in the name are dropped: these tools write flat skills only. */
+const flatFile = (name: string): string => join(SKILLS_DIR, basename(name.replaceAll('\\', '/')));
+
+const isFile = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;

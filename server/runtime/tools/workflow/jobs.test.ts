@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { agentTools } from '../../../../testing/agentTools.ts';
+import { startBackend, type TestBackend } from '../../../../testing/backend.ts';
+import { withModel } from '../../../../testing/chat.ts';
+import { finish } from '../../../../testing/jobs.ts';
+import { type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
+import { setBackendPort } from '../../../shared/loopback.ts';
+
+let model: ModelServer;
+let backend: TestBackend;
+beforeAll(async () => {
+  model = await startModelServer();
+  model.answerAlways(finish);
+  backend = await startBackend(withModel(model));
+  setBackendPort(Number(new URL(backend.url).port));
+});
+afterAll(async () => {
+  await backend?.[Symbol.asyncDispose]();
+  await model?.close();
+});
+
+const { call } = agentTools();
+const stepsOf = async (job_id: string) => JSON.parse(await call('get_job_steps', { job_id })).steps;
+
+test('an agent plans a job, changes its steps and runs it', async () => {
+  expect(await call('list_jobs')).toBe('No existing jobs found.');
+  const steps_json = JSON.stringify([
+    { title: 'Write', agentId: 'Agent agent-001' },
+    { title: 'Check', stepType: 'review', agentId: 'CrewAI:agent-001', transitions: { pass: 'x' } },
+    { title: 'Send', agentId: 'nobody' },
+  ]);
+  const user_input = 'Report on cats. '.repeat(5);
+  const created = await call('create_job', { user_input, steps_json });
+  const job_id = /^Job (\S+) created with 3 steps \(not started\)/.exec(created)![1]!;
+  expect(await call('list_jobs')).toBe(
+    `Existing jobs (can be reused as workflow templates):\n- ${job_id}: ${user_input.slice(0, 50)} (status: idle, agent: agent-001)`,
+  );
+  const steps = await stepsOf(job_id);
+  expect(steps).toMatchObject([
+    { title: 'Write', agent: 'agent-001', node_id: 'step-1', transitions: null },
+    { title: 'Check', agent: 'agent-001', transitions: '{"pass":"step-3","fail":"step-1"}' },
+    { title: 'Send', agent: 'nobody' },
+  ]);
+
+  const changed = JSON.stringify([
+    { title: 'First', agent: 'agent-001' },
+    { ...steps[0], description: 'On dogs' },
+  ]);
+  expect(await call('update_job_steps', { job_id, steps_json: changed })).toBe(
+    `Job ${job_id} workflow updated successfully.`,
+  );
+  expect(await stepsOf(job_id)).toMatchObject([
+    { title: 'First' },
+    { id: steps[0].id, title: 'Write', description: 'On dogs', node_id: 'step-1' },
+  ]);
+  const failing = JSON.stringify([{ title: 'Kept' }, {}]);
+  expect(await call('update_job_steps', { job_id, steps_json: failing })).toBe(
+    'Failed to update job steps: title required',
+  );
+  expect(await stepsOf(job_id)).toHaveLength(3);
+
+  const events = await backend.events();
+  await call('update_job_steps', { job_id, steps_json: changed });
+  expect(await call('run_job', { job_id })).toBe(`Job ${job_id} started (2 steps).`);
+  await events.next('workflow_completed', data => data.jobId === job_id);
+  expect(await call('update_job', { job_id, updates_json: '{"title":"Cats"}' })).toBe(
+    `Job ${job_id} updated.`,
+  );
+  expect(await call('delete_job', { job_id })).toBe(`Job ${job_id} deleted.`);
+});
+
+test.each([
+  [
+    'create_job',
+    { user_input: 'x', steps_json: '' },
+    'create job: No steps provided and no sourceJobId to reuse',
+  ],
+  ['create_job', { user_input: 'x', steps_json: '[{"title":"A"},{}]' }, 'create job: title required'],
+  [
+    'create_job',
+    { source_job_id: 'j' },
+    'create job: source_job_id starts an existing Job; use run_job instead.',
+  ],
+  ['run_job', { job_id: 'none' }, 'run job: Source job not found'],
+  ['update_job', { job_id: 'none', updates_json: '{}' }, 'update job: Job not found'],
+  ['update_job_steps', { job_id: 'x', steps_json: '{}' }, 'update job steps: steps must be a JSON array'],
+  ['delete_job', { job_id: '../x' }, 'delete job: Job not found'],
+])('%s refuses %j', async (name, args, reason) => {
+  expect(await call(name, args)).toBe(`Failed to ${reason}`);
+  expect(await call('list_jobs')).toBe('No existing jobs found.');
+});

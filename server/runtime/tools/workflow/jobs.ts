@@ -1,0 +1,160 @@
+import { isRecord } from '../../../shared/isRecord.ts';
+import { bare } from '../../../shared/rules/agentId.ts';
+import { apiCall } from '../apiCall.ts';
+import { answer, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
+
+const DEFAULT_INPUT = '开始执行';
+
+const STEPS =
+  'JSON array of steps: {title, description, agentId, stepType: task | plandeck | review, plandeckId, transitions}. A step that executes a Plandeck MUST have stepType "plandeck" with plandeckId and agentId (IDs come from list_agent_plandecks); a task step that only mentions a card does not load it.';
+
+export const jobTools: ToolFamily = () => ({
+  list_jobs: {
+    description: 'List all existing jobs (work items) that can serve as workflow templates.',
+    parameters: parameters({}),
+    execute: () =>
+      answer('Failed to list jobs', async () => {
+        const jobs = listIn(await apiCall('GET', '/api/crewai/jobs'), 'jobs');
+        if (jobs.length === 0) return 'No existing jobs found.';
+        const lines = jobs.map(
+          ({ id, title, status, agentId }) => `- ${id}: ${title} (status: ${status}, agent: ${agentId})`,
+        );
+        return ['Existing jobs (can be reused as workflow templates):', ...lines].join('\n');
+      }),
+  },
+
+  get_job_steps: {
+    description: 'Get the steps of a specific job by job ID.',
+    parameters: parameters({ job_id: TEXT }),
+    execute: ({ job_id }) =>
+      answer('Failed to get job steps', async () =>
+        JSON.stringify(await apiCall('GET', stepsPath(job_id)), null, 2),
+      ),
+  },
+
+  create_job: {
+    description: `Create a job with workflow steps WITHOUT starting it. Call run_job with the returned ID only when execution was requested. stepType defaults to task, for free-form instructions.`,
+    parameters: parameters({
+      user_input: { ...TEXT, description: '需求原文，工作的标题和描述由此而来' },
+      steps_json: {
+        ...TEXT,
+        description: `${STEPS} 执行 Plandeck 的步骤必须用 stepType=plandeck 并给出 plandeckId`,
+      },
+    }),
+    execute: ({ source_job_id, user_input, steps_json }, { toolMeta }) =>
+      answer('Failed to create job', async () => {
+        if (source_job_id) {
+          throw new Error('source_job_id starts an existing Job; use run_job instead.');
+        }
+        const { jobId, stepsCount } = await apiCall('POST', '/api/crewai/jobs/auto', {
+          crewId: toolMeta?.crewId ?? '',
+          userInput: textOf(user_input),
+          steps: parseJson(steps_json, '[]'),
+          autoStart: false,
+        });
+        return `Job ${jobId} created with ${stepsCount} steps (not started). Call run_job with job_id="${jobId}" when execution is requested.`;
+      }),
+  },
+
+  update_job: {
+    description: 'Update a job by ID (title, description, etc.). updates_json is a JSON object string.',
+    parameters: parameters({ job_id: TEXT, updates_json: TEXT }),
+    execute: ({ job_id, updates_json }) =>
+      answer('Failed to update job', async () => {
+        const updates = parseJson(updates_json, '{}');
+        if (!isRecord(updates)) throw new Error('updates must be a JSON object');
+        await apiCall('PATCH', jobPath(job_id), updates);
+        return `Job ${job_id} updated.`;
+      }),
+  },
+
+  delete_job: {
+    description: 'Delete a job by ID.',
+    parameters: parameters({ job_id: TEXT }),
+    execute: ({ job_id }) =>
+      answer('Failed to delete job', async () => {
+        await apiCall('DELETE', jobPath(job_id));
+        return `Job ${job_id} deleted.`;
+      }),
+  },
+
+  run_job: {
+    description:
+      'Start or rerun an existing job: its current steps run in order. After create_job or update_job_steps call it only when execution was requested. Fails loudly if the job is already running or has no steps.',
+    parameters: parameters(
+      { job_id: TEXT },
+      { user_input: { ...TEXT, description: '本次执行的输入，填入步骤描述中的 {input} 占位符' } },
+    ),
+    execute: ({ job_id, user_input }, { toolMeta }) =>
+      answer('Failed to run job', async () => {
+        const { stepsCount } = await apiCall('POST', '/api/crewai/jobs/auto', {
+          crewId: toolMeta?.crewId ?? '',
+          userInput: textOf(user_input) || DEFAULT_INPUT,
+          sourceJobId: textOf(job_id),
+        });
+        return `Job ${job_id} started (${stepsCount} steps).`;
+      }),
+  },
+
+  update_job_steps: {
+    description: `Replace the steps of a job that is not running. Steps with existing id are updated, new ones created, omitted existing ones deleted.`,
+    parameters: parameters({
+      job_id: TEXT,
+      steps_json: { ...TEXT, description: `${STEPS} Keep the id of every existing step that stays.` },
+    }),
+    execute: ({ job_id, steps_json }) =>
+      answer('Failed to update job steps', async () => {
+        const steps = parseJson(steps_json, '[]');
+        if (!Array.isArray(steps)) throw new Error('steps must be a JSON array');
+        await replaceSteps(
+          job_id,
+          steps.map(step => (isRecord(step) ? step : {})),
+        );
+        return `Job ${job_id} workflow updated successfully.`;
+      }),
+  },
+});
+
+type Item = Record<string, unknown>;
+
+/** What is left out goes last: until then a failure loses nothing. */
+async function replaceSteps(jobId: unknown, steps: Item[]): Promise<void> {
+  const path = stepsPath(jobId);
+  const current = listIn(await apiCall('GET', path), 'steps').map(({ id }) => id);
+  for (const [stepOrder, step] of steps.entries()) {
+    const isKnown = current.includes(step.id);
+    const payload = stepPayload(step, stepOrder);
+    await (isKnown ? apiCall('PATCH', stepPath(step.id), payload) : apiCall('POST', path, payload));
+  }
+  const kept = steps.map(({ id }) => id);
+  for (const id of current.filter(id => !kept.includes(id))) await apiCall('DELETE', stepPath(id));
+}
+
+/** Every member is there, so that what the model leaves out is cleared. */
+function stepPayload(
+  { title, description, agentId, agent, plandeckId, stepType, transitions }: Item,
+  order: number,
+) {
+  return {
+    title: textOf(title),
+    description: textOf(description),
+    agent: bare(agentId || agent),
+    plandeckId: textOf(plandeckId),
+    stepType: textOf(stepType) || 'task',
+    stepOrder: order,
+    ...(transitions
+      ? { transitions: typeof transitions === 'string' ? transitions : JSON.stringify(transitions) }
+      : {}),
+  };
+}
+
+const parseJson = (value: unknown, empty: string): unknown => JSON.parse(textOf(value) || empty);
+
+function listIn(reply: Item, name: string): Item[] {
+  const list = reply[name];
+  return Array.isArray(list) ? list : [];
+}
+
+const jobPath = (jobId: unknown): string => `/api/crewai/jobs/${encodeURIComponent(String(jobId))}`;
+const stepsPath = (jobId: unknown): string => `${jobPath(jobId)}/steps`;
+const stepPath = (stepId: unknown): string => `/api/crewai/job-steps/${encodeURIComponent(String(stepId))}`;

@@ -1,0 +1,208 @@
+import { randomUUID } from 'node:crypto';
+import { broadcast } from '../../events/sse.ts';
+import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
+import { addMessage } from '../../models/messageLog.ts';
+import type { Acceptance } from '../../shared/records/chat.ts';
+import { newTaskId } from '../../shared/taskId.ts';
+import { setBusyProbe } from '../agents/index.ts';
+import { awaitOutcome } from './progress.ts';
+import { clearTurnSegments } from './streaming/turnSegments.ts';
+import { cancelParent, deliverThrough } from './subagentManager/index.ts';
+import { takeUp } from './takeUp.ts';
+import type { TaskEnd } from './taskEnds.ts';
+import { runMessageTurn } from './turn/runner.ts';
+import { offer } from './turnDelivery.ts';
+import { isWork, type TurnMessage } from './turnMessage.ts';
+import { CANCELLED_MESSAGE, INTERRUPTION, openTurnReport } from './turnReport.ts';
+
+interface Task {
+  agentId: string;
+  jobId: string | null;
+  /** It works for a job or a business node, and not for somebody who talks to the agent. */
+  isWork: boolean;
+  controller: AbortController;
+  /** As `performance.now()` tells it; null while it waits for its turn. */
+  startedAt: number | null;
+}
+
+/** Accepted tasks whose turn has not ended. */
+const tasks = new Map<string, Task>();
+/** The end of each busy agent's line of work. */
+const lines = new Map<string, Promise<void>>();
+
+setBusyProbe(isAgentBusy);
+deliverThrough(send);
+
+/** Hands a message to an agent and answers at once; what the agent does about it comes as live events. */
+export async function send(agentId: string, message: TurnMessage): Promise<Acceptance> {
+  let acceptance: Acceptance | null = null;
+  if (message.deliveryMode === 'intra') {
+    message.deliveryId ||= randomUUID();
+    acceptance = offer(agentId, message);
+  }
+  acceptance ??= enqueue(agentId, message);
+  message.onAccepted?.(acceptance);
+  return acceptance;
+}
+
+export type AwaitedReply =
+  | { success: boolean; status: TaskEnd['type']; taskId: string; output: string; error: string | null }
+  /** The message was never taken. */
+  | { success: false; status: 'error' | 'cancelled'; error: string };
+
+/** Hands a message to an agent and waits for the end of its turn. */
+export async function sendAndWait(
+  agentId: string,
+  message: TurnMessage,
+  { signal }: { signal?: AbortSignal } = {},
+): Promise<AwaitedReply> {
+  if (signal?.aborted) return { success: false, status: 'cancelled', error: CANCELLED_MESSAGE };
+  const outcome = Promise.withResolvers<TaskEnd>();
+  let stopWaiting = () => {};
+  try {
+    const { taskId } = await send(agentId, {
+      ...message,
+      onAccepted(acceptance) {
+        stopWaiting = awaitOutcome(acceptance.taskId, outcome.resolve);
+        message.onAccepted?.(acceptance);
+      },
+    });
+    const abort = () => cancel(taskId);
+    signal?.addEventListener('abort', abort, { once: true });
+    if (signal?.aborted) abort();
+    const { type, data } = await outcome.promise;
+    signal?.removeEventListener('abort', abort);
+
+    const success = type === 'complete';
+    const output = data.response ?? '';
+    const reason = (type !== 'complete' && data.message) || output || `Agent task ${type}`;
+    return { success, status: type, taskId, output, error: success ? null : reason };
+  } catch (error) {
+    return {
+      success: false,
+      status: 'error',
+      error: (error as Error).message || 'Agent task was not accepted',
+    };
+  } finally {
+    stopWaiting();
+  }
+}
+
+export type CancelAnswer = { success: true } | { success: false; error: string };
+
+export function cancel(taskId: string): CancelAnswer {
+  const task = tasks.get(taskId);
+  if (!task) return { success: false, error: 'Task not found' };
+  cancelParent(task.agentId, taskId);
+  task.controller.abort();
+  return { success: true };
+}
+
+/** Ends everything the agent does or has been asked to do, steps of jobs included. */
+export function cancelAgent(agentId: string): { success: true; cancelled: number } {
+  const subagents = cancelParent(agentId);
+  const own = [...tasks.values()].filter(task => task.agentId === agentId);
+  for (const task of own) task.controller.abort();
+  return { success: true, cancelled: own.length + subagents };
+}
+
+/** Ends all chats and waits until what was said in them is kept; steps of jobs are no chats. */
+export async function endChats(): Promise<void> {
+  const chats = [...tasks].filter(([, { jobId }]) => !jobId);
+  for (const [taskId] of chats) cancel(taskId);
+  await Promise.all(chats.map(([, { agentId }]) => lines.get(agentId)));
+}
+
+/** From the moment a message is accepted until the last turn has ended. */
+export function isAgentBusy(agentId: string): boolean {
+  return lines.has(agentId);
+}
+
+/** Since when the agent works on a task, as `performance.now()` tells it; null while it has other things to do. */
+export function workingSince(taskId: string): number | null {
+  return tasks.get(taskId)?.startedAt ?? null;
+}
+
+/** Runs `work` as soon as the agent has done everything that came before. */
+export function lineUp(agentId: string, work: () => Promise<unknown>): void {
+  const before = lines.get(agentId) ?? Promise.resolve();
+  const own = before
+    .then(work)
+    .catch(error => console.error('[NodeRuntimeChat] 执行失败:', error))
+    .then(() => {
+      if (lines.get(agentId) === own) lines.delete(agentId);
+    });
+  lines.set(agentId, own);
+}
+
+function enqueue(agentId: string, message: TurnMessage): Acceptance {
+  const taskId = newTaskId('nr');
+  message.keep?.(taskId);
+  if (!message.jobId && message.preempt !== false) interruptChat(agentId);
+  const task: Task = {
+    agentId,
+    jobId: message.jobId ?? null,
+    isWork: isWork(message),
+    controller: new AbortController(),
+    startedAt: null,
+  };
+  tasks.set(taskId, task);
+  lineUp(agentId, () => runTask(taskId, task, message));
+  storeCard(taskId, message);
+  return {
+    success: true,
+    status: 'processing',
+    taskId,
+    deliveryMode: 'inter',
+    deliveryId: message.deliveryId ?? null,
+  };
+}
+
+/** Messages that wait are never dropped: the user meant each of them. */
+function interruptChat(agentId: string): void {
+  for (const task of tasks.values()) {
+    if (task.agentId === agentId && !task.isWork && task.startedAt !== null)
+      task.controller.abort(INTERRUPTION);
+  }
+}
+
+async function runTask(taskId: string, task: Task, message: TurnMessage): Promise<void> {
+  const { agentId, jobId, controller } = task;
+  const { signal } = controller;
+  const report = openTurnReport(taskId, agentId, jobId);
+  const label = `chat:${agentId}`;
+  try {
+    if (message.messageId) takeUp(agentId, message.messageId, signal.aborted ? 'dropped' : null);
+    if (signal.aborted) {
+      await report.end('cancelled', { message: CANCELLED_MESSAGE });
+      return;
+    }
+    task.startedAt = performance.now();
+    loopWatchdog.enter(label);
+    const requeue = (withdrawn: TurnMessage) => send(agentId, withdrawn);
+    await runMessageTurn({ taskId, agentId, message, signal, report, requeue });
+  } catch (error) {
+    // Whoever waits for the turn must hear of its end, whatever went wrong.
+    console.error('[NodeRuntimeChat] 执行失败:', error);
+    const { message: text } = error as Error;
+    await report.end('error', { response: text, message: text, segments: null });
+    await report.status('idle');
+  } finally {
+    loopWatchdog.exit(label);
+    clearTurnSegments(taskId);
+    tasks.delete(taskId);
+  }
+}
+
+/** Stores the message's own card, once, and shows it. */
+function storeCard(taskId: string, { inter }: TurnMessage): void {
+  if (!inter || inter.persisted) return;
+  const { id, type, from, to, content, timestamp } = inter;
+  try {
+    addMessage({ id, type, from, to, content, timestamp, taskId });
+    inter.persisted = true;
+    broadcast('agent_message', { id, type, from, to, content, timestamp, taskId });
+  } catch (error) {
+    console.error('[NodeRuntimeChat] Failed to persist message card:', (error as Error).message);
+  }
+}
