@@ -1,34 +1,26 @@
+import type { Readable } from 'node:stream';
 import type { Response } from 'express';
-import type { ZipFile } from 'yazl';
 
-interface Download {
-  /** The name for programs that read no other characters. */
-  plainName: string;
-  name: string;
-}
-
-/** Sends an archive while it is built. What fails before its first byte is thrown; later, the download breaks off. */
-export function sendArchive(res: Response, archive: ZipFile, { plainName, name }: Download): Promise<void> {
-  const readable = name.replace(/[^A-Za-z0-9_.\-\u4e00-\u9fa5]/g, '_');
+/**
+ * Sends an archive while it is built, as a file of the name that `disposition` gives it. What fails before its first byte
+ * is thrown; later, the download breaks off.
+ */
+export function sendArchive(res: Response, archive: Readable, disposition: string): Promise<void> {
   const ended = Promise.withResolvers<void>();
-  const content = archive.outputStream as NodeJS.ReadableStream & { destroy: () => void };
   archive.on('error', error => {
-    console.error('[LibraryExport] Archive error:', error.message);
-    if (res.headersSent) res.destroy();
-    else ended.reject(error);
+    if (!res.headersSent) return ended.reject(error);
+    console.error('[Export] Archive error:', error.message);
+    res.destroy();
   });
   // Also when whoever asked for it has gone.
   res.on('close', () => {
-    content.destroy();
+    archive.destroy();
     ended.resolve();
   });
-  content.once('readable', () => {
+  archive.once('readable', () => {
     res.setHeader('Content-Type', 'application/zip');
-    res.setHeader(
-      'Content-Disposition',
-      `attachment; filename="${plainName}"; filename*=UTF-8''${encodeURIComponent(readable)}`,
-    );
-    content.pipe(res);
+    res.setHeader('Content-Disposition', disposition);
+    archive.pipe(res);
   });
   return ended.promise;
 }

@@ -120,8 +120,14 @@ export function setupLibrariesRoutes(app: Express): void {
   app.get('/api/libraries/:id/export', async (req, res) => {
     const { id } = req.params;
     const { archive, name } = await zipLibrary(id);
-    await sendArchive(res, archive, { plainName: `${id}.zip`, name });
+    await sendArchive(res, archive, namedDownload(`${id}.zip`, name));
   });
+}
+
+/** `plainName` is for programs that read no other characters. */
+function namedDownload(plainName: string, name: string): string {
+  const readable = encodeURIComponent(name.replace(/[^A-Za-z0-9_.\-\u4e00-\u9fa5]/g, '_'));
+  return `attachment; filename="${plainName}"; filename*=UTF-8''${readable}`;
 }
 
 function questionOf(body: Record<string, unknown>, usualType: string) {

@@ -1,29 +1,33 @@
 import { readdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
+import type { Readable } from 'node:stream';
 import { t } from '../../../i18n/index.ts';
+import { type ArchiveMember, packArchive } from '../../../shared/archives/index.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { canNameFile, cleanFileName } from '../../../shared/rules/fileName.ts';
 import { libraryDir } from './folder.ts';
 import { existingLibrary } from './manage.ts';
 
-const COMPRESSION = { compressionLevel: 6 };
-
 /** All that is in a library's folder, as an archive that is built while it is read. */
-export async function zipLibrary(id: string) {
+export async function zipLibrary(id: string): Promise<{ archive: Readable; name: string }> {
   const { name } = existingLibrary(id);
+  const members = await membersOf(id, canNameFile(name) ? name : cleanFileName(name || id));
+  if (!members) throw new Refusal(404, t('api.library.dirNotFound'));
+  return { archive: packArchive(members), name: `${name || id}.zip` };
+}
+
+/** The files and folders of a library, below `top`; null when it has no folder. Links stay at home. */
+export async function membersOf(id: string, top: string): Promise<ArchiveMember[] | null> {
   const folder = libraryDir(id);
   const items = await readdir(folder, { recursive: true, withFileTypes: true }).catch(error => {
-    throw error.code === 'ENOENT' ? new Refusal(404, t('api.library.dirNotFound')) : error;
+    if (error.code === 'ENOENT') return null;
+    throw error;
   });
-  const top = canNameFile(name) ? name : cleanFileName(name || id);
-  const { ZipFile } = await import('yazl');
-  const archive = new ZipFile();
-  for (const item of items) {
-    const path = join(item.parentPath, item.name);
-    const inArchive = [top, ...relative(folder, path).split(sep)].join('/');
-    if (item.isDirectory()) archive.addEmptyDirectory(inArchive);
-    else if (item.isFile()) archive.addFile(path, inArchive, COMPRESSION);
-  }
-  archive.end();
-  return { archive, name: `${name || id}.zip` };
+  if (!items) return null;
+  return items.flatMap(item => {
+    const file = join(item.parentPath, item.name);
+    const path = [top, ...relative(folder, file).split(sep)].join('/');
+    if (item.isDirectory()) return [{ path: `${path}/` }];
+    return item.isFile() ? [{ path, file }] : [];
+  });
 }

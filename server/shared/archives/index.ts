@@ -1,0 +1,5 @@
+/** Packages as they are written and read, with all that a hostile one may try. */
+export { extractZip } from './extract.ts';
+export { type ArchiveInspection, inspectArchive } from './inspect.ts';
+export { type ArchiveMember, packArchive } from './pack.ts';
+export { safePackagePath } from './rules.ts';
