@@ -49,7 +49,7 @@ export function createApp(): Express {
 
   app.use(protectAnswers);
   app.use(allowLocalPages);
-  // The backend reports whole turns to itself, and a reply is never too large to be kept.
+  // Outside agent frameworks report whole turns, and a reply is never too large to be kept.
   app.use(PROGRESS_PATH, apiKeyAuth, express.json({ limit: Number.POSITIVE_INFINITY }));
   app.use(express.json({ limit: MAX_JSON_BYTES }));
   app.use((req, _res, next) => {

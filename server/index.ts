@@ -168,7 +168,6 @@ function checkAgentRuntime(): void {
   }
 }
 
-/** Turns report over HTTP, so their replies are kept as long as the server is open. */
 function endConversations(): Promise<void> {
   return atMost(CHATS_END_TIMEOUT_MS, Promise.allSettled([endChats(), endRuns()]));
 }

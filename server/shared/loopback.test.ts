@@ -3,14 +3,14 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { postToBackend, setBackendPort } from './loopback.ts';
+import { callBackend, setBackendPort } from './loopback.ts';
 
 test('reaches the backend after this process was held up, as by a computer that slept', async () => {
   const server = createServer((_req, res) => res.end('taken')).listen(0, '127.0.0.1');
   server.keepAliveTimeout = 3000;
   await once(server, 'listening');
   setBackendPort((server.address() as AddressInfo).port);
-  const post = async () => (await postToBackend('/', {})).text();
+  const post = async () => (await callBackend('/')).text();
 
   await post();
   await setTimeout(50);

@@ -17,12 +17,3 @@ export function callBackend(path: string, init: RequestInit = {}): Promise<Respo
   headers.set('Connection', 'close');
   return fetch(backendUrl() + path, { ...init, headers });
 }
-
-export function postToBackend(path: string, body: object, init: RequestInit = {}): Promise<Response> {
-  return callBackend(path, {
-    ...init,
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify(body),
-  });
-}

@@ -40,7 +40,7 @@ export async function speak(
     const speech = { type: 'assistant/message', content: answer.text, agentId, agentName } as const;
     ctx.sessions.append(sessionId, speech);
   }
-  await hooks.onAgentReply(member, answer);
+  hooks.onAgentReply(member, answer);
   hooks.onStatus(agentId, 'idle');
   return answer;
 }

@@ -42,7 +42,7 @@ export async function runSequential(
       messages: [text],
     });
     if (answer.failure) hooks.onStepFailed(step, answer.failure);
-    else await hooks.onStepCompleted(step, answer);
+    else hooks.onStepCompleted(step, answer);
     hooks.onStatus(agentId, 'idle');
 
     if (answer.failure) return { type: 'failed', failure: answer.failure };

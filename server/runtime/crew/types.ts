@@ -36,13 +36,13 @@ export interface CrewOptions {
   subagents: TurnSubagents;
 }
 
-/** How a crew tells what happens. The run goes on once what a hook answers has settled. */
+/** How a crew tells what happens. */
 export interface CrewHooks {
   onStatus: (agentId: string, status: 'busy' | 'idle') => void;
   onAgentStart: (member: CrewRosterEntry) => void;
-  onAgentReply: (member: CrewRosterEntry, answer: MemberAnswer) => Promise<unknown>;
+  onAgentReply: (member: CrewRosterEntry, answer: MemberAnswer) => void;
   onStepStart: (step: TaskStep) => void;
-  onStepCompleted: (step: TaskStep, answer: MemberAnswer) => Promise<unknown>;
+  onStepCompleted: (step: TaskStep, answer: MemberAnswer) => void;
   onStepFailed: (step: TaskStep, failure: CrewFailure) => void;
 }
 

@@ -47,7 +47,7 @@ export async function pauseDiscussion(
     output: t('crew.restMessage'),
     isManagerResponse: true,
   });
-  await post('crew_completed', { crewName: crewId, silent: true });
+  post('crew_completed', { crewName: crewId, silent: true });
 }
 
 /** Lets a crew work on the user's message: on its tasks where it has any, else in a discussion. */
@@ -67,7 +67,7 @@ export async function answerUser(
   const ctx = runtimeOf(crewId);
   openDiscussion(ctx, crewId, userInput);
   const silent = tasks.length === 0;
-  await post('crew_started', { crewName, taskCount: tasks.length, userInput, silent });
+  post('crew_started', { crewName, taskCount: tasks.length, userInput, silent });
 
   using models = await openModels(signal);
   const options: CrewOptions = {
@@ -86,13 +86,13 @@ export async function answerUser(
   };
   if (silent) {
     await discuss(ctx, options, message, post);
-    if (!signal.aborted) await post('crew_completed', { crewName, silent });
+    if (!signal.aborted) post('crew_completed', { crewName, silent });
     return;
   }
   const end = await runSequential(ctx, options, userInput);
   if (end.type === 'completed') {
-    await post('crew_completed', { crewName, result: end.output.slice(0, RESULT_CHARS) });
-  } else if (end.type === 'failed') await post('crew_error', end.failure);
+    post('crew_completed', { crewName, result: end.output.slice(0, RESULT_CHARS) });
+  } else if (end.type === 'failed') post('crew_error', end.failure);
 }
 
 /** One message brings one decision of the manager, and what follows from it. */
@@ -111,7 +111,7 @@ async function discuss(
   }
 
   const discussion = buildTranscript(ctx, crewId).join('\n').slice(-DISCUSSION_CHARS);
-  await post('crew_orchestrating', { agentId, agentName, crewId });
+  post('crew_orchestrating', { agentId, agentName, crewId });
   const decision = await decide({ llm, roster, discussion, userMessage: userInput, signal }).catch(error => {
     throw new Error(translateLlmError(error), { cause: error });
   });

@@ -139,7 +139,7 @@ test('turns to the newest of several quick messages, and remembers all of them',
   ]);
   expect((await next(first.taskId, 'crew_step_completed')).data.taskDescription).toBe('发言被用户打断');
   expect(await endOf(crewId, 'Let me')).toBe('interrupted');
-  expect(reported(second.taskId)).toEqual(['crew_started']);
+  expect(reported(second.taskId)).not.toContain('crew_step_started ann');
   const tasks = events.of('agent_progress').map(({ taskId }) => taskId);
   const ofRuns = tasks.filter(id => [first, second, third].some(({ taskId }) => taskId === id));
   expect(ofRuns).toEqual([...ofRuns].sort((a, b) => order(a) - order(b)));

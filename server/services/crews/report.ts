@@ -13,28 +13,25 @@ const OUTPUT_CHARS = 2000;
 
 export type CrewReport = ReturnType<typeof openCrewReport>;
 
-/** Tells the progress intake what a crew does in one run, in the order in which it happens. */
+/** Tells what a crew does in one run. */
 export function openCrewReport(taskId: string, crewId: string, signal: AbortSignal) {
-  let newest: Promise<unknown> = Promise.resolve();
   /** One member works after the other. */
   let startedAt = 0;
   const timeTaken = () => Math.round(performance.now() - startedAt);
 
-  const post = <Type extends ProgressType>(type: Type, data: ProgressData[Type], from = crewId) => {
-    newest = postProgress(taskId, from, type, data);
-    return newest;
-  };
+  const post = <Type extends ProgressType>(type: Type, data: ProgressData[Type], from = crewId) =>
+    postProgress(taskId, from, type, data);
 
   const hooks: CrewHooks = {
-    onStatus: (agentId, status) => void post('agent_status', { status, crewId, agentId }),
+    onStatus: (agentId, status) => post('agent_status', { status, crewId, agentId }),
     onAgentStart({ agentId, name: agentName }) {
       startedAt = performance.now();
-      void post('crew_step_started', { agentId, agentName, taskDescription: '正在发言...', silent: true });
+      post('crew_step_started', { agentId, agentName, taskDescription: '正在发言...', silent: true });
     },
     onAgentReply({ agentId, name: agentName }, { text: output, interrupted, failure, steps, thinking }) {
       const speaker = { agentId, agentName };
-      if (failure) void post('crew_step_failed', { ...speaker, ...failure });
-      return post('crew_step_completed', {
+      if (failure) post('crew_step_failed', { ...speaker, ...failure });
+      post('crew_step_completed', {
         ...speaker,
         taskDescription: interrupted ? '发言被用户打断' : '发言',
         output,
@@ -50,7 +47,7 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
 
     onStepStart(step) {
       startedAt = performance.now();
-      void post('crew_step_started', step);
+      post('crew_step_started', step);
     },
     onStepCompleted(step, { text, interrupted, steps, llmMs, llmCalls }) {
       const { taskDescription: _told, ...task } = step;
@@ -59,23 +56,21 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
       if (output) {
         const segments = takeTurnSegments(taskId, agentId);
         const work = { steps, llmMs, llmCalls, durationMs: timeTaken(), segments };
-        void post('complete', { response: output, crewId, stepIndex, ...work }, agentId);
+        post('complete', { response: output, crewId, stepIndex, ...work }, agentId);
       }
       const title = interrupted ? t('crew.taskInterrupted', { task: stepTitle }) : stepTitle;
-      return post('crew_step_completed', { ...task, stepTitle: title, output });
+      post('crew_step_completed', { ...task, stepTitle: title, output });
     },
     onStepFailed({ agentId, agentName }, failure) {
-      void post('crew_step_failed', { agentId, agentName, ...failure });
+      post('crew_step_failed', { agentId, agentName, ...failure });
     },
   };
 
   return {
     post,
     hooks,
-    /** Waits until everything has arrived. */
-    async close(): Promise<void> {
+    close(): void {
       clearTurnSegments(taskId);
-      await newest;
       endRunning(taskId);
     },
   };

@@ -82,10 +82,10 @@ async function run(work: typeof answerUser, message: CrewMessage, signal: AbortS
     // An interrupted run ends wherever it was; the user knows why.
     if (!signal.aborted) {
       console.error('[NodeCrewRunner] 执行失败:', error);
-      void report.post('crew_error', { error: (error as Error).message, ...nameOfFailure(error) });
+      report.post('crew_error', { error: (error as Error).message, ...nameOfFailure(error) });
     }
   } finally {
-    await report.close();
+    report.close();
     loopWatchdog.exit(label);
     runs.delete(crewId);
   }

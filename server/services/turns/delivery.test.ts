@@ -7,11 +7,9 @@ import type { TurnMessage } from './turnMessage.ts';
 // Messages between agents and from triggers have no route of their own: this test calls the queue as they do.
 
 const reports = vi.hoisted(() => [] as any[]);
-vi.mock('../../shared/loopback.ts', () => ({
-  postToBackend: async (_path: string, event: object) => {
-    reports.push(event);
-    return Response.json({ success: true });
-  },
+vi.mock('./intake.ts', () => ({
+  relayProgress: (event: object) => void reports.push(event),
+  settleEnd: async () => {},
 }));
 vi.mock('./turn/runner.ts', async importOriginal => {
   const { runMessageTurn } = await importOriginal<typeof import('./turn/runner.ts')>();

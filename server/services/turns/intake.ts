@@ -41,7 +41,9 @@ export async function settleEnd(event: AgentProgressEvent): Promise<void> {
   if (!isTaskEnd(event)) return;
   const { taskId, agentId } = event;
   const startedAt = turnStarts.get(taskId ?? '');
-  const isKept = (await keepsReply(event)) && !isForNobody(agentId, crewOf(event));
+  const answer = keepsReply(event);
+  // Without a wait, replies and notices stand in the history in the order in which they were told.
+  const isKept = (answer === true || (await answer)) && !isForNobody(agentId, crewOf(event));
   runTransaction(() => {
     if (isKept) storeReply(event, startedAt);
     if (taskId) endRunning(taskId, agentId);

@@ -174,7 +174,7 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
   try {
     if (message.messageId) takeUp(agentId, message.messageId, signal.aborted ? 'dropped' : null);
     if (signal.aborted) {
-      await report.end('cancelled', { message: CANCELLED_MESSAGE });
+      report.end('cancelled', { message: CANCELLED_MESSAGE });
       return;
     }
     task.startedAt = performance.now();
@@ -185,8 +185,8 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
     // Whoever waits for the turn must hear of its end, whatever went wrong.
     console.error('[NodeRuntimeChat] 执行失败:', error);
     const { message: text } = error as Error;
-    await report.end('error', { response: text, message: text, segments: null });
-    await report.status('idle');
+    report.end('error', { response: text, message: text, segments: null });
+    report.status('idle');
   } finally {
     loopWatchdog.exit(label);
     clearTurnSegments(taskId);

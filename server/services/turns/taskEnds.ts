@@ -23,10 +23,13 @@ export function onTaskEnd(taskId: string, handler: EndHandler): () => void {
   };
 }
 
-/** Whether the reply of an ended task is to be stored, once the one who started it has dealt with it. */
-export async function keepsReply(end: TaskEnd): Promise<boolean> {
+/** Whether the reply of an ended task is to be stored; known at once where nobody has to deal with the end. */
+export function keepsReply(end: TaskEnd): true | Promise<boolean> {
   const handler = end.taskId && handlers.get(end.taskId);
-  if (!handler) return true;
+  return handler ? askHandler(handler, end) : true;
+}
+
+async function askHandler(handler: EndHandler, end: TaskEnd): Promise<boolean> {
   try {
     return (await handler(end)) === 'store reply';
   } catch (error) {

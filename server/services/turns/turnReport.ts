@@ -12,14 +12,13 @@ export type TurnReport = ReturnType<typeof openTurnReport>;
 export function openTurnReport(taskId: string, agentId: string, jobId: string | null = null) {
   let hasEnded = false;
   return {
-    status: (status: AgentActivity): Promise<void> =>
-      postProgress(taskId, agentId, 'agent_status', { status }, jobId),
+    status: (status: AgentActivity): void => postProgress(taskId, agentId, 'agent_status', { status }, jobId),
 
     /** Only the first end counts. */
-    async end<Type extends TerminalType>(type: Type, data: ProgressData[Type]): Promise<void> {
+    end<Type extends TerminalType>(type: Type, data: ProgressData[Type]): void {
       if (hasEnded) return;
       hasEnded = true;
-      await postProgress(taskId, agentId, type, data, jobId);
+      postProgress(taskId, agentId, type, data, jobId);
     },
   };
 }

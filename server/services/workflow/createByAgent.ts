@@ -87,5 +87,5 @@ const nodeName = (index: number): string => `step-${index + 1}`;
 
 /** The crew's chat shows the job, and later what becomes of it. */
 function reportToCrew(crewId: string | null, job: Omit<ProgressData['crew_job_created'], 'crewId'>): void {
-  if (crewId) void postProgress(null, crewId, 'crew_job_created', { ...job, crewId }, job.jobId);
+  if (crewId) postProgress(null, crewId, 'crew_job_created', { ...job, crewId }, job.jobId);
 }

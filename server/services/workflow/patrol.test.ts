@@ -4,16 +4,7 @@ import { withModel } from '../../../testing/chat.ts';
 import { askedIn, finish, markerIn } from '../../../testing/jobs.ts';
 import { type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
 
-// The patrol comes once a minute: this test calls it, in a process where turns report without HTTP.
-vi.mock('../../shared/loopback.ts', async importOriginal => ({
-  ...(await importOriginal<object>()),
-  async postToBackend(_path: string, event: any) {
-    const { relayProgress, settleEnd } = await import('../turns/intake.ts');
-    relayProgress(event);
-    void settleEnd(event);
-    return Response.json({ success: true });
-  },
-}));
+// The patrol comes once a minute: this test calls it.
 
 let model: ModelServer;
 let workflow: typeof import('./index.ts');

@@ -20,7 +20,7 @@ export function bridgeToolProgress(ctx: RuntimeContext): void {
     if (!meta?.taskId) return;
     const agentId = meta.speakerId || meta.agentId || '';
     const data = { ...subagent, agentId, crewId: meta.crewId ?? null };
-    void postProgress(meta.taskId, agentId, 'subagent_progress', data, meta.jobId);
+    postProgress(meta.taskId, agentId, 'subagent_progress', data, meta.jobId);
   });
   ctx.on('agent/status', ({ status, meta }) => {
     if (meta?.taskId) report(meta, 'agent_status', { status });
@@ -28,7 +28,7 @@ export function bridgeToolProgress(ctx: RuntimeContext): void {
 }
 
 function report<Type extends ProgressType>(meta: TurnMeta, type: Type, data: ProgressData[Type]): void {
-  void postProgress(meta.taskId ?? null, meta.agentId ?? '', type, data, meta.jobId);
+  postProgress(meta.taskId ?? null, meta.agentId ?? '', type, data, meta.jobId);
 }
 
 const speaker = ({ speakerId, crewId }: TurnMeta) => ({

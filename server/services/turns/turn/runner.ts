@@ -44,13 +44,13 @@ export async function runMessageTurn(turn: MessageTurn): Promise<void> {
   if (end.type === 'cancelled' && !interrupted && !end.data.response.trim() && !segments?.length) {
     if (message.messageId) setMessageState(message.messageId, 'dropped');
   }
-  await report.end(end.type, {
+  report.end(end.type, {
     ...end.data,
     durationMs,
     segments,
     ...(interrupted && { interrupted }),
   } as never);
-  await report.status('idle');
+  report.status('idle');
   if (end.type === 'complete' && end.data.turnReason === 'stop' && end.data.response) {
     remember(turn, end.data.response);
   }

@@ -31,7 +31,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   const { taskId, agentId, message, signal, report, requeue } = turn;
   const agent = parseAgentMd(agentId);
   const model = resolveLlm(agent);
-  const announced = report.status('busy');
+  report.status('busy');
 
   using held = new DisposableStack();
   const ctx = runtimeOf(agentId);
@@ -48,7 +48,6 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   // Open before the slow steps, so that what arrives meanwhile joins this turn.
   const inbox = takesMessages(message) ? openInbox(ctx, toolMeta, requeue) : undefined;
   held.defer(() => inbox?.close());
-  await announced;
 
   const contextLimit = contextLimitOf(agent, model);
   const historyBudget = Math.floor(contextLimit * HISTORY_SHARE);
