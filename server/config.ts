@@ -25,6 +25,8 @@ export const API_KEY = env.MORLITH_API_KEY ?? '';
 export const NODE_API_URL = env.VANTREL_NODE_API_URL ?? '';
 /** Writes the start of every turn's messages to a file. */
 export const DEBUG_MESSAGES = Boolean(env.DEBUG_MESSAGES);
+/** Takes the programs that mini apps bring for another machine, to try them where theirs can't be had. */
+export const APP_PLATFORM = env.VANTREL_APP_PLATFORM ?? '';
 /** How long a step of a job may be worked on, */
 export const STEP_TIMEOUT_MS = Number(env.VANTREL_STEP_TIMEOUT_MS || 3_600_000);
 /** and how often its agent is reminded that it isn't finished. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { broadcast } from '../events/sse.ts';
-import type { AppMeta, Job, JobRow } from '../shared/records/jobs.ts';
+import type { AppMeta } from '../shared/records/apps.ts';
+import type { Job, JobRow } from '../shared/records/jobs.ts';
 import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 import { changedSchedule, newSchedule, readSchedule, type ScheduleFields } from './jobSchedule.ts';
 import { countSteps, deleteStepsForJob } from './jobSteps.ts';

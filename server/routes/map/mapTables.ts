@@ -8,10 +8,11 @@ import { startWorkflow } from '../../services/workflow/index.ts';
 import type { TableRow } from '../../shared/records/tables.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { isTeamId } from '../../shared/rules/teamId.ts';
+import { APP_DATA_ROOT } from '../../storage/appWorkspace.ts';
 import { sendStoredFile } from '../files/storedFile.ts';
 import { expectShapes } from '../input.ts';
 
-const FILE_FOLDERS = [UPLOADS_DIR, resolve(DATA_DIR, 'app-data')];
+const FILE_FOLDERS = [UPLOADS_DIR, APP_DATA_ROOT];
 
 /** The business tables: what their fields are, and the rows that the user and the agents work on. */
 export function setupMapTablesRoutes(app: Express): void {

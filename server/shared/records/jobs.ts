@@ -1,5 +1,6 @@
 // Jobs, the steps of their workflows, and what is kept of each run.
 
+import type { AppMeta } from './apps.ts';
 import type { Citation, KnowledgeSnapshot } from './nodeKnowledge.ts';
 
 /** One row of `jobs`. */
@@ -40,15 +41,6 @@ export interface Job extends JobRow {
   scheduleTimes: string[];
   lastExecution: Pick<ExecutionRow, 'id' | 'status' | 'started_at' | 'completed_at'> | null;
   stepCount: number;
-}
-
-/** What makes a job a mini app. */
-export interface AppMeta {
-  /** The job is only the shell around workflow copies, and no list of jobs shows it. */
-  container?: boolean;
-  /** The schedule doesn't start it. */
-  paused?: boolean;
-  [member: string]: unknown;
 }
 
 /** `review` judges the work before it, `plandeck` carries out a whole card. */

@@ -1,3 +1,4 @@
+import type { AppEvents } from './apps.ts';
 import type { ChatEvents } from './chat.ts';
 import type { AdapterEntry } from './config.ts';
 import type { DocEvents } from './docs.ts';
@@ -54,10 +55,4 @@ interface SettingsEvents {
   official_models_updated: { offered: number };
   /** Null once the backend has nothing to do with the server any more. */
   mcp_state: { serverId: string; state: McpServerState | null };
-}
-
-interface AppEvents {
-  app_created: { appId: string };
-  app_updated: { appId: string };
-  app_deleted: { appId: string };
 }

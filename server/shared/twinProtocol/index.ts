@@ -2,8 +2,6 @@
 
 export { canonicalStringify } from './canonical.ts';
 export { assertAcceptedFact, createFact, factContentHash, PROTOCOL_VERSION } from './facts.ts';
-export { createProjection, projectFact } from './projection/index.ts';
 export { TwinProtocolError } from './protocolError.ts';
 export { assertShellRelease, createShellRelease } from './releases.ts';
-export { previewShellUpgrade } from './upgrade/index.ts';
 export { versionAtLeast } from './versions.ts';

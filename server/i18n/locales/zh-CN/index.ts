@@ -1,5 +1,6 @@
 import type { Catalogue } from '../../index.ts';
 import api from './api.ts';
+import appFaults from './appFaults.ts';
 import appPackage from './appPackage.ts';
 import chat from './chat.ts';
 import crew from './crew.ts';
@@ -13,6 +14,7 @@ import workflow from './workflow.ts';
 
 export default {
   api,
+  appFaults,
   appPackage,
   chat,
   crew,

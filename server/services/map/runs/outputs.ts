@@ -1,11 +1,11 @@
 import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, resolve, sep } from 'node:path';
-import { DATA_DIR } from '../../../config.ts';
-import { resolveAppDataJobId } from '../../../models/appWorkflows.ts';
 import { listMounts } from '../../../models/map/mounts.ts';
 import type { OutputFile } from '../../../shared/records/nodeRuns.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { canNameFile } from '../../../shared/rules/fileName.ts';
+import { workspaceDir } from '../../../storage/appWorkspace.ts';
 
 const MAX_FILES = 50;
 /** Folders below that of a job. */
@@ -55,8 +55,8 @@ export async function findFile(
 }
 
 function outputFolders(nodeId: string): string[] {
-  const jobIds = listMounts(nodeId, 'app', 'workflow').map(mount => resolveAppDataJobId(mount.item_id));
-  return [...new Set(jobIds)].map(id => join(DATA_DIR, 'app-data', id));
+  const jobIds = listMounts(nodeId, 'app', 'workflow').map(mount => mount.item_id);
+  return [...new Set(jobIds.filter(canNameFile).map(workspaceDir))];
 }
 
 async function walk(folder: string, path: string, depth: number): Promise<OutputFile[]> {

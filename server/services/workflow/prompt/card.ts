@@ -1,5 +1,5 @@
+import { type AppWorkspace, applyAppWorkspace } from '../../../storage/appWorkspace.ts';
 import { getPlandeckMd } from '../../../storage/plandecks/index.ts';
-import { type AppWorkspace, applyAppWorkspace } from '../../apps/workspace.ts';
 import { applyJobVars } from './runValues.ts';
 
 /** The text of a card with the run's values in it; null when there is none, or none that can be read. */

@@ -1,5 +1,5 @@
 import type { Job } from '../../../shared/records/jobs.ts';
-import { appWorkspaceNotice, findAppWorkspace } from '../../apps/workspace.ts';
+import { appWorkspaceNotice, findAppWorkspace } from '../../../storage/appWorkspace.ts';
 import { describeNode } from '../../map/index.ts';
 import { readCard } from './card.ts';
 import { assertKnowledgePromptFits, knowledgePromptBlock } from './knowledge.ts';

@@ -1,5 +1,5 @@
 import type { Job, JobStep } from '../../../shared/records/jobs.ts';
-import { applyAppWorkspace, appWorkspaceNotice, findAppWorkspace } from '../../apps/workspace.ts';
+import { applyAppWorkspace, appWorkspaceNotice, findAppWorkspace } from '../../../storage/appWorkspace.ts';
 import { describeNode } from '../../map/index.ts';
 import type { Worker } from '../agents.ts';
 import { readCard } from './card.ts';

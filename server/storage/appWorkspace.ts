@@ -1,10 +1,18 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { DATA_DIR } from '../../config.ts';
-import { resolveAppDataJobId } from '../../models/appWorkflows.ts';
-import { canNameFile } from '../../shared/rules/fileName.ts';
+import { DATA_DIR } from '../config.ts';
+import { resolveAppDataJobId } from '../models/appWorkflows.ts';
+import { canNameFile } from '../shared/rules/fileName.ts';
 
-const APP_DATA_DIR = join(DATA_DIR, 'app-data');
+/** Holds a folder for each app, and one for each other job whose agents have written files. */
+export const APP_DATA_ROOT = join(DATA_DIR, 'app-data');
+
+/** The folder of an app, which all its workflows share. It need not be there yet. */
+export function workspaceDir(jobId: string): string {
+  const name = resolveAppDataJobId(jobId);
+  if (!canNameFile(name)) throw new Error(`No job can be called "${name}"`);
+  return join(APP_DATA_ROOT, name);
+}
 
 /** The files that came with a mini app, for the agents who work on its jobs. */
 export interface AppWorkspace {
@@ -15,7 +23,7 @@ export interface AppWorkspace {
 /** Null for a job that has no such files. */
 export function findAppWorkspace(jobId: string): AppWorkspace | null {
   if (!canNameFile(jobId)) return null;
-  const folder = join(APP_DATA_DIR, resolveAppDataJobId(jobId));
+  const folder = workspaceDir(jobId);
   try {
     const entries = readdirSync(folder);
     return entries.length > 0 ? { folder, entries } : null;

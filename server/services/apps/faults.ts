@@ -1,0 +1,11 @@
+import { t } from '../../i18n/index.ts';
+import type texts from '../../i18n/locales/zh-CN/appFaults.ts';
+
+/** Notes what is wrong with an app: where, and why. */
+export type Report = (where: string, why: keyof typeof texts, params?: Record<string, unknown>) => void;
+
+/** Collects what is wrong in words for the app's author. */
+export const reportTo =
+  (errors: string[]): Report =>
+  (where, why, params) =>
+    errors.push(`${where}: ${t(`appFaults.${why}`, params)}`);

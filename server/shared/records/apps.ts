@@ -1,0 +1,169 @@
+// Mini apps: published jobs with a form, a page, workflows, programs and permissions of their own.
+
+import type { AppGrants, AppPermissions } from './appPermissions.ts';
+import type { AppRuntime, RuntimeAvailability } from './appRuntime.ts';
+import type { PlandeckAppInput } from './plandecks.ts';
+
+/** What makes a job a mini app. Packages bring it as their author wrote it, so readers normalise what they use. */
+export interface AppMeta {
+  published?: boolean;
+  /** The job is only the shell around workflow copies, and no list of jobs shows it. */
+  container?: boolean;
+  /** The schedule doesn't start it. */
+  paused?: boolean;
+  /** Empty: the title of the job. */
+  title?: string;
+  icon?: string;
+  tagline?: string;
+  themeColor?: string;
+  buttonText?: string;
+  /** Without any, those of the job's cards hold. */
+  inputs?: AppInput[];
+  /** May be in an older form, as may the programs: `normalizeUi` and `normalizeRuntime` read them. */
+  ui?: unknown;
+  runtime?: unknown;
+  /** Where the outside resources of the programs are on this machine, by their id. */
+  runtimeBindings?: Record<string, unknown>;
+  verification?: AppVerification;
+  /** What it asks for, */
+  permissions?: AppPermissions;
+  /** and what the user has chosen. */
+  granted?: AppGrants | null;
+  /** What it may look up without the permission to search all knowledge. */
+  containerLibraries?: string[];
+  containerKbDocs?: string[];
+  verificationResult?: VerificationResult;
+  [member: string]: unknown;
+}
+
+/** A field of the form from which an app is run. */
+export interface AppInput extends PlandeckAppInput {
+  default?: unknown;
+}
+
+/** The page of an app. */
+export type AppUi = ComposedUi | WebUi;
+
+/** Drawn by the workbench from the page document `entry`. */
+export interface ComposedUi {
+  type: 'composed';
+  entry: string;
+}
+
+export interface WebUi {
+  type: 'web';
+  /** `bundled`: a file among the app's own; `runtime`: served by its program. */
+  source: 'remote' | 'bundled' | 'runtime';
+  entry: string;
+  /** Agents can read and operate a `webview`. */
+  renderer: 'iframe' | 'webview';
+}
+
+/** The document of a composed page. */
+export interface PageDocument {
+  version: number;
+  title?: string;
+  layout: PageNode;
+  /** The files of its own components below `ui/`, by name. */
+  components?: Record<string, string>;
+}
+
+export type PageNode = PageLayout | PageBlock;
+
+export interface PageLayout {
+  type: 'rows' | 'cols';
+  children: PageNode[];
+  /** Between two cells, in pixels. */
+  gap?: number;
+  /** The grid track of each child. */
+  sizes?: string[];
+}
+
+export interface PageBlock {
+  type: string;
+  id: string;
+  props?: Record<string, unknown>;
+  /** What happens at an event of the block. */
+  on?: Record<string, PageAction>;
+}
+
+export type PageAction =
+  | { action: 'runWorkflow'; inputs?: Record<string, unknown>; target?: string }
+  | { action: 'chat'; target: string; message?: string }
+  | { action: 'setProps'; component: string; props?: Record<string, unknown> }
+  | { action: 'openUrl'; url: string }
+  | { action: 'requestPermission'; permission: Record<string, unknown> };
+
+/** What proves that the app does its work. */
+export interface AppVerification {
+  checks: AppCheck[];
+}
+
+export interface AppCheck {
+  id: string;
+  kind: 'http' | 'process' | 'ui';
+  /** The program that is asked or run. */
+  component?: string;
+  path?: string;
+  method?: 'GET' | 'POST';
+  body?: unknown;
+  timeoutMs?: number;
+  selector?: string;
+  expect: { status?: number; includes?: string; exitCode?: number; file?: string; [member: string]: unknown };
+}
+
+/** The first entry of a package: what the app is. */
+export interface AppManifest {
+  format: string;
+  formatVersion: number;
+  app: { id: string; title: string; inputs?: AppInput[]; [member: string]: unknown };
+  ui?: AppUi;
+  runtime?: AppRuntime;
+  verification?: AppVerification;
+  permissions?: AppPermissions;
+  workflows?: { alias: string; title?: string; sort?: number }[];
+  [member: string]: unknown;
+}
+
+export interface VerificationStage {
+  status: 'passed' | 'failed' | 'not_applicable';
+  message?: string;
+  details?: unknown;
+}
+
+/** What was found out about an app that is to be handed on. */
+export interface VerificationResult {
+  appId: string;
+  verificationKind: 'static' | 'local' | 'full';
+  saved: VerificationStage;
+  runtimeReady: VerificationStage;
+  uiVerified: VerificationStage;
+  businessReady: VerificationStage;
+  exportable: VerificationStage;
+  cleanImport: VerificationStage;
+  warnings: string[];
+  availability: RuntimeAvailability;
+  businessChecks?: unknown[];
+  runtimeRunId?: string | null;
+  operationalReady: boolean;
+  localReady: boolean;
+  selfContained?: boolean;
+  deliveryLabel?: string;
+  /** Names the content that was examined. */
+  contentRevision?: string;
+  deliveryReady: boolean;
+  ready: boolean;
+  /** It no longer describes the app. */
+  stale: boolean;
+  staleReason?: string;
+  status: 'ready' | 'failed' | 'unverified';
+  reason?: string;
+  checkedAt: string;
+  invalidatedAt?: string;
+}
+
+export interface AppEvents {
+  app_created: { appId: string };
+  app_updated: { appId: string };
+  app_deleted: { appId: string };
+}
