@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
-import { readAnswer } from '../server/shared/modelConnection.ts';
+import { readAnswer } from '../server/shared/modelAnswer.ts';
 import { callVendor } from './callVendor.ts';
 import { type Model, secretsOf, withoutSecrets } from './models.ts';
 import { type RequestBody, refusedParameter, withoutParameter } from './refusedParameters.ts';

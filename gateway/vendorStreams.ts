@@ -1,6 +1,6 @@
 import { Transform } from 'node:stream';
 import { realSecrets } from '../server/shared/hideSecrets.ts';
-import { MAX_ANSWER_BYTES, TOO_LARGE } from '../server/shared/modelConnection.ts';
+import { MAX_ANSWER_BYTES, TOO_LARGE } from '../server/shared/modelAnswer.ts';
 import { GatewayError } from './models.ts';
 
 /**

@@ -1,14 +1,7 @@
-const CREDENTIAL_HEADERS = [
-  'authorization',
-  'proxy-authorization',
-  'cookie',
-  'x-api-key',
-  'x-admin-token',
-  'x-member-token',
-  'x-member-id',
-  'x-device-token',
-  'x-instance-id',
-];
+import { CREDENTIAL_HEADERS } from '../../server/shared/outside/index.ts';
+
+/** Updates may come from anywhere: the company's mirror needs to know neither who asks nor from where. */
+const PRIVATE_HEADERS = [...CREDENTIAL_HEADERS, 'x-member-id', 'x-instance-id'];
 
 /** The headers that may go to an address: only the company's own server, if there is one, gets credentials. */
 export function headersFor(
@@ -17,8 +10,6 @@ export function headersFor(
   company: string | null,
 ): Record<string, string> {
   if (company && URL.parse(url)?.origin === company) return headers;
-  const harmless = Object.entries(headers).filter(
-    ([name]) => !CREDENTIAL_HEADERS.includes(name.toLowerCase()),
-  );
+  const harmless = Object.entries(headers).filter(([name]) => !PRIVATE_HEADERS.includes(name.toLowerCase()));
   return Object.fromEntries(harmless);
 }

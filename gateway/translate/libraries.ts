@@ -1,7 +1,7 @@
 import { pipeline, Readable } from 'node:stream';
 import type { AnthropicProvider } from '@ai-sdk/anthropic';
 import { refusal } from '../../server/runtime/llm/errors.ts';
-import { readAnswer } from '../../server/shared/modelConnection.ts';
+import { readAnswer } from '../../server/shared/modelAnswer.ts';
 import { callVendor } from '../callVendor.ts';
 import type { ModelParameters } from '../configFile.ts';
 import { GatewayError, type Model, secretsOf, withoutSecrets } from '../models.ts';

@@ -1,4 +1,5 @@
 import { API_KEY, NODE_API_URL } from '../config.ts';
+import { fetchOutside } from './outside/index.ts';
 
 let port = 0;
 
@@ -15,5 +16,5 @@ export function callBackend(path: string, init: RequestInit = {}): Promise<Respo
   if (API_KEY) headers.set('Authorization', `Bearer ${API_KEY}`);
   // A connection that is kept may have timed out while this process was held up, and takes the next call with it.
   headers.set('Connection', 'close');
-  return fetch(backendUrl() + path, { ...init, headers });
+  return fetchOutside(backendUrl() + path, { ...init, headers });
 }

@@ -1,13 +1,8 @@
 import type { IncomingMessage } from 'node:http';
 import { createParser } from 'eventsource-parser';
 import { hideSecrets } from '../../shared/hideSecrets.ts';
-import {
-  describeFault,
-  MAX_ANSWER_BYTES,
-  postJson,
-  readAnswer,
-  TOO_LARGE,
-} from '../../shared/modelConnection.ts';
+import { MAX_ANSWER_BYTES, readAnswer, TOO_LARGE } from '../../shared/modelAnswer.ts';
+import { describeFault, postToModel } from '../../shared/outside/index.ts';
 import { APIConnectionError, APIConnectionTimeoutError, ModelError, refusal } from './errors.ts';
 import { requestBody } from './requestBody.ts';
 import type { LlmRequest } from './types.ts';
@@ -26,7 +21,7 @@ export async function openAnswer(
   const tooLate = `Request timed out: the model did not begin to answer within ${timeoutMs / 1000} s`;
   const timer = setTimeout(() => cancellation.abort(new APIConnectionTimeoutError(tooLate)), timeoutMs);
   try {
-    const response = await postJson(url, {
+    const response = await postToModel(url, {
       headers: { Authorization: `Bearer ${apiKey.trim()}`, ...defaultHeaders },
       body: requestBody(request),
       signal: cancellation.signal,

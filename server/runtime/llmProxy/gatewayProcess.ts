@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { DATA_DIR, LITELLM_DEBUG, MODEL_REGISTRY_URL, programEnvironment } from '../../config.ts';
 import { resolveLitellmBin } from '../../shared/gatewayProgram.ts';
+import { fetchOutside } from '../../shared/outside/index.ts';
 import { type Program, startProgram, untilReady } from '../../shared/program.ts';
 import type { LlmEntry } from '../../shared/records/models.ts';
 import { replaceFile } from '../../storage/jsonFile.ts';
@@ -141,7 +142,7 @@ function gatewayEnvironment(): NodeJS.ProcessEnv {
 async function isReady(baseUrl: string): Promise<boolean> {
   try {
     const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS);
-    return (await fetch(`${baseUrl}/health/liveliness`, { signal })).ok;
+    return (await fetchOutside(`${baseUrl}/health/liveliness`, { signal })).ok;
   } catch {
     return false;
   }

@@ -7,7 +7,7 @@ import {
 } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js';
-import { describeFault } from '../../shared/modelConnection.ts';
+import { describeFault, fetchOutside } from '../../shared/outside/index.ts';
 import { augmentPath } from '../../shared/pathEnv.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { ForgottenConnection, ServerFault, TimeoutFault, within } from './faults.ts';
@@ -66,16 +66,17 @@ async function callAddress(
   options: ConnectOptions,
 ): Promise<Connection> {
   const address = new URL(url);
-  const requests = { requestInit: { headers } };
+  const requests = { requestInit: { headers }, fetch: fetchOutside };
   const newer = greet(new StreamableHTTPClientTransport(address, requests), CONNECT_TIMEOUT_MS, options);
   try {
     if (!(await maySpeakOlder(newer))) return await newer;
     const older = greet(new SSEClientTransport(address, requests), CONNECT_TIMEOUT_MS, options);
     return await firstOf([newer, older]);
   } catch (error) {
-    const { cause, message } = error as Error;
+    const { code, message } = error as NodeJS.ErrnoException;
     if (error instanceof ServerFault) throw error;
-    if (cause instanceof Error) throw new ServerFault(describeFault(error, address.host));
+    // The protocol's own errors have numbers.
+    if (typeof code === 'string') throw new ServerFault(describeFault(error, address.host));
     throw new ServerFault(message.slice(0, EXCERPT), { cause: error });
   }
 }

@@ -8,7 +8,9 @@ import { startModelServer } from '../../../testing/modelServer.ts';
 
 test('goes on with the conversation after a crash, through the gateway and with an API key', async () => {
   await using model = await startModelServer();
-  const options = withModel(model, { viaGateway: true, env: { MORLITH_API_KEY: 'secret' } });
+  // No proxy could reach the gateway, this model or the backend itself.
+  const proxy = { NODE_USE_ENV_PROXY: '1', HTTP_PROXY: 'http://127.0.0.1:9' };
+  const options = withModel(model, { viaGateway: true, env: { MORLITH_API_KEY: 'secret', ...proxy } });
   const first = await startBackend(options);
   const { dataDir } = first;
   try {

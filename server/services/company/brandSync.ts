@@ -1,6 +1,7 @@
 import { DATA_DIR } from '../../config.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import { messageOf } from '../../shared/messageOf.ts';
+import { fetchOutside, readBytes, retell } from '../../shared/outside/index.ts';
 import {
   clearAsset,
   getAsset,
@@ -12,7 +13,6 @@ import {
   setBrandTitle,
 } from './branding.ts';
 import { BRAND_ASSET_KINDS, type BrandAssetKind } from './png.ts';
-import { endOnSilence } from './silence.ts';
 
 const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
 const SILENCE_LIMIT_MS = 10_000;
@@ -99,24 +99,22 @@ async function applyImage(
 
 /** Brand images are public: no credentials, and no way to anywhere else. */
 export async function httpDownload(url: string | URL, signal?: AbortSignal): Promise<Buffer> {
-  using silence = endOnSilence(SILENCE_LIMIT_MS, 'Brand image download timeout');
-  const response = await fetch(url, {
-    headers: { Accept: 'image/png' },
-    redirect: 'manual',
-    signal: signal ? AbortSignal.any([signal, silence.signal]) : silence.signal,
-  });
-  if (response.status !== 200 || !response.body) {
+  try {
+    const response = await fetchOutside(url, {
+      headers: { Accept: 'image/png' },
+      redirect: 'manual',
+      signal,
+      silenceMs: SILENCE_LIMIT_MS,
+    });
+    if (response.status === 200) return await readBytes(response, MAX_IMAGE_BYTES);
     await response.body?.cancel();
     throw new Error(`Brand image download failed (HTTP ${response.status})`);
+  } catch (error) {
+    return retell(error, {
+      SILENT: 'Brand image download timeout',
+      TOO_LARGE: 'Brand image exceeds 5MB',
+    });
   }
-  const pieces: Uint8Array[] = [];
-  let bytes = 0;
-  for await (const piece of silence.hear(response.body)) {
-    bytes += piece.length;
-    if (bytes > MAX_IMAGE_BYTES) throw new Error('Brand image exceeds 5MB');
-    pieces.push(piece);
-  }
-  return Buffer.concat(pieces);
 }
 
 async function succeeds(change: () => void | Promise<void>): Promise<boolean> {

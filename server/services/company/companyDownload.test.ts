@@ -78,7 +78,7 @@ test('fetches a file itself, or from the storage that the answer names', async (
 test('leaves no part of a file that could not be had', async () => {
   const before = readdirSync(DATA_DIR);
   const target = join(DATA_DIR, 'partial');
-  const download = () => downloadToFile(`${company.url}/bad`, headers, target, { silenceLimitMs: 300 });
+  const download = () => downloadToFile(`${company.url}/bad`, headers, target, { silenceMs: 300 });
   const stall = (_: unknown, res: ServerResponse) => {
     res.writeHead(200, { 'Content-Length': 100 }).write('a part');
   };
@@ -110,6 +110,6 @@ test('takes its time as long as something comes', async () => {
     res.end();
   };
   writeFileSync(file, '');
-  await downloadToFile(`${company.url}/slow`, headers, file, { silenceLimitMs: 600 });
+  await downloadToFile(`${company.url}/slow`, headers, file, { silenceMs: 600 });
   expect(existsSync(file) && readFileSync(file, 'utf8')).toBe('........');
 });

@@ -1,66 +1,32 @@
-import { createWriteStream } from 'node:fs';
-import { rm } from 'node:fs/promises';
-import { pipeline } from 'node:stream/promises';
 import { isRecord } from '../../shared/isRecord.ts';
+import { fetchOutside, type OutsideInit, readJson, retell, saveToFile } from '../../shared/outside/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { endOnSilence } from './silence.ts';
 
-const REDIRECTS = [301, 302, 303, 307, 308];
 const SILENCE_LIMIT_MS = 60_000;
-
-/** What proves who asks. Another origin than the one it was meant for never gets it. */
-const CREDENTIALS = [
-  'authorization',
-  'proxy-authorization',
-  'cookie',
-  'x-api-key',
-  'x-admin-token',
-  'x-member-token',
-  'x-device-token',
-];
-
-type HeaderValues = NonNullable<RequestInit['headers']>;
-type RequestOptions = Pick<RequestInit, 'method' | 'headers' | 'body' | 'signal'>;
-
-export function withoutCredentials(headers: HeaderValues): Headers {
-  const kept = new Headers(headers);
-  for (const name of CREDENTIALS) kept.delete(name);
-  return kept;
-}
+/** No package is as large. What never ends would fill the disk. */
+const MAX_BYTES = 4 * 1024 ** 3;
 
 /** Like `fetch`, but credentials stay at home when a redirect leads elsewhere, also if a later one leads back. */
 export async function fetchFollowingRedirects(
   input: string | URL,
-  { method = 'GET', headers, body, signal }: RequestOptions = {},
+  options: OutsideInit = {},
   maxRedirects = 5,
 ): Promise<Response> {
-  let url = new URL(input);
-  let request: RequestOptions & { headers: Headers } = { method, headers: new Headers(headers), body };
-  for (let followed = 0; ; followed++) {
-    if (!['http:', 'https:'].includes(url.protocol)) throw new Refusal(502, '下载地址协议不受支持');
-    const response = await fetch(url, { ...request, signal, redirect: 'manual' });
-    if (!REDIRECTS.includes(response.status)) return response;
-    await response.body?.cancel();
-    if (followed === maxRedirects) throw new Refusal(502, '下载重定向次数过多');
-    const location = response.headers.get('location');
-    if (!location) throw new Refusal(502, '下载重定向缺少目标地址');
-
-    const next = new URL(location, url);
-    if (next.origin !== url.origin) request.headers = withoutCredentials(request.headers);
-    if (isAskedAnew(response.status, request.method)) request = asPlainGet(request.headers);
-    url = next;
+  try {
+    return await fetchOutside(input, { ...options, maxRedirects });
+  } catch (error) {
+    return tellUser(error);
   }
 }
 
-function isAskedAnew(status: number, method = 'GET'): boolean {
-  return status === 303 || (status < 303 && method.toUpperCase() === 'POST');
-}
-
-function asPlainGet(headers: Headers) {
-  headers.delete('content-length');
-  headers.delete('content-type');
-  return { method: 'GET', headers };
-}
+const tellUser = (error: unknown) =>
+  retell(error, {
+    NOT_THE_WEB: '下载地址协议不受支持',
+    TOO_MANY_REDIRECTS: '下载重定向次数过多',
+    REDIRECT_TO_NOWHERE: '下载重定向缺少目标地址',
+    SILENT: '下载中断：服务器长时间没有响应',
+    TOO_LARGE: '下载中断：文件过大',
+  });
 
 /**
  * Downloads a file from the company server, or from the storage that its answer names. It may take as long as it
@@ -68,31 +34,24 @@ function asPlainGet(headers: Headers) {
  */
 export async function downloadToFile(
   input: string | URL,
-  headers: HeaderValues,
+  headers: OutsideInit['headers'],
   destFile: string,
-  { direct = true, silenceLimitMs = SILENCE_LIMIT_MS } = {},
+  { direct = true, silenceMs = SILENCE_LIMIT_MS, maxBytes = MAX_BYTES } = {},
 ): Promise<void> {
   const url = new URL(input);
   if (direct) url.searchParams.set('direct', '1');
-  using silence = endOnSilence(silenceLimitMs, '下载中断：服务器长时间没有响应');
-  const { signal } = silence;
 
-  let response = await fetchFollowingRedirects(url, { headers, signal });
+  let response = await fetchFollowingRedirects(url, { headers, silenceMs });
   if (response.ok && isJson(response)) {
-    const storage = storageAddress(await response.json().catch(() => signal.throwIfAborted()));
+    const storage = storageAddress(await readJson(response).catch(tellUser));
     if (!storage) throw downloadFailure(response.status);
-    response = await fetchFollowingRedirects(storage, { signal });
+    response = await fetchFollowingRedirects(storage, { silenceMs });
   }
   if (!response.ok || !response.body) {
     await response.body?.cancel();
     throw downloadFailure(response.status);
   }
-  try {
-    await pipeline(silence.hear(response.body), createWriteStream(destFile, { mode: 0o600 }));
-  } catch (error) {
-    await rm(destFile, { force: true }).catch(() => {});
-    throw error;
-  }
+  await saveToFile(response, destFile, maxBytes).catch(tellUser);
 }
 
 const isJson = (response: Response) =>

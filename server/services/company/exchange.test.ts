@@ -76,7 +76,7 @@ test('nothing is lost or asked without end while the company server is not itsel
     ['http_503', (_payload, res) => res.writeHead(503).end()],
     ['http_307', (_payload, res) => res.writeHead(307, { Location: company.storageUrl }).end()],
     ['invalid_answer', (_payload, res) => res.end('<p>Log in to use the network of this hotel</p>')],
-    ['UND_ERR_SOCKET', (_payload, res) => res.destroy()],
+    ['ECONNRESET', (_payload, res) => res.destroy()],
     ['token_unavailable', (_payload, res) => answerExchange(channel, res, { protocol_version: 1 })],
     ['busy', (_payload, res) => answerExchange(channel, res, { success: false, error: 'busy' })],
     // One that doesn't speak of reports at all, and one without official models.

@@ -4,6 +4,7 @@ import { atMost } from '../../shared/atMost.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import { Lines } from '../../shared/lines.ts';
 import { messageOf } from '../../shared/messageOf.ts';
+import { askJson } from '../../shared/outside/index.ts';
 import type { AppConfig } from '../../shared/records/config.ts';
 import type { OfficialChannelStatus } from '../../shared/records/officialChannel.ts';
 import { Refusal } from '../../shared/refusal.ts';
@@ -123,24 +124,14 @@ function codeOf(error: unknown): string {
 }
 
 async function post({ serverUrl, instanceId, headers, body }: CompanyCredentials, token: object) {
-  const response = await fetch(`${serverUrl}/api/heartbeat`, {
-    method: 'POST',
-    headers: { ...headers, 'Content-Type': 'application/json' },
-    body: JSON.stringify({ ...body, instance_id: instanceId, token }),
+  const { status, body: answer } = await askJson(`${serverUrl}/api/heartbeat`, {
+    headers,
+    json: { ...body, instance_id: instanceId, token },
     // The body would carry the device token to wherever a redirect leads.
     redirect: 'manual',
     signal: AbortSignal.timeout(TIME_LIMIT_MS),
   });
-  const answer = parse(await response.text());
-  if (response.status === 200 && answer) updateBrand(answer, serverUrl);
-  return { status: response.status, body: answer };
-}
-
-function parse(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
+  if (!isRecord(answer)) return { status, body: null };
+  if (status === 200) updateBrand(answer, serverUrl);
+  return { status, body: answer };
 }

@@ -1,6 +1,6 @@
 /** The link to a company's server: who speaks, how files come from there, and the brand that it gives. */
 export { getAsset, getCachedBranding, getPublicBranding } from './branding.ts';
-export { downloadToFile, fetchFollowingRedirects, withoutCredentials } from './companyDownload.ts';
+export { downloadToFile, fetchFollowingRedirects } from './companyDownload.ts';
 export { CLIENT_PLATFORM, CLIENT_VERSION, getInstanceId, getRequestAuth } from './companyServer.ts';
 export { bindTokenKey, startExchange, syncToken } from './exchange.ts';
 export { joinCompany } from './member.ts';

@@ -1,4 +1,5 @@
 import { MODEL_REGISTRY_URL } from '../../config.ts';
+import { fetchOutside, readBytes, retell } from '../../shared/outside/index.ts';
 import type { ModelCatalog } from '../../shared/records/models.ts';
 import { currentCatalog, keepRegistry, validateRegistry } from '../../storage/models/index.ts';
 
@@ -6,7 +7,6 @@ const FRESH_FOR_MS = 6 * 60 * 60 * 1000;
 const RETRY_AFTER_MS = 5 * 60 * 1000;
 const FETCH_TIMEOUT_MS = 5000;
 const MAX_REGISTRY_BYTES = 8 * 1024 * 1024;
-const TOO_LARGE = 'model catalog too large';
 
 let refreshing: Promise<ModelCatalog> | null = null;
 let lastAttempt = Number.NEGATIVE_INFINITY;
@@ -36,27 +36,17 @@ async function refresh(): Promise<ModelCatalog> {
 }
 
 async function download(url: string): Promise<string> {
-  const response = await fetch(url, {
+  const response = await fetchOutside(url, {
     headers: { Accept: 'application/json' },
     signal: AbortSignal.timeout(FETCH_TIMEOUT_MS),
   });
-  const refusal = refuse(response);
-  if (refusal) {
+  if (!response.ok) {
     await response.body?.cancel();
-    throw new Error(refusal);
+    throw new Error(`model catalog HTTP ${response.status}`);
   }
-  const pieces: Uint8Array[] = [];
-  let bytes = 0;
-  for await (const piece of response.body ?? []) {
-    bytes += piece.length;
-    if (bytes > MAX_REGISTRY_BYTES) throw new Error(TOO_LARGE);
-    pieces.push(piece);
-  }
-  if (bytes === 0) throw new Error('empty model catalog');
-  return Buffer.concat(pieces).toString('utf8');
-}
-
-function refuse(response: Response): string | null {
-  if (!response.ok) return `model catalog HTTP ${response.status}`;
-  return Number(response.headers.get('content-length')) > MAX_REGISTRY_BYTES ? TOO_LARGE : null;
+  const bytes = await readBytes(response, MAX_REGISTRY_BYTES).catch(error =>
+    retell(error, { TOO_LARGE: 'model catalog too large' }),
+  );
+  if (bytes.length === 0) throw new Error('empty model catalog');
+  return bytes.toString();
 }

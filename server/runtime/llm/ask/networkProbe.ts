@@ -1,3 +1,4 @@
+import { fetchOutside } from '../../../shared/outside/index.ts';
 import { loadCompanyServerConfig } from '../../../storage/settings/index.ts';
 
 const PROBE_TIMEOUT_MS = 5000;
@@ -9,10 +10,13 @@ const PROBE_TIMEOUT_MS = 5000;
 export async function probeNetwork(modelBaseUrl: string): Promise<boolean> {
   const companyServer = loadCompanyServerConfig()?.serverUrl?.replace(/\/$/, '');
   try {
-    const response = await fetch(companyServer ? `${companyServer}/health` : new URL(modelBaseUrl).origin, {
-      redirect: 'manual',
-      signal: AbortSignal.timeout(PROBE_TIMEOUT_MS),
-    });
+    const response = await fetchOutside(
+      companyServer ? `${companyServer}/health` : new URL(modelBaseUrl).origin,
+      {
+        redirect: 'manual',
+        signal: AbortSignal.timeout(PROBE_TIMEOUT_MS),
+      },
+    );
     await response.body?.cancel();
     return true;
   } catch {

@@ -1,14 +1,18 @@
-import { describeFault } from '../../../shared/modelConnection.ts';
+import { describeFault, fetchOutside, OutsideFault, readBytes } from '../../../shared/outside/index.ts';
 import type { SearchSource } from '../../../shared/records/runtime.ts';
 import { DEFAULT_SEARCH_RESULTS } from '../../../shared/rules/limits.ts';
 import { loadRuntime } from '../../../storage/settings/index.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
 import { parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
-import { exchange, SearchError } from './exchange.ts';
 import { buildSearchRequest } from './request.ts';
 import { describeResults } from './results.ts';
 
 const TIMEOUT_MS = 15_000;
+/** A page of results has some kilobytes. */
+const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
+
+/** Its sentence is one of ours and holds no key. */
+class SearchError extends Error {}
 
 export const webSearchTools: ToolFamily = () => ({
   web_search: {
@@ -63,8 +67,22 @@ async function askSource(source: SearchSource, query: string, maxResults: number
   } catch (error) {
     if (error instanceof SearchError) throw error;
     if (signal.aborted) throw new SearchError(`no answer within ${TIMEOUT_MS / 1000} seconds`);
+    if (error instanceof OutsideFault) {
+      const isTooLarge = error.code === 'TOO_LARGE';
+      throw new SearchError(isTooLarge ? 'the answer is larger than any search result' : error.message);
+    }
     throw new SearchError(describeFault(error, new URL(request.url).host));
   }
+}
+
+/** Sends a request and answers the text that came back; a key goes to the host that the user gave it for, and no other. */
+async function exchange(request: Request, staysOnHost: boolean, signal: AbortSignal): Promise<string> {
+  const { url, method, headers } = request;
+  const body = method === 'GET' ? undefined : await request.bytes();
+  const response = await fetchOutside(url, { method, headers, body, signal, staysOnHost });
+  if (response.ok) return (await readBytes(response, MAX_ANSWER_BYTES)).toString();
+  await response.body?.cancel();
+  throw new SearchError(`HTTP ${response.status}`);
 }
 
 function attempt<Result>(work: () => Result, failure: string): Result {

@@ -22,9 +22,9 @@ test('takes the proxy of the environment, but not to this machine', async () => 
   const proxyUrl = await listen(proxy);
   const localUrl = await listen(createServer((_req, res) => void res.end('directly')).unref());
   for (const name of ['http_proxy', 'https_proxy']) vi.stubEnv(name, proxyUrl);
-  const { describeFault, postJson } = await import('./modelConnection.ts');
+  const { describeFault, postToModel } = await import('./index.ts');
   const post = (url: string) =>
-    postJson(new URL(url), { headers: {}, body: '{}' }).then(text, error =>
+    postToModel(new URL(url), { headers: {}, body: '{}' }).then(text, error =>
       describeFault(error, 'the vendor'),
     );
 
@@ -36,7 +36,7 @@ test('takes the proxy of the environment, but not to this machine', async () => 
 });
 
 test('asks again when a server has closed the connection that is used again, and only then', async () => {
-  const { postJson } = await import('./modelConnection.ts');
+  const { postToModel } = await import('./index.ts');
   let requests = 0;
   const server = createServer((req, res) => {
     requests++;
@@ -45,7 +45,7 @@ test('asks again when a server has closed the connection that is used again, and
     else req.socket.destroy();
   });
   const url = new URL(await listen(server));
-  const post = () => postJson(url, { headers: {}, body: '{}' }).then(text);
+  const post = () => postToModel(url, { headers: {}, body: '{}' }).then(text);
   expect(await post()).toBe('first');
   expect(await post()).toBe('third');
   server.closeAllConnections();

@@ -1,0 +1,51 @@
+import { Refusal } from '../refusal.ts';
+
+type FaultCode =
+  | 'SILENT'
+  | 'TOO_LARGE'
+  | 'NOT_THE_WEB'
+  | 'TOO_MANY_REDIRECTS'
+  | 'REDIRECT_TO_NOWHERE'
+  | 'REDIRECT_ELSEWHERE';
+
+/** Why an exchange was ended from here. What the network or the other side did has the platform's own errors. */
+export class OutsideFault extends Error {
+  override name = 'OutsideFault';
+  readonly code: FaultCode;
+
+  constructor(code: FaultCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/** Passes a failure on, in the words that the caller has for the user. */
+export function retell(error: unknown, words: Partial<Record<FaultCode, string>>): never {
+  const own = error instanceof OutsideFault && words[error.code];
+  throw own ? new Refusal(502, own, { cause: error }) : error;
+}
+
+/** Says in one sentence why a server could not be reached, or why its answer broke off. */
+export function describeFault(error: unknown, host: string): string {
+  const { code, message } = rootCause(error);
+  switch (code) {
+    case 'ECONNREFUSED':
+      return `Connection error: ${host} refuses connections (${code})`;
+    case 'ENOTFOUND':
+    case 'EAI_AGAIN':
+      return `Connection error: no address was found for ${host} (${code})`;
+    case 'ETIMEDOUT':
+      return `Connection error: ${host} can't be reached, the connection timed out (${code})`;
+    case 'ECONNRESET':
+      return `Connection error: the connection to ${host} broke off (${code})`;
+    default:
+      return `Connection error: ${host}: ${message}${code ? ` (${code})` : ''}`;
+  }
+}
+
+/** A host with several addresses fails with one error for each of them, and `fetch` wraps every failure. */
+function rootCause(error: unknown): { code?: string; message: string } {
+  if (error instanceof AggregateError && error.errors.length > 0) return rootCause(error.errors[0]);
+  const { cause } = error as Error;
+  return cause instanceof Error ? rootCause(cause) : (error as NodeJS.ErrnoException);
+}
