@@ -1,6 +1,8 @@
 import { Lines } from '../../../shared/lines.ts';
 import type { MailOperation, MailOperationPayload } from '../../../shared/records/mail.ts';
 import { unlessAborted } from '../../../shared/unlessAborted.ts';
+import type { AccountRow } from '../database/rows.ts';
+import { rebuildThreads } from '../threads/rebuild.ts';
 import type { ImapService, MailBase } from '../types.ts';
 import { applyOnServer } from './actions.ts';
 import { Connections } from './connections.ts';
@@ -52,8 +54,11 @@ export function createImapService(mail: MailBase, { pollIntervalMs = 60_000 } = 
   return {
     start() {
       store.run("UPDATE mail_accounts SET sync_status = 'idle' WHERE sync_status = 'syncing'");
-      const enabled = store.all<{ id: string }>('SELECT id FROM mail_accounts WHERE enabled = 1');
-      for (const { id } of enabled) watchers.watch(id);
+      for (const { id, enabled } of store.all<AccountRow>('SELECT id, enabled FROM mail_accounts')) {
+        // What an older version has put together differently; it needs no server.
+        runs.run(id, () => rebuildThreads(store, helper, id)).catch(() => {});
+        if (enabled) watchers.watch(id);
+      }
     },
     async stop() {
       connections.stop();

@@ -43,9 +43,11 @@ export function inBrackets(id: string): string {
 
 /** A subject without what replies and forwards put before it, for comparisons. */
 export function normalizedSubject(subject: string | undefined): string {
-  const prefixes = /^(?:(?:re|fwd?|答复|转发)\s*[:：]\s*)+/i;
+  const prefixes = /^(?:(?:re|fwd?|答复|回复|转发)\s*[:：]\s*)+/i;
   return (subject ?? '').replace(prefixes, '').trim().toLowerCase();
 }
+
+export const isReply = (subject: string): boolean => /^(?:re|答复|回复)\s*[:：]/i.test(subject);
 
 /** What the full-text search knows of the people in a message. */
 export function searchableAddresses(...lists: MailAddress[][]): string {

@@ -12,16 +12,29 @@ function message(name: string, cites = '', more: Partial<ThreadedMessage> = {}):
       .split(' ')
       .filter(Boolean)
       .map(id => `<${id}@x>`),
-    normalizedSubject: '',
+    subject: '',
+    date: '2026-03-01T10:00:00.000Z',
+    authors: [],
+    recipients: [],
     threadId: null,
     ...more,
   };
 }
 
+/** A letter such as "bob>ann Re: Plan", on a day of March. */
+function letter(name: string, text: string, day = 1, cites = ''): ThreadedMessage {
+  const [, author = '', recipients = '', subject = ''] = /^(\w+)>([\w,]+) (.*)$/.exec(text) ?? [];
+  return message(name, cites, {
+    subject,
+    date: new Date(Date.UTC(2026, 2, day)).toISOString(),
+    authors: [author],
+    recipients: recipients.split(','),
+  });
+}
+
 const groups = (...messages: ThreadedMessage[]): string[] =>
   groupMessages('a', messages).map(thread => thread.messages.map(({ id }) => id).join(' '));
 const ids = (...messages: ThreadedMessage[]): string[] => groupMessages('a', messages).map(({ id }) => id);
-const about = (subject: string) => ({ normalizedSubject: subject });
 
 test.each([
   [
@@ -34,18 +47,35 @@ test.each([
     [message('a', 'gone'), message('b'), message('c', 'gone')],
     ['a c', 'b'],
   ],
-  [
-    'messages that cite nothing go by their subject',
-    [
-      message('a', '', about('plan')),
-      message('b', 'gone', about('plan')),
-      message('c', '', about('plan')),
-      message('d'),
-    ],
-    ['a c', 'b'].concat('d'),
-  ],
   ['a late parent joins two threads', [message('a', 'p'), message('b', 'q'), message('p', 'q')], ['a b p']],
 ])('%s', (_name, messages, expected) => expect(groups(...messages)).toEqual(expected));
+
+test.each([
+  [
+    'two customers with the same subject each have their own',
+    [letter('a', 'bob>ann Invoice'), letter('b', 'cy>ann Invoice'), letter('c', 'ann>cy Re: Invoice')],
+    ['a', 'b c'],
+  ],
+  [
+    'an exchange without references stays together',
+    [letter('a', 'bob>ann,cy 合同'), letter('b', 'ann>bob 回复：合同'), letter('c', 'bob>ann 答复: 合同')],
+    ['a b c'],
+  ],
+  ['reports are no answers', [letter('a', 'bob>ann Report'), letter('b', 'bob>ann Report')], ['a', 'b']],
+  ['nor is a forward', [letter('a', 'bob>ann Plan'), letter('b', 'ann>bob Fwd: Plan')], ['a', 'b']],
+  [
+    'an answer to others isn’t one',
+    [letter('a', 'bob>cy Plan'), letter('b', 'ann>bob Re: Plan')],
+    ['a', 'b'],
+  ],
+  ['four weeks', [letter('a', 'bob>ann Plan'), letter('b', 'ann>bob Re: Plan', 29)], ['a b']],
+  ['more than four weeks', [letter('a', 'bob>ann Plan'), letter('b', 'ann>bob Re: Plan', 30)], ['a', 'b']],
+  [
+    'references say more than a subject',
+    [letter('a', 'bob>ann Plan'), letter('b', 'ann>bob Re: Plan', 1, 'gone')],
+    ['a', 'b'],
+  ],
+])('by subject: %s', (_name, messages, expected) => expect(groups(...messages)).toEqual(expected));
 
 test('a thread keeps its id when it grows at either end', () => {
   const [first] = ids(message('b', 'a'));

@@ -1,4 +1,5 @@
 import { idOf } from '../ids.ts';
+import { answersBySubject } from './bySubject.ts';
 
 export interface ThreadedMessage {
   id: string;
@@ -6,7 +7,11 @@ export interface ThreadedMessage {
   rfcMessageId: string | null;
   /** The message ids that it cites. */
   references: string[];
-  normalizedSubject: string;
+  subject: string;
+  date: string;
+  /** Whom an answer goes to, and who has got the message: addresses in lower case. */
+  authors: string[];
+  recipients: string[];
   /** The thread that it has belonged to so far. */
   threadId: string | null;
 }
@@ -17,10 +22,7 @@ export interface Thread<Message> {
   messages: Message[];
 }
 
-/**
- * Puts the messages of an account, given by date, into threads: those that cite each other belong together, and of
- * those that cite nothing the ones with the same subject.
- */
+/** Puts the messages of an account, given by date, into threads: each answer with what it answers. */
 export function groupMessages<Message extends ThreadedMessage>(
   accountId: string,
   messages: Message[],
@@ -51,20 +53,19 @@ function joinMessages<Message extends ThreadedMessage>(messages: Message[]): Mes
       rfcMessageId ? [[rfcMessageId.toLowerCase(), index]] : [],
     ),
   );
-  const firstWith = new Map<string, number>();
-  const joinFirstWith = (key: string, index: number) => {
-    const first = firstWith.get(key);
-    if (first === undefined) firstWith.set(key, index);
-    else join(index, first);
-  };
-  for (const [index, { references, normalizedSubject }] of messages.entries()) {
+  const firstToCite = new Map<string, number>();
+  const findAnswered = answersBySubject(messages);
+  for (const [index, { references }] of messages.entries()) {
     for (const reference of references) {
       const id = reference.toLowerCase();
       const cited = byMessageId.get(id);
       if (cited !== undefined) join(index, cited);
-      joinFirstWith(`id ${id}`, index);
+      const first = firstToCite.get(id);
+      if (first === undefined) firstToCite.set(id, index);
+      else join(index, first);
     }
-    if (references.length === 0 && normalizedSubject) joinFirstWith(`subject ${normalizedSubject}`, index);
+    const answered = findAnswered(index);
+    if (answered !== undefined) join(index, answered);
   }
   return [...Map.groupBy(messages, (_, index) => rootOf(index)).values()];
 }

@@ -1,3 +1,4 @@
+import type { MailAddress } from '../../../shared/records/mail.ts';
 import type { Statements } from '../database/statements.ts';
 import { storedList } from '../storedList.ts';
 import { groupMessages, type ThreadedMessage } from './group.ts';
@@ -21,8 +22,6 @@ export interface ThreadChanges {
 interface MessageRow extends ThreadedMessage {
   /** What the message has stored, be there such a thread or not. */
   storedThreadId: string | null;
-  subject: string;
-  date: string;
 }
 
 /** Groups all messages of an account anew, which takes a while for a large one. */
@@ -54,20 +53,28 @@ function isSame(a: ThreadRow, b: ThreadRow | undefined): boolean {
   return a.subject === b?.subject && a.created_at === b.created_at && a.updated_at === b.updated_at;
 }
 
+type People = Record<'fromJson' | 'replyToJson' | 'toJson' | 'ccJson', string>;
+
 function readMessages(db: Statements, accountId: string, threads: Set<string>): MessageRow[] {
-  const rows = db.all<MessageRow & { referencesJson: string; inReplyTo: string | null }>(
+  const rows = db.all<MessageRow & People & { referencesJson: string; inReplyTo: string | null }>(
     `SELECT id, message_key AS messageKey, rfc_message_id AS rfcMessageId, in_reply_to AS inReplyTo,
-       references_json AS referencesJson, normalized_subject AS normalizedSubject,
-       thread_id AS storedThreadId, subject, message_date AS date
+       references_json AS referencesJson, thread_id AS storedThreadId, subject, from_json AS fromJson,
+       to_json AS toJson, cc_json AS ccJson, reply_to_json AS replyToJson, message_date AS date
      FROM mail_messages WHERE account_id = ? ORDER BY message_date, id`,
     accountId,
   );
-  return rows.map(({ referencesJson, inReplyTo, ...row }) => {
+  return rows.map(({ referencesJson, inReplyTo, fromJson, replyToJson, toJson, ccJson, ...row }) => {
     const references = referencesJson === '[]' ? [] : storedList<string>(referencesJson);
     if (inReplyTo) references.push(inReplyTo);
     const { storedThreadId } = row;
     // A new message names the thread that it would begin, which there may never be.
     const threadId = storedThreadId && threads.has(storedThreadId) ? storedThreadId : null;
-    return { ...row, references, threadId };
+    const [authors, recipients] = [addressesIn(fromJson, replyToJson), addressesIn(toJson, ccJson)];
+    return { ...row, references, authors, recipients, threadId };
   });
 }
+
+const addressesIn = (...lists: string[]): string[] =>
+  lists.flatMap(json =>
+    json === '[]' ? [] : storedList<MailAddress>(json).map(({ address }) => address.toLowerCase()),
+  );

@@ -1,15 +1,22 @@
+import { setImmediate } from 'node:timers/promises';
 import type { MailDatabase } from '../database/index.ts';
 import type { MailHelper } from '../helper/index.ts';
 
-/** Regroups the messages of an account; only what has changed is written. */
+/** A long transaction keeps everybody waiting. */
+const WRITTEN_AT_ONCE = 500;
+
+/**
+ * Regroups the messages of an account; only what has changed is written. After each part every message has its thread,
+ * so what a killed backend leaves undone is done by the next call. Must not run twice at once for an account.
+ */
 export async function rebuildThreads(
   store: MailDatabase,
   helper: MailHelper,
   accountId: string,
 ): Promise<void> {
   const { threads, gone, moved } = await helper.planThreads(accountId);
-  store.transaction(() => {
-    for (const { id, subject, created_at: createdAt, updated_at: updatedAt } of threads) {
+  const writes = [
+    ...threads.map(({ id, subject, created_at: createdAt, updated_at: updatedAt }) => () => {
       store.run(
         `INSERT INTO mail_threads (id, account_id, subject, created_at, updated_at) VALUES (?, ?, ?, ?, ?)
          ON CONFLICT (id) DO UPDATE SET subject = excluded.subject, created_at = excluded.created_at,
@@ -20,10 +27,18 @@ export async function rebuildThreads(
         createdAt,
         updatedAt,
       );
-    }
-    for (const [messageId, threadId] of moved) {
+    }),
+    ...moved.map(([messageId, threadId]) => () => {
       store.run('UPDATE mail_messages SET thread_id = ? WHERE id = ?', threadId, messageId);
-    }
-    for (const id of gone) store.run('DELETE FROM mail_threads WHERE id = ?', id);
-  });
+    }),
+    ...gone.map(id => () => {
+      store.run('DELETE FROM mail_threads WHERE id = ?', id);
+    }),
+  ];
+  for (let start = 0; start < writes.length; start += WRITTEN_AT_ONCE) {
+    if (start > 0) await setImmediate();
+    store.transaction(() => {
+      for (const write of writes.slice(start, start + WRITTEN_AT_ONCE)) write();
+    });
+  }
 }
