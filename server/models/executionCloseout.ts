@@ -1,13 +1,5 @@
-import type { CloseoutStatus, JobExecution } from '../shared/records/jobs.ts';
-import { queryGet, queryRun } from './db.ts';
-import { getExecution } from './jobExecutions.ts';
-
-/** The run whose result is taken over in this turn. */
-export function getExecutionByHandoffTask(taskId: string | null): JobExecution | null {
-  if (!taskId) return null;
-  const found = queryGet<{ id: string }>('SELECT id FROM job_executions WHERE handoff_task_id = ?', [taskId]);
-  return found && getExecution(found.id);
-}
+import type { CloseoutStatus } from '../shared/records/jobs.ts';
+import { queryRun } from './db.ts';
 
 /** Takes the handing back of a result upon oneself; only one of several succeeds. */
 export function claimCloseout(id: string, fromStatus: CloseoutStatus = 'pending'): boolean {

@@ -20,6 +20,8 @@ export interface Run {
 export interface Assignment extends Run {
   agent: string;
   agentId: string;
+  /** What the user has added to the step. */
+  note: string | null;
   /** The turn that works on it; null before it is sent and once it has ended. */
   taskId: string | null;
   clock: StepClock;
@@ -28,13 +30,13 @@ export interface Assignment extends Run {
   nudges: number;
 }
 
-export type NudgeCause = 'maxIterations' | 'loopBreaker' | 'length' | 'truncated' | 'stopped';
+export type NudgeCause = 'maxIterations' | 'loopBreaker' | 'length' | 'truncated' | 'stopped' | 'noVerdict';
 
 /** One for each job that runs: what was decided last is all that counts. */
 const assignments = new Map<string, Assignment>();
 
 /** Gives the job's run to an agent; whatever it was doing before is over. */
-export function assign(run: Run & { agent: string; agentId: string }): Assignment {
+export function assign(run: Pick<Assignment, keyof Run | 'agentId' | 'note'>): Assignment {
   withdraw(run.jobId);
   const assignment: Assignment = {
     ...run,

@@ -34,6 +34,7 @@ export async function handleAgentReply(
 ): Promise<ReplyOutcome['action']> {
   try {
     const outcome = await takeReply(assignment, text);
+    if (outcome.action === 'unclear') assignment.unfinished = 'noVerdict';
     if (outcome.action === 'advanced') await pursue(outcome.next);
     return outcome.action;
   } catch (error) {

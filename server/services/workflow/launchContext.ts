@@ -21,9 +21,14 @@ export function launchContext(given: { [Name in keyof LaunchContext]: unknown })
 
 /** What a run takes over from the one that it replaces, but for how that ended. */
 export function inheritedContext({ id, context }: JobExecution): ExecutionContext | null {
-  const launch = launchContext(context ?? {});
-  if (!context?.knowledge) return launch;
-  return { ...launch, knowledge: { ...context.knowledge, reusedFromExecutionId: id } };
+  const { knowledge, rework } = context ?? {};
+  const inherited = {
+    ...launchContext(context ?? {}),
+    ...(knowledge && { knowledge: { ...knowledge, reusedFromExecutionId: id } }),
+    // Who lets a run go on gives it as many tries again.
+    ...(rework && { rework: { ...rework, returns: {} } }),
+  };
+  return Object.keys(inherited).length > 0 ? inherited : null;
 }
 
 function isSet(value: unknown): boolean {

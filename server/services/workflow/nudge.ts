@@ -14,6 +14,7 @@ const CAUSES: Record<NudgeCause, string> = {
   length: '上一回合的输出达到长度上限被截断',
   truncated: '上一回合的输出被上游模型服务提前截断（流式响应中途结束），你最后写出的内容可能只有一半',
   stopped: '尚未完成就停止了',
+  noVerdict: '没有给出能够识别的审核结果（review 一行应为“通过”或“驳回”）',
 };
 
 /**
@@ -21,7 +22,7 @@ const CAUSES: Record<NudgeCause, string> = {
  * turn, so it is told everything again. False when that can't be done, as for a job without steps.
  */
 export async function sendStepNudge(assignment: Assignment, cause: NudgeCause): Promise<boolean> {
-  const { jobId, executionId, agent, nudges } = assignment;
+  const { jobId, executionId, agent, nudges, note } = assignment;
   const job = getJob(jobId);
   const steps = getStepsForJob(jobId);
   const position = getWorkflowState(jobId)?.current_step ?? 0;
@@ -40,12 +41,12 @@ ${jobId}
 
 ──────── 以下为该步骤的完整要求 ────────
 
-${await buildStepMessageContent({ job, steps, position, executionId }, worker)}
+${await buildStepMessageContent({ job, steps, position, executionId, note }, worker)}
 
 【续跑提示】如果你实际上已经完成了该步骤的全部要求，无需重做，直接在回复末尾发出上面的完成标记即可。`;
   if (!isCurrent(assignment)) return false;
   const answer = await worker.adapter.send(worker.agentId, { content, jobId });
   if (!answer.success) return false;
-  followTurn(assignment, answer.taskId, dealWithTurns(assignment));
+  if (worker.adapter.type === 'crewai') followTurn(assignment, answer.taskId, dealWithTurns(assignment));
   return true;
 }

@@ -85,6 +85,29 @@ test('a nudge brings the run to its end, also when the agent had named another r
   await waitUntil(() => statusOf(id) === 'done');
 });
 
+test('a review whose verdict nobody can read is asked again, and told what the user had added', async () => {
+  const { id } = jobs.createJob({ title: 'Report', agent: 'agent-001' });
+  const transitions = '{"pass":"3","fail":"1"}';
+  for (const [stepOrder, stepType] of ['task', 'review', 'task'].entries()) {
+    steps.createStep({ jobId: id, title: 'Step', stepOrder, stepType, transitions });
+  }
+  model.answerAlways(request => finish(request, 'status: complete\nreview: It reads well'));
+  await workflow.startWorkflow(id, 'input');
+  await waitUntil(() => model.requests.length === 2);
+  await isIdle();
+  expect(statusOf(id)).toBe('in-progress');
+  const note = 'Mind the Sunday';
+  await workflow.retryStep(id, steps.getStepsForJob(id)[1]!.id, note);
+  await waitUntil(() => model.requests.length === 3);
+  await isIdle();
+  await patrol();
+  await waitUntil(() => model.requests.length === 4);
+  const asked = askedIn(model.requests[3]!);
+  expect(asked).toContain('没有给出能够识别的审核结果');
+  expect(asked).toContain(note);
+  await workflow.cancelJob(id);
+});
+
 test('a step that takes too long fails and frees its agent; waiting for the agent and sleep do not count', async () => {
   model.answerAlways([{ text: 'Hm' }, { wait: 60_000 }]);
   const first = await startJob('First');

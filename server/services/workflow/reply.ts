@@ -2,24 +2,27 @@ import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
 import { runTransaction } from '../../models/db.ts';
 import { getJob } from '../../models/job.ts';
-import { archiveStepHistory, getStepsForJob, updateStep } from '../../models/jobSteps.ts';
+import { getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import { getWorkflowState, setCurrentStep } from '../../models/workflowState.ts';
 import type { Job, JobStep } from '../../shared/records/jobs.ts';
-import { parseWorkflowReply, type WorkflowReply } from '../../shared/rules/workflowReply.ts';
+import { readStepEnd } from '../../shared/rules/verdicts.ts';
+import { parseWorkflowReply, partsOfReply, type WorkflowReply } from '../../shared/rules/workflowReply.ts';
 import { resolveAgentDisplayName, resolveStepAgent } from './agents.ts';
 import { type Assignment, isCurrent } from './assignments.ts';
 import { completeRun, failRun } from './endings.ts';
 import { type NextStep, resolveNextStep } from './nextStep.ts';
 import { sendSystemMessageToChat } from './notices.ts';
+import { dropObjection, MAX_RETURNS, noteReturn } from './rework.ts';
 import type { Work } from './send.ts';
 
-const COMPLETE_STATUSES = ['complete', 'success', 'done'];
-const ERROR_STATUSES = ['error', 'failed', 'failure'];
 const EXCERPT_CHARS = 200;
 
 export type ReplyOutcome =
-  /** `none`: the reply doesn't say how the step ended; `stale`: the run is no longer there, or elsewhere. */
-  { action: 'none' | 'stale' | 'error' | 'complete' } | { action: 'advanced'; next: Work };
+  /**
+   * `none`: the reply doesn't say how the step ended; `unclear`: nor does it say what a review has decided; `stale`: the
+   * run is no longer there, or elsewhere.
+   */
+  { action: 'none' | 'unclear' | 'stale' | 'error' | 'complete' } | { action: 'advanced'; next: Work };
 
 /** Takes what an agent has said about its step, and moves the run on or ends it. */
 export async function takeReply(assignment: Assignment, text: string): Promise<ReplyOutcome> {
@@ -36,34 +39,31 @@ export async function takeReply(assignment: Assignment, text: string): Promise<R
   const isAboutRun = reply.isWorkflow && (!reply.executionId || reply.executionId === executionId);
   if (!isAboutRun) return { action: 'none' };
 
-  const fault = faultOf(reply, jobId, position);
-  if (fault) {
-    await failRun(assignment, fault, text);
+  const fail = async (error: string): Promise<ReplyOutcome> => {
+    await failRun(assignment, error, text);
     return { action: 'error' };
+  };
+  const fault = faultOf(reply, jobId, position);
+  if (fault) return fail(fault);
+  const way = resolveNextStep(steps, position, reply);
+  if (way.type === 'unclear') return { action: 'unclear' };
+  if (way.type === 'lost') {
+    return fail(t('workflow.error.lostWay', { verdict: t(`workflow.verdict.${way.verdict}`) }));
   }
-  const next = resolveNextStep(steps, position, reply);
-  if (!next) {
+  if (way.type === 'end') {
     await completeRun(assignment, text);
     return { action: 'complete' };
   }
   try {
-    advance(jobId, steps, position, next, text);
+    const hasMoved = advance(assignment, steps, position, way, text);
+    if (!hasMoved)
+      return fail(t('workflow.error.tooManyReturns', { step: way.position, count: MAX_RETURNS }));
   } catch (error) {
-    await failRun(assignment, t('workflow.error.advanceFailed', { msg: (error as Error).message }));
-    return { action: 'error' };
+    return fail(t('workflow.error.advanceFailed', { msg: (error as Error).message }));
   }
-  announceStep(job, steps, next, agent);
-  const isBack = next.position < position;
-  return {
-    action: 'advanced',
-    next: {
-      job,
-      executionId,
-      position: next.position,
-      agent: resolveStepAgent(steps[next.position - 1]!, job) ?? agent,
-      reviewFeedback: isBack ? reply.message || text : null,
-    },
-  };
+  announceStep(job, steps, way, agent);
+  const nextAgent = resolveStepAgent(steps[way.position - 1]!, job) ?? agent;
+  return { action: 'advanced', next: { job, executionId, position: way.position, agent: nextAgent } };
 }
 
 /** Why a reply can't move the run on; null when it can. */
@@ -71,27 +71,42 @@ function faultOf(reply: WorkflowReply, jobId: string, position: number): string 
   if (reply.jobId && reply.jobId !== jobId) {
     return t('workflow.error.jobIdMismatch', { reply: reply.jobId, expected: jobId });
   }
-  const status = reply.status?.toLowerCase() ?? '';
-  if (ERROR_STATUSES.includes(status)) return reply.message || t('workflow.error.agentReported');
-  if (!COMPLETE_STATUSES.includes(status)) return t('workflow.error.invalidStatus', { status });
+  const end = readStepEnd(reply.status);
+  if (end === 'error') return reply.message || t('workflow.error.agentReported');
+  if (!end) return t('workflow.error.invalidStatus', { status: reply.status?.toLowerCase() ?? '' });
   const isOtherStep = /^\d+$/.test(reply.stepId ?? '') && Number(reply.stepId) !== position;
   return isOtherStep ? t('workflow.error.stepIdMismatch', { reply: reply.stepId, current: position }) : null;
 }
 
-function advance(jobId: string, steps: JobStep[], position: number, next: NextStep, output: string): void {
+/** Moves the run to another step; false when it has gone back there too often. */
+function advance(
+  { jobId, executionId }: Assignment,
+  steps: JobStep[],
+  position: number,
+  next: NextStep,
+  reply: string,
+): boolean {
   const { id: stepId } = steps[position - 1]!;
-  runTransaction(() => {
-    updateStep(stepId, { status: 'completed', output });
-    if (next.position <= position) {
-      const { id } = steps[next.position - 1]!;
-      archiveStepHistory(id);
-      updateStep(id, { status: 'pending', output: null });
-    }
+  const { id: nextId } = steps[next.position - 1]!;
+  const isBack = next.position <= position;
+  const hasMoved = runTransaction(() => {
+    dropObjection(executionId, stepId);
+    if (isBack && !noteReturn(executionId, nextId, objectionIn(reply))) return false;
+    updateStep(stepId, { status: 'completed', output: reply });
     setCurrentStep(jobId, next.position);
+    return true;
   });
+  if (!hasMoved) return false;
   broadcast('workflow_step_advanced', { jobId, currentStep: next.position, totalSteps: steps.length });
   // Told again for those who have only now turned to the next step.
   broadcast('step_updated', { jobId, stepId, status: 'completed' });
+  return true;
+}
+
+/** The message sums up what the rest explains. */
+function objectionIn(reply: string): string {
+  const { text, message } = partsOfReply(reply);
+  return `${message}\n\n${text}`.trim();
 }
 
 function announceStep({ id, title }: Job, steps: JobStep[], { position, reason }: NextStep, agent: string) {

@@ -12,7 +12,11 @@ const HANG: ModelAnswer = [{ text: 'Hm' }, { wait: 60_000 }];
 /** What keeps each job when the backend is killed, and at which step. */
 const STATES: Record<string, { step: number; answer: (request: ModelRequest) => ModelAnswer }> = {
   working: { step: 2, answer: request => (stepIn(request) === 2 ? HANG : finish(request)) },
-  summing: { step: 2, answer: request => (markerIn(request) ? finish(request) : HANG) },
+  // More than the next step can be told.
+  summing: {
+    step: 2,
+    answer: request => (markerIn(request) ? `${'word '.repeat(6000)}${finish(request)}` : HANG),
+  },
   silent: { step: 1, answer: () => 'Later.' },
   // Its agent is busy with its chat.
   waiting: { step: 1, answer: () => HANG },
@@ -24,7 +28,7 @@ test('a killed run has failed, whatever it was doing, and goes on from where it 
   const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-jobs-'));
   folder.defer(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
   const agents = Object.keys(STATES);
-  const options = { ...withModel(model, { agents }), dataDir };
+  const options = { ...withModel(model, { agents, contextLength: 60_000 }), dataDir };
   const jobs = new Map<string, string>();
 
   model.answerAlways(request => {
@@ -40,8 +44,8 @@ test('a killed run has failed, whatever it was doing, and goes on from where it 
       await backend.json('/api/workflow/start', { body: { jobId: id } });
       jobs.set(agent, id);
     }
-    // One for the chat, three, two and one for the jobs.
-    await waitUntil(() => model.requests.length === 7);
+    // One for the chat, two, two and one for the jobs.
+    await waitUntil(() => model.requests.length === 6);
     await backend.stop('SIGKILL');
   }
 

@@ -11,6 +11,8 @@ import { pursue } from './engine.ts';
 import { sendSystemMessageToChat } from './notices.ts';
 import { type Failure, findStep, recover, refuse, succeed } from './recovery.ts';
 
+const BEGUN = ['error', 'in-progress'];
+
 type Answer = { success: true; stepIndex: number; totalSteps: number; executionId: string } | Failure;
 
 /** Runs a step anew, in a run of its own that goes on from there. */
@@ -18,7 +20,8 @@ export async function retryStep(jobId: string, stepId: string, note: string | nu
   const found = findStep(jobId, stepId);
   if (!found.success) return found;
   const { job, steps, step, position } = found;
-  if (step.status !== 'error' && step.status !== 'in-progress') return refuse(t('workflow.retry.onlyError'));
+  const canRun = step.status === 'pending' ? hasStoppedAt(jobId, position) : BEGUN.includes(step.status);
+  if (!canRun) return refuse(t('workflow.retry.onlyError'));
   const agent = resolveStepAgent(step, job);
   if (!agent) return refuse(t('workflow.retry.noAgent'));
 
@@ -37,6 +40,12 @@ export async function retryStep(jobId: string, stepId: string, note: string | nu
     await announce(job, position, steps.length, agent, note);
     return { success: true, stepIndex: position, totalSteps: steps.length, executionId };
   });
+}
+
+/** The step of a run that the user has stopped waits like those that come behind it. */
+function hasStoppedAt(jobId: string, position: number): boolean {
+  const state = getWorkflowState(jobId);
+  return state?.status === 'cancelled' && state.current_step === position;
 }
 
 async function announce(job: Job, step: number, total: number, agent: string, note: string | null) {

@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import { getExecution } from '../../models/jobExecutions.ts';
-import { getStepsForJob, updateStep } from '../../models/jobSteps.ts';
+import { archiveStepHistory, getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import type { Job, JobStep } from '../../shared/records/jobs.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import type { AdapterMessage, AgentAdapter } from '../adapters/frameworks/index.ts';
@@ -20,7 +20,6 @@ export interface Work {
   position: number;
   agent: string;
   note?: string | null;
-  reviewFeedback?: string | null;
 }
 
 /**
@@ -31,10 +30,11 @@ export async function sendWork(
   work: Work,
   dealWithEnd: (assignment: Assignment) => EndHandler,
 ): Promise<void> {
-  const { job, executionId, position, agent } = work;
+  const { job, executionId, position, agent, note = null } = work;
   const worker = findWorker(agent);
   const { adapter, adapterName, agentId } = worker;
-  const assignment = assign({ jobId: job.id, executionId, agent, agentId });
+  const assignment = assign({ jobId: job.id, executionId, agent, agentId, note });
+  putAside(job.id, position);
   const fail = (error: string) => failRun(assignment, error).then(() => {});
   if (!adapter) return fail(t('workflow.error.adapterNotFound', { name: adapterName }));
   if (!(await isKnown(adapter, agentId))) {
@@ -58,6 +58,12 @@ export async function sendWork(
 
   const agentName = await resolveAgentDisplayName(agent);
   if (isCurrent(assignment)) announce(work, steps, agentName);
+}
+
+/** What a step that runs again has written before stays in its history. */
+function putAside(jobId: string, position: number): void {
+  const step = getStepsForJob(jobId)[position - 1];
+  if (step) archiveStepHistory(step.id);
 }
 
 /** Otherwise a nameless assistant would do the work, with a shell and all files. */

@@ -1,12 +1,13 @@
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
-import { updateStep } from '../../models/jobSteps.ts';
+import { archiveStepHistory, getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import { getWorkflowState, setCurrentStep } from '../../models/workflowState.ts';
-import type { Job } from '../../shared/records/jobs.ts';
+import type { Job, WorkflowState } from '../../shared/records/jobs.ts';
 import { watchRetriedExecution } from '../map/index.ts';
 import { resolveStepAgent } from './agents.ts';
 import { completeRun, failRun } from './endings.ts';
 import { pursue } from './engine.ts';
+import { findUnsettled, isSettled } from './nextStep.ts';
 import { sendSystemMessageToChat } from './notices.ts';
 import { type Failure, findStep, recover, refuse, succeed } from './recovery.ts';
 
@@ -22,7 +23,10 @@ export const skipStep = (jobId: string, stepId: string, note: string | null = nu
 export const completeStep = (jobId: string, stepId: string, note: string | null = null): Promise<Answer> =>
   settleStep(jobId, stepId, 'completeStep', note);
 
-/** The user decides how a step has ended; the run goes on behind it, in a new one when there is none that goes on. */
+/**
+ * The user decides how a step has ended. When the run stands there, it goes on behind it, in a new run when there is
+ * none that goes on; any other step is only marked, and the run passes over it when it gets there.
+ */
 async function settleStep(
   jobId: string,
   stepId: string,
@@ -32,43 +36,51 @@ async function settleStep(
   const found = findStep(jobId, stepId);
   if (!found.success) return found;
   const { job, steps, step, position } = found;
-  const next = steps[position];
-  const answer: Answer = next
-    ? { success: true, action: 'advanced', nextStep: position + 1 }
-    : { success: true, action: 'complete' };
+  let next = 0;
 
   const settle = () => {
-    const executionId = reopen(jobId);
+    const state = getWorkflowState(jobId);
+    const isCurrent = state?.status !== 'completed' && position === (state?.current_step || 1);
+    const executionId = isCurrent ? reopen(jobId, state) : null;
+    if (!isSettled(step)) archiveStepHistory(stepId);
     const status = decision === 'skip' ? 'skipped' : 'completed';
-    updateStep(step.id, { status, output: note || t(`workflow.${decision}.output`) });
-    if (executionId && next) setCurrentStep(jobId, position + 1);
+    updateStep(stepId, { status, output: note || t(`workflow.${decision}.output`) });
+    next = findUnsettled(getStepsForJob(jobId), position + 1);
+    if (executionId && next) setCurrentStep(jobId, next);
     return executionId;
   };
   return recover(job, settle, async executionId => {
-    // Steps can also be settled when the job is done.
-    if (!executionId) return answer;
-    const agent = next ? resolveStepAgent(next, job) : job.agent;
+    if (!executionId) return whereItStands(jobId);
+    const nextStep = steps[next - 1];
+    const agent = nextStep ? resolveStepAgent(nextStep, job) : job.agent;
     const run = { jobId, executionId, agent };
-    if (!next) {
+    if (!nextStep) {
       await completeRun(run);
     } else if (!agent) {
       const error = t('workflow.retry.noAgent');
       await failRun(run, error);
       return refuse(error);
     } else {
-      announce(job, decision, position, steps.length, agent);
-      await pursue({ job, executionId, position: position + 1, agent });
+      announce(job, decision, position, next, steps.length, agent);
+      await pursue({ job, executionId, position: next, agent });
     }
     watchRetriedExecution(executionId);
-    return answer;
+    return next
+      ? { success: true, action: 'advanced', nextStep: next }
+      : { success: true, action: 'complete' };
   });
 }
 
-/** The run that goes on, a new one unless the last still runs; null for a job that is done. */
-function reopen(jobId: string): string | null {
+/** The answer when the run hasn't moved. */
+function whereItStands(jobId: string): Answer {
   const state = getWorkflowState(jobId);
-  if (state?.status === 'completed') return null;
-  if (state?.status === 'running') return state.execution_id;
+  if (state?.status === 'completed') return { success: true, action: 'complete' };
+  return { success: true, action: 'advanced', nextStep: state?.current_step || 1 };
+}
+
+/** The run that goes on: a new one unless the last still runs. */
+function reopen(jobId: string, state: WorkflowState | null): string {
+  if (state?.status === 'running' && state.execution_id) return state.execution_id;
   return succeed(jobId, state?.execution_id, state?.current_step ?? 1);
 }
 
@@ -76,12 +88,13 @@ function announce(
   { id: jobId, title }: Job,
   decision: Decision,
   step: number,
+  next: number,
   total: number,
   agent: string,
 ): void {
-  const place = { currentStep: step + 1, totalSteps: total };
+  const place = { currentStep: next, totalSteps: total };
   broadcast('workflow_step_advanced', { jobId, ...place });
-  const message = t(`workflow.${decision}.message`, { title, step, next: step + 1, total });
+  const message = t(`workflow.${decision}.message`, { title, step, next, total });
   const notice = { title: t(`workflow.${decision}.title`), message, ...place };
   sendSystemMessageToChat(jobId, 'workflow_step', notice, agent);
 }

@@ -58,13 +58,17 @@ test('runs the steps of a job one after another, and back when a review rejects 
   expect(asked.map(stepIn)).toEqual([1, 2, 1, 2, 3]);
   expect(askedIn(asked[0]!)).toContain('步骤描述：Write about cats & $& dogs for {{reader}}\n');
   expect(askedIn(asked[2]!)).toContain('**审核驳回意见（请根据以下意见修改后重新提交）：**\n\nDone');
-  expect(askedIn(asked[4]!)).toContain('**前序步骤产出摘要（供你参考）：**\n\nSummary of the work so far\n');
+  expect(askedIn(asked[2]!)).toContain('## 你上次完成第 1 步「Write」时的输出\n\nResult 1\n\nDone\n');
+  expect(askedIn(asked[4]!)).toContain(
+    '**前序步骤产出摘要（供你参考）：**\n\n## 第 1 步「Write」的输出\n\nResult 1\n\nDone\n\n---\n\n## 第 2 步',
+  );
+  expect(model.requests).toHaveLength(5);
 
   expect(await jobOf(id)).toMatchObject({ status: 'done', lastExecution: { status: 'completed' } });
   const steps = await stepsOf(id);
   expect(steps.map((step: any) => [step.status, step.history.length])).toEqual([
     ['completed', 1],
-    ['completed', 0],
+    ['completed', 1],
     ['completed', 0],
   ]);
   const [run] = await runsOf(id);
@@ -124,6 +128,73 @@ test('skips a step while its agent still works on it, however often the user cli
     { status: 'completed' },
   ]);
   expect(await runsOf(id)).toMatchObject([{ status: 'completed' }]);
+});
+
+test('marks later steps that the user settles, and passes over them, also after a failure', async () => {
+  const hold = Promise.withResolvers<void>();
+  model.answerAlways(request => [
+    { until: hold.promise },
+    { text: String(finish(request, 'status: error')) },
+  ]);
+  const titles = ['One', 'Two', 'Three', 'Four'];
+  const { id, stepIds } = await addJob(
+    backend,
+    titles.map(title => ({ title })),
+  );
+  await start(id);
+  const stays = { success: true, action: 'advanced', nextStep: 1 };
+  expect(await recover('skip', id, stepIds[3]!)).toEqual(stays);
+  expect(await backend.json(`/api/workflow/status?jobId=${id}`)).toMatchObject({ status: 'running' });
+  hold.resolve();
+  await ended(id, 'workflow_error');
+  expect(await recover('complete', id, stepIds[1]!, 'By hand')).toEqual(stays);
+  expect(await jobOf(id)).toMatchObject({ status: 'idle' });
+
+  model.requests.length = 0;
+  model.answerAlways(finish);
+  await recover('retry', id, stepIds[0]!);
+  await ended(id);
+  expect(model.requests.map(stepIn)).toEqual([1, 3]);
+  const ends = (await stepsOf(id)).map((step: any) => step.status);
+  expect(ends).toEqual(['completed', 'completed', 'completed', 'skipped']);
+});
+
+test('a stopped run goes on at the step where it stopped', async () => {
+  model.answerAlways(request =>
+    stepIn(request) === 2 ? [{ text: 'Half' }, { wait: 60_000 }] : finish(request),
+  );
+  const { id, stepIds } = await addJob(backend, [{ title: 'One' }, { title: 'Two' }, { title: 'Three' }]);
+  await start(id);
+  await waitUntil(() => model.requests.length === 2);
+  await backend.json(`/api/jobs/${id}/cancel`, { method: 'POST' });
+  expect(await recover('retry', id, stepIds[2]!)).toMatchObject({ success: false });
+  model.answerAlways(finish);
+  expect(await recover('retry', id, stepIds[1]!)).toMatchObject({ success: true, stepIndex: 2 });
+  await ended(id);
+  expect(await runsOf(id)).toMatchObject([{ status: 'completed' }, { status: 'cancelled' }]);
+});
+
+test('gives up when a review rejects the same step again and again', async () => {
+  model.answerAlways(request =>
+    finish(request, stepIn(request) === 2 ? 'status: complete\nreview: **Rejected**' : undefined),
+  );
+  const transitions = '{"pass":"3","fail":"1"}';
+  const { id, stepIds } = await addJob(backend, [
+    { title: 'Write' },
+    { title: 'Check', stepType: 'review', transitions },
+    { title: 'Publish' },
+  ]);
+  await start(id);
+  const error = 'Step 1 was sent back 10 times and still is not accepted; manual check required';
+  expect(await ended(id, 'workflow_error')).toEqual({ jobId: id, error });
+  expect(model.requests).toHaveLength(22);
+  expect(await stepsOf(id)).toMatchObject([{ history: Array(10).fill({}) }, { status: 'error' }, {}]);
+
+  // Whoever lets it go on has seen to that.
+  model.answerAlways(finish);
+  await recover('complete', id, stepIds[1]!);
+  await ended(id);
+  expect(model.requests.map(stepIn).slice(22)).toEqual([3]);
 });
 
 test.each<[string, object, string]>([

@@ -145,10 +145,22 @@ export interface ExecutionContext extends LaunchContext {
   knowledge?: Partial<KnowledgeSnapshot>;
   executionError?: string;
   finalOutput?: string;
+  /** Present once the run has gone back to a step. */
+  rework?: Rework;
   /** The run that went on where this one had ended. */
   replacedByExecutionId?: string;
   writeback?: { status: string; error: string | null };
   closeoutResponse?: string;
+}
+
+/** How a run came to do steps again. */
+export interface Rework {
+  /** When it first went back. */
+  since: string;
+  /** How often it has gone back to each step, by id. */
+  returns: Record<string, number>;
+  /** What a review has against the last work on a step, until that is done again. */
+  objection?: { stepId: string; reason: string };
 }
 
 /** What a run was started with, beside the user's input; a retry keeps it. */

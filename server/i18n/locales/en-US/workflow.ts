@@ -20,8 +20,15 @@ export default {
     invalidStatus: "Agent reply status '{status}' is not a valid completion status; workflow cannot advance",
     stepIdMismatch: 'Step ID mismatch: reply references step {reply}, current step is {current}',
     advanceFailed: 'Failed to advance workflow: {msg}',
+    tooManyReturns:
+      'Step {step} was sent back {count} times and still is not accepted; manual check required',
+    lostWay: 'The review says "{verdict}", but the step to go to then has been deleted. Please set it again',
     abandoned: 'The run was interrupted, and no agent works on it',
     exception: 'Workflow processing exception: {msg}',
+  },
+  verdict: {
+    pass: 'pass',
+    fail: 'reject',
   },
   start: {
     title: 'Workflow Started',

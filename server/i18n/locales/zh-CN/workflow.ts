@@ -19,8 +19,14 @@ export default {
     invalidStatus: "Agent 回复状态 '{status}' 不是有效的完成状态，无法推进工作流",
     stepIdMismatch: '步骤 ID 不匹配：回复的是步骤 {reply}，当前是步骤 {current}',
     advanceFailed: '工作流推进失败: {msg}',
+    tooManyReturns: '第 {step} 步已被退回 {count} 次仍未通过，请人工介入检查',
+    lostWay: '审核结果为「{verdict}」，但其跳转的步骤已被删除，请重新配置该审核步骤',
     abandoned: '执行已中断，没有 Agent 在处理',
     exception: '工作流处理异常: {msg}',
+  },
+  verdict: {
+    pass: '通过',
+    fail: '驳回',
   },
   start: {
     title: '工作流已启动',

@@ -20,16 +20,21 @@ export function knowledgePromptBlock(context: ExecutionContext | null): string {
   return promptBlock ? `\n---\n\n${promptBlock}\n` : '';
 }
 
+/** How many tokens a prompt may have: with knowledge that an agent must have, a share of its window. */
+export function roomForPrompt(context: ExecutionContext | null, agentId: string): number {
+  const { promptBlock, budget } = context?.knowledge ?? {};
+  if (!promptBlock) return Number.POSITIVE_INFINITY;
+  const limit = Math.min(budget?.contextLimit || Number.POSITIVE_INFINITY, windowOf(agentId));
+  return Math.floor(limit * PROMPT_SHARE);
+}
+
 /** Knowledge is never cut to make a prompt fit: the run fails instead. */
 export function assertKnowledgePromptFits(
   prompt: string,
   context: ExecutionContext | null,
   agentId: string,
 ): void {
-  const { promptBlock, budget } = context?.knowledge ?? {};
-  if (!promptBlock) return;
-  const limit = Math.min(budget?.contextLimit || Number.POSITIVE_INFINITY, windowOf(agentId));
-  if (estimateTokens(prompt) <= Math.floor(limit * PROMPT_SHARE)) return;
+  if (estimateTokens(prompt) <= roomForPrompt(context, agentId)) return;
   throw Object.assign(new Error('必带知识与当前步骤内容超出模型上下文，无法在不截断知识的情况下执行'), {
     code: 'MAP_KNOWLEDGE_BUDGET_EXCEEDED',
   });

@@ -1,13 +1,14 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { DATA_DIR, LIBRARIES_DIR } from '../../../config.ts';
 import { initDb, queryRun } from '../../../models/db.ts';
 import { createJob, getJob } from '../../../models/job.ts';
 import { createExecution } from '../../../models/jobExecutions.ts';
-import { createStep, getStepsForJob } from '../../../models/jobSteps.ts';
+import { createStep, getStepsForJob, updateStep } from '../../../models/jobSteps.ts';
 import type { ExecutionContext } from '../../../shared/records/jobs.ts';
 import { createPlandeck } from '../../../storage/plandecks/index.ts';
+import type { AgentAdapter } from '../../adapters/frameworks/index.ts';
 import { buildJobMessageContent } from './jobPrompt.ts';
 import { injectLibraryReferences } from './libraryReferences.ts';
 import { buildStepMessageContent } from './stepPrompt.ts';
@@ -112,4 +113,34 @@ test('adds what the text refers to in libraries, once each', () => {
     ),
   ]);
   expect(injectLibraryReferences('No [[library:]] here')).toBe('No [[library:]] here');
+});
+
+test('hands on what earlier steps have written, and sums up only the oldest that do not fit', async () => {
+  const job = newJob([{}, {}, {}]);
+  const write = (position: number, text: string) => {
+    const output = `${text}\n[WORKFLOW job-${job.id} step-${position}]\nstatus: complete\nmessage: Ready`;
+    updateStep(getStepsForJob(job.id)[position - 1]!.id, { output });
+  };
+  const compact = vi.fn(async () => ({ success: true as const, summary: 'In short' }));
+  const telling = { ...worker, adapter: { compact } as unknown as AgentAdapter };
+  const promptWith = async (context: ExecutionContext | null) => {
+    const { id: executionId } = createExecution(job.id, null, context);
+    const steps = getStepsForJob(job.id);
+    return buildStepMessageContent({ job, steps, position: 3, executionId }, telling);
+  };
+
+  write(1, `First ${'字'.repeat(3000)}`);
+  write(2, `Second ${'字'.repeat(3000)}`);
+  const [one, two] = [`## 第 1 步「Step 1」的输出\n\nFirst 字`, `## 第 2 步「Step 2」的输出\n\nSecond 字`];
+  const whole = await promptWith(null);
+  expect(whole).toContain(`**前序步骤产出摘要（供你参考）：**\n\n${one}`);
+  expect(whole).toContain(`字\n\nReady\n\n---\n\n${two}`);
+  expect(whole.match(/\[WORKFLOW/g)).toHaveLength(3);
+  expect(compact).not.toHaveBeenCalled();
+
+  // Knowledge that the agent must have leaves room for one of the two.
+  const budget = { contextLimit: 15_000, knowledgeTokens: 0, omittedCount: 0 };
+  const short = await promptWith({ knowledge: { promptBlock: '知'.repeat(4000), budget } });
+  expect(short).toContain(`**前序步骤产出摘要（供你参考）：**\n\nIn short\n\n---\n\n${two}`);
+  expect(compact).toHaveBeenCalledExactlyOnceWith('ann', expect.stringMatching(/^## 第 1 步.*Ready$/s));
 });

@@ -3,11 +3,11 @@ import { applyAppWorkspace, appWorkspaceNotice, findAppWorkspace } from '../../.
 import { describeNode } from '../../map/index.ts';
 import type { Worker } from '../agents.ts';
 import { readCard } from './card.ts';
-import { earlierOutputsBlock } from './earlierOutputs.ts';
+import { earlierWork, writeWithWork } from './earlierWork.ts';
 import { assertKnowledgePromptFits, knowledgePromptBlock } from './knowledge.ts';
 import { injectLibraryReferences } from './libraryReferences.ts';
 import { completionMarker, stepEndingRules } from './marker.ts';
-import { applyJobVars, outputContractBlock, runValues } from './runValues.ts';
+import { applyJobVars, outputContractBlock, type RunValues, runValues } from './runValues.ts';
 
 const INPUT = '{input}';
 
@@ -18,10 +18,8 @@ export interface StepWork {
   /** Which of them is to be done, counted from 1. */
   position: number;
   executionId: string;
-  /** What the user adds when the step runs again, */
+  /** What the user adds when the step runs again. */
   note?: string | null;
-  /** and what a review had against its last result. */
-  reviewFeedback?: string | null;
 }
 
 /**
@@ -29,9 +27,18 @@ export interface StepWork {
  * that it must have leaves no room.
  */
 export async function buildStepMessageContent(work: StepWork, worker: Worker): Promise<string> {
-  const { job, steps, position, executionId, note, reviewFeedback } = work;
+  const { steps, position, executionId } = work;
+  const values = runValues(executionId);
+  const earlier = earlierWork(steps, position, values.context);
+  const prompt = await writeWithWork(promptWriter(work, values), earlier, values.context, worker);
+  assertKnowledgePromptFits(prompt, values.context, worker.agentId);
+  return prompt;
+}
+
+/** Writes everything but the work before the step, which is put into its place. */
+function promptWriter(work: StepWork, { input, vars, context }: RunValues): (earlier: string) => string {
+  const { job, steps, position, executionId, note } = work;
   const step = steps[position - 1]!;
-  const { input, vars, context } = runValues(executionId);
   const workspace = findAppWorkspace(job.id);
   const isByCard = step.step_type === 'plandeck' || step.step_type === 'review';
   const card = isByCard && step.plandeck_id && readCard(step.plandeck_id, vars, workspace);
@@ -40,8 +47,9 @@ export async function buildStepMessageContent(work: StepWork, worker: Worker): P
   const withVars = applyJobVars(written, vars);
   const withInput = input ? withVars.replaceAll(INPUT, () => input) : withVars;
   const description = applyAppWorkspace(withInput, workspace);
+  const objection = context?.rework?.objection;
 
-  const body = [
+  const before = [
     `请执行工作「${job.title}」的第 ${position}/${steps.length} 步\n\n`,
     workspace && appWorkspaceNotice(workspace),
     `步骤名称：${step.title}\n`,
@@ -49,17 +57,23 @@ export async function buildStepMessageContent(work: StepWork, worker: Worker): P
     describeNode([step.node_id, context?.nodeId]),
     knowledgePromptBlock(context),
     input && !written.includes(INPUT) && `\n[用户原始输入] ${input}\n`,
-    await earlierOutputsBlock(worker, steps.slice(0, position - 1)),
+  ];
+  const behind = [
     card && `\n---\n\n关联 Plandeck 模板：\n\n${card}`,
     note && `\n---\n\n**用户补充说明（请注意以下调整）：**\n\n${note}\n`,
-    reviewFeedback && `\n---\n\n**审核驳回意见（请根据以下意见修改后重新提交）：**\n\n${reviewFeedback}\n`,
+    objection?.stepId === step.id &&
+      `\n---\n\n**审核驳回意见（请根据以下意见修改后重新提交）：**\n\n${objection.reason}\n`,
   ];
   const marker = completionMarker({ jobId: job.id, position, executionId });
-  const prompt = [
-    injectLibraryReferences(body.filter(Boolean).join('')),
+  const ending = [
     position === steps.length ? outputContractBlock(context) : '',
     stepEndingRules(marker, step.step_type === 'review'),
-  ].join('');
-  assertKnowledgePromptFits(prompt, context, worker.agentId);
-  return prompt;
+  ];
+  // A step that comes first has only its own earlier work.
+  const heading = position > 1 ? '**前序步骤产出摘要（供你参考）：**\n\n' : '';
+  return earlier => {
+    const block = earlier && `\n---\n\n${heading}${earlier}\n\n---\n`;
+    const body = [...before, block, ...behind].filter(Boolean).join('');
+    return injectLibraryReferences(body) + ending.join('');
+  };
 }
