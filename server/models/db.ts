@@ -4,6 +4,7 @@ import Database from 'better-sqlite3';
 import { DB_FILE } from '../config.ts';
 import { holdUntilCommit } from '../shared/afterCommit.ts';
 import { applySchema } from './schema/index.ts';
+import { addTextFunctions } from './textFunctions.ts';
 
 export type Row = Record<string, unknown>;
 type Params = readonly unknown[] | null;
@@ -17,6 +18,7 @@ export function initDb(file = DB_FILE): void {
   const db = new Database(file);
   try {
     db.pragma('journal_mode = WAL');
+    addTextFunctions(db);
     db.transaction(() => applySchema(db)).immediate();
   } catch (error) {
     db.close();

@@ -1,3 +1,4 @@
+import { likePattern } from '../shared/likePattern.ts';
 import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 import { keepNameOnMap } from './map/lastNames.ts';
 
@@ -36,6 +37,8 @@ const NEWEST_FIRST = 'ORDER BY julianday(created_at) DESC, rowid DESC';
 const LATEST_CHANGED_FIRST = 'ORDER BY julianday(updated_at) DESC, rowid DESC';
 /** No entry contains a longer text, and SQLite takes none for a pattern. */
 const LONGEST_PATTERN = 10_000;
+
+const holds = (column: string): string => `${column} LIKE ? ESCAPE '\\'`;
 
 export const listLibraryRows = (): LibraryRow[] => queryAll(`SELECT * FROM libraries ${NEWEST_FIRST}`);
 
@@ -120,17 +123,17 @@ interface EntrySearch {
   newestFirst?: boolean;
 }
 
-/** Entries in whose summary, metadata or path a text stands; `%` and `_` in it stand for others. */
+/** Entries in whose summary, metadata or path a text stands. */
 export function findEntryRows(
   text: string,
   { libraryId = null, limit, newestFirst = false }: EntrySearch,
 ): EntryRow[] {
   if (text.length > LONGEST_PATTERN) return [];
-  const pattern = `%${text}%`;
+  const pattern = likePattern(text);
   return queryAll(
     `SELECT * FROM library_entries
      WHERE library_id = COALESCE(?, library_id)
-       AND (content_summary LIKE ? OR metadata_json LIKE ? OR source_path LIKE ?)
+       AND (${['content_summary', 'metadata_json', 'source_path'].map(holds).join(' OR ')})
      ${newestFirst ? LATEST_CHANGED_FIRST : 'ORDER BY rowid'} LIMIT ?`,
     [libraryId, pattern, pattern, pattern, limit],
   );
@@ -146,9 +149,9 @@ export function filterEntryRows(
 ): EntryRow[] {
   const columns = FILTERED_COLUMNS.filter(column => filters[column]);
   return queryAll(
-    `SELECT * FROM library_entries WHERE library_id = ? ${columns.map(column => `AND ${column} LIKE ?`).join(' ')}
+    `SELECT * FROM library_entries WHERE library_id = ? ${columns.map(column => `AND ${holds(column)}`).join(' ')}
      ${LATEST_CHANGED_FIRST} LIMIT ?`,
-    [libraryId, ...columns.map(column => `%${filters[column]}%`), limit],
+    [libraryId, ...columns.map(column => likePattern(filters[column]!)), limit],
   );
 }
 

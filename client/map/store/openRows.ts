@@ -58,7 +58,8 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
   }
 
   function isFound(row: TableRow): boolean {
-    return holdsText(row, query.value.q, table.value?.fields ?? []);
+    const { q } = query.value;
+    return !q || holdsText(row, q, table.value?.fields ?? [], relationLabel);
   }
 
   /** In parts, as an address can't name thousands. */

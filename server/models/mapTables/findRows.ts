@@ -1,54 +1,105 @@
-import type { FieldValue, TableRow } from '../../shared/records/tables.ts';
+import { likePattern } from '../../shared/likePattern.ts';
+import type { BusinessTable, FieldValue, TableField, TableRow } from '../../shared/records/tables.ts';
 import { queryAll } from '../db.ts';
+import { cell, type Expression, shownCell, stateCell, VALUES } from './cells.ts';
 import { asRow, type RowRecord } from './rows.ts';
 
-/** A damaged row holds nothing, as it would fail the whole statement. */
-const VALUES = `CASE WHEN json_valid(values_json) THEN values_json ELSE '{}' END`;
-/** What a row holds in a field, whose path is bound. */
-const VALUE = `json_extract(${VALUES}, ?)`;
-
-export interface RowQuery {
+export interface RowSelection {
   /** What fields must hold exactly, by field id; null for nothing. */
   filters?: [fieldId: string, value: FieldValue][];
-  /** Words that some value holds, but for those of the fields that `unsearched` names. */
+  /** Words that stand somewhere in a row, as the user reads it. */
   text?: string;
-  unsearched?: string[];
+}
+
+export interface RowQuery extends RowSelection {
+  /** All rows in the first state of this field come first, and those in none last. */
+  groupBy?: TableField | null;
   /** A time or a field, and which way; by default the oldest row is the first. */
-  order?: { by: 'created_at' | 'updated_at' | { fieldId: string }; isAscending: boolean };
+  order?: { by: 'created_at' | 'updated_at' | TableField; isAscending: boolean } | null;
   limit: number;
   offset?: number;
 }
 
-export function findRows(tableId: string, query: RowQuery): TableRow[] {
-  const { filters = [], text = '', unsearched = [], order, limit, offset = 0 } = query;
-  const conditions = filters.map(() => `AND ${VALUE} IS ?`);
-  const params: unknown[] = [tableId, ...filters.flatMap(([fieldId, value]) => [pathOf(fieldId), value])];
-  if (text) {
-    // Reading the values of every row would take four times as long.
-    conditions.push(`AND values_json LIKE ? AND EXISTS (SELECT 1 FROM json_each(${VALUES})
-      WHERE value LIKE ? AND key NOT IN (SELECT value FROM json_each(?)))`);
-    params.push(`%${JSON.stringify(text).slice(1, -1)}%`, `%${text}%`, JSON.stringify(unsearched));
-  }
-  let sorting = 'created_at';
-  if (order) {
-    sorting = `${typeof order.by === 'string' ? order.by : VALUE} ${order.isAscending ? 'ASC' : 'DESC'}`;
-    if (typeof order.by !== 'string') params.push(pathOf(order.by.fieldId));
-  }
+type Table = Pick<BusinessTable, 'id' | 'fields'>;
+
+export function findRows(
+  table: Table,
+  { groupBy, order, limit, offset = 0, ...wanted }: RowQuery,
+): TableRow[] {
+  const [found, ...params] = selectRows(table, wanted);
+  const sorting = [...(groupBy ? groupOrder(groupBy) : []), order ? rowOrder(order) : CREATION];
   return queryAll<RowRecord>(
-    `SELECT * FROM map_table_rows WHERE table_id = ? ${conditions.join(' ')}
-      ORDER BY ${sorting}, rowid LIMIT ? OFFSET ?`,
-    [...params, limit, offset],
+    `SELECT row.* ${found} ORDER BY ${sorting.map(([sql]) => sql).join(', ')}, row.rowid LIMIT ? OFFSET ?`,
+    [...params, ...sorting.flatMap(([, ...bound]) => bound), limit, offset],
   ).map(asRow);
 }
 
-/** What each row of a table holds in one field, the oldest first. */
-export const valuesOf = (tableId: string, fieldId: string): { id: string; value: FieldValue }[] =>
-  queryAll(`SELECT id, ${VALUE} AS value FROM map_table_rows WHERE table_id = ? ORDER BY created_at, rowid`, [
-    pathOf(fieldId),
-    tableId,
-  ]);
+/** The end of a statement about some rows of a table, each called `row`. */
+export function selectRows({ id, fields }: Table, { filters = [], text = '' }: RowSelection): Expression {
+  const conditions: Expression[] = [
+    ['row.table_id = ?', id],
+    ...filters.map(([fieldId, value]): Expression => {
+      const [held, ...path] = cell(fieldId);
+      return [`${held} IS ?`, ...path, value];
+    }),
+  ];
+  if (text) conditions.push(holding(text, fields));
+  return [
+    `FROM map_table_rows AS row WHERE ${conditions.map(([sql]) => sql).join(' AND ')}`,
+    ...conditions.flatMap(([, ...params]) => params),
+  ];
+}
 
-const pathOf = (fieldId: string): string => `$."${fieldId}"`;
+/** Nobody sees the ids of related rows, but what these are called. */
+function holding(text: string, fields: TableField[]): Expression {
+  const wanted = text.toLowerCase();
+  const links = fields.filter(({ type }) => type === 'relation');
+  const own: Expression = [
+    `row.values_json LIKE ? ESCAPE '\\' AND EXISTS (SELECT 1 FROM json_each(${VALUES})
+      WHERE instr(lowered(value), ?) AND key NOT IN (SELECT value FROM json_each(?)))`,
+    roughPattern(text),
+    wanted,
+    JSON.stringify(links.map(({ id }) => id)),
+  ];
+  const ways = [
+    own,
+    ...links.map((field): Expression => {
+      const [title, ...params] = shownCell(field);
+      return [`instr(lowered(${title}), ?)`, ...params, wanted];
+    }),
+  ];
+  return [`(${ways.map(([sql]) => sql).join(' OR ')})`, ...ways.flatMap(([, ...params]) => params)];
+}
+
+/**
+ * Finds all JSON that holds a text, and a little more, as SQLite knows both cases of English letters alone. To read the
+ * values of every row would take many times as long.
+ */
+const roughPattern = (text: string): string =>
+  likePattern(JSON.stringify(text).slice(1, -1)).replace(/[^\P{Cased}a-z]/giu, '_');
+
+const CREATION: Expression = ['row.created_at'];
+
+function rowOrder({ by, isAscending }: NonNullable<RowQuery['order']>): Expression {
+  const way = isAscending ? 'ASC' : 'DESC';
+  if (typeof by === 'string') return [`row.${by} ${way}`];
+  const [value, ...params] = by.type === 'select' ? stateCell(by) : shownCell(by);
+  return [`folded(${value}) ${way}`, ...params];
+}
+
+function groupOrder(field: TableField): Expression[] {
+  const [place, ...params] = stateCell(field);
+  return [[`${place} ASC NULLS LAST`, ...params], cell(field.id)];
+}
+
+/** What each row of a table holds in one field, the oldest first. */
+export function valuesOf(tableId: string, fieldId: string): { id: string; value: FieldValue }[] {
+  const [value, ...path] = cell(fieldId);
+  return queryAll(
+    `SELECT id, ${value} AS value FROM map_table_rows AS row WHERE table_id = ? ORDER BY created_at, rowid`,
+    [...path, tableId],
+  );
+}
 
 /** The rows in a state, whatever else a table holds. */
 export function rowsInState(

@@ -51,6 +51,7 @@ test('a row is found by what it holds, and not by the ids beside that', async ()
     ['', ['Cats 12%', 'Dogs "at home"', 'Birds']],
     [`ids=gone,${cats}`, ['Cats 12%']],
     ['q=12%25', ['Cats 12%']],
+    ['q=2_', []],
     ['q=DOGS "AT', ['Dogs "at home"']],
     [`q=${ids.State!.slice(0, 4)}`, []],
     [filter({ [ids.Length!]: 5 }), ['Cats 12%']],
@@ -72,6 +73,33 @@ test('a row is found by what it holds, and not by the ids beside that', async ()
     total: 3,
     selects: { [ids.State!]: { name: 'State', counts: { new: 1, done: 1, '(空)': 1 } } },
   });
+});
+
+test('rows are found and sorted as people read them', async () => {
+  const makers = await makeTable('Makers');
+  const goods = await makeTable('Goods', [{ name: 'Maker', type: 'relation', refTableId: makers.id }]);
+  const [zoe, anna] = [await makers.add({ Title: 'Zoé' }), await makers.add({ Title: 'anna_b' })];
+  await goods.add({ Title: 'zebra', State: 'done', Maker: anna });
+  await goods.add({ Title: 'Äpfel 50%' });
+  await goods.add({ Title: 'Banana', State: 'back', Maker: zoe });
+  await goods.add({ Title: 'apple', State: 'new' });
+  const { ids } = goods;
+  const queries: [string, string][] = [
+    [`sort=${ids.Title}:asc`, 'Äpfel 50%, apple, Banana, zebra'],
+    [`sort=${ids.State}:asc`, 'Äpfel 50%, apple, Banana, zebra'],
+    [`sort=${ids.Maker}:desc`, 'Banana, zebra, Äpfel 50%, apple'],
+    [`group=${ids.State}&sort=${ids.Title}:desc`, 'apple, Banana, zebra, Äpfel 50%'],
+    ['q=%25', 'Äpfel 50%'],
+    ['q=ÄPF', 'Äpfel 50%'],
+    ['q=ZOÉ', 'Banana'],
+    ['q=a_b', 'zebra'],
+    ['q=a_a', ''],
+  ];
+  for (const [query, titles] of queries) {
+    expect([query, (await goods.titles(query)).join(', ')]).toEqual([query, titles]);
+  }
+  const { total, selects } = await send(`/tables/${goods.id}/aggregate?q=an`);
+  expect([total, selects[ids.State!].counts]).toEqual([2, { back: 1, done: 1 }]);
 });
 
 test('every row of a table has a title, also one that says nothing', async () => {

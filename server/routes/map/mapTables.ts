@@ -46,7 +46,7 @@ export function setupMapTablesRoutes(app: Express): void {
     res.json({ success: true });
   });
   app.get('/api/map/tables/:id/aggregate', (req, res) => {
-    res.json({ success: true, ...map.aggregate(req.params.id) });
+    res.json({ success: true, ...map.aggregate(req.params.id, textOf(req.query.q) ?? '') });
   });
 
   app.post('/api/map/tables/:id/fields', (req, res) => {
@@ -77,7 +77,7 @@ export function setupMapTablesRoutes(app: Express): void {
 
 function setupRowRoutes(app: Express): void {
   app.get('/api/map/tables/:id/rows', (req, res) => {
-    const { ids, filters, q, sort, limit, offset } = req.query;
+    const { ids, filters, q, sort, group, limit, offset } = req.query;
     if (typeof ids === 'string') {
       return void res.json({ success: true, rows: map.readRows(req.params.id, ids.split(',')) });
     }
@@ -85,6 +85,7 @@ function setupRowRoutes(app: Express): void {
       filters: readFilters(filters),
       q: textOf(q),
       sort: textOf(sort),
+      group: textOf(group),
       ...(limit && { limit: Number(limit) }),
       ...(offset && { offset: Number(offset) }),
     });

@@ -1,4 +1,5 @@
 import { queryAll } from '../../../models/db.ts';
+import { likePattern } from '../../../shared/likePattern.ts';
 import { estimateTokens } from '../../window/tokens.ts';
 import type { ConversationScope } from '../types.ts';
 import { text, wholeNumber } from './arguments.ts';
@@ -71,7 +72,7 @@ export function search(
   const limit = wholeNumber(args.limit, 20, 1, 50);
   const cursor = args.cursor ? readCursor(scope.agentId, text(args.cursor)) : BEFORE_EVERYTHING;
   const query = text(args.query);
-  const pattern = query && `%${query.replace(/[\\%_]/g, '\\$&')}%`;
+  const pattern = query && likePattern(query);
   const from = toStoredTime(text(args.fromTimestamp)) ?? '';
   const to = toStoredTime(text(args.toTimestamp)) ?? '~';
   const filter = { role: text(args.role), type: text(args.type), from, to };

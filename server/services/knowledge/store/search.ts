@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { likePattern } from '../../../shared/likePattern.ts';
 import { vectorTable } from './chunks.ts';
 import { hasWordIndex } from './open.ts';
 import { type Channel, type ChunkHit, DIM, type EntryKeywordHit, KB_LIBRARY_ID } from './records.ts';
@@ -156,14 +157,14 @@ function containing(db: Database, texts: string[]) {
   // Each is a phrase, so that nothing in it is taken for an operator.
   const phrases = texts.filter(isIndexed).map(text => `"${text.replaceAll('"', '""')}"`);
   const others = texts.filter(text => !isIndexed(text));
-  const conditions = others.map((_, index) => `chunks.text LIKE @text${index}`);
+  const conditions = others.map((_, index) => `chunks.text LIKE @text${index} ESCAPE '\\'`);
   if (phrases.length > 0) conditions.push('chunks_fts MATCH @phrases');
   return {
     from: phrases.length > 0 ? 'chunks_fts JOIN chunks ON chunks.rowid = chunks_fts.rowid' : 'chunks',
     condition: conditions.join(' AND '),
     values: {
       ...(phrases.length > 0 && { phrases: phrases.join(' AND ') }),
-      ...Object.fromEntries(others.map((text, index) => [`text${index}`, `%${text}%`])),
+      ...Object.fromEntries(others.map((text, index) => [`text${index}`, likePattern(text)])),
     },
   };
 }

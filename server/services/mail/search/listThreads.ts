@@ -1,3 +1,4 @@
+import { likePattern } from '../../../shared/likePattern.ts';
 import type { SpecialUse } from '../../../shared/records/mail.ts';
 import type { MailHelper } from '../helper/index.ts';
 import { cursorDecode, cursorEncode } from './cursor.ts';
@@ -111,5 +112,5 @@ function containsText(term: string): Condition {
 }
 
 function contains(column: string, word: string): Condition {
-  return [`${column} LIKE ? ESCAPE '\\'`, `%${word.toLowerCase().replace(/[\\%_]/g, '\\$&')}%`];
+  return [`${column} LIKE ? ESCAPE '\\'`, likePattern(word.toLowerCase())];
 }

@@ -80,7 +80,7 @@ function describeInput(table: BusinessTable, state?: string): string {
   const isStated = state !== undefined && field !== undefined;
   const candidates = isStated
     ? rowsInState(field.id, state, { first: 'oldest', limit: MAX_CANDIDATES })
-    : findRows(table.id, { limit: MAX_CANDIDATES });
+    : findRows(table, { limit: MAX_CANDIDATES });
   const ids = candidates.map(({ id }) => `row_id=${id}`);
   const count = isStated ? countInState(field.id, state) : table.row_count;
   return `${base}；当前 ${count} 行符合${ids.length > 0 ? `，候选：${ids.join('、')}` : ''}`;

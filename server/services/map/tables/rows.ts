@@ -111,35 +111,39 @@ interface ListRequest {
   q?: string | null;
   /** A field or a time, and `:asc` behind it for the smallest first. */
   sort?: string | null;
+  /** A select field: the rows come state by state. */
+  group?: string | null;
   limit?: number;
   offset?: number;
 }
 
 export function listRows(tableId: string, request: ListRequest = {}): TableRow[] {
-  const { filters, q, sort, limit = 200, offset = 0 } = request;
+  const { filters, q, sort, group, limit = 200, offset = 0 } = request;
   for (const [name, count] of Object.entries({ limit, offset })) {
     if (!Number.isInteger(count) || count < 0) {
       throw new Refusal(400, `${name} must be a non-negative integer`);
     }
   }
   const fields = getTable(tableId)?.fields ?? [];
-  const isField = (id: string) => fields.some(field => field.id === id);
+  const fieldOf = (id?: string | null) => fields.find(field => field.id === id) ?? null;
   const wanted = Object.entries(filters ?? {});
-  const unknown = wanted.find(([id]) => !isField(id));
+  const unknown = wanted.find(([id]) => !fieldOf(id));
   if (unknown) throw new Refusal(400, `unknown filter field: ${unknown[0]}`);
   // No value is an object or a truth.
   if (wanted.some(([, value]) => !['string', 'number'].includes(typeof value) && value !== null)) return [];
 
   const [key = '', direction] = (sort ?? '').split(':');
-  const by = key === 'created_at' || key === 'updated_at' ? key : isField(key) ? { fieldId: key } : null;
+  const by = key === 'created_at' || key === 'updated_at' ? key : fieldOf(key);
   if (sort && !by) throw new Refusal(400, `unknown sort field: ${key}`);
-  return findRows(tableId, {
-    filters: wanted as [string, string | number | null][],
-    text: (q ?? '').replaceAll(/[%_]/g, ''),
-    // Nobody sees the ids of related rows.
-    unsearched: fields.filter(({ type }) => type === 'relation').map(({ id }) => id),
-    order: by ? { by, isAscending: direction === 'asc' } : undefined,
-    limit: Math.min(limit, MAX_ROWS),
-    offset,
-  });
+  return findRows(
+    { id: tableId, fields },
+    {
+      filters: wanted as [string, string | number | null][],
+      text: q ?? '',
+      groupBy: fieldOf(group),
+      order: by && { by, isAscending: direction === 'asc' },
+      limit: Math.min(limit, MAX_ROWS),
+      offset,
+    },
+  );
 }
