@@ -39,7 +39,8 @@ beforeEach(() => {
       // Servers read no longer addresses.
       if (path.length > 16_000) return Response.json({}, { status: 431 });
       const [offset, limit] = ['offset', 'limit'].map(name => Number(searchParams.get(name) ?? 0));
-      const ids = searchParams.get('ids')?.split(',') ?? Object.keys(titles).slice(offset, offset! + limit!);
+      const matching = Object.keys(titles).filter(id => titles[id]!.includes(searchParams.get('q') ?? ''));
+      const ids = searchParams.get('ids')?.split(',') ?? matching.slice(offset, offset! + limit!);
       const rows = ids.filter(id => titles[id]).map(id => ({ id, values: { title: titles[id] } }));
       return Response.json({ rows });
     }
@@ -70,6 +71,17 @@ test('an agent that changes every row costs a few requests, and what was selecte
   expect(store.rows.every(({ values }) => String(values.title).endsWith('!'))).toBe(true);
   expect(requests.length).toBeLessThan(10);
   expect(store.selection).toEqual(['row-1']);
+});
+
+test('rows that a search hides are no longer selected, but those are that it finds further down', async () => {
+  titles = Object.fromEntries(Array.from({ length: 900 }, (_, at) => [`row-${at}`, at % 2 ? 'Odd' : 'Even']));
+  const store = useMapTablesStore();
+  await store.openTable('parts');
+  store.selection = ['row-1', 'row-2', 'row-898', 'row-899'];
+  await store.setQuery({ q: 'Odd' });
+  expect(store.selection).toEqual(['row-1', 'row-899']);
+  await store.setQuery({ q: '' });
+  expect(store.selection).toEqual(['row-1', 'row-899']);
 });
 
 test('what agents add to a long table moves nothing, and what the user adds is shown in its place', async () => {

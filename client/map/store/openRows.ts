@@ -14,7 +14,7 @@ const MAX_WHOLE = 20_000;
 const UNREAD = '…';
 const TIMES = ['created_at', 'updated_at'];
 
-const noQuery = () => ({ filters: {} as RowValues, q: '', sort: '' });
+const noQuery = () => ({ filters: {} as RowValues, q: '', sort: '', group: '' });
 
 /** The rows of the open table: what is loaded of them, what the user has chosen, and what becomes of them. */
 export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
@@ -48,10 +48,10 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
       isFound,
       readById,
       async read(page) {
-        const { q, sort } = query.value;
+        const { q, sort, group } = query.value;
         // The field may be gone, and what shows these rows goes with it.
         if (!Object.keys(own).every(id => table.value?.fields.some(field => field.id === id))) return [];
-        const request = { filters: filters(), q, sort, ...page };
+        const request = { filters: filters(), q, sort, group, ...page };
         return (await api.getMapTableRows(table.value?.id ?? '', request)).rows;
       },
     });
@@ -73,6 +73,22 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
   async function setQuery(change: Partial<ReturnType<typeof noQuery>>): Promise<void> {
     query.value = { ...query.value, ...change };
     await Promise.all([...lists].map(list => list.load()));
+    if (change.q) await deselectHidden();
+  }
+
+  /** Nobody means rows any more that a search has taken out of sight; some that it finds may not be loaded yet. */
+  async function deselectHidden(): Promise<void> {
+    const loaded = new Set(main.rows.value.map(({ id }) => id));
+    const others = selection.value.filter(id => !loaded.has(id));
+    const found = main.hasMore.value ? (await readById(others).catch(() => [])).filter(isFound) : [];
+    deselect(others.filter(id => !found.some(row => row.id === id)));
+  }
+
+  function deselect(ids: string[]): void {
+    const gone = new Set(ids);
+    if (selection.value.some(id => gone.has(id))) {
+      selection.value = selection.value.filter(id => !gone.has(id));
+    }
   }
 
   /**
@@ -100,9 +116,7 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     const rows = new Map(found.map(row => [row.id, row]));
     const changes = new Map(ids.map(id => [id, rows.get(id) ?? null]));
     for (const list of lists) list.take(changes, joining);
-    if (selection.value.some(id => changes.get(id) === null)) {
-      selection.value = selection.value.filter(id => changes.get(id) !== null);
-    }
+    deselect(ids.filter(id => !rows.has(id)));
   }
 
   /** Shows a row as the user has just changed it, before the backend has answered. */
@@ -162,6 +176,7 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     query,
     selection,
     shownRowId,
+    deselect,
     start,
     setQuery,
     rowsWith,

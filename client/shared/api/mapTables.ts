@@ -15,6 +15,8 @@ export interface RowQuery {
   q?: string;
   /** A field's id, `created_at` or `updated_at`, then a colon and `asc` or `desc`. */
   sort?: string;
+  /** A select field: the rows come state by state. */
+  group?: string;
   limit?: number;
   offset?: number;
 }
@@ -32,13 +34,16 @@ export const mapTablesApi = {
   updateMapTable: (id: string, change: { name: string; fields: SavedField[] }) =>
     request('PATCH', url`/api/map/tables/${id}`, change),
   deleteMapTable: (id: string) => request('DELETE', url`/api/map/tables/${id}`),
-  getMapTableCounts: (id: string) => request<TableCounts>('GET', url`/api/map/tables/${id}/aggregate`),
+  /** Of the rows alone in which a text stands, if there is one. */
+  getMapTableCounts: (id: string, q = '') =>
+    request<TableCounts>('GET', url`/api/map/tables/${id}/aggregate?q=${q}`),
 
-  getMapTableRows: (tableId: string, { filters = {}, q, sort, limit = 200, offset = 0 }: RowQuery = {}) => {
+  getMapTableRows: (tableId: string, { filters = {}, q, sort, group, limit = 200, offset = 0 }: RowQuery = {}) => {
     const query = new URLSearchParams({
       ...(Object.keys(filters).length > 0 && { filters: JSON.stringify(filters) }),
       ...(q && { q }),
       ...(sort && { sort }),
+      ...(group && { group }),
       limit: String(limit),
       ...(offset > 0 && { offset: String(offset) }),
     });

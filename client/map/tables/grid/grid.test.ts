@@ -11,6 +11,8 @@ test('rows are grouped in the order of the states, and none is left out', () => 
     line.type === 'group' ? `${line.value}: ${line.count}` : line.id,
   );
   expect(texts).toEqual(['new: 1', '3', 'done: 2', '0', '4', 'removed: 1', '2', ': 2', '1', '5']);
+  const [all] = makeLines(rows, field, { new: 7000 });
+  expect(all).toMatchObject({ value: 'new', count: 7000 });
 });
 
 test('a row has the columns that are in view, at least in part', () => {
