@@ -82,6 +82,17 @@ test('keeps a library through its whole life, and the open page hears of it', as
   expect(await call('GET', `/${id}`)).toEqual({ status: 404, error: 'Library not found' });
 });
 
+test('looks for the signs of a search as they are', async () => {
+  const id = await create();
+  for (const name of ['snake_case', 'snakes', 'at 5%'])
+    addEntry(id, `${id} ${name}`, { path: `raw/${name}` });
+  const find = async (query: string) => {
+    const { entries } = await call('POST', `/${id}/search`, { query, queryType: 'keyword' });
+    return entries.map(({ sourcePath }: { sourcePath: string }) => sourcePath.split('/').at(-1));
+  };
+  expect([await find('snake_'), await find('%')]).toEqual([['snake_case'], ['at 5%']]);
+});
+
 test('stores uploaded files in their batch, and loses none', async () => {
   const id = await create();
   const first = await upload(id, [

@@ -86,12 +86,14 @@ test.each([
   ['a Chinese word of two characters', '财务', ['a', 'b']],
   ['another case', 'REPORT', ['b']],
   ['quotes and operators as they are', 'say "no" OR', ['c']],
+  ['signs that stand for others in patterns', '%', ['d']],
   ['nothing', '', []],
 ])('finds by words: %s', (_what, query, expected) => {
   addChunks(db, [
     chunk('a', '第三季度财务数据', { vector: null }),
     chunk('b', '财务 report'),
     chunk('c', 'They say "no" OR nothing'),
+    chunk('d', 'at 5%'),
   ]);
   expect(
     keywordSearchChunks(db, query)
