@@ -84,7 +84,7 @@ const comparisons: [string, () => unknown, () => unknown][] = [
   ],
   [
     'search with one hit',
-    get(`q=number ${ROWS - 1}`),
+    get(`q=number%20${ROWS - 1}`),
     statement(`${OF_TABLE} AND values_json LIKE ?`, tableId, `%number ${ROWS - 1}%`),
   ],
   [

@@ -38,7 +38,10 @@ export const mapTablesApi = {
   getMapTableCounts: (id: string, q = '') =>
     request<TableCounts>('GET', url`/api/map/tables/${id}/aggregate?q=${q}`),
 
-  getMapTableRows: (tableId: string, { filters = {}, q, sort, group, limit = 200, offset = 0 }: RowQuery = {}) => {
+  getMapTableRows: (
+    tableId: string,
+    { filters = {}, q, sort, group, limit = 200, offset = 0 }: RowQuery = {},
+  ) => {
     const query = new URLSearchParams({
       ...(Object.keys(filters).length > 0 && { filters: JSON.stringify(filters) }),
       ...(q && { q }),
