@@ -22,6 +22,7 @@ const models = new Map<string, ModelParameters>(
     { model: `${prefix}/m-1`, api_key: KEY, api_base: baseUrl, extra_headers: { 'X-Team': 'a' } },
   ]),
 );
+models.set('effort', { ...models.get('openai')!, allowed_openai_params: ['reasoning_effort'] });
 models.set('old', { ...models.get('anthropic')!, model: 'anthropic/m-0' });
 models.set('mistyped', { model: 'openai/m-1', api_key: '密钥', api_base: 'http://127.0.0.1:1' });
 models.set('closed', { model: 'openai/m-1', api_key: KEY, api_base: 'http://127.0.0.1:1/v1' });
@@ -294,6 +295,27 @@ describe('the gateway', () => {
       expect(body).not.toHaveProperty('max_tokens');
       expect(body).not.toHaveProperty('temperature');
     }
+  });
+
+  test.each([
+    ['temperature', 'invalid temperature: only 1 is allowed for this model'],
+    [
+      'reasoning_effort',
+      'Argument not supported on this model: grok does not support parameter reasoningEffort.',
+    ],
+    ['max_completion_tokens', '`max_tokens` must be less than or equal to `16384`'],
+  ])('learns from words of many kinds that a vendor refuses %s', async (name, message) => {
+    const vendor = vendors['openai']!;
+    // A gateway of its own, as the others have learnt already.
+    const fresh = createGateway({ masterKey: 'master', models }).listen(0, '127.0.0.1');
+    await once(fresh, 'listening');
+    const own = `http://127.0.0.1:${(fresh.address() as AddressInfo).port}/v1`;
+    const refusal: ModelAnswer = { status: 400, body: { error: { message } } };
+    const body = { temperature: 0.2, reasoningEffort: 'high', maxTokens: 64_000, baseUrl: own };
+    vendor.answer(...(name.startsWith('max') ? [refusal, refusal] : [refusal]), 'Yes');
+    expect((await ask('effort', body)).at(-1)).toBeDefined();
+    expect(vendor.requests.at(-1)!.body).not.toHaveProperty(name);
+    fresh.close();
   });
 
   test('does the same for vendors with a protocol of their own, whose answers keep their limit', async () => {

@@ -1,7 +1,7 @@
+import { findVendor, type Vendor } from '../server/runtime/llmProxy/vendors.ts';
 import { hideSecrets } from '../server/shared/hideSecrets.ts';
 import type { GatewayConfig, ModelParameters } from './configFile.ts';
 import { knownRefusals } from './refusedParameters.ts';
-import { findVendor, type Vendor } from './vendors.ts';
 
 /** A model that requests can ask for. */
 export interface Model {
@@ -27,7 +27,7 @@ export class GatewayError extends Error {
 export function indexModels({ models }: GatewayConfig): (name: string) => Model {
   const index = new Map<string, Model>();
   for (const [name, parameters] of models) {
-    const vendor = findVendor(parameters);
+    const vendor = findVendor(parameters.model, parameters.api_base);
     if (vendor) index.set(name, { vendor, parameters, refused: knownRefusals(parameters.model) });
   }
   return name => {

@@ -14,11 +14,14 @@ const OPTIONAL = [
 ];
 
 /** What else vendors call a parameter. */
-const OTHER_NAMES: Record<string, string[]> = { reasoning_effort: ['thinking', 'effort'] };
+const OTHER_NAMES: Record<string, string[]> = {
+  reasoning_effort: ['thinking', 'effort', 'reasoningEffort'],
+  max_completion_tokens: ['max_tokens'],
+};
 
 /** How vendors say that a parameter, or its value, is the reason. */
 const REASONS =
-  /unsupported|not support|unrecognized|unknown|unexpected|extra input|not (permitted|allowed)|too large|range|at most|exceed/i;
+  /unsupported|not support|unrecognized|unknown|unexpected|extra input|not (permitted|allowed)|too large|less than|range|at most|exceed|only \S+ is allowed/i;
 
 /** How they say that the messages don't come in the order which they know. */
 const ORDER = /unexpected role|expected last role|message_order|tool call id/i;

@@ -51,7 +51,7 @@ async function startVendor({ protocol, refuse }: StrictVendor) {
 test.each<[keyof typeof strictVendors, number]>([
   ['groq', 0],
   ['mistral', 0],
-  ['unknown', 3],
+  ['aggregator', 3],
   ['anthropic', 0],
   ['gemini', 0],
   ['ollama', 0],
@@ -61,12 +61,12 @@ test.each<[keyof typeof strictVendors, number]>([
   await using backend = await startBackend({
     prepare(dataDir) {
       const { baseUrl } = vendor;
-      const { provider } = strictVendors[name];
+      const { provider, model = 'm-1' } = strictVendors[name];
       const entry = {
         id: 'm',
         name: 'M',
         provider,
-        model: 'm-1',
+        model,
         baseUrl,
         apiKey: 'key',
         reasoningEffort: 'high',

@@ -5,6 +5,8 @@ import type { ModelAnswer } from './modelServer.ts';
 export interface StrictVendor {
   /** The provider prefix of its models. */
   provider: string;
+  /** As the model list has it, if that matters. */
+  model?: string;
   protocol: () => ModelProtocol;
   /** The refusal of a request, or null. */
   refuse: (body: any) => ModelAnswer | null;
@@ -61,8 +63,14 @@ const mistral: StrictVendor = {
   },
 };
 
-/** The same vendor under an address that nobody knows: what it refuses has to be learnt. */
-const unknown: StrictVendor = { ...mistral, provider: 'openai' };
+/** Passes on to the same vendor, whose refusals have to be learnt here, and knows its models by their full names. */
+const aggregator: StrictVendor = {
+  ...mistral,
+  provider: 'openai',
+  model: 'openai/mistral/m-1',
+  refuse: body =>
+    body.model === 'mistral/m-1' ? mistral.refuse(body) : refusal(`${body.model} is not a valid model ID`),
+};
 
 const MISTRAL_ORDER: Record<string, string[]> = {
   system: ['system', 'user', 'assistant'],
@@ -98,7 +106,10 @@ const geminiVendor: StrictVendor = {
 const anthropicVendor: StrictVendor = {
   provider: 'anthropic',
   protocol: anthropic,
-  refuse: ({ messages, thinking }) => {
+  refuse: ({ messages, thinking, tools = [] }) => {
+    if (tools.some((tool: any) => 'eager_input_streaming' in tool)) {
+      return refusal('tools.0.custom.eager_input_streaming: Extra inputs are not permitted');
+    }
     const typed = (index: number, type: string) =>
       (messages[index]?.content ?? []).filter((block: any) => block.type === type);
     const isToolResult = (message: any) => message.content[0]?.type === 'tool_result';
@@ -156,7 +167,7 @@ const deepSeek: StrictVendor = {
 
 export const strictVendors = {
   groq,
-  unknown,
+  aggregator,
   mistral,
   anthropic: anthropicVendor,
   gemini: geminiVendor,

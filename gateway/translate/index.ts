@@ -84,7 +84,7 @@ async function openAnswer(
   const library = await vendorModel(model);
   const allowed = [...model.refused].reduce(withoutParameter, request);
   try {
-    const call = vendorRequest(allowed as unknown as ChatRequest, protocol);
+    const call = vendorRequest(allowed as unknown as ChatRequest, protocol, model.vendor.isOriginal);
     return (await library.doStream({ ...call, abortSignal: signal })).stream;
   } catch (error) {
     const { statusCode = 400, message } = error as Error & { statusCode?: number };
@@ -99,7 +99,11 @@ async function openAnswer(
   }
 }
 
-function vendorRequest(request: ChatRequest, protocol: keyof typeof origins): VendorRequest {
+function vendorRequest(
+  request: ChatRequest,
+  protocol: keyof typeof origins,
+  isOriginal: boolean,
+): VendorRequest {
   const { messages, tools, reasoning_effort: effort } = request;
   const reasoning = effort && protocol === 'anthropic' && !knowsReasoning(messages) ? 'none' : effort;
   return {
@@ -113,8 +117,11 @@ function vendorRequest(request: ChatRequest, protocol: keyof typeof origins): Ve
     temperature: request.temperature,
     maxOutputTokens: request.max_tokens ?? request.max_completion_tokens,
     reasoning,
-    ...(reasoning &&
-      reasoning !== 'none' && { providerOptions: { google: { thinkingConfig: { includeThoughts: true } } } }),
+    providerOptions: {
+      // Others who speak the protocol may refuse each request that mentions it.
+      anthropic: { toolStreaming: isOriginal },
+      ...(reasoning && reasoning !== 'none' && { google: { thinkingConfig: { includeThoughts: true } } }),
+    },
   };
 }
 

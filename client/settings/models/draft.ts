@@ -1,6 +1,7 @@
 import type { LlmEntry } from '../../../server/shared/records/models.ts';
 import { readHeaders, writeHeaders } from '../headers.ts';
 import type { ModelOption } from './catalogue.ts';
+import { shownName, storedName } from './modelName.ts';
 import { highestEffort, type Known, thinkingStyle } from './thinking.ts';
 
 /** A model as the form holds it. An emptied field is the empty text, which tells the backend to forget the value. */
@@ -41,7 +42,7 @@ export function newDraft(name: string): ModelDraft {
 
 /** The form of a stored model. Its key never comes back to the page: an empty field keeps it. */
 export function draftOf(entry: ModelDraft): ModelDraft {
-  return { ...entry, apiKey: '', reasoningEffort: entry.reasoningEffort ?? '' };
+  return { ...entry, model: shownName(entry), apiKey: '', reasoningEffort: entry.reasoningEffort ?? '' };
 }
 
 export function headersTextOf({ defaultHeaders }: ModelDraft): string {
@@ -73,11 +74,12 @@ export function thinkingDefaults(known: Known): Pick<ModelDraft, 'reasoningEffor
 
 export type DraftProblem = 'fillName' | 'fillModel' | 'headersInvalid';
 
-/** What is saved of a form, or what is wrong with it. */
+/** What is saved of a form, or what is wrong with it. Only the name that was typed lacks the prefix of its format. */
 export function finishDraft(
   draft: ModelDraft,
   headersText: string,
   known: Known,
+  isNameTyped: boolean,
 ): { entry: ModelDraft } | { problem: DraftProblem } {
   if (!draft.name.trim()) return { problem: 'fillName' };
   if (!draft.model.trim()) return { problem: 'fillModel' };
@@ -87,6 +89,7 @@ export function finishDraft(
     entry: {
       ...draft,
       ...finishThinking(draft, known),
+      model: isNameTyped ? storedName(draft) : draft.model,
       defaultHeaders,
       temperature: draft.temperature === '' ? DEFAULT_TEMPERATURE : draft.temperature,
       maxTokens: draft.maxTokens || '',

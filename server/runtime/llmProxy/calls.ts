@@ -3,9 +3,10 @@ import { Refusal } from '../../shared/refusal.ts';
 import type { LlmCall, OfficialContext } from '../llm/types.ts';
 import { _deepSeekNativeThinking, _deepSeekOpenAIThinking } from './deepSeekThinking.ts';
 import type { GatewayLease } from './leases.ts';
-import { entryBaseUrl, modelString, vendorModel } from './modelString.ts';
+import { entryBaseUrl, modelString } from './modelString.ts';
 import { officialContext, vendorKey } from './officialModels.ts';
 import { registryModelCaps } from './registry.ts';
+import { findVendor } from './vendors.ts';
 
 const DEFAULT_MAX_TOKENS = 64_000;
 
@@ -39,10 +40,11 @@ export function viaDirect(entry: LlmEntry): LlmCall {
     throw new Refusal(403, '官方模型已撤下或官方 Key 不可用', { code });
   }
   const model = modelString(entry);
+  const vendor = findVendor(model, entryBaseUrl(entry));
   return {
-    baseUrl: entryBaseUrl(entry),
+    baseUrl: vendor?.baseUrl ?? '',
     apiKey: key,
-    model: vendorModel(entry),
+    model: vendor?.model ?? entry.model,
     official: entry.officialChannel ? officialContext(entry) : null,
     ...answerOptions(entry),
     thinking: _deepSeekNativeThinking(entry, model) ?? _deepSeekOpenAIThinking(entry, model),

@@ -1,8 +1,6 @@
 import type { LlmEntry } from '../../shared/records/models.ts';
 import { DEEPSEEK_BASE_URL } from './deepSeekThinking.ts';
 
-const DEEPSEEK_PREFIX = 'deepseek/';
-
 /** Provider prefix, slash and name: by it alone the gateway chooses the vendor and its protocol. */
 export function modelString({ model = '', provider }: LlmEntry): string {
   return model.includes('/') ? model : `${provider || 'openai'}/${model}`;
@@ -10,11 +8,5 @@ export function modelString({ model = '', provider }: LlmEntry): string {
 
 /** The address of an entry; empty stands for the provider's usual one, which the gateway knows. */
 export function entryBaseUrl(entry: LlmEntry): string {
-  return entry.baseUrl || (modelString(entry).startsWith(DEEPSEEK_PREFIX) ? DEEPSEEK_BASE_URL : '');
-}
-
-/** The name by which the vendor itself knows the model. */
-export function vendorModel(entry: LlmEntry): string {
-  const model = modelString(entry);
-  return model.startsWith(DEEPSEEK_PREFIX) ? model.slice(DEEPSEEK_PREFIX.length) : entry.model;
+  return entry.baseUrl || (modelString(entry).startsWith('deepseek/') ? DEEPSEEK_BASE_URL : '');
 }

@@ -1,8 +1,7 @@
-import presets from '../server/data/model-presets.json' with { type: 'json' };
-import type { ModelParameters } from './configFile.ts';
+import presets from '../../data/model-presets.json' with { type: 'json' };
 
 /** The protocols that the gateway speaks with vendors. */
-export type Protocol = 'openai' | 'anthropic' | 'gemini';
+type Protocol = 'openai' | 'anthropic' | 'gemini';
 
 export interface Vendor {
   protocol: Protocol;
@@ -10,6 +9,8 @@ export interface Vendor {
   baseUrl: string;
   /** The model's name at the vendor. */
   model: string;
+  /** Whether that is the vendor itself, and not somebody who speaks its protocol too. */
+  isOriginal: boolean;
 }
 
 /** The usual address of each vendor; all but two of them speak the OpenAI protocol. */
@@ -35,16 +36,19 @@ const VERSIONS = new Map([
 ]);
 
 /** Whom a model string such as `openai/gpt-5` stands for; null when it has neither a known prefix nor an address. */
-export function findVendor({ model, api_base: address }: ModelParameters): Vendor | null {
+export function findVendor(model: string, address = ''): Vendor | null {
   const prefix = model.slice(0, model.indexOf('/'));
   const usual = BASE_URLS.get(prefix);
   // Names of models may hold slashes of their own.
-  if (!usual) return address ? { protocol: 'openai', baseUrl: trimmed(address), model } : null;
+  if (!usual) {
+    return address ? { protocol: 'openai', baseUrl: trimmed(address), model, isOriginal: false } : null;
+  }
   const baseUrl = trimmed(address || usual);
   return {
     protocol: prefix === 'anthropic' || prefix === 'gemini' ? prefix : 'openai',
     baseUrl: /\/v\d\w*$/.test(baseUrl) ? baseUrl : baseUrl + (VERSIONS.get(prefix) ?? ''),
     model: model.slice(prefix.length + 1),
+    isOriginal: URL.parse(baseUrl)?.host === new URL(usual).host,
   };
 }
 
