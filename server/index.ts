@@ -1,6 +1,6 @@
 import './lifecycle/searchPath.ts';
 import { createApp } from './app.ts';
-import { API_KEY, CONFIG_DIR, DATA_DIR, IS_DESKTOP } from './config.ts';
+import { API_KEY, CONFIG_DIR, DATA_DIR, IS_DESKTOP, UPLOADS_DIR } from './config.ts';
 import { broadcast } from './events/sse.ts';
 import { setLocale } from './i18n/index.ts';
 import { makeDataFolders } from './lifecycle/dataDirectory.ts';
@@ -24,7 +24,7 @@ import { reconcileChats } from './services/chat/index.ts';
 import { startExchange } from './services/company/index.ts';
 import { endDeletedCrews, endRuns } from './services/crews/index.ts';
 import { startHookEngine } from './services/hooks/index.ts';
-import { migrateFlatDocs, startKnowledge } from './services/knowledge/index.ts';
+import { finishImports, migrateFlatDocs, startKnowledge } from './services/knowledge/index.ts';
 import { getModelCatalog, officialChannel } from './services/llm/index.ts';
 import { startMail } from './services/mail/index.ts';
 import { assembleKnowledge, reconcileBatches, syncExisting, watchClaims } from './services/map/index.ts';
@@ -62,7 +62,7 @@ async function runStart(): Promise<void> {
   makeDataFolders();
   if (!acquireLock()) terminateProcess(1);
   await startPart('Process files', () => leaveNoFiles);
-  for (const folder of [DATA_DIR, CONFIG_DIR, AGENTS_DIR, PLANDECKS_DIR, PLANDECKS_MD_DIR]) {
+  for (const folder of [DATA_DIR, CONFIG_DIR, UPLOADS_DIR, AGENTS_DIR, PLANDECKS_DIR, PLANDECKS_MD_DIR]) {
     removeUnfinishedFiles(folder);
   }
   migrateConfigLayout(DATA_DIR);
@@ -74,6 +74,7 @@ async function runStart(): Promise<void> {
   openDatabase();
   updatePlandecks();
   migrateFlatDocs();
+  await finishImports();
   seedDefaults();
   offerServices(toolServices);
   keepBooks(officialChannel.officialBooks);

@@ -1,4 +1,4 @@
-import { randomInt } from 'node:crypto';
+import { randomBytes, randomInt } from 'node:crypto';
 import { rm } from 'node:fs';
 import { extname } from 'node:path';
 import type { RequestHandler } from 'express';
@@ -7,25 +7,35 @@ import { UPLOADS_DIR } from '../config.ts';
 import { Refusal } from '../shared/refusal.ts';
 
 const MAX_FILES = 20;
+const MAX_BYTES = 20 * 1024 * 1024;
 
-const forms = multer({
-  storage: multer.diskStorage({
-    // Named as a text, the folder would be made while this module loads.
-    destination: (_req, _file, done) => done(null, UPLOADS_DIR),
-    filename: (_req, file, done) =>
-      done(null, `${Date.now()}-${randomInt(1_000_000_001)}${safeExtension(file.originalname)}`),
-  }),
-  limits: { fileSize: 20 * 1024 * 1024, files: MAX_FILES },
-  defParamCharset: 'utf8',
-});
+const forms = (nameFor: (file: Express.Multer.File) => string, fileSize = MAX_BYTES) =>
+  multer({
+    storage: multer.diskStorage({
+      // Named as a text, the folder would be made while this module loads.
+      destination: (_req, _file, done) => done(null, UPLOADS_DIR),
+      filename: (_req, file, done) => done(null, nameFor(file)),
+    }),
+    limits: { fileSize, files: MAX_FILES },
+    defParamCharset: 'utf8',
+  });
+const keptForms = forms(
+  ({ originalname }) => `${Date.now()}-${randomInt(1_000_000_001)}${safeExtension(originalname)}`,
+);
+/** What a killed backend has left under such a name, the next start removes. */
+const passingName = () => `.upload.${randomBytes(6).toString('hex')}.tmp`;
+const passingForms = forms(passingName);
 
 /** Takes one file a request, in the given form field, and keeps it under a name of our own. */
-export const upload = { single: (field: string) => blameSender(forms.single(field)) };
+export const upload = { single: (field: string) => blameSender(keptForms.single(field)) };
 
 /** Takes files that the route moves to their place; what it leaves behind is removed after the answer. */
 export const passingUpload = {
-  single: (field: string) => removeLeftovers(blameSender(forms.single(field))),
-  many: (field: string) => removeLeftovers(blameSender(forms.array(field, MAX_FILES))),
+  single: (field: string) => removeLeftovers(blameSender(passingForms.single(field))),
+  many: (field: string) => removeLeftovers(blameSender(passingForms.array(field, MAX_FILES))),
+  /** One package, which may be as large as it says here. */
+  package: (field: string, maxBytes: number) =>
+    removeLeftovers(blameSender(forms(passingName, maxBytes).single(field))),
 };
 
 function removeLeftovers(readForm: RequestHandler): RequestHandler {

@@ -61,6 +61,38 @@ export function insertLibrary({
   ]);
 }
 
+/**
+ * Puts a library with these entries in the place of all that was stored of it, but for the places of its entries in the
+ * graph.
+ */
+export function replaceLibrary(library: LibraryRow, entries: EntryRow[]): void {
+  runTransaction(() => {
+    for (const table of ['library_entries', 'library_neighbours'])
+      queryRun(`DELETE FROM ${table} WHERE library_id = ?`, [library.id]);
+    queryRun(
+      `INSERT OR REPLACE INTO libraries (id, name, description, path, schema_json, created_at, updated_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      [
+        library.id,
+        library.name,
+        library.description,
+        library.path,
+        library.schema_json,
+        library.created_at,
+        library.updated_at,
+      ],
+    );
+    for (const entry of entries) upsertEntry(entry);
+  });
+}
+
+/** Which of these ids entries of other libraries have. */
+export const entriesElsewhere = (libraryId: string, ids: string[]): string[] =>
+  queryAll<{ id: string }>(
+    'SELECT id FROM library_entries WHERE library_id <> ? AND id IN (SELECT value FROM json_each(?))',
+    [libraryId, JSON.stringify(ids)],
+  ).map(({ id }) => id);
+
 /** Members that are absent keep their value. */
 export function changeLibraryRow(
   id: string,

@@ -23,8 +23,12 @@ export async function extractZip(
   return inspection;
 }
 
-/** Writes all entries below a folder, or removes it. */
-export async function unpack({ zip, entries }: OpenArchive, folder: string): Promise<void> {
+/** Writes the entries of these paths below a folder, or removes it. */
+export async function unpack(
+  { zip, entries }: OpenArchive,
+  folder: string,
+  isWanted = (_path: string) => true,
+): Promise<void> {
   const made = new Set<string>();
   const make = async (path: string) => {
     if (made.has(path)) return;
@@ -33,7 +37,7 @@ export async function unpack({ zip, entries }: OpenArchive, folder: string): Pro
   };
   try {
     await make(folder);
-    for (const entry of entries) {
+    for (const entry of entries.filter(({ path }) => isWanted(path))) {
       const target = safePackagePath(folder, ...entry.path.split('/'));
       try {
         await make(entry.type === 'Directory' ? target : dirname(target));

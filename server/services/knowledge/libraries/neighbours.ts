@@ -29,7 +29,16 @@ export async function renewNeighbours(
   changed: string[],
   signal: AbortSignal,
 ): Promise<void> {
-  if (changed.length === 0 || !canEmbed()) return;
+  if (canEmbed()) await joinNeighbours(libraryId, changed, signal);
+}
+
+/** The same for entries that have brought their vectors, be there models here or not. */
+export async function joinNeighbours(
+  libraryId: string,
+  changed: string[],
+  signal: AbortSignal,
+): Promise<void> {
+  if (changed.length === 0) return;
   const all = listEntryRows(libraryId).map(({ id }) => id);
   const found = new Map<string, string[]>();
   try {

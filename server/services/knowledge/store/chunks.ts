@@ -68,13 +68,17 @@ export function vectorWriter(db: Database, channel: Channel) {
 export function exchangeChunks(db: Database, entryId: string, otherId: string, rows: ChunkRow[]): boolean {
   return db.transaction(() => {
     const deleted = deleteChunksByEntry(db, entryId, PORTION);
-    db.prepare(
-      `UPDATE chunks SET entry_id = CASE entry_id WHEN @entryId THEN @otherId ELSE @entryId END
-       WHERE entry_id IN (@entryId, @otherId)`,
-    ).run({ entryId, otherId });
+    exchangeIds(db, entryId, otherId);
     insertChunks(db, rows);
     return deleted === PORTION;
   })();
+}
+
+export function exchangeIds(db: Database, entryId: string, otherId: string): void {
+  db.prepare(
+    `UPDATE chunks SET entry_id = CASE entry_id WHEN @entryId THEN @otherId ELSE @entryId END
+     WHERE entry_id IN (@entryId, @otherId)`,
+  ).run({ entryId, otherId });
 }
 
 // Each answers how many chunks it has deleted: as many as it may when there can be more.
@@ -95,8 +99,13 @@ export function deleteOrphanChunks(db: Database, entryIds: string[], limit = ALL
 
 /** Deletes the chunks of documents that are gone. */
 export function deleteOrphanKbChunks(db: Database, documentIds: string[], limit = ALL): number {
+  return deleteOtherChunks(db, KB_LIBRARY_ID, documentIds, limit);
+}
+
+/** Deletes the chunks of a library that belong to none of these files. */
+export function deleteOtherChunks(db: Database, libraryId: string, entryIds: string[], limit = ALL): number {
   const condition = 'library_id = ? AND entry_id NOT IN (SELECT value FROM json_each(?))';
-  return deleteChunks(db, condition, [KB_LIBRARY_ID, JSON.stringify(documentIds)], limit);
+  return deleteChunks(db, condition, [libraryId, JSON.stringify(entryIds)], limit);
 }
 
 function deleteChunks(db: Database, condition: string, values: string[], limit: number): number {

@@ -104,12 +104,7 @@ export interface HealTriage {
   blocked: boolean;
 }
 
-/** The vectors of one library, as packages carry them. */
-export interface VectorExportEnvelope {
-  embed_version: string;
-  rows: VectorExportRow[];
-}
-
+/** A chunk with its vector, as packages carry it. */
 export interface VectorExportRow {
   id: string;
   library_id: string;

@@ -1,15 +1,22 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { load } from 'sqlite-vec';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { addChunks, deleteChunksByEntry, deleteOrphanChunks, entryStates, replaceChunks } from './chunks.ts';
+import {
+  addChunks,
+  deleteChunksByEntry,
+  deleteOrphanChunks,
+  deleteOtherChunks,
+  entryStates,
+  replaceChunks,
+} from './chunks.ts';
 import { addMemory, deleteMemories, recallMemories } from './memories.ts';
 import { openVectorStore } from './open.ts';
-import { type ChunkRow, DIM, type MemoryRow } from './records.ts';
+import { type ChunkRow, DIM, EMBED_VERSION, type MemoryRow } from './records.ts';
 import { getEntryVector, keywordSearchChunks, searchChunks, searchChunksScoped } from './search.ts';
-import { exportChunksByLibrary, importChunks } from './transfer.ts';
+import { exchangeWaiting, exportChunksByLibrary, importChunks } from './transfer.ts';
 import {
   chunkEntriesWithPoisonNorm,
   compactChunksVecIfNeeded,
@@ -212,14 +219,51 @@ describe('memories', () => {
   });
 });
 
-test('carries the vectors of a library to another installation', () => {
-  addChunks(db, [chunk('a', 'a text', { vector: vector(3) }), chunk('b', 'no vector', { vector: null })]);
-  const envelope = exportChunksByLibrary(db, 'lib');
-  expect(envelope.rows.map(row => row.vector_b64.length)).toEqual([2732]);
-  expect(importChunks(db, 'copy', { ...envelope, embed_version: 'other' })).toBe(0);
-  const damaged = { ...envelope, rows: [{ ...envelope.rows[0]!, vector_b64: 'AAAA' }] };
-  expect(() => importChunks(db, 'lib', damaged)).toThrow();
-  expect(entryStates(db, 'lib').size).toBe(2);
-  expect(importChunks(db, 'copy', envelope)).toBe(1);
-  expect(searchChunks(db, vector(3), { libraryId: 'copy' })).toMatchObject([{ text: 'a text', score: 1 }]);
+describe('carries the chunks of a library to another workbench', () => {
+  const source_path = 'libraries/lib/raw/茶.txt';
+  const take = async (change: (text: string) => string = text => text) => {
+    addChunks(db, [
+      chunk('a', 'a 茶 text', { vector: vector(3), source_path }),
+      chunk('a', 'a picture', { vector: vector(4), source_path, channel: 'image' }),
+      chunk('b', 'not asked for', { source_path }),
+      chunk('a', 'of no file', { source_path: '/etc/passwd' }),
+    ]);
+    const file = join(folder, 'vectors.json');
+    expect(await exportChunksByLibrary(db, 'lib', new Set(['a']), file)).toBe(2);
+    writeFileSync(file, change(readFileSync(file, 'utf8').replaceAll('"lib"', '"other"')));
+    return importChunks(db, 'copy', new Map([['a', 'waiting']]), file);
+  };
+
+  test('which wait until they take the place of the old ones', async () => {
+    addChunks(db, [chunk('a', 'old', { library_id: 'copy' })]);
+    expect(await take()).toBe(2);
+    const stored = () =>
+      db.prepare(`SELECT entry_id, text, source_path FROM chunks WHERE library_id = 'copy'`).all();
+    exchangeWaiting(db, new Map([['a', 'waiting']]));
+    deleteOtherChunks(db, 'copy', ['a']);
+    const own = { entry_id: 'a', source_path: 'libraries/copy/raw/茶.txt' };
+    expect(stored()).toEqual([
+      { ...own, text: 'a 茶 text' },
+      { ...own, text: 'a picture' },
+    ]);
+    expect(searchChunks(db, vector(3), { libraryId: 'copy' })).toMatchObject([
+      { text: 'a 茶 text', score: 1 },
+    ]);
+  });
+
+  test.each<[string, (text: string) => string]>([
+    ['of other models', text => text.replace(EMBED_VERSION, 'v2')],
+    ['of an earlier release', text => text.slice(text.indexOf('['), -1)],
+    ['without any', () => '{"rows":[]}'],
+  ])('but none %s', async (_name, change) => {
+    expect(await take(change)).toBe(0);
+  });
+
+  test.each<[string, (text: string) => string]>([
+    ['a short vector', text => text.replace(/"vector_b64":"[^"]+"/, '"vector_b64":"AAAA"')],
+    ['half a file', text => text.slice(0, -100)],
+    ['a text that is none', text => text.replace('"a 茶 text"', '{"$gt":1}')],
+  ])('and tells of %s', async (_name, change) => {
+    await expect(take(change)).rejects.toThrow();
+  });
 });

@@ -8,6 +8,7 @@ import {
   deleteChunksByLibrary,
   deleteOrphanChunks,
   deleteOrphanKbChunks,
+  deleteOtherChunks,
   entryStates,
   exchangeChunks,
   replaceChunks,
@@ -24,7 +25,7 @@ import {
   searchChunks,
   searchChunksScoped,
 } from './search.ts';
-import { exportChunksByLibrary, importChunks } from './transfer.ts';
+import { exchangeWaiting, exportChunksByLibrary, importChunks } from './transfer.ts';
 import {
   chunkEntriesWithPoisonNorm,
   compactChunksVecIfNeeded,
@@ -43,6 +44,7 @@ const operations = {
   deleteChunksByLibrary,
   deleteOrphanChunks,
   deleteOrphanKbChunks,
+  deleteOtherChunks,
   updateSourcePath,
   updateSourcePathPrefix,
   countByLibrary,
@@ -65,6 +67,7 @@ const operations = {
   compactChunksVecIfNeeded,
   exportChunksByLibrary,
   importChunks,
+  exchangeWaiting,
 };
 
 /** The operations as others call them: which database it is they needn't know. */

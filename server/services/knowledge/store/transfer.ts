@@ -1,51 +1,119 @@
-import type { Database } from 'better-sqlite3';
-import { addChunks, deleteChunksByLibrary, vectorTable } from './chunks.ts';
-import {
-  type Channel,
-  type ChunkRow,
-  DIM,
-  EMBED_VERSION,
-  type VectorExportEnvelope,
-  type VectorExportRow,
-} from './records.ts';
+import { createWriteStream } from 'node:fs';
+import { pipeline } from 'node:stream/promises';
+import Database from 'better-sqlite3';
+import { load as loadVectorSearch } from 'sqlite-vec';
+import { readJsonLists } from '../../../shared/readJsonLists.ts';
+import { packagePath, restorePath } from '../packages/paths.ts';
+import { addChunks, exchangeIds, vectorTable } from './chunks.ts';
+import { type Channel, type ChunkRow, DIM, EMBED_VERSION, PORTION, type VectorExportRow } from './records.ts';
 import { vectorOf } from './search.ts';
 
-export function exportChunksByLibrary(db: Database, libraryId: string): VectorExportEnvelope {
-  const channels: Channel[] = ['text', 'image'];
-  const rows = channels.flatMap(channel =>
-    (
-      db
-        .prepare(
-          `SELECT id, chunks.library_id, entry_id, text, source_path, media_type, channel, created_at, embedding
-           FROM chunks JOIN ${vectorTable(channel)} AS stored ON stored.rowid = chunks.rowid
-           WHERE chunks.library_id = ? ORDER BY chunks.rowid`,
-        )
-        .all(libraryId) as (VectorExportRow & { embedding: Buffer })[]
-    ).map(({ embedding, ...row }) => ({ ...row, channel, vector_b64: embedding.toString('base64') })),
-  );
-  return { embed_version: EMBED_VERSION, rows };
+// Both go through a file row by row, with time for searches in between: a library can be larger than the memory.
+
+/** Writes the chunks of some files of a library, with their vectors, as packages carry them; answers how many. */
+export async function exportChunksByLibrary(
+  db: Database.Database,
+  libraryId: string,
+  entryIds: Set<string>,
+  file: string,
+): Promise<number> {
+  let count = 0;
+  // A connection of its own sees the library as it is now, whatever others store meanwhile.
+  const reader = new Database(db.name, { readonly: true });
+  try {
+    loadVectorSearch(reader);
+    reader.exec('BEGIN');
+    await pipeline(function* () {
+      yield `{"embed_version":${JSON.stringify(EMBED_VERSION)},"rows":[`;
+      for (const row of packagedRows(reader, libraryId, entryIds)) {
+        yield (count++ > 0 ? ',' : '') + JSON.stringify(row);
+      }
+      yield ']}';
+    }, createWriteStream(file));
+  } finally {
+    reader.close();
+  }
+  return count;
 }
 
-/** Replaces a library's chunks by those of a package; answers how many, 0 when their vectors are of another kind. */
-export function importChunks(db: Database, libraryId: string, envelope: VectorExportEnvelope): number {
-  if (!Array.isArray(envelope?.rows) || envelope.embed_version !== EMBED_VERSION) {
-    const version = envelope?.embed_version ?? '旧格式';
-    console.warn(`[VectorStore] 导入向量版本不匹配已丢弃（期望 ${EMBED_VERSION}，实际 ${version}）`);
+function* packagedRows(
+  db: Database.Database,
+  libraryId: string,
+  entryIds: Set<string>,
+): Generator<VectorExportRow> {
+  const channels: Channel[] = ['text', 'image'];
+  for (const channel of channels) {
+    const rows = db
+      .prepare(
+        `SELECT id, chunks.library_id, entry_id, text, source_path, media_type, created_at, embedding
+         FROM chunks JOIN ${vectorTable(channel)} AS stored ON stored.rowid = chunks.rowid
+         WHERE chunks.library_id = ? ORDER BY chunks.rowid`,
+      )
+      .iterate(libraryId) as IterableIterator<
+      Omit<VectorExportRow, 'channel' | 'vector_b64'> & { embedding: Buffer }
+    >;
+    for (const { embedding, created_at, ...row } of rows) {
+      const source_path = packagePath(libraryId, row.source_path, 'raw');
+      if (!source_path || !entryIds.has(row.entry_id)) continue;
+      yield { ...row, source_path, channel, created_at, vector_b64: embedding.toString('base64') };
+    }
+  }
+}
+
+/**
+ * Stores the chunks that a package has of some files. They wait under other ids, which the files' own are given with;
+ * answers how many there are. Those of another kind of vectors are of no use here.
+ */
+export async function importChunks(
+  db: Database.Database,
+  libraryId: string,
+  waitingIds: Map<string, string>,
+  file: string,
+): Promise<number> {
+  let version: unknown;
+  let count = 0;
+  let rows: ChunkRow[] = [];
+  const store = () => {
+    addChunks(db, rows);
+    count += rows.length;
+    rows = [];
+  };
+  for await (const found of readJsonLists(file, ['rows'], ['embed_version'])) {
+    for (const { member, value } of found) {
+      if (member === 'embed_version') version = value;
+      else rows.push(...restoredRow(libraryId, waitingIds, value as VectorExportRow));
+    }
+    // It comes first in our own packages, and may stand anywhere.
+    if (version !== undefined && version !== EMBED_VERSION) break;
+    if (rows.length >= PORTION) store();
+  }
+  if (version !== EMBED_VERSION) {
+    const actual = version ?? '旧格式';
+    console.warn(`[VectorStore] 导入向量版本不匹配已丢弃（期望 ${EMBED_VERSION}，实际 ${actual}）`);
     return 0;
   }
-  if (envelope.rows.length === 0) return 0;
-  const rows = envelope.rows.map(
-    ({ vector_b64, ...row }): ChunkRow => ({
-      ...row,
-      library_id: libraryId,
-      vector: decodeVector(vector_b64),
-    }),
-  );
+  store();
+  return count;
+}
+
+/** Lets the chunks that wait take the place of those that their files have, which then bear the waiting ids. */
+export function exchangeWaiting(db: Database.Database, waitingIds: Map<string, string>): void {
   db.transaction(() => {
-    deleteChunksByLibrary(db, libraryId);
-    addChunks(db, rows);
+    for (const [entryId, waitingId] of waitingIds) exchangeIds(db, entryId, waitingId);
   })();
-  return rows.length;
+}
+
+function restoredRow(
+  libraryId: string,
+  waitingIds: Map<string, string>,
+  { id, entry_id, text, media_type, channel, created_at, vector_b64, ...row }: VectorExportRow,
+): ChunkRow[] {
+  const source_path = restorePath(libraryId, row.source_path, 'raw');
+  const waitingId = waitingIds.get(entry_id);
+  if (!source_path || !waitingId) return [];
+  const vector = decodeVector(vector_b64);
+  const chunk = { id, library_id: libraryId, entry_id: waitingId, text, source_path, media_type, created_at };
+  return [{ ...chunk, ...(channel && { channel }), vector }];
 }
 
 function decodeVector(base64: string): Float32Array {

@@ -10,6 +10,17 @@ const waitingIds = new Set<string>();
 /** These chunks have no entry yet, but will have one. */
 export const idsOfWaitingChunks = (): string[] => [...waitingIds];
 
+/** Keeps the healing from taking chunks that wait under these ids for those of deleted files. */
+export function letWait(ids: Iterable<string>): Disposable {
+  const waiting = [...ids];
+  for (const id of waiting) waitingIds.add(id);
+  return {
+    [Symbol.dispose]() {
+      for (const id of waiting) waitingIds.delete(id);
+    },
+  };
+}
+
 interface Options {
   /** When the file was read, in ISO 8601. */
   readAt: string;

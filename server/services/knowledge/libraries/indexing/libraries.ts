@@ -3,7 +3,7 @@ import type { EntryMetadata, IndexRun } from '../../../../shared/records/librari
 import { vectorStore } from '../../store/index.ts';
 import { rawFile, refuseUnsafe } from '../folder.ts';
 import { deleteInPortions } from './chunks.ts';
-import { isDue, listRawFiles } from './rawFiles.ts';
+import { isDue, listRawFiles, type RawFile } from './rawFiles.ts';
 import { entriesByFile, isSupported, type RunOptions, run } from './run.ts';
 import { inTurn } from './runs.ts';
 
@@ -32,15 +32,8 @@ export function rebuildLibraryIndex(libraryId: string): Promise<IndexRun> {
 
 /** What `autoIndexLibrary` does once it is its turn. */
 export async function indexChanges(libraryId: string, options: RunOptions): Promise<IndexRun> {
-  const files = await listRawFiles(libraryId);
+  const { files, due } = await findDueFiles(libraryId);
   if (files.length === 0) return { indexed: 0, message: '没有待索引的文件' };
-  const entries = entriesByFile(libraryId);
-  const states = await vectorStore.entryStates(libraryId);
-  const due = files.filter(file => {
-    const entry = entries.get(rawFile(libraryId, file.name));
-    const metadata = entry && (readRecord<EntryMetadata>(entry.metadata_json) ?? {});
-    return isDue(file, metadata, entry && states.get(entry.id));
-  });
   const names = due.map(({ name }) => name);
   const result = await run(libraryId, names, options);
   const skipped = files.length - due.length;
@@ -50,4 +43,17 @@ export async function indexChanges(libraryId: string, options: RunOptions): Prom
     `索引完成，共 ${result.indexed} 个文件（跳过 ${skipped} 个未变更或无需索引文件）${unread}`,
   );
   return { ...result, total: files.length, skipped };
+}
+
+/** All files of a library, and those of them that an indexing run has to read. */
+export async function findDueFiles(libraryId: string): Promise<{ files: RawFile[]; due: RawFile[] }> {
+  const files = await listRawFiles(libraryId);
+  const entries = entriesByFile(libraryId);
+  const states = await vectorStore.entryStates(libraryId);
+  const due = files.filter(file => {
+    const entry = entries.get(rawFile(libraryId, file.name));
+    const metadata = entry && (readRecord<EntryMetadata>(entry.metadata_json) ?? {});
+    return isDue(file, metadata, entry && states.get(entry.id));
+  });
+  return { files, due };
 }
