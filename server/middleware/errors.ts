@@ -45,11 +45,15 @@ export function answerErrors(describeFault: () => string): ErrorRequestHandler {
     const routeForm: FailureForm | undefined = res.locals.failureForm;
     const failure = explain(error) ?? faultOf(error, routeForm ? error.message : describeFault());
     const { status, message, code, details, form = routeForm ?? 'message' } = failure;
+    if (form === 'coded-error') {
+      const named = code ?? systemCode(error) ?? (status < 500 ? 'INVALID_ARGUMENT' : 'INTERNAL');
+      return void res.status(status).json({ error: { code: named, message, ...details } });
+    }
     res.status(status).json({ ...inForm(form, message), ...(code && { code }), ...details });
   };
 }
 
-function inForm(form: FailureForm, text: string): object {
+function inForm(form: Exclude<FailureForm, 'coded-error'>, text: string): object {
   if (form === 'detail') return { detail: text };
   if (form === 'only-error') return { error: text };
   return { success: false, [form]: text };
@@ -79,6 +83,11 @@ function faultOf(error: unknown, message: string): Failure {
 
 /** The code under which the page explains a fault of the disk. */
 export function storageCode(error: unknown): string | undefined {
-  const systemCode = String((error as { code?: unknown } | null)?.code);
-  return STORAGE_CODES.find(([codes]) => codes.test(systemCode))?.[1];
+  const code = systemCode(error) ?? '';
+  return STORAGE_CODES.find(([codes]) => codes.test(code))?.[1];
+}
+
+function systemCode(error: unknown): string | undefined {
+  const code = (error as { code?: unknown } | null)?.code;
+  return typeof code === 'string' ? code : undefined;
 }

@@ -2,9 +2,10 @@ import type { NamedFailure } from './records/chat.ts';
 
 /**
  * In which member of the answer the clients of a route look for the text of a failure: beside a `success` of false,
- * or, for `detail` and `only-error`, with nothing else.
+ * or, for `detail` and `only-error`, with nothing else. `coded-error` answers `error: {code, message}`, as apps and web
+ * pages are told.
  */
-export type FailureForm = 'error' | 'message' | 'detail' | 'only-error';
+export type FailureForm = 'error' | 'message' | 'detail' | 'only-error' | 'coded-error';
 
 interface RefusalOptions {
   /** Tells programs what happened, as the text does for people; the page knows failures by it. */

@@ -48,6 +48,15 @@ test.each([
   if (typeof body === 'object') expect(error.data).toEqual(body);
 });
 
+test('finds the code and the words of a failure also where they stand in one member', async () => {
+  answer(409, { error: { code: 'DISK_FULL', message: 'no space' } });
+  const error = await request('GET', '/api/x').catch(error => error);
+  expect(error).toMatchObject({
+    message: '磁盘已满，请清理空间后重试',
+    data: { code: 'DISK_FULL', error: 'no space' },
+  });
+});
+
 test.each([
   ['a backend that is not there', new TypeError('Failed to fetch'), '网络连接失败，请检查服务器是否运行'],
   ['an answer that is not the JSON it claims', new SyntaxError('x'), '服务器内部错误，请检查后端日志'],

@@ -73,8 +73,13 @@ export async function request<T = Answer>(
 }
 
 async function readBody(response: Response): Promise<Answer> {
-  if (response.headers.get('content-type')?.includes('application/json')) return response.json();
-  return { error: (await response.text()) || `HTTP ${response.status}` };
+  if (!response.headers.get('content-type')?.includes('application/json')) {
+    return { error: (await response.text()) || `HTTP ${response.status}` };
+  }
+  const body = await response.json();
+  // Some routes answer `error: {code, message}`; whoever reads a failure finds both where all others have them.
+  const named = response.ok ? null : body?.error;
+  return typeof named === 'object' && named ? { ...body, ...named, error: named.message } : body;
 }
 
 function errorText(data: Answer, status: number): string {

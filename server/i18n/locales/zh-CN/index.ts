@@ -9,6 +9,7 @@ import llmError from './llmError.ts';
 import mail from './mail.ts';
 import map from './map.ts';
 import mcp from './mcp.ts';
+import permissions from './permissions.ts';
 import start from './start.ts';
 import workflow from './workflow.ts';
 
@@ -23,6 +24,7 @@ export default {
   mail,
   map,
   mcp,
+  permissions,
   start,
   workflow,
 } satisfies Catalogue;

@@ -1,7 +1,7 @@
-import type { PermissionMode } from '../../server/shared/records/config.ts';
+import type { PermissionMode } from '../records/config.ts';
 
 /** What a web page may ask for, in the order in which the user is shown it. */
-export const browserPermissionCatalog = [
+export const BROWSER_PERMISSIONS = [
   { id: 'media', group: 'device' },
   { id: 'geolocation', group: 'device' },
   { id: 'notifications', group: 'device' },
@@ -13,6 +13,18 @@ export const browserPermissionCatalog = [
   { id: 'upload', group: 'actions' },
   { id: 'sensitive', group: 'actions' },
 ] as const;
+
+export const PERMISSION_MODES: readonly PermissionMode[] = ['allow', 'ask', 'deny'];
+
+/** What a mini app may ask to do with this computer, beside files and programs. */
+export const LOCAL_PERMISSION_IDS = [
+  'localDirectory',
+  'saveAs',
+  'clipboardImageRead',
+  'clipboardImageWrite',
+] as const;
+
+export const FS_ACCESS = ['read', 'read-write'] as const;
 
 interface AppPermissions {
   /** What the app declares that it needs. */
