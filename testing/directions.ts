@@ -114,3 +114,10 @@ function findCircles(imports: Import[]): string[][] {
   for (const file of needed.keys()) follow(file);
   return circles;
 }
+
+// Run by itself, it tells what it has found.
+if (import.meta.main) {
+  const wrong = findWrongDirections(join(import.meta.dirname, '..'));
+  for (const fault of wrong) console.error(fault);
+  process.exitCode = wrong.length > 0 ? 1 : 0;
+}

@@ -1,6 +1,6 @@
 import type { MenuAction } from '../../server/shared/records/config.ts';
 import { desktopBridge } from '../shared/desktopBridge.ts';
-import { useSettingsStore } from '../shared/stores/settings.ts';
+import { useSettingsStore } from '../shared/stores/settings/index.ts';
 import { openFromMenu } from './openFromMenu.ts';
 
 /** Does what the user chooses in the menus of the desktop shell; the returned function stops that. */

@@ -20,7 +20,7 @@ import { useBoardStore } from '../shared/stores/board.ts';
 import { useLibraryStore } from '../shared/stores/library.ts';
 import { useMailStore } from '../shared/stores/mail.ts';
 import type { TabId } from '../shared/stores/navigation.ts';
-import { useSettingsStore } from '../shared/stores/settings.ts';
+import { useSettingsStore } from '../shared/stores/settings/index.ts';
 import { laterScreen } from './laterScreen.ts';
 
 export interface Tab {

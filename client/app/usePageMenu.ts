@@ -14,7 +14,7 @@ import { buildPageMenu, type MenuItemTemplate } from '../../server/shared/rules/
 import { api } from '../shared/api/index.ts';
 import { clientI18n, translate } from '../shared/i18n.ts';
 import { type MenuEntry, openMenu } from '../shared/menu.ts';
-import { useSettingsStore } from '../shared/stores/settings.ts';
+import { useSettingsStore } from '../shared/stores/settings/index.ts';
 import { useToast } from '../shared/toast.ts';
 import { openFromMenu } from './openFromMenu.ts';
 

@@ -1,6 +1,6 @@
 import type { Job } from '../../server/shared/records/jobs.ts';
 import { translate as t } from '../shared/i18n.ts';
-import { useSettingsStore } from '../shared/stores/settings.ts';
+import { useSettingsStore } from '../shared/stores/settings/index.ts';
 
 /** The crew that a job was made in, if that still exists. */
 export function crewOf({ crewId }: Job) {

@@ -1,7 +1,7 @@
 import type { LlmEntry } from '../../server/shared/records/models.ts';
 import type { SearchSource, WebSearchSettings } from '../../server/shared/records/runtime.ts';
 import { DEFAULT_SEARCH_RESULTS } from '../../server/shared/rules/limits.ts';
-import type { WorkbenchConfig } from '../shared/stores/settings.ts';
+import type { WorkbenchConfig } from '../shared/stores/settings/index.ts';
 import type { ModelDraft } from './models/draft.ts';
 
 /** What the settings screen edits: a copy of the backend's configuration. */

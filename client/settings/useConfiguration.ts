@@ -2,7 +2,7 @@ import { defineStore } from 'pinia';
 import { ref, toRaw, watch } from 'vue';
 import { MASK } from '../../server/shared/rules/mask.ts';
 import { translate as t } from '../shared/i18n.ts';
-import { useSettingsStore, type WorkbenchConfig } from '../shared/stores/settings.ts';
+import { useSettingsStore, type WorkbenchConfig } from '../shared/stores/settings/index.ts';
 import { useToast } from '../shared/toast.ts';
 import {
   type Configuration,

@@ -12,6 +12,10 @@ export class Lines {
     return own;
   }
 
+  isBusy(key: string): boolean {
+    return this.#ends.has(key);
+  }
+
   /** Waits until one line has ended, or all of them. */
   async ended(key?: string): Promise<void> {
     const open = () => [...this.#ends].filter(([name]) => key === undefined || name === key);

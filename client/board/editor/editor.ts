@@ -9,7 +9,7 @@ import { askToConfirm } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
-import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useToast } from '../../shared/toast.ts';
 import { guardChanges } from '../../shared/unsavedChanges.ts';
 import { useOpenJob } from '../openJob.ts';

@@ -4,7 +4,7 @@ import { businessNodes } from '../../shared/businessNodes.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import PickerModal from '../../shared/dialogs/PickerModal.vue';
 import { translate as t } from '../../shared/i18n.ts';
-import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useToast } from '../../shared/toast.ts';
 import type { Command } from './command.ts';
 

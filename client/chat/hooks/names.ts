@@ -7,7 +7,7 @@ import { useDocsStore } from '../../shared/stores/docs.ts';
 import { useLibraryStore } from '../../shared/stores/library.ts';
 import { useMailStore } from '../../shared/stores/mail.ts';
 import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
-import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 
 /** Agents name by their ids what they wait for; answers how people call it, or the id where it has no name. */
 export function useNames(): (id: string) => string {

@@ -7,7 +7,7 @@ import { getContextResetAt } from '../../shared/contextResets.ts';
 import { setClientLocale } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
-import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useChatStore } from './index.ts';
 
 type Handlers = Record<string, (data: unknown) => void>;

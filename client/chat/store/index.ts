@@ -8,7 +8,7 @@ import { translate as t } from '../../shared/i18n.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
-import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useToast } from '../../shared/toast.ts';
 import { useCards } from './cards.ts';
 import { useDrafts } from './drafts.ts';

@@ -5,8 +5,8 @@ import { h } from 'vue';
 import type { HandOffCard, NodeContract, WiringEntry } from '../../../server/shared/records/map.ts';
 import { api } from '../../shared/api/index.ts';
 import { clientI18n, loadLaterTexts, setClientLocale } from '../../shared/i18n.ts';
-import { loadWhileShown } from '../../shared/live/loaded.ts';
 import { useToast } from '../../shared/toast.ts';
+import { loadWhileShown } from '../loaded.ts';
 import EdgePanel from './EdgePanel.vue';
 
 const from = { id: 'n1', name: 'Choose' };

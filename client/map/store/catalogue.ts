@@ -4,8 +4,8 @@ import { bare } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../../shared/api/index.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
-import { loaded } from '../../shared/live/loaded.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
+import { loaded } from '../loaded.ts';
 
 /** What can work at a node: mounts name these things, and pickers offer them. Lists are null until they have been read. */
 export const useCatalogueStore = defineStore('mapCatalogue', () => {

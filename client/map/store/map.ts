@@ -5,7 +5,7 @@ import { api } from '../../shared/api/index.ts';
 import { businessNodes } from '../../shared/businessNodes.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
-import { loaded } from '../../shared/live/loaded.ts';
+import { loaded } from '../loaded.ts';
 
 const IDLE: NodeOverview = { status: 'idle', when: '', returnToAgentId: null };
 

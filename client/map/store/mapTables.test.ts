@@ -2,7 +2,7 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TableChange } from '../../../server/shared/records/tables.ts';
-import { isMapShown } from '../../shared/live/loaded.ts';
+import { isMapShown } from '../loaded.ts';
 import { useMapTablesStore } from './mapTables.ts';
 
 type Handlers = { table_updated: (change: Partial<TableChange>) => void };

@@ -5,9 +5,9 @@ import { api, RequestError } from '../../shared/api/index.ts';
 import { translate } from '../../shared/i18n.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
-import { isMapShown, loaded } from '../../shared/live/loaded.ts';
 import { paced } from '../../shared/live/paced.ts';
 import { useToast } from '../../shared/toast.ts';
+import { isMapShown, loaded } from '../loaded.ts';
 import { openRows } from './openRows.ts';
 import { ROW_PAGE_SIZE } from './rowList.ts';
 

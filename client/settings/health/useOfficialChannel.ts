@@ -4,7 +4,7 @@ import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { whileShown } from '../../shared/live/whileShown.ts';
-import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useToast } from '../../shared/toast.ts';
 
 /** Visits share it: while the company server is silent, each would keep one of the few connections of the page. */

@@ -1,7 +1,7 @@
 import { reactive, ref } from 'vue';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
-import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useToast } from '../../shared/toast.ts';
 import { useConfiguration } from '../useConfiguration.ts';
 

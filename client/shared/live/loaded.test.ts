@@ -2,8 +2,9 @@
 import { mount } from '@vue/test-utils';
 import { expect, test } from 'vitest';
 import { nextTick, ref } from 'vue';
-import { type Loaded, loaded, loadWhileShown } from './loaded.ts';
+import { type Loaded, loadsOfScreen } from './loaded.ts';
 
+const { loaded, loadWhileShown } = loadsOfScreen();
 const settled = () => new Promise(resolve => setTimeout(resolve));
 
 test('an answer about an earlier subject is dropped, and a failure leaves what is shown', async () => {

@@ -6,7 +6,7 @@ import { whileShown } from './whileShown.ts';
 
 const PAUSE_MS = 300;
 
-/** Something of the backend's that the map shows, and follows. */
+/** Something of the backend's that a screen shows, and follows. */
 export interface Loaded<Content> {
   /** Null until the backend has answered; then it stays until there is something newer. */
   content: Readonly<ShallowRef<Content | null>>;
@@ -18,65 +18,73 @@ export interface Loaded<Content> {
   loadSoon: () => void;
 }
 
-export const isMapShown = ref(false);
-
-/** For the screen of the map: what is asked for while it is hidden is loaded when it is shown again. */
-export function loadWhileShown(): void {
-  whileShown(() => {
-    isMapShown.value = true;
-    return () => {
-      isMapShown.value = false;
-    };
-  });
-}
-
 /**
- * Loads what belongs to `subject`, such as the id of the open node: another one begins with nothing, and null has nothing.
- * An answer about an earlier subject, or to an earlier question, is dropped.
+ * What a screen loads: what is asked for while it is hidden is loaded when it is shown again. Each screen has one of these,
+ * for its components and stores.
  */
-export function loaded<Subject extends string | true, Content>(
-  subject: () => Subject | null,
-  read: (subject: Subject) => Promise<Content>,
-): Loaded<Content> {
-  const content = shallowRef<Content | null>(null);
-  const failure = ref('');
-  let isMissed = false;
+export function loadsOfScreen() {
+  const isShown = ref(false);
 
-  const readSubject = sharedRead(
-    async () => {
-      const own = subject();
-      return { own, answer: own === null ? null : await read(own) };
-    },
-    ({ own, answer }) => {
-      if (own !== subject()) return;
-      content.value = answer;
-      failure.value = '';
-    },
-  );
-
-  async function load(): Promise<void> {
-    isMissed = !isMapShown.value;
-    if (isMissed) return;
-    await readSubject().catch(error => {
-      failure.value = (error as Error).message;
+  /** To be called by the screen itself. */
+  function loadWhileShown(): void {
+    whileShown(() => {
+      isShown.value = true;
+      return () => {
+        isShown.value = false;
+      };
     });
   }
 
-  watch(
-    subject,
-    () => {
-      content.value = null;
-      failure.value = '';
-      void load();
-    },
-    { immediate: true, flush: 'sync' },
-  );
-  watch(isMapShown, isShown => {
-    if (isShown && isMissed) void load();
-  });
-  const reload = () => void load();
-  sseBus.onReconnected(reload);
-  onScopeDispose(() => sseBus.offReconnected(reload));
+  /**
+   * Loads what belongs to `subject`, such as the id of what is open: another one begins with nothing, and null has nothing.
+   * An answer about an earlier subject, or to an earlier question, is dropped.
+   */
+  function loaded<Subject extends string | true, Content>(
+    subject: () => Subject | null,
+    read: (subject: Subject) => Promise<Content>,
+  ): Loaded<Content> {
+    const content = shallowRef<Content | null>(null);
+    const failure = ref('');
+    let isMissed = false;
 
-  return { content, failure, load, loadSoon: paced(load, PAUSE_MS) };
+    const readSubject = sharedRead(
+      async () => {
+        const own = subject();
+        return { own, answer: own === null ? null : await read(own) };
+      },
+      ({ own, answer }) => {
+        if (own !== subject()) return;
+        content.value = answer;
+        failure.value = '';
+      },
+    );
+
+    async function load(): Promise<void> {
+      isMissed = !isShown.value;
+      if (isMissed) return;
+      await readSubject().catch(error => {
+        failure.value = (error as Error).message;
+      });
+    }
+
+    watch(
+      subject,
+      () => {
+        content.value = null;
+        failure.value = '';
+        void load();
+      },
+      { immediate: true, flush: 'sync' },
+    );
+    watch(isShown, isNowShown => {
+      if (isNowShown && isMissed) void load();
+    });
+    const reload = () => void load();
+    sseBus.onReconnected(reload);
+    onScopeDispose(() => sseBus.offReconnected(reload));
+
+    return { content, failure, load, loadSoon: paced(load, PAUSE_MS) };
+  }
+
+  return { isShown, loadWhileShown, loaded };
 }

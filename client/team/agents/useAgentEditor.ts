@@ -1,6 +1,6 @@
 import { watch } from 'vue';
 import type { AgentRecord } from '../../../server/shared/records/runtime.ts';
-import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useEditor } from '../useEditor.ts';
 import { type AgentForm, findAgentProblem, section, toAgentFields, toAgentForm } from './form.ts';
 

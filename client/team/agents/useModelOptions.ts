@@ -2,7 +2,7 @@ import { computed, type Ref } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { LlmEntry } from '../../../server/shared/records/models.ts';
 import { officialFirst, withoutOfficial } from '../../../server/shared/rules/officialModels.ts';
-import { useSettingsStore } from '../../shared/stores/settings.ts';
+import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { type AgentForm, hasOwnModel, LEGACY_MODEL } from './form.ts';
 
 /** What an agent can speak with: the global choice, a model of the list, or the one that it has of its own. */

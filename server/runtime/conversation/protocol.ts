@@ -1,8 +1,8 @@
+import type { ConversationProtocol } from '../turn/types.ts';
 import { runContextReview } from './review/runReview.ts';
 import { projectEvents, validateProjectedMessages } from './segment/activeView.ts';
 import { maybeCompact } from './segment/compact.ts';
 import { getCheckpoint, resume } from './store/index.ts';
-import type { ConversationProtocol } from './types.ts';
 
 const MAX_FAILED_SUMMARIES = 3;
 /** How many steps pass after each failure. */

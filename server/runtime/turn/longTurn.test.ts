@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { type Answer, playTurn } from '../../../testing/scriptedTurn.ts';
-import type { ConversationProtocol } from '../conversation/types.ts';
 import type { WireMessage } from '../llm/types.ts';
 import { readSpillPointer } from '../toolWire/index.ts';
 import { planCompaction, startCompaction } from './intraCompaction.ts';
+import type { ConversationProtocol } from './types.ts';
 
 beforeAll(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});

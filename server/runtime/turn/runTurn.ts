@@ -18,8 +18,6 @@ import { append, cancelTurn, endTurn, failTurn, isCancelled, raise, type Turn, t
 import { loggedArguments, refuseCalls, runToolCalls } from './toolCalls.ts';
 import type { TurnOptions, TurnResult } from './types.ts';
 
-/** Steps in one budget window, the same for every agent. */
-
 const STALE_CONTEXT =
   '上下文已重新压缩并完成回顾；这批基于旧上下文生成的调用未执行，请根据恢复状态重新决定下一步。';
 

@@ -1,8 +1,8 @@
 import type { LoopGuard, ToolStep } from '../../shared/records/chat.ts';
-import type { ConversationProtocol, ConversationScope } from '../conversation/types.ts';
-import type { LlmCall, LlmUsage, ModelStream } from '../llm/types.ts';
+import type { ConversationScope } from '../conversation/types.ts';
+import type { LlmCall, LlmUsage, ModelStream, WireMessage } from '../llm/types.ts';
 import type { GatewayLease } from '../llmProxy/index.ts';
-import type { TurnMeta, TurnNotification } from '../session/types.ts';
+import type { RuntimeContext, SessionEvent, TurnMeta, TurnNotification } from '../session/types.ts';
 
 export interface TurnOptions {
   llm: LlmCall;
@@ -100,3 +100,24 @@ export interface TurnSubagents {
 }
 
 export type JoinedResult = InboxMessage & { deliveryId: string };
+
+/** What keeps a plain chat inside the model's window from turn to turn. */
+export interface ConversationProtocol {
+  /** Compacts and reviews what is due before a request is built. */
+  ensureContextReady: (
+    ctx: RuntimeContext,
+    sessionId: string,
+    options: TurnOptions,
+    llmStream: ModelStream,
+    step: number,
+  ) => Promise<{ ok: true } | { reason: 'cancelled' } | { reason: 'error'; error: Error }>;
+  /** False when the conversation was compacted and must be reviewed before any tool runs. */
+  isRunning: (scope: ConversationScope) => boolean;
+  projectEvents: (scope: ConversationScope, events: SessionEvent[], contextLimit: number) => SessionEvent[];
+  /** Throws when a request has lost what it must hold. */
+  validateProjectedMessages: (
+    scope: ConversationScope,
+    events: SessionEvent[],
+    messages: WireMessage[],
+  ) => void;
+}

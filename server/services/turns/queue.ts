@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../events/sse.ts';
 import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
 import { addMessage } from '../../models/messageLog.ts';
+import { Lines } from '../../shared/lines.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import { newTaskId } from '../../shared/taskId.ts';
 import { setBusyProbe } from '../agents/index.ts';
@@ -27,8 +28,8 @@ interface Task {
 
 /** Accepted tasks whose turn has not ended. */
 const tasks = new Map<string, Task>();
-/** The end of each busy agent's line of work. */
-const lines = new Map<string, Promise<void>>();
+/** What each agent has to do, one thing after the other. */
+const lines = new Lines();
 
 setBusyProbe(isAgentBusy);
 deliverThrough(send);
@@ -110,12 +111,12 @@ export function cancelAgent(agentId: string): { success: true; cancelled: number
 export async function endChats(): Promise<void> {
   const chats = [...tasks].filter(([, { jobId }]) => !jobId);
   for (const [taskId] of chats) cancel(taskId);
-  await Promise.all(chats.map(([, { agentId }]) => lines.get(agentId)));
+  await Promise.all(chats.map(([, { agentId }]) => lines.ended(agentId)));
 }
 
 /** From the moment a message is accepted until the last turn has ended. */
 export function isAgentBusy(agentId: string): boolean {
-  return lines.has(agentId);
+  return lines.isBusy(agentId);
 }
 
 /** Since when the agent works on a task, as `performance.now()` tells it; null while it has other things to do. */
@@ -125,14 +126,7 @@ export function workingSince(taskId: string): number | null {
 
 /** Runs `work` as soon as the agent has done everything that came before. */
 export function lineUp(agentId: string, work: () => Promise<unknown>): void {
-  const before = lines.get(agentId) ?? Promise.resolve();
-  const own = before
-    .then(work)
-    .catch(error => console.error('[NodeRuntimeChat] 执行失败:', error))
-    .then(() => {
-      if (lines.get(agentId) === own) lines.delete(agentId);
-    });
-  lines.set(agentId, own);
+  lines.run(agentId, work).catch(error => console.error('[NodeRuntimeChat] 执行失败:', error));
 }
 
 function enqueue(agentId: string, message: TurnMessage): Acceptance {

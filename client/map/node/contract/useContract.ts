@@ -3,9 +3,9 @@ import type { NodeContract } from '../../../../server/shared/records/map.ts';
 import { api } from '../../../shared/api/index.ts';
 import { translate as t } from '../../../shared/i18n.ts';
 import { sseBus } from '../../../shared/live/liveEvents.ts';
-import { loaded } from '../../../shared/live/loaded.ts';
 import { useToast } from '../../../shared/toast.ts';
 import { changeContract } from '../../changeNode.ts';
+import { loaded } from '../../loaded.ts';
 import { useMapStore } from '../../store/map.ts';
 
 /** What a node takes and gives, as it stands now. */

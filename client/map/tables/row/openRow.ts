@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { TableField, TableRow } from '../../../../server/shared/records/tables.ts';
 import { api, RequestError } from '../../../shared/api/index.ts';
-import { loaded } from '../../../shared/live/loaded.ts';
+import { loaded } from '../../loaded.ts';
 import { followTable } from '../followTable.ts';
 import { changesOf, type Values } from './edits.ts';
 

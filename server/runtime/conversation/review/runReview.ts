@@ -4,7 +4,7 @@ import { type ModelAnswer, translateLlmError } from '../../llm/index.ts';
 import type { ModelStream, ToolSchema, WireMessage } from '../../llm/types.ts';
 import type { CompactionStatus, RuntimeContext } from '../../session/types.ts';
 import { toWireCall } from '../../toolWire/index.ts';
-import type { TurnOptions } from '../../turn/types.ts';
+import type { ConversationProtocol, TurnOptions } from '../../turn/types.ts';
 import { DEFAULT_CONTEXT_LIMIT, estimateTokens, totalMessageTokens } from '../../window/tokens.ts';
 import {
   beginReview,
@@ -14,7 +14,6 @@ import {
   isWorkingTask,
   resume,
 } from '../store/index.ts';
-import type { ConversationProtocol } from '../types.ts';
 import { ReviewBudget } from './budget.ts';
 import { type Review, runReviewCall } from './calls.ts';
 import { carryOver } from './carryOver.ts';

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { sseBus } from '../live/liveEvents.ts';
-import { useSettingsStore } from './settings.ts';
+import { sseBus } from '../../live/liveEvents.ts';
+import { useSettingsStore } from './index.ts';
 
 let prefersDark: EventTarget & { matches: boolean };
 /** What the backend answers by path; anything else is an error. */
