@@ -1,7 +1,7 @@
 import { type ShallowRef, watch } from 'vue';
 import type { TableCounts } from '../../../server/shared/records/tables.ts';
 import { api } from '../../shared/api/index.ts';
-import { loaded } from '../../shared/live/loaded.ts';
+import { loaded } from '../loaded.ts';
 import { useMapTablesStore } from '../store/mapTables.ts';
 import { followTable } from './followTable.ts';
 
