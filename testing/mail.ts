@@ -2,12 +2,15 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { addListener } from '../server/events/sse.ts';
+import { recoverActions, resumeActions } from '../server/services/mail/actions/index.ts';
 import { createProxyResolver } from '../server/services/mail/connections/proxy.ts';
 import { MailSecrets } from '../server/services/mail/connections/secrets.ts';
 import { MailDatabase } from '../server/services/mail/database/index.ts';
 import type { MailHelper } from '../server/services/mail/helper/index.ts';
 import { mailOperations } from '../server/services/mail/helper/operations.ts';
-import type { MailBase } from '../server/services/mail/types.ts';
+import { createImapService } from '../server/services/mail/imap/index.ts';
+import type { MailBase, MailService } from '../server/services/mail/types.ts';
+import { Lines } from '../server/shared/lines.ts';
 import type { LiveEventName } from '../server/shared/records/liveEvents.ts';
 
 /** The parts of mail that everything else is built on, over a fresh folder, with what they have told the page. */
@@ -33,6 +36,14 @@ export function openMailBase() {
       rmSync(dataDir, { recursive: true });
     },
   };
+}
+
+/** What takes the user's actions to the IMAP server. */
+export function startActions(base: MailBase): MailService {
+  const imap = createImapService(base, { onInStep: id => void resumeActions(service, id) });
+  const service = { ...base, imap, operations: new Lines() } as unknown as MailService;
+  recoverActions(service);
+  return service;
 }
 
 /** Does without a thread, which takes longer to start than most tests. */

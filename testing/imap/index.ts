@@ -59,6 +59,13 @@ export async function startImapServer({ folders = FOLDERS, without = [] }: ImapO
     commands: state.commands,
     folder: (path: string): Mailbox => state.mailboxes.get(path)!,
     addFolder,
+    /** As another program does it. */
+    rename(path: string, to: string): void {
+      const mailbox = state.mailboxes.get(path)!;
+      state.mailboxes.delete(path);
+      mailbox.path = to;
+      state.mailboxes.set(to, mailbox);
+    },
     connections: () => sessions.size,
     /** Lets the first command that matches go wrong, or every one. */
     fail(pattern: RegExp, mishap: Mishap, { always = false } = {}): void {
@@ -66,6 +73,15 @@ export async function startImapServer({ folders = FOLDERS, without = [] }: ImapO
         if (!pattern.test(command)) return undefined;
         if (!always) state.mishap = () => undefined;
         return mishap;
+      };
+    },
+    /** Does something right before the first command that matches is carried out. */
+    before(pattern: RegExp, action: () => void): void {
+      state.mishap = command => {
+        if (!pattern.test(command)) return undefined;
+        state.mishap = () => undefined;
+        action();
+        return undefined;
       };
     },
     recover(): void {

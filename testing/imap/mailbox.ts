@@ -9,7 +9,7 @@ export interface StoredMail {
 
 /** One folder of the test server. What changes it calls `tell` with the line that waiting clients get. */
 export class Mailbox {
-  readonly path: string;
+  path: string;
   /** Attributes as LIST names them, such as `\Sent` or `\Noselect`. */
   readonly attributes: string[];
   uidValidity = 1;

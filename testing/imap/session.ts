@@ -192,7 +192,9 @@ function store(mailbox: Mailbox, mails: StoredMail[], change: string): string {
   return 'OK';
 }
 
-function search({ mails }: Mailbox, [key, ...values]: string[]): StoredMail[] {
+function search(mailbox: Mailbox, [key, ...values]: string[]): StoredMail[] {
+  const { mails } = mailbox;
+  if (key?.toUpperCase() === 'UID') return mailbox.inSet(values[0] ?? '');
   if (key?.toUpperCase() === 'DELETED') return mails.filter(({ flags }) => flags.has('\\Deleted'));
   if (key?.toUpperCase() !== 'HEADER') return mails;
   const [name = '', value = ''] = values;

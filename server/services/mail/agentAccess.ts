@@ -95,7 +95,7 @@ function foundThread({ store }: MailService, thread: MailThreadSummary, accountE
   } = thread;
   const folders = store.all<FoundThread['folders'][number]>(
     `SELECT DISTINCT f.id, f.name, f.path, f.special_use AS specialUse FROM mail_folders f
-     JOIN mail_message_folders mf ON mf.folder_id = f.id
+     JOIN mail_places mf ON mf.folder_id = f.id
      JOIN mail_messages m ON m.id = mf.message_id WHERE m.thread_id = ? ORDER BY f.path`,
     threadId,
   );

@@ -2,9 +2,9 @@ import { expect, test, vi } from 'vitest';
 import { startBackend } from '../../../testing/backend.ts';
 import { hasDovecot, startDovecot } from '../../../testing/dovecot.ts';
 import { mail } from '../../../testing/imap/index.ts';
-import { addMailAccount, openMailBase } from '../../../testing/mail.ts';
-import type { MailActionType, MailOperation } from '../../shared/records/mail.ts';
-import { createImapService } from './imap/index.ts';
+import { addMailAccount, openMailBase, startActions } from '../../../testing/mail.ts';
+import type { MailActionType } from '../../shared/records/mail.ts';
+import { performAction } from './actions/index.ts';
 
 const WAIT = { timeout: 15_000, interval: 50 };
 
@@ -14,7 +14,8 @@ test.skipIf(!hasDovecot)(
   async () => {
     await using server = await startDovecot();
     const base = openMailBase();
-    const imap = createImapService(base);
+    const service = startActions(base);
+    const { imap } = service;
     const accountId = addMailAccount(base, { imap_port: server.port, username: server.user, agent_read: 1 });
     const subjects = (folder: string) =>
       base.store
@@ -30,8 +31,7 @@ test.skipIf(!hasDovecot)(
         'SELECT id FROM mail_messages WHERE subject = ?',
         subject,
       )!;
-      const payload_json = JSON.stringify({ messageIds: [id] });
-      return imap.applyOperation({ account_id: accountId, type, payload_json, attempts: 1 } as MailOperation);
+      return performAction(service, type, { accountId, messageIds: [id] });
     };
     try {
       for (const subject of ['A', 'B', 'C']) server.deliver(mail({ subject }));

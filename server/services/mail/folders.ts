@@ -12,13 +12,13 @@ export function listFolders({ store }: MailService, accountId: string): MailFold
   const counts = (sql: string) =>
     new Map(store.all<{ id: string; count: number }>(sql, accountId).map(({ id, count }) => [id, count]));
   const messages = counts(
-    `SELECT folder_id AS id, count(*) AS count FROM mail_message_folders
+    `SELECT folder_id AS id, count(DISTINCT message_id) AS count FROM mail_places
      WHERE folder_id IN (SELECT id FROM mail_folders WHERE account_id = ?) GROUP BY folder_id`,
   );
   const unread = counts(
-    `SELECT mf.folder_id AS id, count(*) AS count FROM mail_messages m
-     JOIN mail_message_folders mf ON mf.message_id = m.id
-     WHERE m.account_id = ? AND m.is_read = 0 GROUP BY mf.folder_id`,
+    `SELECT p.folder_id AS id, count(DISTINCT m.id) AS count FROM mail_messages m
+     JOIN mail_places p ON p.message_id = m.id
+     WHERE m.account_id = ? AND m.is_read = 0 GROUP BY p.folder_id`,
   );
   return store
     .all<FolderRow>('SELECT * FROM mail_folders WHERE account_id = ? ORDER BY name', accountId)

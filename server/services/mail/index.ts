@@ -7,7 +7,7 @@ export {
   testAccount,
   updateAccount,
 } from './accounts/index.ts';
-export { performAction } from './actions.ts';
+export { performAction } from './actions/index.ts';
 export { agentMail } from './agentMail.ts';
 export { attachmentPath } from './attachments.ts';
 export { deleteDraft, listDrafts, saveDraft, sendDraft } from './drafts/index.ts';

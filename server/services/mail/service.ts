@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ParentPort } from '../../lifecycle/parentPort.ts';
 import { Lines } from '../../shared/lines.ts';
-import { processOperation } from './actions.ts';
+import { recoverActions, resumeActions } from './actions/index.ts';
 import { createProxyResolver } from './connections/proxy.ts';
 import { MailSecrets } from './connections/secrets.ts';
 import { MailDatabase } from './database/index.ts';
@@ -24,14 +24,19 @@ export function createMailService(dataDir: string, parentPort: ParentPort | null
       helper: createMailHelper(store.file),
       proxy: createProxyResolver(parentPort),
     };
-    const imap = createImapService(base);
+    const resume = (accountId: string) => void resumeActions(mail, accountId).catch(() => {});
+    const imap = createImapService(base, { onInStep: resume });
     const outbox = new Outbox(base, imap);
     const mail: MailService = { ...base, imap, outbox, draftSends: new Lines(), operations: new Lines() };
     cleanupUploads(store);
     rmSync(join(store.attachmentsDir, UNFINISHED), { recursive: true, force: true });
     outbox.recoverInterrupted();
+    recoverActions(mail);
     imap.start();
-    resume(mail);
+    sendQueued(mail);
+    // Nobody watches these.
+    const disabled = store.all<{ id: string }>('SELECT id FROM mail_accounts WHERE enabled = 0');
+    for (const { id } of disabled) resume(id);
     return mail;
   } catch (error) {
     store.close();
@@ -39,13 +44,11 @@ export function createMailService(dataDir: string, parentPort: ParentPort | null
   }
 }
 
-/** Goes on with what never reached a server. What has failed, or may have arrived, waits for the user. */
-function resume(mail: MailService): void {
-  const queued = (table: 'mail_outbox' | 'mail_operations') =>
-    mail.store.all<{ id: string }>(`SELECT id FROM ${table} WHERE status = 'queued' ORDER BY created_at`);
+/** Sends what never reached a server. What has failed, or may have arrived, waits for the user. */
+function sendQueued({ store, outbox }: MailService): void {
+  const queued = "SELECT id FROM mail_outbox WHERE status = 'queued' ORDER BY created_at";
   // The outcome of each is stored with it.
-  for (const { id } of queued('mail_outbox')) mail.outbox.send(id).catch(() => {});
-  for (const { id } of queued('mail_operations')) processOperation(mail, id).catch(() => {});
+  for (const { id } of store.all<{ id: string }>(queued)) outbox.send(id).catch(() => {});
 }
 
 export async function stopMailService(mail: MailService): Promise<void> {

@@ -20,7 +20,7 @@ export interface MailService extends MailBase {
   outbox: OutboxService;
   /** One line for each draft: two sends of it never make two messages. */
   draftSends: Lines;
-  /** What the user has done, on its way to the servers. */
+  /** What the user has done, on its way to the servers: one line for each account. */
   operations: Lines;
 }
 
@@ -38,8 +38,8 @@ export interface ImapService {
   /** Answers the ids of the folders that were synchronised. */
   syncAccount: (accountId: string) => Promise<{ folders: string[] }>;
   /**
-   * Brings a stored action to the server and synchronises the account. `attempts` counts the present one. What no
-   * later attempt can bring to an end fails as a `HopelessAction`.
+   * Brings a stored action to the server. What no attempt can bring to an end fails as a `HopelessAction`, and what the
+   * server refuses as a `RefusedAction`.
    */
   applyOperation: (operation: MailOperation) => Promise<void>;
   /** Puts a sent message into the Sent folder, unless one with its Message-ID is there. */

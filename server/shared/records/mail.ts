@@ -90,6 +90,16 @@ export interface MailThreadSummary {
   hasAttachments: boolean;
   /** Who wrote the newest message. */
   from: MailAddress[];
+  /** Who has got the newest one that lies in the listed folder. */
+  to: MailAddress[];
+  unfinished?: UnfinishedAction;
+}
+
+/** What the user has done to mails, and the server has not: not yet, or because it can't. */
+export interface UnfinishedAction {
+  type: MailActionType;
+  status: 'queued' | 'failed';
+  error: string;
 }
 
 export interface MailThreadPage {
@@ -102,6 +112,7 @@ export interface MailThread {
   accountId: string;
   subject: string;
   messages: MailMessage[];
+  unfinished?: UnfinishedAction;
 }
 
 export interface MailMessageHead {
@@ -269,7 +280,13 @@ export interface MailOperation {
 export type MailOperationPayload = Pick<
   MailActionInput,
   'messageIds' | 'folderId' | 'value' | 'destinationFolderId'
->;
+> & {
+  /** Which copies are moved, and which destroyed: decided when the user acts, however late the server hears of it. */
+  moves?: MailPlace[];
+  destroys?: MailPlace[];
+};
+
+export type MailPlace = [messageId: string, folderId: string];
 
 export interface MailEvents {
   mail_account_updated: {

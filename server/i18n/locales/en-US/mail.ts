@@ -49,7 +49,8 @@ export default {
     chooseMessages: 'Choose a message',
     otherAccount: 'The messages belong to another account',
     notDone:
-      'The server has not done this yet. It is tried again when the program starts; if it keeps failing, check the folders',
+      'The server has not done this yet. It is done as soon as the server can be reached; if it keeps failing, check the folders',
+    refused: 'The server refuses to do this',
     noMessages: 'No message was chosen',
     unknownType: 'This can’t be done with mail',
     notLocal: 'The message is in no folder any longer. Fetch mail first',

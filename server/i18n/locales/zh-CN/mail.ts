@@ -46,6 +46,7 @@ export default {
     chooseMessages: '请选择邮件',
     otherAccount: '邮件账号不匹配',
     notDone: '服务器操作尚未完成；联网后重试，若持续失败请检查文件夹状态',
+    refused: '服务器拒绝了这项操作',
     noMessages: '操作没有指定邮件',
     unknownType: '不支持的邮件操作',
     notLocal: '邮件已不在本地文件夹中，请先同步',

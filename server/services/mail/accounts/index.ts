@@ -6,6 +6,7 @@ import type { MailAccount, MailAccountInput, MailProviderId } from '../../../sha
 import { Refusal } from '../../../shared/refusal.ts';
 import { publicConnectionError } from '../connections/failures.ts';
 import type { MailDatabase } from '../database/index.ts';
+import { isAmongMail } from '../database/places.ts';
 import type { AccountRow } from '../database/rows.ts';
 import { newId } from '../ids.ts';
 import { forgetUids } from '../imap/folders.ts';
@@ -25,8 +26,8 @@ export function listAccounts({ store }: MailService): MailAccount[] {
   const unread = new Map(
     store
       .all<{ id: string; count: number }>(
-        `SELECT account_id AS id, count(*) AS count FROM mail_messages WHERE is_read = 0 AND is_deleted = 0
-         GROUP BY account_id`,
+        `SELECT account_id AS id, count(*) AS count FROM mail_messages m
+         WHERE is_read = 0 AND is_deleted = 0 AND ${isAmongMail('m')} GROUP BY account_id`,
       )
       .map(({ id, count }) => [id, count]),
   );

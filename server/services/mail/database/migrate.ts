@@ -1,23 +1,29 @@
 import type { Database } from 'better-sqlite3';
-import { LATER_INDEXES, TABLES } from './tables.ts';
+import { LATER_INDEXES, TABLES, VIEWS } from './tables.ts';
 
 export const SCHEMA_VERSION = 4;
 
 /** Brings a file of an older version, or a new one, up to date; a step that fails leaves it as it was. */
 export function migrate(db: Database): void {
-  const version = db.pragma('user_version', { simple: true }) as number;
-  if (version >= SCHEMA_VERSION) return;
   db.transaction(() => {
-    db.exec(TABLES);
-    if (version < 2) {
-      describeLogins(db);
-      rememberDrafts(db);
-    }
-    if (version < 3) addColumn(db, 'mail_messages', 'remote_content_allowed', 'INTEGER NOT NULL DEFAULT 0');
-    if (version < 4) keepNewestCopies(db);
-    db.exec(LATER_INDEXES);
-    db.pragma(`user_version = ${SCHEMA_VERSION}`);
+    const version = db.pragma('user_version', { simple: true }) as number;
+    if (version < SCHEMA_VERSION) bringUpToDate(db, version);
+    // Older programs of the same version don't know it, and can go on without.
+    addColumn(db, 'mail_message_folders', 'moved_to', 'TEXT REFERENCES mail_folders(id) ON DELETE SET NULL');
+    db.exec(VIEWS);
   }).immediate();
+}
+
+function bringUpToDate(db: Database, version: number): void {
+  db.exec(TABLES);
+  if (version < 2) {
+    describeLogins(db);
+    rememberDrafts(db);
+  }
+  if (version < 3) addColumn(db, 'mail_messages', 'remote_content_allowed', 'INTEGER NOT NULL DEFAULT 0');
+  if (version < 4) keepNewestCopies(db);
+  db.exec(LATER_INDEXES);
+  db.pragma(`user_version = ${SCHEMA_VERSION}`);
 }
 
 function describeLogins(db: Database): void {

@@ -99,6 +99,8 @@ export const TABLES = `
     flags_json TEXT NOT NULL DEFAULT '[]',
     modseq TEXT,
     last_seen_at TEXT NOT NULL,
+    -- Where the user has put it, as long as the server doesn't know.
+    moved_to TEXT REFERENCES mail_folders(id) ON DELETE SET NULL,
     PRIMARY KEY (folder_id, uid),
     UNIQUE (message_id, folder_id)
   );
@@ -211,4 +213,10 @@ export const LATER_INDEXES = `
   CREATE UNIQUE INDEX IF NOT EXISTS idx_mail_message_folders_message_folder
     ON mail_message_folders (message_id, folder_id);
   CREATE INDEX IF NOT EXISTS idx_mail_outbox_draft_key ON mail_outbox (draft_key);
+`;
+
+/** Where the user sees each message. */
+export const VIEWS = `
+  CREATE VIEW IF NOT EXISTS mail_places AS
+    SELECT message_id, coalesce(moved_to, folder_id) AS folder_id FROM mail_message_folders;
 `;

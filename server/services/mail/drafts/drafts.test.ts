@@ -81,6 +81,7 @@ test.each([
 
 test('keeps what a change leaves open', () => {
   const { id, ...answer } = draft({ mode: 'replyAll', messageId: messageId('Re: Plan'), text: '' });
+  mail.store.run("UPDATE mail_drafts SET updated_at = '2026' WHERE id <> ?", id);
   const changed = draft({ id, text: 'New', mode: 'new', messageId: messageId('News') });
   expect(changed).toEqual({ ...answer, id, text: 'New', updatedAt: expect.any(String) });
   expect(listDrafts(mail, accountId)[0]!.id).toBe(id);

@@ -1,15 +1,10 @@
 import type { ImapFlow } from 'imapflow';
 import { t } from '../../../i18n/index.ts';
 import type { MailOperation, MailOperationPayload } from '../../../shared/records/mail.ts';
+import { HopelessAction, RefusedAction } from '../actions/failures.ts';
 import type { MailDatabase } from '../database/index.ts';
-import type { FolderRow } from '../database/rows.ts';
-import { HopelessAction } from '../hopelessAction.ts';
-import { planAction, type Step } from './actionPlan.ts';
 import type { Connections } from './connections.ts';
-import { copiesOf } from './copies.ts';
-
-/** The folder was numbered anew, and the stored UIDs may stand for other messages. */
-class Renumbered extends Error {}
+import { planSteps, type Step } from './steps.ts';
 
 interface ActionContext {
   store: MailDatabase;
@@ -22,11 +17,12 @@ export async function applyOnServer(context: ActionContext, operation: MailOpera
   const payload: MailOperationPayload = JSON.parse(operation.payload_json);
   if (!payload.messageIds?.length) throw new HopelessAction(t('mail.action.noMessages'));
   try {
-    await carryOut(context, operation, payload, operation.attempts > 1);
+    await carryOut(context, operation, payload);
   } catch (error) {
-    if (!(error instanceof Renumbered)) throw error;
+    if (!(error instanceof RefusedAction)) throw error;
+    // A folder may have been renamed, or numbered anew, since it was last looked at.
     await context.sync(operation.account_id);
-    await carryOut(context, operation, payload, true);
+    await carryOut(context, operation, payload);
   }
 }
 
@@ -34,14 +30,8 @@ async function carryOut(
   { store, connections }: ActionContext,
   { account_id: accountId, type }: MailOperation,
   payload: MailOperationPayload,
-  isRepeated: boolean,
 ): Promise<void> {
-  const folders = store.all<FolderRow>(
-    'SELECT * FROM mail_folders WHERE account_id = ? ORDER BY rowid',
-    accountId,
-  );
-  const copies = copiesOf(store, payload.messageIds);
-  const steps = planAction({ ...payload, type, isRepeated }, copies, folders);
+  const steps = planSteps(store, accountId, type, payload);
   if (steps.length === 0) return;
   await connections.use(accountId, async client => {
     for (const step of steps) await takeStep(client, step);
@@ -50,9 +40,14 @@ async function carryOut(
 
 async function takeStep(client: ImapFlow, step: Step): Promise<void> {
   const { folder, uids } = step;
-  const lock = await client.getMailboxLock(folder.path);
+  const lock = await client.getMailboxLock(folder.path).catch(error => {
+    throw error.responseStatus === 'NO' ? new RefusedAction('There is no such folder') : error;
+  });
   try {
-    if (!client.mailbox || String(client.mailbox.uidValidity) !== folder.uid_validity) throw new Renumbered();
+    // UIDs of another numbering stand for other messages.
+    if (!client.mailbox || String(client.mailbox.uidValidity) !== folder.uid_validity) {
+      throw new RefusedAction('The folder was numbered anew');
+    }
     switch (step.do) {
       case 'mark':
         return await mark(client, uids, step.flag, step.isSet);
@@ -68,15 +63,15 @@ async function takeStep(client: ImapFlow, step: Step): Promise<void> {
 
 async function mark(client: ImapFlow, uids: number[], flag: string, isSet: boolean): Promise<void> {
   const change = isSet ? client.messageFlagsAdd : client.messageFlagsRemove;
-  insist(await change.call(client, uids, [flag], { uid: true }));
+  insist(client, await change.call(client, uids, [flag], { uid: true }));
 }
 
 /** Without a command to move, a message is copied, and removed only once the copy is there. */
 async function move(client: ImapFlow, uids: number[], destination: string): Promise<void> {
   if (client.capabilities.has('MOVE')) {
-    insist(await client.messageMove(uids, destination, { uid: true }));
+    insist(client, await client.messageMove(uids, destination, { uid: true }));
   } else {
-    insist(await client.messageCopy(uids, destination, { uid: true }));
+    insist(client, await client.messageCopy(uids, destination, { uid: true }));
     await destroy(client, uids);
   }
 }
@@ -89,7 +84,7 @@ async function destroy(client: ImapFlow, uids: number[]): Promise<void> {
   const others = client.capabilities.has('UIDPLUS') ? [] : await otherDeleted(client, uids);
   if (others.length > 0) await mark(client, others, '\\Deleted', false);
   try {
-    insist(await client.messageDelete(uids, { uid: true }));
+    insist(client, await client.messageDelete(uids, { uid: true }));
   } finally {
     if (others.length > 0) await mark(client, others, '\\Deleted', true);
   }
@@ -97,11 +92,12 @@ async function destroy(client: ImapFlow, uids: number[]): Promise<void> {
 
 async function otherDeleted(client: ImapFlow, uids: number[]): Promise<number[]> {
   const deleted = await client.search({ deleted: true }, { uid: true });
-  insist(deleted);
+  insist(client, deleted);
   return (deleted as number[]).filter(uid => !uids.includes(uid));
 }
 
 /** The library answers a refusal, and a lost connection, with `false`. */
-function insist(result: unknown): void {
-  if (!result) throw new Error('The server did not do it');
+function insist(client: ImapFlow, result: unknown): void {
+  if (result) return;
+  throw client.usable ? new RefusedAction('The server did not do it') : new Error('The connection was lost');
 }

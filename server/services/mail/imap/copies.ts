@@ -35,23 +35,29 @@ export function readCopies(db: Statements, folderId: string): StoredCopy[] {
   );
 }
 
-/** Every copy of some messages in one folder. */
-export interface FolderCopies {
+/** Every copy of a message in one folder. */
+export interface Copy {
+  messageId: string;
   folder: FolderRow;
   uids: number[];
 }
 
-/** Where the given messages lie, folder by folder. */
-export function copiesOf(store: MailDatabase, messageIds: string[]): FolderCopies[] {
-  const rows = store.all<{ folder_id: string; uid: number }>(
-    `SELECT folder_id, uid FROM mail_message_folders
+/** Where the given messages lie. */
+export function copiesOf(store: MailDatabase, messageIds: string[]): Copy[] {
+  const rows = store.all<{ message_id: string; folder_id: string; uid: number }>(
+    `SELECT message_id, folder_id, uid FROM mail_message_folders
      WHERE message_id IN (SELECT value FROM json_each(?)) ORDER BY rowid`,
     JSON.stringify(messageIds),
   );
-  const wanted = new Set(messageIds);
-  return [...Map.groupBy(rows, row => row.folder_id)].map(([folderId, copies]) => {
-    const folder = store.get<FolderRow>('SELECT * FROM mail_folders WHERE id = ?', folderId)!;
-    const twins = [...readTwins(folder)].filter(([, messageId]) => wanted.has(messageId));
-    return { folder, uids: [...copies.map(({ uid }) => uid), ...twins.map(([uid]) => uid)] };
+  const folders = new Map(
+    [...new Set(rows.map(row => row.folder_id))].map(id => {
+      const folder = store.get<FolderRow>('SELECT * FROM mail_folders WHERE id = ?', id)!;
+      return [id, { folder, twins: [...readTwins(folder)] }];
+    }),
+  );
+  return rows.map(({ message_id: messageId, folder_id: folderId, uid }) => {
+    const { folder, twins } = folders.get(folderId)!;
+    const others = twins.filter(([, id]) => id === messageId).map(([twin]) => twin);
+    return { messageId, folder, uids: [uid, ...others] };
   });
 }

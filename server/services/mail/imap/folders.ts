@@ -20,6 +20,15 @@ export function upsertFolder(store: MailDatabase, accountId: string, listed: Lis
   )!;
 }
 
+/**
+ * Forgets the folders that the server no longer has, because another program has renamed or deleted them; answers
+ * whether there were any. Their mails are wherever this run has found them.
+ */
+export function removeOthers(store: MailDatabase, accountId: string, folderIds: string[]): boolean {
+  const sql = 'DELETE FROM mail_folders WHERE account_id = ? AND id NOT IN (SELECT value FROM json_each(?))';
+  return store.run(sql, accountId, JSON.stringify(folderIds)).changes > 0;
+}
+
 export const isInbox = ({ special_use: use, path }: FolderRow): boolean =>
   use === '\\Inbox' || path.toUpperCase() === 'INBOX';
 

@@ -1,33 +1,33 @@
+import type { MailDatabase } from '../database/index.ts';
+
 /**
- * The messages that the user has just done something to. Until the server knows of it, what it says of them is old:
- * it would undo the user's mark, or take a message that is being moved for a lost one.
+ * The messages that the user has done something to. Until the server knows of it, what it says of them is old: it would
+ * undo the user's mark, or take a message that is being moved for a lost one.
  */
 export class MessagesInHand {
-  readonly #holds = new Map<string, number>();
-  readonly #arrived = new Map<string, string[]>();
+  readonly #store: MailDatabase;
+  readonly #arrived = new Map<string, Set<string>>();
 
-  readonly has = (messageId: string): boolean => this.#holds.has(messageId);
-
-  take(messageIds: string[]): void {
-    for (const id of messageIds) this.#holds.set(id, (this.#holds.get(id) ?? 0) + 1);
+  constructor(store: MailDatabase) {
+    this.#store = store;
   }
 
-  letGo(messageIds: string[]): void {
-    for (const id of messageIds) {
-      const holds = (this.#holds.get(id) ?? 0) - 1;
-      if (holds > 0) this.#holds.set(id, holds);
-      else this.#holds.delete(id);
-    }
-  }
+  readonly has = (messageId: string): boolean =>
+    this.#arrived.values().some(messages => messages.has(messageId)) ||
+    this.#store.get(
+      `SELECT 1 FROM mail_operations, json_each(payload_json, '$.messageIds')
+       WHERE status IN ('queued', 'applying') AND value = ?`,
+      messageId,
+    ) !== undefined;
 
   /** The server knows; but a run that has begun may have asked it before. */
   arrived(accountId: string, messageIds: string[]): void {
-    this.#arrived.set(accountId, [...(this.#arrived.get(accountId) ?? []), ...messageIds]);
+    const arrived = this.#arrived.get(accountId) ?? new Set();
+    this.#arrived.set(accountId, arrived.union(new Set(messageIds)));
   }
 
   /** What is read from now on is up to date. */
   runBegins(accountId: string): void {
-    this.letGo(this.#arrived.get(accountId) ?? []);
     this.#arrived.delete(accountId);
   }
 }

@@ -1,6 +1,5 @@
 import { Lines } from '../../../shared/lines.ts';
 import type { MailOperation, MailOperationPayload } from '../../../shared/records/mail.ts';
-import { unlessAborted } from '../../../shared/unlessAborted.ts';
 import type { AccountRow } from '../database/rows.ts';
 import { rebuildThreads } from '../threads/rebuild.ts';
 import type { ImapService, MailBase } from '../types.ts';
@@ -11,13 +10,19 @@ import { appendToSent, findInSent } from './sentFolder.ts';
 import { syncAccount } from './syncAccount.ts';
 import { Watchers } from './watchers.ts';
 
-/** How long an action that has succeeded waits to see its result. */
-const CLOSING_SYNC_TIMEOUT_MS = 20_000;
+interface ImapOptions {
+  pollIntervalMs?: number;
+  /** Called each time that an account has been brought in step. */
+  onInStep?: (accountId: string) => void;
+}
 
-export function createImapService(mail: MailBase, { pollIntervalMs = 60_000 } = {}): ImapService {
+export function createImapService(
+  mail: MailBase,
+  { pollIntervalMs = 60_000, onInStep = () => {} }: ImapOptions = {},
+): ImapService {
   const { store, helper } = mail;
   const connections = new Connections(mail);
-  const inHand = new MessagesInHand();
+  const inHand = new MessagesInHand(store);
   const threaded = new Set<string>();
   const runs = new Lines();
   /** Runs that have not begun yet; each serves everybody who has asked for one. */
@@ -26,10 +31,13 @@ export function createImapService(mail: MailBase, { pollIntervalMs = 60_000 } = 
   function sync(accountId: string): Promise<{ folders: string[] }> {
     const next = waiting.get(accountId);
     if (next) return next;
-    const run = runs.run(accountId, () => {
+    const run = runs.run(accountId, async () => {
       waiting.delete(accountId);
       inHand.runBegins(accountId);
-      return syncAccount({ store, helper, connections, threaded, isInHand: inHand.has }, accountId);
+      const context = { store, helper, connections, threaded, isInHand: inHand.has };
+      const result = await syncAccount(context, accountId);
+      onInStep(accountId);
+      return result;
     });
     waiting.set(accountId, run);
     return run;
@@ -37,17 +45,8 @@ export function createImapService(mail: MailBase, { pollIntervalMs = 60_000 } = 
 
   async function applyOperation(operation: MailOperation): Promise<void> {
     const { messageIds = [] }: Partial<MailOperationPayload> = JSON.parse(operation.payload_json);
-    inHand.take(messageIds);
-    try {
-      await applyOnServer({ store, connections, sync }, operation);
-    } catch (error) {
-      inHand.letGo(messageIds);
-      throw error;
-    }
+    await applyOnServer({ store, connections, sync }, operation);
     inHand.arrived(operation.account_id, messageIds);
-    const run = sync(operation.account_id);
-    // Whether it succeeds is the account's affair: the action is done.
-    await unlessAborted(run, AbortSignal.timeout(CLOSING_SYNC_TIMEOUT_MS)).catch(() => {});
   }
 
   const watchers = new Watchers({ store, connections, sync, pollIntervalMs });

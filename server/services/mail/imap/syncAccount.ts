@@ -5,7 +5,7 @@ import { failureCode, isRefusedLogin } from '../connections/failures.ts';
 import type { MailDatabase } from '../database/index.ts';
 import { rebuildThreads } from '../threads/rebuild.ts';
 import type { Connections } from './connections.ts';
-import { upsertFolder } from './folders.ts';
+import { removeOthers, upsertFolder } from './folders.ts';
 import { removeHomeless } from './messages.ts';
 import { type SyncContext, syncFolder } from './syncFolder.ts';
 
@@ -51,14 +51,17 @@ function syncFolders(context: AccountContext, accountId: string): Promise<string
     const synchronised: string[] = [];
     // A run that fails leaves them to the next one.
     let hasChanged = !threaded.delete(accountId);
-    for (const listed of await client.list()) {
-      if (listed.flags.has('\\Noselect')) continue;
+    const folders = (await client.list()).filter(({ flags }) => !flags.has('\\Noselect'));
+    // Every mailbox has one: this is no complete list.
+    if (!folders.some(({ path }) => path.toUpperCase() === 'INBOX')) throw new Error('There is no inbox');
+    for (const listed of folders) {
       const folder = upsertFolder(store, accountId, listed);
       const changed = await syncFolder({ store, helper, isInHand, onStored }, client, folder);
       hasChanged ||= changed;
       synchronised.push(folder.id);
     }
-    if (hasChanged) {
+    const hasLost = removeOthers(store, accountId, synchronised);
+    if (hasChanged || hasLost) {
       await removeHomeless(store, accountId, isInHand);
       await rebuildThreads(store, helper, accountId);
     }

@@ -118,15 +118,13 @@ function refreshMarks(
         );
       }
       // A folder of all mail repeats what others hold, often with marks of its own.
-      if (folder.special_use === '\\All' || isInHand(copy.message_id)) continue;
+      if (folder.special_use === '\\All') continue;
       const marks = marksOf(listed.flags);
-      if (
-        marks.is_read !== copy.is_read ||
-        marks.is_starred !== copy.is_starred ||
-        marks.is_deleted !== copy.is_deleted
-      ) {
-        markMessage(store, copy.message_id, marks);
-      }
+      const isSame =
+        marks.is_read === copy.is_read &&
+        marks.is_starred === copy.is_starred &&
+        marks.is_deleted === copy.is_deleted;
+      if (!isSame && !isInHand(copy.message_id)) markMessage(store, copy.message_id, marks);
     }
   });
 }

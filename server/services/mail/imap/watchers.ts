@@ -2,9 +2,13 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isRefusedLogin } from '../connections/failures.ts';
 import type { MailDatabase } from '../database/index.ts';
 import type { Connections } from './connections.ts';
+import { hasNews } from './news.ts';
 
 /** Providers lock accounts after a few wrong passwords. */
 const REFUSED_LOGIN_PAUSE_MS = 60 * 60 * 1000;
+
+/** How often in a row an account is read again without a pause; some servers always tell of something new. */
+const MAX_HASTE = 3;
 
 interface WatcherOptions {
   store: MailDatabase;
@@ -18,6 +22,8 @@ interface Watcher {
   end: AbortController;
   /** Ends the present pause. */
   wake: () => void;
+  /** How often it has just gone on without waiting. */
+  haste: number;
   loop: Promise<void>;
 }
 
@@ -33,7 +39,7 @@ export class Watchers {
   watch(accountId: string): void {
     if (this.#running.has(accountId)) return;
     const end = new AbortController();
-    const watcher: Watcher = { end, wake: () => {}, loop: Promise.resolve() };
+    const watcher: Watcher = { end, wake: () => {}, haste: 0, loop: Promise.resolve() };
     this.#running.set(accountId, watcher);
     watcher.loop = this.#run(accountId, watcher)
       .catch(error => console.error(`[IMAP] ${accountId} is no longer watched:`, error))
@@ -62,7 +68,7 @@ export class Watchers {
     while (!signal.aborted && this.#isEnabled(accountId)) {
       try {
         await sync(accountId);
-        await this.#awaitNews(accountId, signal);
+        await this.#awaitNews(accountId, watcher);
         failures = 0;
       } catch (error) {
         failures += 1;
@@ -85,8 +91,9 @@ export class Watchers {
   }
 
   /** Ends as soon as the inbox changes, and after the interval at the latest: a notice may get lost. */
-  async #awaitNews(accountId: string, signal: AbortSignal): Promise<void> {
-    const { connections, pollIntervalMs } = this.#options;
+  async #awaitNews(accountId: string, watcher: Watcher): Promise<void> {
+    const { store, connections, pollIntervalMs } = this.#options;
+    const { signal } = watcher.end;
     const hasWaited = await connections.use(accountId, async client => {
       if (!client.capabilities.has('IDLE')) return false;
       const lock = await client.getMailboxLock('INBOX');
@@ -94,8 +101,13 @@ export class Watchers {
       for (const event of ['exists', 'expunge', 'flags'] as const) client.once(event, () => news.abort());
       const lost = Promise.withResolvers<never>();
       client.once('close', () => lost.reject(new Error('The connection was lost')));
-      client.idle().catch(lost.reject);
       try {
+        if (watcher.haste < MAX_HASTE && (await hasNews(store, client, accountId))) {
+          watcher.haste += 1;
+          return true;
+        }
+        watcher.haste = 0;
+        client.idle().catch(lost.reject);
         await Promise.race([delay(pollIntervalMs, AbortSignal.any([news.signal, signal])), lost.promise]);
       } finally {
         news.abort();

@@ -25,6 +25,8 @@ function threadSummary(row: ThreadListRow): MailThreadSummary {
     isStarred: row.is_starred === 1,
     hasAttachments: row.has_attachments === 1,
     from: storedList(row.from_json),
+    to: storedList(row.to_json),
+    unfinished: row.unfinished,
   };
 }
 

@@ -4,6 +4,7 @@ import type {
   MailMessageHead,
   MailThread,
 } from '../../../shared/records/mail.ts';
+import { unfinishedActions } from '../actions/unfinished.ts';
 import type { AttachmentRow, FolderRow, MessageRow } from '../database/rows.ts';
 import type { Statements } from '../database/statements.ts';
 import { storedList } from '../storedList.ts';
@@ -21,6 +22,7 @@ export function readThread(db: Statements, threadId: string): MailThread | null 
     accountId: first.account_id,
     subject: first.subject,
     messages: readMessages(db, rows),
+    unfinished: unfinishedActions(db).get(threadId),
   };
 }
 
@@ -29,7 +31,7 @@ export function readMessages(db: Statements, rows: MessageRow[]): MailMessage[] 
   const ids = JSON.stringify(rows.map(({ id }) => id));
   const folders = Map.groupBy(
     db.all<FolderRow & { message_id: string }>(
-      `SELECT DISTINCT mf.message_id, f.id, f.path, f.name, f.special_use FROM mail_message_folders mf
+      `SELECT DISTINCT mf.message_id, f.id, f.path, f.name, f.special_use FROM mail_places mf
        JOIN mail_folders f ON f.id = mf.folder_id
        WHERE mf.message_id IN (SELECT value FROM json_each(?)) ORDER BY f.path`,
       ids,

@@ -1,3 +1,5 @@
+import type { UnfinishedAction } from '../../../shared/records/mail.ts';
+import { unfinishedActions } from '../actions/unfinished.ts';
 import type { Flag } from '../database/rows.ts';
 import type { Statements } from '../database/statements.ts';
 import type { Cursor } from './cursor.ts';
@@ -10,6 +12,8 @@ export interface ThreadSearch {
   thread: Condition[];
   /** What is asked of one and the same message `m` of it. */
   message: Condition[];
+  /** The folder `f` that is listed. */
+  folder?: Condition;
   cursor?: Cursor;
   limit: number;
 }
@@ -31,12 +35,14 @@ interface ThreadState {
   latest_message_id: string;
   snippet: string;
   from_json: string;
+  to_json: string;
+  unfinished?: UnfinishedAction;
 }
 
 /** The threads for which everything is true, the latest first. */
 export function findThreads(
   db: Statements,
-  { thread, message, cursor, limit }: ThreadSearch,
+  { thread, message, folder, cursor, limit }: ThreadSearch,
 ): ThreadListRow[] {
   const conditions = [...thread];
   if (message.length > 0) {
@@ -50,7 +56,13 @@ export function findThreads(
     ...valuesOf(conditions),
     limit,
   );
-  return rows.map(row => ({ ...row, ...stateOf(db, row.id) }));
+  const unfinished = unfinishedActions(db);
+  return rows.map(row => ({
+    ...row,
+    ...stateOf(db, row.id),
+    ...(folder && recipientsIn(db, row.id, folder)),
+    unfinished: unfinished.get(row.id),
+  }));
 }
 
 const allOf = (conditions: Condition[]): string =>
@@ -65,9 +77,24 @@ function stateOf(db: Statements, threadId: string): ThreadState {
       threadId,
     )!,
     ...db.get<ThreadState>(
-      `SELECT id AS latest_message_id, snippet, from_json FROM mail_messages WHERE thread_id = ?
+      `SELECT id AS latest_message_id, snippet, from_json, to_json FROM mail_messages WHERE thread_id = ?
        ORDER BY message_date DESC, id DESC LIMIT 1`,
       threadId,
     ),
   };
+}
+
+/** Those of the newest message of a thread that lies in a folder. */
+function recipientsIn(
+  db: Statements,
+  threadId: string,
+  [folder, ...values]: Condition,
+): Pick<ThreadState, 'to_json'> | undefined {
+  return db.get(
+    `SELECT m.to_json FROM mail_messages m JOIN mail_places p ON p.message_id = m.id
+     JOIN mail_folders f ON f.id = p.folder_id WHERE m.thread_id = ? AND ${folder}
+     ORDER BY m.message_date DESC, m.id DESC LIMIT 1`,
+    threadId,
+    ...values,
+  );
 }

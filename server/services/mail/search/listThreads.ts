@@ -1,5 +1,6 @@
 import { likePattern } from '../../../shared/likePattern.ts';
 import type { SpecialUse } from '../../../shared/records/mail.ts';
+import { isAmongMail } from '../database/places.ts';
 import type { MailHelper } from '../helper/index.ts';
 import { cursorDecode, cursorEncode } from './cursor.ts';
 import type { Condition, ThreadListRow } from './findThreads.ts';
@@ -25,9 +26,14 @@ export async function listThreads(helper: MailHelper, options: ThreadQuery): Pro
   if (options.accountIds?.length === 0) return { items: [], nextCursor: null };
   const limit = Math.min(Math.max(Math.trunc(Number(options.limit)) || 50, 1), 100);
   const search = parseSearch(options.query);
+  const folder = folderOf(options, search);
+  const message = [...search.text.map(containsText), ...search.filters.flatMap(messageCondition)];
+  // What is found must be among the mail, too, and not another message of its thread.
+  if (message.length > 0 && !folder) message.push([isAmongMail('m')]);
   const rows = await helper.findThreads({
-    thread: [...accountConditions(options), folderCondition(options, search), ...readCondition(search)],
-    message: [...search.text.map(containsText), ...search.filters.flatMap(messageCondition)],
+    thread: [...accountConditions(options), placeCondition(folder), ...readCondition(search)],
+    message,
+    folder,
     cursor: cursorDecode(options.cursor),
     limit: limit + 1,
   });
@@ -45,23 +51,28 @@ function accountConditions({ accountId, accountIds }: ThreadQuery): Condition[] 
   return conditions;
 }
 
-/** The user's folder; without one, every thread that isn't in the trash as a whole. */
-function folderCondition({ folderId, specialUse }: ThreadQuery, { filters }: Search): Condition {
+/** What is asked of the listed folder `f`, if there is one. */
+function folderOf({ folderId, specialUse }: ThreadQuery, { filters }: Search): Condition | undefined {
   const name = filters.find(({ operator }) => operator === 'in')?.value.toLowerCase();
   if (name && (folderId || specialUse)) throw searchError('folderTwice');
   if (folderId && specialUse) throw searchError('folderAndUse');
   const use = specialUse ?? (name && FOLDER_NAMES[name]);
   if (use && !Object.values(FOLDER_NAMES).includes(use)) throw searchError('badUse');
-  if (folderId) return [`EXISTS (${PLACES} AND f.id = ?)`, folderId];
-  if (use) return [`EXISTS (${PLACES} AND f.special_use = ?)`, use];
-  return [`EXISTS (${PLACES} AND f.special_use IS NOT '\\Trash')`];
+  if (folderId) return ['f.id = ?', folderId];
+  return use ? ['f.special_use = ?', use] : undefined;
 }
 
-/** Every folder of every message of the thread; a message on its way between folders has none for a moment. */
-const PLACES = `SELECT 1 FROM mail_messages p
-  LEFT JOIN mail_message_folders mf ON mf.message_id = p.id
-  LEFT JOIN mail_folders f ON f.id = mf.folder_id
-  WHERE p.thread_id = t.id`;
+/** Some message of the thread lies in the folder; without one, among the user's mail. */
+function placeCondition(folder: Condition | undefined): Condition {
+  const messages = 'SELECT 1 FROM mail_messages m';
+  if (!folder) return [`EXISTS (${messages} WHERE m.thread_id = t.id AND ${isAmongMail('m')})`];
+  const [isFolder, ...values] = folder;
+  return [
+    `EXISTS (${messages} JOIN mail_places p ON p.message_id = m.id JOIN mail_folders f ON f.id = p.folder_id
+       WHERE m.thread_id = t.id AND ${isFolder})`,
+    ...values,
+  ];
+}
 
 function readCondition({ filters }: Search): Condition[] {
   const asksForRead = filters.some(

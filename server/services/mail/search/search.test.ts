@@ -36,13 +36,16 @@ const MESSAGES = [
     account: 'mail-2',
     read: 1,
   },
+  { id: 'spam', thread: 't5', from: 'Dee', text: 'x', date: '2023-01-03', folder: '\\Junk' },
+  { id: 'begun', thread: 't6', from: 'Dee', text: 'x', date: '2023-01-02', folder: '\\Drafts', isKept: true },
+  { id: 'kept', thread: 't7', from: 'Dee', text: 'x', date: '2023-01-01', folder: '\\All', read: 1 },
 ];
 
 beforeAll(async () => {
   base = openMailBase();
   for (const id of ['mail-1', 'mail-2']) addMailAccount(base, { id, email: id });
   const { store } = base;
-  for (const use of ['\\Inbox', '\\Trash'])
+  for (const use of ['\\Inbox', '\\Trash', '\\Junk', '\\Drafts', '\\All'])
     store.run(
       "INSERT INTO mail_folders (id, account_id, path, name, special_use) VALUES (?, 'mail-1', ?, '', ?)",
       use,
@@ -60,6 +63,7 @@ beforeAll(async () => {
       starred = 0,
       files = 0,
       folder = '\\Inbox',
+      isKept = false,
     } = message;
     const date = `${message.date}T00:00:00.000Z`;
     store.run(
@@ -86,11 +90,11 @@ beforeAll(async () => {
       starred,
       files,
     );
-    if (account === 'mail-1')
+    for (const place of account === 'mail-1' ? [folder, ...(isKept ? ['\\All'] : [])] : [])
       store.run(
         "INSERT INTO mail_message_folders (message_id, folder_id, uid, last_seen_at) VALUES (?, ?, ?, '')",
         id,
-        folder,
+        place,
         index + 1,
       );
   }
@@ -103,12 +107,15 @@ async function found(query: string | ThreadQuery): Promise<string> {
 }
 
 test.each([
-  ['', 't1 t3 t4'],
+  ['', 't1 t3 t4 t7'],
+  ['from:dee', 't7'],
+  ['from:dee in:junk', 't5'],
+  ['from:dee in:drafts', 't6'],
   ['from:"ann lee" harv', 't1'],
   ['from:"ann lee" pears', 't4'],
   ['FROM:CY', 't3'],
   ['is:unread', 't1'],
-  ['is:read', 't3 t4'],
+  ['is:read', 't3 t4 t7'],
   ['is:starred', 't1'],
   ['has:attachment', 't3'],
   ['subject:daily', 't3'],
@@ -116,7 +123,7 @@ test.each([
   ['in:trash', 't2 t3'],
   ['天气 in:trash', 't2'],
   ['after:2024-05-01 before:2024-05-02', 't1'],
-  ['before:2024-04-02', 't3 t4'],
+  ['before:2024-04-02', 't4 t7'],
   ['100%', 't1'],
   ['subject:pl_n', ''],
   ['AND ( * -x', ''],
@@ -154,7 +161,7 @@ test('reads quotes and backslashes', () => {
 
 test('chooses accounts and folders, and turns pages', async () => {
   expect(await found({ accountId: 'mail-2' })).toBe('t4');
-  expect(await found({ accountIds: ['mail-1'] })).toBe('t1 t3');
+  expect(await found({ accountIds: ['mail-1'] })).toBe('t1 t3 t7');
   expect(await found({ accountIds: [], query: '"' })).toBe('');
   expect(await found({ folderId: '\\Trash' })).toBe('t2 t3');
   await expect(found({ folderId: '\\Trash', query: 'in:inbox' })).rejects.toThrow('not both');
@@ -164,6 +171,6 @@ test('chooses accounts and folders, and turns pages', async () => {
     { id: 't3', has_attachments: 1 },
   ]);
   const { items, nextCursor } = await listThreads(base.helper, { limit: 2, cursor: first.nextCursor });
-  expect([items.map(({ id }) => id), nextCursor]).toEqual([['t4'], null]);
+  expect([items.map(({ id }) => id), nextCursor]).toEqual([['t4', 't7'], null]);
   for (const cursor of ['x', 'e30', 'WzEsMl0']) await expect(found({ cursor })).rejects.toThrow('no place');
 });

@@ -1,25 +1,20 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { addMailAccount, openMailBase } from '../../../testing/mail.ts';
-import { Lines } from '../../shared/lines.ts';
-import type { MailActionInput, MailOperation } from '../../shared/records/mail.ts';
-import { performAction, processOperation } from './actions.ts';
-import { HopelessAction } from './hopelessAction.ts';
-import type { MailService } from './types.ts';
+import { addMailAccount, openMailBase } from '../../../../testing/mail.ts';
+import { Lines } from '../../../shared/lines.ts';
+import type { MailActionInput, MailOperation } from '../../../shared/records/mail.ts';
+import type { MailService } from '../types.ts';
+import { performAction } from './index.ts';
 
 let base: ReturnType<typeof openMailBase>;
 let mail: MailService;
 let applied: MailOperation[];
-let failure: Error | null;
 
 beforeEach(() => {
   base = openMailBase();
   applied = [];
-  failure = null;
-  const applyOperation = async (operation: MailOperation) => {
-    applied.push(operation);
-    if (failure) throw failure;
-  };
-  mail = { ...base, imap: { applyOperation }, operations: new Lines() } as unknown as MailService;
+  const applyOperation = async (operation: MailOperation) => void applied.push(operation);
+  const imap = { applyOperation, syncAccount: async () => {} };
+  mail = { ...base, imap, operations: new Lines() } as unknown as MailService;
   for (const id of ['mail-1', 'mail-2']) {
     addMailAccount(base, { id, email: id });
     base.store.run(
@@ -60,17 +55,6 @@ test('shows an action at once and does it once', async () => {
     accountId: 'mail-1',
     messageIds: ['msg-of-mail-1'],
   });
-});
-
-test('tries three times, and what can’t work only once', async () => {
-  failure = new Error('offline');
-  const { id, status, last_error: error } = await act('star');
-  expect([status, error]).toEqual(['queued', expect.stringContaining('tried again')]);
-  expect(marks()).toMatchObject({ is_starred: 1 });
-  expect(await processOperation(mail, id)).toMatchObject({ status: 'queued', attempts: 2 });
-  expect(await processOperation(mail, id)).toMatchObject({ status: 'failed', attempts: 3 });
-  failure = new HopelessAction('no archive');
-  expect(await act('archive')).toMatchObject({ status: 'failed', attempts: 1, last_error: error });
 });
 
 test.each([
