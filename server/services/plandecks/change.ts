@@ -12,7 +12,8 @@ import {
 /** Lays the fields over the card, and over what somebody has edited in its Markdown meanwhile. */
 export function updatePlandeck(id: string, fields: Partial<Plandeck>): Plandeck {
   requirePlandeck(id);
-  return keep(_writePlandeckPair({ ...readNewest(id), ...fields, id, updatedAt: today() }));
+  const before = readNewest(id);
+  return keep(_writePlandeckPair({ ...before, ...fields, id, updatedAt: today() }, before));
 }
 
 /** The Markdown stays as it was written, and the card becomes what it says. */

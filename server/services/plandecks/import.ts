@@ -1,11 +1,11 @@
 import type { Plandeck } from '../../shared/records/plandecks.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { parsePlandeckMd } from '../../shared/rules/plandeckMarkdown/index.ts';
+import { changePlandeckMd, parsePlandeckMd } from '../../shared/rules/plandeckMarkdown/index.ts';
 import {
-  _writePlandeckPair,
   beginPlandeck,
   generateNextPlandeckId,
   plandeckExists,
+  writeWithMarkdown,
 } from '../../storage/plandecks/index.ts';
 import { refuseInUse } from './remove.ts';
 
@@ -28,7 +28,8 @@ export function importPlandeck(markdown: string, { replace = false }: ImportOpti
     }
     refuseInUse(id);
   }
-  return _writePlandeckPair(beginPlandeck({ ...card, id: id || generateNextPlandeckId() }));
+  const begun = beginPlandeck({ ...card, id: id || generateNextPlandeckId() });
+  return writeWithMarkdown(begun, changePlandeckMd(markdown, card, begun));
 }
 
 function findGaps({ name, workflow }: Plandeck): string[] {

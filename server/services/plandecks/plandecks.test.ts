@@ -64,6 +64,20 @@ test.each([
   expect(getPlandeckMd('PD-001')).toContain('name: Weekly');
 });
 
+test('what no field holds stays through every change and import, and tags are a list', () => {
+  const important = '## Important\n\nNever send the letter on a Sunday\n';
+  create({ tags: 'a, b' as unknown as string[] });
+  expect(getPlandeck('PD-001')!.tags).toEqual(['a', 'b']);
+  edit('PD-001', text => text.replace('## Resource', `${important}\n## Resource`));
+  updatePlandeck('PD-001', { name: 'Letter', tags: 'c,d' as unknown as string[] });
+  const changed = getPlandeckMd('PD-001')!;
+  expect(changed).toContain(`tags: c, d\n---\n\n# Letter\n\n\n\n${important}`);
+  const imported = importPlandeck(changed.replace('id: PD-001\n', ''));
+  expect(getPlandeckMd(imported.id)).toBe(
+    changed.replace('id: PD-001\n', '').replace(/\n---/, `\nid: ${imported.id}$&`),
+  );
+});
+
 test('a card survives an emptied Markdown file, and gets a missing one back', () => {
   create();
   writeFileSync(md('PD-001'), '');

@@ -59,8 +59,12 @@ export function beginPlandeck(fields: Partial<Plandeck>): Plandeck {
 
 /** Gives cards the content that `change` answers for them; the others stay untouched. Answers how many it changed. */
 export function changePlandecks(change: (card: Plandeck) => Plandeck | false): number {
-  const changed = recordIds().flatMap(id => unlessDamaged(() => change(readNewest(id))) || []);
-  for (const card of changed) _writePlandeckPair(card);
+  const changed = recordIds().flatMap(id => {
+    const before = unlessDamaged(() => readNewest(id));
+    const card = before && change(before);
+    return card ? [{ card, before }] : [];
+  });
+  for (const { card, before } of changed) _writePlandeckPair(card, before);
   return changed.length;
 }
 

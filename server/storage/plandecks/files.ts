@@ -5,7 +5,7 @@ import { DATA_DIR } from '../../config.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { Plandeck } from '../../shared/records/plandecks.ts';
 import { nextPlandeckId } from '../../shared/rules/plandeckId.ts';
-import { toPlandeckMd } from '../../shared/rules/plandeckMarkdown/index.ts';
+import { changePlandeckMd, tagsOf, toPlandeckMd } from '../../shared/rules/plandeckMarkdown/index.ts';
 import { replaceFiles } from '../jsonFile.ts';
 
 /** The records that the system reads, */
@@ -39,8 +39,10 @@ export const generateNextPlandeckId = (): string => nextPlandeckId(recordIds());
 export function readRecord(id: string): Plandeck {
   const record: unknown = JSON.parse(readFileSync(jsonFile(id), 'utf8'));
   if (!isRecord(record)) throw new Error(`Plandeck ${id} is damaged`);
-  return { ...(record as unknown as Plandeck), id };
+  return withTagList({ ...(record as unknown as Plandeck), id });
 }
+
+const withTagList = (card: Plandeck): Plandeck => (card.tags ? { ...card, tags: tagsOf(card) } : card);
 
 /** The text exactly as it was written, or null when there is no such file. */
 export function loadPlandeckMd(id: string): string | null {
@@ -51,9 +53,14 @@ export function loadPlandeckMd(id: string): string | null {
 export const hashOf = (markdown: string): string =>
   createHash('sha256').update(markdown, 'utf8').digest('hex');
 
-/** Stores a record whose Markdown is made from it. */
-export function _writePlandeckPair(record: Plandeck): Plandeck {
-  return writeWithMarkdown(record, toPlandeckMd(record));
+/** Stores a record, and what is new in it also in its Markdown, if it has any `before`. */
+export function _writePlandeckPair(record: Plandeck, before?: Plandeck): Plandeck {
+  const card = withTagList(record);
+  const markdown = before && loadPlandeckMd(card.id);
+  return writeWithMarkdown(
+    card,
+    markdown?.trim() ? changePlandeckMd(markdown, before!, card) : toPlandeckMd(card),
+  );
 }
 
 /** Stores a record with the Markdown that it was made from; answers it as it is stored. */

@@ -23,8 +23,8 @@ export function withFrontMatter(markdown: string, card: Partial<Plandeck>): stri
 export const withoutFrontMatter = (markdown: string): string =>
   markdown.replace(/^\s*---[^\S\n]*\n(?=[a-z][\w-]*:)[\s\S]*?\n---[^\S\n]*(?:\n|$)/i, '').trimStart();
 
-/** Files that were written by hand hold the tags as one text now and then. */
-function tagsOf({ tags }: { tags?: string[] | string }): string[] {
+/** Callers, and files that were written by hand, give the tags as one text now and then. */
+export function tagsOf({ tags }: { tags?: string[] | string }): string[] {
   if (typeof tags === 'string') return splitList(tags);
   return Array.isArray(tags) ? tags : [];
 }

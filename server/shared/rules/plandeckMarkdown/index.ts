@@ -1,5 +1,6 @@
 export { _parseAppInputs } from './appInputs.ts';
+export { changePlandeckMd } from './change.ts';
 export { _migrateConventions, _parseConventionsBlock } from './conventions.ts';
-export { withFrontMatter, withoutFrontMatter } from './frontMatter.ts';
+export { tagsOf, withFrontMatter, withoutFrontMatter } from './frontMatter.ts';
 export { parsePlandeckMd } from './read.ts';
 export { toPlandeckMd } from './write.ts';

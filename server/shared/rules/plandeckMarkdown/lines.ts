@@ -1,5 +1,7 @@
 /** One line of a text, and what the rules of reading ask of it. */
 export interface Line {
+  /** Its place in the text, counted from 0. */
+  at: number;
   raw: string;
   /** Without the white space around it; empty for a blank line. */
   text: string;
@@ -10,11 +12,12 @@ export interface Line {
 
 export function linesOf(text: string): Line[] {
   let next: Line | null = null;
-  return text
-    .split(/\r?\n/)
+  const lines = text.split(/\r?\n/);
+  return lines
     .reverse()
-    .map(raw => {
-      const line: Line = { raw, text: raw.trim(), isIndented: /^\s+\S/.test(raw), next };
+    .map((raw, fromEnd) => {
+      const at = lines.length - 1 - fromEnd;
+      const line: Line = { at, raw, text: raw.trim(), isIndented: /^\s+\S/.test(raw), next };
       if (line.text) next = line;
       return line;
     })
@@ -39,6 +42,7 @@ export function createValue() {
   let value = '';
   let blankLines = 0;
   return {
+    /** Indented lines below are told to `keep` with all of the value. */
     begin(text: string, keep: (value: string) => void): void {
       store = keep;
       value = text;

@@ -117,6 +117,18 @@ test.each<[string, string, Partial<Plandeck>]>([
     },
   ],
   [
+    'a description whose lines are indented or not',
+    '## 步骤\n### Step 1: Ask\nFirst\n- **Description**: second\n  third\nfourth\n  fifth\n- **Tool**: mail',
+    {
+      workflow: [
+        {
+          ...{ index: 1, name: 'Ask', description: 'First\nsecond\nthird\nfourth\nfifth' },
+          ...{ action: '', tool: 'mail', input: '', output: '', checkpoint: '' },
+        },
+      ],
+    },
+  ],
+  [
     'resources in other forms',
     `## 资源与步骤
 | Resource Type | Name |

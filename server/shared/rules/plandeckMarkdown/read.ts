@@ -5,7 +5,7 @@ import { type Line, linesOf } from './lines.ts';
 import { createResourceReader } from './resources.ts';
 import { createWorkflowReader } from './workflow.ts';
 
-type Section = 'description' | 'resources' | 'appInputs' | 'workflow' | 'conventions' | 'other';
+export type Section = 'description' | 'resources' | 'appInputs' | 'workflow' | 'conventions' | 'other';
 
 /** What a heading contains that begins a section; the first that fits decides. */
 const HEADINGS: [Section, RegExp][] = [
@@ -16,14 +16,39 @@ const HEADINGS: [Section, RegExp][] = [
   ['description', /purpose|目的|描述|任务/],
 ];
 
-const CONVENTIONS: [keyof Plandeck['conventions'], RegExp][] = [
+type ConventionPart = keyof Plandeck['conventions'];
+
+const CONVENTIONS: [ConventionPart, RegExp][] = [
   ['input', /^### input|## 输入|input conventions/],
   ['output', /^### output|## 输出|output conventions/],
   ['errorHandling', /^### error|## 错误/],
 ];
 
+/** Lines from one up to another, which isn't part of it any more. */
+export interface Place {
+  from: number;
+  to: number;
+}
+
+/** Where in a text things stand, for those who change them there. */
+export interface Layout {
+  /** Without the fences around it. */
+  frontMatter?: Place;
+  title?: number;
+  description: number[];
+  /** Each with its heading. */
+  sections: (Place & { section: Section })[];
+  /** Where each item begins. */
+  resources: number[];
+  workflow: number[];
+  appInputs?: Place;
+  conventions: Partial<Record<ConventionPart, Place>>;
+}
+
 /** A card as it stands in its Markdown, by whomever it was written; there is no text that it can't read. */
-export function parsePlandeckMd(markdown: string): Plandeck {
+export const parsePlandeckMd = (markdown: string): Plandeck => readPlandeckMd(markdown).card;
+
+export function readPlandeckMd(markdown: string): { card: Plandeck; layout: Layout } {
   const lines = linesOf(markdown);
   const resources = createResourceReader();
   const workflow = createWorkflowReader();
@@ -40,46 +65,66 @@ export function parsePlandeckMd(markdown: string): Plandeck {
     workflow: workflow.workflow,
     conventions: { input: [], output: [], errorHandling: [] },
   };
+  const layout: Layout = {
+    description: [],
+    sections: [],
+    resources: resources.starts,
+    workflow: workflow.starts,
+    conventions: {},
+  };
   let section: Section = 'description';
   let isFrontMatter = false;
-  let hasAppInputs = false;
 
-  const belowUntilHeading = (start: number) => {
-    const length = lines.slice(start).findIndex(({ text }) => text.startsWith('#'));
-    const block = lines.slice(start, length < 0 ? undefined : start + length);
-    return block.map(({ raw }) => raw).join('\n');
+  const untilHeading = (from: number): Place => {
+    const length = lines.slice(from).findIndex(({ text }) => text.startsWith('#'));
+    return { from, to: length < 0 ? lines.length : from + length };
   };
+  const textIn = ({ from, to }: Place) =>
+    lines
+      .slice(from, to)
+      .map(({ raw }) => raw)
+      .join('\n');
 
   lines.forEach((line, at) => {
     const { text } = line;
     if (text === '---') {
+      if (isFrontMatter) layout.frontMatter!.to = at;
       isFrontMatter = !isFrontMatter && beginsFrontMatter(line);
+      if (isFrontMatter) layout.frontMatter = { from: at + 1, to: lines.length };
     } else if (isFrontMatter) {
       readFrontMatter(card, text);
     } else if (text.startsWith('# ')) {
       card.name ||= text.slice(2).trim();
+      layout.title ??= at;
     } else if (text.startsWith('## ')) {
       const heading = text.slice(3).toLowerCase();
       section = HEADINGS.find(([, pattern]) => pattern.test(heading))?.[0] ?? 'other';
+      const last = layout.sections.at(-1);
+      if (last) last.to = at;
+      layout.sections.push({ section, from: at, to: lines.length });
       resources.endValue();
       workflow.endValue();
     } else if (section === 'description') {
-      if (text && !text.startsWith('#')) card.description += card.description ? `\n${text}` : text;
+      if (!text || text.startsWith('#')) return;
+      card.description += card.description ? `\n${text}` : text;
+      layout.description.push(at);
     } else if (section === 'resources') {
       resources.read(line);
     } else if (section === 'workflow') {
       workflow.read(line);
     } else if (section === 'appInputs') {
-      if (hasAppInputs || !text || text.startsWith('#')) return;
-      hasAppInputs = true;
-      card.appInputs = _parseAppInputs(belowUntilHeading(at));
+      if (layout.appInputs || !text || text.startsWith('#')) return;
+      layout.appInputs = untilHeading(at);
+      card.appInputs = _parseAppInputs(textIn(layout.appInputs));
     } else if (section === 'conventions') {
-      const block = CONVENTIONS.find(([, pattern]) => pattern.test(text.toLowerCase()));
-      if (block) card.conventions[block[0]] = _parseConventionsBlock(belowUntilHeading(at + 1));
+      const part = CONVENTIONS.find(([, pattern]) => pattern.test(text.toLowerCase()))?.[0];
+      if (!part) return;
+      const place = untilHeading(at + 1);
+      layout.conventions[part] = place;
+      card.conventions[part] = _parseConventionsBlock(textIn(place));
     }
   });
-  resources.end();
-  return card;
+  return { card, layout };
 }
 
 /** Elsewhere the same line is a rule between two paragraphs, and what follows it must not get lost. */

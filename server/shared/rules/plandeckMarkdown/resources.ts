@@ -3,7 +3,7 @@ import { createValue, type Line, readKeyLine } from './lines.ts';
 
 type Fields = Exclude<PlandeckResource, string>;
 
-const FIELDS: Record<string, keyof Fields> = {
+export const RESOURCE_FIELDS: Record<string, keyof Fields> = {
   type: 'type',
   类型: 'type',
   source: 'source',
@@ -18,18 +18,26 @@ const FIELDS: Record<string, keyof Fields> = {
 /** Reads the lines of the resources one after another: headings with key lines, plain items, or a table. */
 export function createResourceReader() {
   const resources: PlandeckResource[] = [];
+  /** The lines with which they begin. */
+  const starts: number[] = [];
   const value = createValue();
   let open: Fields | null = null;
   let hasFields = false;
 
-  function begin(name: string): void {
+  function add(resource: PlandeckResource, { at }: Line): void {
+    resources.push(resource);
+    starts.push(at);
+  }
+
+  function begin(name: string, line: Line): void {
     end();
-    if (name) open = { name, type: '', source: '', path: '', purpose: '' };
     hasFields = false;
+    if (!name) return;
+    open = { name, type: '', source: '', path: '', purpose: '' };
+    add(open, line);
   }
 
   function end(): void {
-    if (open) resources.push(open);
     open = null;
     value.end();
   }
@@ -39,11 +47,11 @@ export function createResourceReader() {
     const heading = /^### (.+)$/.exec(text) ?? /^[-*] +\*\*([^*]*)\*\*$/.exec(text);
     const entry = readKeyLine(line);
     if (text === '') readBlankLine(line);
-    else if (heading) begin(heading[1]!.trim());
+    else if (heading) begin(heading[1]!.trim(), line);
     else if (open && entry) readField(open, ...entry);
     else if (line.isIndented && value.goOn(line)) return;
-    else if (text.startsWith('|')) readTableRow(text);
-    else if (!open && /^[-*] /.test(text)) resources.push(text.slice(2).trim());
+    else if (text.startsWith('|')) readTableRow(line);
+    else if (!open && /^[-*] /.test(text)) add(text.slice(2).trim(), line);
   }
 
   function readBlankLine({ next }: Line): void {
@@ -54,7 +62,7 @@ export function createResourceReader() {
   }
 
   function readField(resource: Fields, key: string, content: string): void {
-    const field = FIELDS[key.toLowerCase()];
+    const field = RESOURCE_FIELDS[key.toLowerCase()];
     if (!field) return;
     hasFields = true;
     value.begin(content, whole => {
@@ -62,16 +70,16 @@ export function createResourceReader() {
     });
   }
 
-  function readTableRow(row: string): void {
-    if (/^[|\s:-]*$/.test(row)) return;
-    const cells = row
+  function readTableRow(line: Line): void {
+    if (/^[|\s:-]*$/.test(line.text)) return;
+    const cells = line.text
       .split('|')
       .map(cell => cell.trim())
       .filter(Boolean);
     if (cells.length < 2 || cells[0] === 'Resource Type') return;
     const [type = '-', name = '-', source = '-', path = '-', purpose = '-'] = cells;
-    resources.push({ type, name, source, path, purpose });
+    add({ type, name, source, path, purpose }, line);
   }
 
-  return { resources, read, endValue: value.end, end };
+  return { resources, starts, read, endValue: value.end };
 }

@@ -1,7 +1,7 @@
 import type { PlandeckStep } from '../../records/plandecks.ts';
 import { createValue, type Line, readKeyLine } from './lines.ts';
 
-const FIELDS: Record<string, 'action' | 'tool' | 'input' | 'output' | 'checkpoint' | 'description'> = {
+export const STEP_FIELDS: Record<string, Exclude<keyof PlandeckStep, 'index' | 'name'>> = {
   action: 'action',
   'tool used': 'tool',
   tool: 'tool',
@@ -14,10 +14,13 @@ const FIELDS: Record<string, 'action' | 'tool' | 'input' | 'output' | 'checkpoin
 /** Reads the lines of the workflow one after another: step headings, or numbered items, with key lines below. */
 export function createWorkflowReader() {
   const workflow: PlandeckStep[] = [];
+  /** The lines with which the steps begin. */
+  const starts: number[] = [];
   const value = createValue();
 
-  function begin(step: PlandeckStep): void {
+  function begin(step: PlandeckStep, { at }: Line): void {
     workflow.push(step);
+    starts.push(at);
     value.end();
   }
 
@@ -27,24 +30,34 @@ export function createWorkflowReader() {
     const item = line.isIndented ? null : /^(\d+)\. (.*)$/.exec(text);
     const step = workflow.at(-1);
     if (text === '') value.skipBlankLine();
-    else if (heading) begin(headedStep(Number(heading[1]), heading[2]!.trim()));
-    else if (item) begin(listedStep(Number(item[1]), item[2]!));
+    else if (heading) begin(headedStep(Number(heading[1]), heading[2]!.trim()), line);
+    else if (item) begin(listedStep(Number(item[1]), item[2]!), line);
     else if (step) readBelow(step, line);
   }
 
   function readBelow(step: PlandeckStep, line: Line): void {
     const entry = readKeyLine(line);
-    const field = entry && FIELDS[entry[0].toLowerCase()];
-    if (field) {
-      value.begin(entry[1], whole => {
+    const field = entry && STEP_FIELDS[entry[0].toLowerCase()];
+    if (field === 'description') {
+      describe(step, entry![1]);
+    } else if (field) {
+      value.begin(entry![1], whole => {
         step[field] = whole;
       });
     } else if (!entry && !(line.isIndented && value.goOn(line)) && !/^agent:/i.test(line.text)) {
-      step.description += step.description ? `\n${line.text}` : line.text;
+      describe(step, line.text);
     }
   }
 
-  return { workflow, read, endValue: value.end };
+  /** Its lines may stand in different places, and some of them may be indented. */
+  function describe(step: PlandeckStep, text: string): void {
+    const before = step.description && `${step.description}\n`;
+    value.begin(text, whole => {
+      step.description = before + whole;
+    });
+  }
+
+  return { workflow, starts, read, endValue: value.end };
 }
 
 const headedStep = (index: number, name: string): PlandeckStep => ({

@@ -44,7 +44,7 @@ export function toPlandeckMd(card: Partial<Plandeck>): string {
 /** Older releases and hands have left other things here and there; a card is readable all the same. */
 const listOf = <Item>(value: Item[] | undefined): Item[] => (Array.isArray(value) ? value : []);
 
-const renderAppInput = ({ key, label, type, required, options = [] }: PlandeckAppInput): string[] => [
+export const renderAppInput = ({ key, label, type, required, options = [] }: PlandeckAppInput): string[] => [
   field('key', key),
   field('label', label),
   field('type', type),
@@ -53,7 +53,7 @@ const renderAppInput = ({ key, label, type, required, options = [] }: PlandeckAp
   '',
 ];
 
-function renderResource(resource: PlandeckResource): string[] {
+export function renderResource(resource: PlandeckResource): string[] {
   if (typeof resource !== 'object' || resource === null) return [`- ${resource}`];
   return [
     `### ${resource.name || '未命名资源'}`,
@@ -65,7 +65,7 @@ function renderResource(resource: PlandeckResource): string[] {
   ];
 }
 
-const renderStep = ({ description, action, ...step }: PlandeckStep): string[] => [
+export const renderStep = ({ description, action, ...step }: PlandeckStep): string[] => [
   `### Step ${step.index || 1}: ${step.name ?? ''}`,
   // A step that is only described is read back with its description as the action.
   ...(description && action ? [field('Description', description)] : []),
@@ -78,7 +78,7 @@ const renderStep = ({ description, action, ...step }: PlandeckStep): string[] =>
 ];
 
 /** A list ends with a line of its own, a text doesn't. */
-function _renderConventions(block: ConventionBlock | undefined): string {
+export function _renderConventions(block: ConventionBlock | undefined): string {
   if (!block || block.length === 0) return '-';
   // A text is read back with the empty line below it, which must not become two.
   if (typeof block === 'string') return block.trimEnd();
@@ -92,7 +92,7 @@ function _renderConventions(block: ConventionBlock | undefined): string {
 const field = (label: string, value: unknown): string => `- **${label}**: ${_mdVal(value)}`;
 
 /** The lines of a longer value are indented, which tells them from the next field. */
-function _mdVal(value: unknown): string {
+export function _mdVal(value: unknown): string {
   if (value === undefined || value === null || value === '') return '-';
   const text = typeof value === 'string' ? value : JSON.stringify(value);
   return text.replace(/\r?\n/g, '\n  ');
