@@ -1,6 +1,6 @@
 import type { Plandeck } from '../../shared/records/plandecks.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
-import { Refusal as ServiceRefusal } from '../../shared/refusal.ts';
+import { Refusal } from '../../shared/refusal.ts';
 import { ToolFailure } from '../session/toolRegistry.ts';
 import type { ToolDefinition } from '../session/types.ts';
 import type { SubagentService } from './agents/subagentTypes.ts';
@@ -59,8 +59,8 @@ export const NUMBER = { type: 'number' };
 export const FLAG = { type: 'boolean' };
 
 /** A refusal in words that help the model to do better; it is answered as "Error: …". */
-export class Refusal extends Error {
-  override name = 'Refusal';
+export class ToolRefusal extends Error {
+  override name = 'ToolRefusal';
 }
 
 /** Does what a tool is for, and tells a failure in words that the model reads and goes on from. */
@@ -68,7 +68,7 @@ export async function answer(failure: string, work: () => string | Promise<strin
   try {
     return await work();
   } catch (error) {
-    const isRefusal = error instanceof Refusal || error instanceof ServiceRefusal;
+    const isRefusal = error instanceof ToolRefusal || error instanceof Refusal;
     throw new ToolFailure(`${isRefusal ? 'Error' : failure}: ${(error as Error).message}`);
   }
 }

@@ -4,7 +4,7 @@ import { notifyUser } from '../../../models/notices.ts';
 import type { DeliveryMode } from '../../../shared/records/hooks.ts';
 import { bare } from '../../../shared/rules/agentId.ts';
 import { personaFile } from '../../../storage/personas/index.ts';
-import { answer, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 
 /** Agents write to each other and to the user. */
 export const messagingTools: ToolFamily = ({ agentId, agent, send }) => {
@@ -32,15 +32,15 @@ Valid ids stand in the "[Available Agents]" section of your system prompt. For d
         answer('Error sending message', async () => {
           const target = bare(textOf(args.agent_id).trim());
           const text = textOf(args.content);
-          if (!target) throw new Refusal('agent_id is required.');
+          if (!target) throw new ToolRefusal('agent_id is required.');
           if (target === agentId) {
-            throw new Refusal(
+            throw new ToolRefusal(
               'you cannot send a message to yourself. To remind YOURSELF of something later, use register_trigger instead.',
             );
           }
           const persona = personaFile(target);
           if (!persona || !existsSync(persona)) {
-            throw new Refusal(
+            throw new ToolRefusal(
               `agent "${target}" not found. Check the [Available Agents] section of your system prompt for valid ids.`,
             );
           }
@@ -82,7 +82,7 @@ Valid ids stand in the "[Available Agents]" section of your system prompt. For d
 };
 
 function requireContent(text: string): void {
-  if (!text.trim()) throw new Refusal('content is required.');
+  if (!text.trim()) throw new ToolRefusal('content is required.');
 }
 
 /** Two agents would otherwise thank each other for ever, or answer where only the user reads. */

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { Refusal, type ToolOwner } from '../definition.ts';
+import { type ToolOwner, ToolRefusal } from '../definition.ts';
 import { checkReadable } from './regularFile.ts';
 import { writeFile } from './write.ts';
 
@@ -12,24 +12,24 @@ interface Edit {
 /** Replaces a text that occurs once in a file, or everywhere when that is asked for. */
 export function editFile(findPath: () => string, edit: Edit, owner: ToolOwner): string {
   const { old_string: old, new_string: replacement, replace_all } = edit;
-  if (typeof old !== 'string' || !old) throw new Refusal('old_string must be a non-empty string');
+  if (typeof old !== 'string' || !old) throw new ToolRefusal('old_string must be a non-empty string');
   if (typeof replacement !== 'string') {
-    throw new Refusal('new_string must be a string; pass an empty one to delete old_string');
+    throw new ToolRefusal('new_string must be a string; pass an empty one to delete old_string');
   }
   if (old === replacement) {
-    throw new Refusal('old_string and new_string are identical — nothing to change');
+    throw new ToolRefusal('old_string and new_string are identical — nothing to change');
   }
   const path = findPath();
   checkReadable(path);
   const pieces = readText(path).split(old);
   const count = pieces.length - 1;
   if (count === 0) {
-    throw new Refusal(
+    throw new ToolRefusal(
       'old_string not found in file. Copy the exact text (including whitespace and indentation) from a fresh read_file call — do not retype it from memory.',
     );
   }
   if (count > 1 && replace_all !== true) {
-    throw new Refusal(
+    throw new ToolRefusal(
       `old_string matches ${count} locations in the file. Include more surrounding lines to make it unique, or pass replace_all=true to replace all ${count} occurrences.`,
     );
   }
@@ -44,7 +44,7 @@ function readText(path: string): string {
   const bytes = readFileSync(path);
   const text = bytes.toString();
   if (!Buffer.from(text).equals(bytes)) {
-    throw new Refusal(
+    throw new ToolRefusal(
       'the file is not UTF-8 text, so an edit would damage it; it was left as it is. Change it with a script that keeps its encoding.',
     );
   }

@@ -1,12 +1,12 @@
 import { readdirSync, type Stats, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { Refusal } from '../definition.ts';
+import { ToolRefusal } from '../definition.ts';
 
 /** A folder's entries, folders first. */
 export function listFolder(path: string): string {
   const folder = statSync(path, { throwIfNoEntry: false });
-  if (!folder) throw new Refusal(`Directory not found: ${path}`);
-  if (!folder.isDirectory()) throw new Refusal(`Not a directory: ${path}`);
+  if (!folder) throw new ToolRefusal(`Directory not found: ${path}`);
+  if (!folder.isDirectory()) throw new ToolRefusal(`Not a directory: ${path}`);
   const entries = readdirSync(path)
     .map(name => ({ name, stats: look(join(path, name)) }))
     .sort((a, b) => rank(a.stats) - rank(b.stats) || byName.compare(a.name, b.name));

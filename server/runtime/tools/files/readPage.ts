@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { Refusal } from '../definition.ts';
+import { ToolRefusal } from '../definition.ts';
 import { takeLines } from '../takeLines.ts';
 import { checkReadable } from './regularFile.ts';
 
@@ -12,7 +12,7 @@ export function readPage(path: string, offset: unknown, limit: unknown): string 
   const lines = readFileSync(path, 'utf8').split('\n');
   const total = lines.length;
   const start = Math.max(1, wholeNumber(offset) || 1);
-  if (start > total) throw new Refusal(`offset ${start} beyond file length (${total} lines)`);
+  if (start > total) throw new ToolRefusal(`offset ${start} beyond file length (${total} lines)`);
   const budget = Math.min(MAX_LINES, Math.max(1, wholeNumber(limit) || DEFAULT_LINES));
 
   const { lines: page, end, isCapped } = takeLines(lines, start, budget);

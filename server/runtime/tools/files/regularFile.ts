@@ -1,18 +1,18 @@
 import { statSync } from 'node:fs';
-import { Refusal } from '../definition.ts';
+import { ToolRefusal } from '../definition.ts';
 
 const MAX_READ_SIZE = 10 * 1024 * 1024;
 
 /** Refuses a path that doesn't lead to a file. */
 export function checkFile(path: string): void {
   const stats = statSync(path, { throwIfNoEntry: false });
-  if (!stats) throw new Refusal(`File not found: ${path}`);
-  if (!stats.isFile()) throw new Refusal(`Not a file: ${path}`);
+  if (!stats) throw new ToolRefusal(`File not found: ${path}`);
+  if (!stats.isFile()) throw new ToolRefusal(`Not a file: ${path}`);
 }
 
 /** Refuses also a file that is too large to be read as a whole. */
 export function checkReadable(path: string): void {
   checkFile(path);
   const { size } = statSync(path);
-  if (size > MAX_READ_SIZE) throw new Refusal(`File too large (${size} bytes, max ${MAX_READ_SIZE})`);
+  if (size > MAX_READ_SIZE) throw new ToolRefusal(`File too large (${size} bytes, max ${MAX_READ_SIZE})`);
 }

@@ -14,7 +14,7 @@ import { broadcast } from '../../../events/sse.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { AGENTS_DIR, parsePersona, personaFile } from '../../../storage/personas/index.ts';
 import { leadsInto } from '../../../storage/places.ts';
-import { Refusal, type ToolOwner } from '../definition.ts';
+import { type ToolOwner, ToolRefusal } from '../definition.ts';
 import { checkFile } from './regularFile.ts';
 
 /** Replaces a file whole or not at all. A link stays a link, and a script stays executable. */
@@ -43,7 +43,7 @@ export function decodeBase64(text: string): Buffer {
   const packed = text.replace(/\s/g, '');
   const bytes = Buffer.from(packed, 'base64');
   if (bytes.toString('base64') !== packed) {
-    throw new Refusal(
+    throw new ToolRefusal(
       'content is not valid base64. Either send valid base64, or use encoding="text" to write plain text.',
     );
   }
@@ -62,7 +62,7 @@ function refuseOwnRights(path: string, content: string | null, { agentId, agent 
     leadsInto(path, own) &&
     content !== null &&
     settingsIn(content) === settingsIn(readFileSync(own, 'utf8'));
-  if (!keepsSettings) throw new Refusal('you may not change settings. Ask the user to do it.');
+  if (!keepsSettings) throw new ToolRefusal('you may not change settings. Ask the user to do it.');
 }
 
 /** All of a persona but its story and its experience. */

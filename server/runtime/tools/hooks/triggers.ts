@@ -1,5 +1,5 @@
 import type { DeliveryMode, EventConfig, Hook, HookType, TimeConfig } from '../../../shared/records/hooks.ts';
-import { answer, NUMBER, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { answer, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 
 type Arguments = Record<string, unknown>;
 
@@ -37,10 +37,12 @@ export const triggerTools: ToolFamily = ({ agentId, triggers }) => {
       const id = textOf(args.id);
       const trigger = triggers.getTrigger(id);
       if (!trigger) {
-        throw new Refusal(`trigger "${id}" not found. Call list_triggers to see your trigger ids.`);
+        throw new ToolRefusal(`trigger "${id}" not found. Call list_triggers to see your trigger ids.`);
       }
       if (trigger.agentId !== agentId) {
-        throw new Refusal('that trigger belongs to another agent. You can only manage your own triggers.');
+        throw new ToolRefusal(
+          'that trigger belongs to another agent. You can only manage your own triggers.',
+        );
       }
       change(id);
       return `Trigger "${trigger.description}" ${done}.`;
@@ -155,7 +157,7 @@ LOOP SAFETY: never register a trigger for the event that woke the current turn.`
 /** The condition that the flat arguments mean. */
 function configOf(args: Arguments): Record<string, unknown> {
   if (args.type === 'time') return timeConfigOf(args);
-  if (args.type !== 'event') throw new Refusal('type must be "time" or "event".');
+  if (args.type !== 'event') throw new ToolRefusal('type must be "time" or "event".');
   const filters = parsed(args, 'filters_json', '{"jobId":"abc"}');
   const fieldFilters = parsed(args, 'field_filters_json', '{"field-id":"待处理"}');
   return {
@@ -171,7 +173,7 @@ function timeConfigOf({ at, interval_minutes: interval, times, days }: Arguments
   if (!Number.isNaN(minutes)) return { kind: 'interval', minutes };
   if (isGiven(days) && isGiven(times)) return { kind: 'weekly', days, times };
   if (isGiven(times)) return { kind: 'daily', times };
-  throw new Refusal(
+  throw new ToolRefusal(
     'type=time needs exactly one schedule shape: at (one-shot), interval_minutes (interval), times (daily), or days+times (weekly). Leave the unused fields empty.',
   );
 }
@@ -183,7 +185,7 @@ function parsed(args: Arguments, name: string, example: string): unknown {
   try {
     return json && JSON.parse(json);
   } catch {
-    throw new Refusal(
+    throw new ToolRefusal(
       `${name} is not valid JSON. Expected an object string like ${example} — or omit it entirely.`,
     );
   }

@@ -1,4 +1,13 @@
-import { answer, FLAG, NUMBER, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import {
+  answer,
+  FLAG,
+  NUMBER,
+  parameters,
+  TEXT,
+  type ToolFamily,
+  ToolRefusal,
+  textOf,
+} from '../definition.ts';
 import { takeLines } from '../takeLines.ts';
 import type { AgentDocuments, FoundDocument } from './types.ts';
 
@@ -59,7 +68,7 @@ export const documentTools: ToolFamily = ({ documents }) => ({
     ),
     execute: ({ content, doc_id, title, folder, mode }) =>
       answer('Error', () => {
-        if (content === undefined || content === null) throw new Refusal('缺少 content');
+        if (content === undefined || content === null) throw new ToolRefusal('缺少 content');
         const text = textOf(content);
         return doc_id
           ? rewrite(documents, textOf(doc_id), text, mode === 'append')
@@ -82,19 +91,20 @@ export const documentTools: ToolFamily = ({ documents }) => ({
       answer('Error', async () => {
         const id = textOf(doc_id);
         existing(documents, id, SEE_TREE);
-        if (typeof old_string !== 'string' || !old_string) throw new Refusal('old_string 必须是非空字符串');
-        if (new_string === undefined || new_string === null) throw new Refusal('缺少 new_string');
+        if (typeof old_string !== 'string' || !old_string)
+          throw new ToolRefusal('old_string 必须是非空字符串');
+        if (new_string === undefined || new_string === null) throw new ToolRefusal('缺少 new_string');
         const replacement = textOf(new_string);
-        if (old_string === replacement) throw new Refusal('old_string 与 new_string 相同，无需修改');
+        if (old_string === replacement) throw new ToolRefusal('old_string 与 new_string 相同，无需修改');
         const parts = documents.read(id).split(old_string);
         const count = parts.length - 1;
         if (count === 0) {
-          throw new Refusal(
+          throw new ToolRefusal(
             'old_string 在文档中未找到。请先用 kb_read 读取文档，原样复制要修改的文字（含空白与缩进），不要凭记忆重打。',
           );
         }
         if (count > 1 && replace_all !== true) {
-          throw new Refusal(
+          throw new ToolRefusal(
             `old_string 在文档中出现 ${count} 处。请扩大范围包含上下文使其唯一，或传 replace_all=true 全部替换。`,
           );
         }
@@ -138,7 +148,7 @@ export const documentTools: ToolFamily = ({ documents }) => ({
     execute: ({ path }) =>
       answer('Error', () => {
         const folder = folderOf(documents, path);
-        if (!folder) throw new Refusal(`非法文件夹路径: ${textOf(path)}`);
+        if (!folder) throw new ToolRefusal(`非法文件夹路径: ${textOf(path)}`);
         documents.makeFolder(folder);
         return `文件夹已创建：${folder}`;
       }),
@@ -167,7 +177,7 @@ export const documentTools: ToolFamily = ({ documents }) => ({
 function page(content: string, offset: unknown, limit: unknown): string {
   const all = content.split('\n');
   const start = Math.max(1, Math.floor(Number(offset)) || 1);
-  if (start > all.length) throw new Refusal(`offset ${start} 超出文档长度（共 ${all.length} 行）`);
+  if (start > all.length) throw new ToolRefusal(`offset ${start} 超出文档长度（共 ${all.length} 行）`);
   const wanted = Math.floor(Number(limit ?? DEFAULT_LINES));
   const count = Number.isNaN(wanted) ? DEFAULT_LINES : Math.min(MAX_LINES, Math.max(1, wanted));
   const { lines, end, isCapped } = takeLines(all, start, count);
@@ -178,13 +188,13 @@ function page(content: string, offset: unknown, limit: unknown): string {
 
 function existing(documents: AgentDocuments, id: string, hint = ''): FoundDocument {
   const doc = documents.find(id);
-  if (!doc) throw new Refusal(`文档不存在: ${id}${hint}`);
+  if (!doc) throw new ToolRefusal(`文档不存在: ${id}${hint}`);
   return doc;
 }
 
 function folderOf(documents: AgentDocuments, given: unknown): string {
   const folder = documents.cleanFolder(given);
-  if (folder === null) throw new Refusal(`非法文件夹路径: ${textOf(given)}`);
+  if (folder === null) throw new ToolRefusal(`非法文件夹路径: ${textOf(given)}`);
   return folder;
 }
 
@@ -207,7 +217,7 @@ async function create(
   givenFolder: unknown,
   given: string,
 ): Promise<string> {
-  if (!title) throw new Refusal('新建文档必须提供 title');
+  if (!title) throw new ToolRefusal('新建文档必须提供 title');
   const folder = folderOf(documents, givenFolder);
   const content = given.startsWith('#') ? given : `# ${title}\n\n${given}`;
   const id = await documents.create({ title, content, folder });

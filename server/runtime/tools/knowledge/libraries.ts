@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { IndexRun } from '../../../shared/records/libraries.ts';
-import { answer, NUMBER, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { answer, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, isText, jsonOf } from '../jsonArguments.ts';
 import { resolveAllowed } from '../paths.ts';
 
@@ -66,12 +66,12 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
         const id = textOf(args.library_id);
         const files = jsonOf(args, 'source_files_json', isAnything, 'JSON');
         if (!isListOf(isText)(files) || files.length === 0) {
-          throw new Refusal('source_files_json must be a non-empty JSON array');
+          throw new ToolRefusal('source_files_json must be a non-empty JSON array');
         }
         const names: string[] = [];
         for (const file of files) {
           const path = resolveAllowed(file);
-          if (!existsSync(path)) throw new Refusal(`File not found: ${file}`);
+          if (!existsSync(path)) throw new ToolRefusal(`File not found: ${file}`);
           names.push(await libraries.copyFile(id, path));
         }
         const run = await libraries.indexFiles(id, names, textOf(args.batch_label));

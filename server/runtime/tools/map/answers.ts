@@ -1,5 +1,5 @@
 import type { WiringResult } from '../../../shared/records/map.ts';
-import { answer, Refusal } from '../definition.ts';
+import { answer, ToolRefusal } from '../definition.ts';
 
 /** As `answer` does it; what the map or a table refuses is told with what was tried. */
 export function attempt(failure: string, work: () => string): Promise<string> {
@@ -7,7 +7,7 @@ export function attempt(failure: string, work: () => string): Promise<string> {
     try {
       return work();
     } catch (error) {
-      throw error instanceof Refusal ? error : new Error((error as Error).message, { cause: error });
+      throw error instanceof ToolRefusal ? error : new Error((error as Error).message, { cause: error });
     }
   });
 }

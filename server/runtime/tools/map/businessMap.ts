@@ -4,7 +4,7 @@ import { getContract, getNode } from '../../../models/map/nodes.ts';
 import { listTables } from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { MapTree, MountType } from '../../../shared/records/map.ts';
-import { NUMBER, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';
 import { attempt, wiringErrors } from './answers.ts';
 import type { Described } from './types.ts';
@@ -44,7 +44,7 @@ export const businessMapTools: ToolFamily = ({ map }) => ({
     execute: args =>
       attempt('Error creating business', () => {
         const name = requireName(args);
-        if (isBusinessName(name)) throw new Refusal(`已存在同名业务「${name}」`);
+        if (isBusinessName(name)) throw new ToolRefusal(`已存在同名业务「${name}」`);
         const [description, color] = [textOf(args.description), textOf(args.color)];
         const plan = readPlan(jsonOf(args, 'pipelines_json', isAny, ''));
         const { id, pipelines } = map.createBusiness({ name, description, color }, plan);
@@ -65,7 +65,9 @@ export const businessMapTools: ToolFamily = ({ map }) => ({
         const name = requireName(args);
         const pipelineId = textOf(args.pipeline_id);
         if (!getPipeline(pipelineId)) {
-          throw new Refusal(`pipeline not found: ${pipelineId}. Use list_businesses to find pipeline ids.`);
+          throw new ToolRefusal(
+            `pipeline not found: ${pipelineId}. Use list_businesses to find pipeline ids.`,
+          );
         }
         const id = map.createNode(pipelineId, { name, description: textOf(args.description) });
         return `Node '${name}' created with id: ${id}`;
@@ -102,7 +104,7 @@ export const businessMapTools: ToolFamily = ({ map }) => ({
       attempt('Error creating link', () => {
         const [from, to] = [textOf(from_node_id), textOf(to_node_id)];
         if (!from || !to || from === to) {
-          throw new Refusal('from_node_id and to_node_id must be two different node ids');
+          throw new ToolRefusal('from_node_id and to_node_id must be two different node ids');
         }
         for (const id of [from, to]) requireNode(id);
         return `Link created with id: ${map.createLink(from, to, textOf(label))}`;
@@ -133,7 +135,7 @@ export const businessMapTools: ToolFamily = ({ map }) => ({
         const [isConsuming, isProducing] = [args.consumes_json, args.produces_json].map(
           side => side !== undefined && side !== null,
         );
-        if (!isConsuming && !isProducing) throw new Refusal('provide consumes_json and/or produces_json');
+        if (!isConsuming && !isProducing) throw new ToolRefusal('provide consumes_json and/or produces_json');
         const nodeId = requireNode(textOf(args.node_id));
         const { contract, wiring } = map.setContract(nodeId, {
           ...getContract(nodeId),
@@ -157,14 +159,14 @@ export const businessMapTools: ToolFamily = ({ map }) => ({
         const nodeId = requireNode(textOf(args.node_id));
         const itemType = MOUNT_TYPES.find(type => type === args.item_type);
         if (!itemType) {
-          throw new Refusal(
+          throw new ToolRefusal(
             'item_type must be app, workflow, agent, or hook. For KB documents or libraries, use attach_node_knowledge instead.',
           );
         }
         const itemId = textOf(args.item_id).trim();
-        if (!itemId) throw new Refusal('item_id required.');
+        if (!itemId) throw new ToolRefusal('item_id required.');
         if (listMounts(nodeId, itemType).some(mount => mount.item_id === itemId)) {
-          throw new Refusal('该条目已挂载到这个环节');
+          throw new ToolRefusal('该条目已挂载到这个环节');
         }
         const { id, wiring } = map.attachMount({ nodeId, itemType, itemId, alias: textOf(args.alias) });
         return `Mount created with id: ${id}${wiringErrors(wiring)}`;
@@ -177,7 +179,7 @@ export const businessMapTools: ToolFamily = ({ map }) => ({
     execute: ({ mount_id }) =>
       attempt('Error detaching mount', () => {
         const id = textOf(mount_id);
-        if (!getMount(id)) throw new Refusal(`Mount ${id} not found.`);
+        if (!getMount(id)) throw new ToolRefusal(`Mount ${id} not found.`);
         map.detachMount(id);
         return `Mount ${id} removed.`;
       }),
@@ -188,14 +190,14 @@ const isAny = (_value: unknown): _value is unknown => true;
 
 function requireName({ name }: Arguments): string {
   const text = textOf(name).trim();
-  if (!text) throw new Refusal('name required');
+  if (!text) throw new ToolRefusal('name required');
   return text;
 }
 
 /** Answers the id. */
 export function requireNode(id: string): string {
   if (getNode(id)) return id;
-  throw new Refusal(`node not found: ${id}. Use list_businesses to find node ids.`);
+  throw new ToolRefusal(`node not found: ${id}. Use list_businesses to find node ids.`);
 }
 
 function describeTree({ businesses, links }: MapTree) {
@@ -234,15 +236,15 @@ function describeTree({ businesses, links }: MapTree) {
 /** The pipelines that an agent plans; all of the plan is checked before anything of it is made. */
 function readPlan(given: unknown): (Described & { nodes: Described[] })[] {
   if (given === undefined) return [];
-  if (!Array.isArray(given)) throw new Refusal('pipelines_json must be a JSON array');
+  if (!Array.isArray(given)) throw new ToolRefusal('pipelines_json must be a JSON array');
   const names = new Set<string>();
   return given.map(pipeline => {
     const described = isRecord(pipeline) ? describe(pipeline) : null;
-    if (!described?.name) throw new Refusal('every pipeline needs a name');
-    if (names.has(described.name)) throw new Refusal(`duplicate pipeline name 「${described.name}」`);
+    if (!described?.name) throw new ToolRefusal('every pipeline needs a name');
+    if (names.has(described.name)) throw new ToolRefusal(`duplicate pipeline name 「${described.name}」`);
     names.add(described.name);
     const nodes = (pipeline as Arguments).nodes ?? [];
-    if (!Array.isArray(nodes)) throw new Refusal('pipeline nodes must be an array of names');
+    if (!Array.isArray(nodes)) throw new ToolRefusal('pipeline nodes must be an array of names');
     return { ...described, nodes: nodes.map(readNode).filter(({ name }) => name) };
   });
 }
@@ -250,7 +252,7 @@ function readPlan(given: unknown): (Described & { nodes: Described[] })[] {
 function readNode(node: unknown): Described {
   if (typeof node === 'string') return { name: node.trim() };
   const described = isRecord(node) ? describe(node) : null;
-  if (!described) throw new Refusal('pipeline nodes must be an array of names');
+  if (!described) throw new ToolRefusal('pipeline nodes must be an array of names');
   return described;
 }
 

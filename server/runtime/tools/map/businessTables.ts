@@ -4,7 +4,7 @@ import { getTable, listTables } from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { TableField, TableRow } from '../../../shared/records/tables.ts';
 import { isTeamId } from '../../../shared/rules/teamId.ts';
-import { FLAG, NUMBER, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { FLAG, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, isTextRecord, jsonOf } from '../jsonArguments.ts';
 import { attempt, wiringErrors } from './answers.ts';
 
@@ -43,9 +43,9 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
         attempt('Error creating table', () => {
           const [nodeId, name] = [textOf(args.node_id), textOf(args.name).trim()];
           refuseTeam('node', nodeId);
-          if (!name) throw new Refusal('name required');
+          if (!name) throw new ToolRefusal('name required');
           const fields = jsonOf(args, 'fields_json', isListOf(isRecord), 'a non-empty JSON array');
-          if (!fields?.length) throw new Refusal('fields_json must be a non-empty JSON array');
+          if (!fields?.length) throw new ToolRefusal('fields_json must be a non-empty JSON array');
           const { id, wiring } = tables.createTable({ nodeId, name, fields: fields.map(specOf) }, actor);
           return `Table '${name}' created with id: ${id}${wiringErrors(wiring)}`;
         }),
@@ -83,9 +83,9 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
           const { name, required } = args;
           const options = optionsOf(args);
           if ([name, options, required].every(value => value === undefined)) {
-            throw new Refusal('provide name, options_json, and/or required.');
+            throw new ToolRefusal('provide name, options_json, and/or required.');
           }
-          if (name !== undefined && !textOf(name).trim()) throw new Refusal('field name required.');
+          if (name !== undefined && !textOf(name).trim()) throw new ToolRefusal('field name required.');
           tables.updateField(id, { name, options, required }, actor);
           return `Field ${id} updated.`;
         }),
@@ -171,7 +171,7 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
         attempt('Error claiming rows', () => {
           const tableId = textOf(args.table_id);
           if (isTeamId('table', tableId)) {
-            throw new Refusal(
+            throw new ToolRefusal(
               'Team table execution requires an accepted execution claim; direct local row claiming is not allowed.',
             );
           }
@@ -208,7 +208,7 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
           const id = textOf(args.row_id);
           const set = valuesOf(args, 'set_json') ?? {};
           const spawn = valuesOf(args, 'spawn_json');
-          if (spawn && !spawn.table_id) throw new Refusal('spawn_json requires table_id');
+          if (spawn && !spawn.table_id) throw new ToolRefusal('spawn_json requires table_id');
           const values = isRecord(spawn?.values) ? spawn.values : {};
           const target = spawn ? { tableId: textOf(spawn.table_id), values } : null;
           const { spawnedId, warnings } = tables.transitionRow(id, { set, spawn: target }, actor);
@@ -282,13 +282,13 @@ const numberOf = (value: unknown, fallback: number): number =>
 
 function refuseTeam(kind: 'node' | 'table' | 'field', id: string): void {
   if (!isTeamId(kind, id)) return;
-  throw new Refusal('Team twin shells are read-only; ask the author to publish a new shell release.');
+  throw new ToolRefusal('Team twin shells are read-only; ask the author to publish a new shell release.');
 }
 
 function existingTable({ table_id }: Arguments): string {
   const id = textOf(table_id);
   refuseTeam('table', id);
-  if (!getTable(id)) throw new Refusal(`Table ${id} not found.`);
+  if (!getTable(id)) throw new ToolRefusal(`Table ${id} not found.`);
   return id;
 }
 
@@ -296,14 +296,14 @@ function existingField({ field_id }: Arguments): TableField {
   const id = textOf(field_id);
   refuseTeam('field', id);
   const field = getField(id);
-  if (!field) throw new Refusal(`Field ${id} not found.`);
+  if (!field) throw new ToolRefusal(`Field ${id} not found.`);
   return field;
 }
 
 function existingRow({ row_id }: Arguments): TableRow {
   const id = textOf(row_id);
   const row = getRow(id);
-  if (!row) throw new Refusal(`Row ${id} not found.`);
+  if (!row) throw new ToolRefusal(`Row ${id} not found.`);
   return row;
 }
 

@@ -1,6 +1,6 @@
 import { listDataRefs, listNodeKnowledge } from '../../../models/map/knowledge.ts';
 import { businessOfNode } from '../../../models/map/nodes.ts';
-import { NUMBER, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { attempt } from './answers.ts';
 import { requireNode } from './businessMap.ts';
 
@@ -42,11 +42,11 @@ export const nodeKnowledgeTools: ToolFamily = ({ map }) => ({
         const nodeId = requireNode(textOf(args.node_id));
         const businessId = businessOfNode(nodeId) ?? '';
         const { kind, mode } = args;
-        if (kind !== 'kb' && kind !== 'library') throw new Refusal('kind must be kb or library.');
+        if (kind !== 'kb' && kind !== 'library') throw new ToolRefusal('kind must be kb or library.');
         const refId = textOf(args.ref_id).trim();
-        if (!refId) throw new Refusal('ref_id required.');
+        if (!refId) throw new ToolRefusal('ref_id required.');
         if (mode && mode !== 'required' && mode !== 'on_demand') {
-          throw new Refusal('mode must be required or on_demand.');
+          throw new ToolRefusal('mode must be required or on_demand.');
         }
         const known = listDataRefs(businessId).find(ref => ref.kind === kind && ref.ref_id === refId);
         const dataRefId = known?.id ?? map.addDataRef(businessId, { kind, refId, alias: textOf(args.alias) });

@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/records/plandecks.ts';
 import { bare, isSameAgent } from '../../../shared/rules/agentId.ts';
 import { createPlandeck, getPlandeck, listPlandecks } from '../../../storage/plandecks/index.ts';
-import { answer, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, isText, jsonOf } from '../jsonArguments.ts';
 
 type Arguments = Record<string, unknown>;
@@ -43,7 +43,7 @@ export const plandeckTools: ToolFamily = ({ agentId, updatePlandeck }) => ({
       answer('Error listing Plandecks', () => {
         if (plandeck_id) {
           const card = getPlandeck(textOf(plandeck_id));
-          if (!card) throw new Refusal(`Plandeck not found: ${textOf(plandeck_id)}`);
+          if (!card) throw new ToolRefusal(`Plandeck not found: ${textOf(plandeck_id)}`);
           return JSON.stringify(card, null, 2);
         }
         const cards = listPlandecks().filter(({ agent }) => !agent_id || isSameAgent(agent, agent_id));

@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
 import { CANCELLED_RESULT } from '../../toolWire/index.ts';
-import { answer, parameters, Refusal, TEXT, type ToolFamily } from '../definition.ts';
+import { answer, parameters, TEXT, type ToolFamily, ToolRefusal } from '../definition.ts';
 import { checkFile } from '../files/regularFile.ts';
 import { resolveAllowed } from '../paths.ts';
 import { type FinishedProgram, runProgram } from './runProgram.ts';
@@ -31,15 +31,15 @@ export const scriptTools: ToolFamily = () => ({
     execute: ({ file_path, args = '' }, { signal }) =>
       answer('Error executing script', async () => {
         if (typeof file_path !== 'string' || !file_path) {
-          throw new Refusal('file_path must be a non-empty string');
+          throw new ToolRefusal('file_path must be a non-empty string');
         }
-        if (typeof args !== 'string') throw new Refusal('args must be a string');
+        if (typeof args !== 'string') throw new ToolRefusal('args must be a string');
         const path = resolveAllowed(file_path);
         checkFile(path);
         const extension = extname(path).toLowerCase();
         const interpreter = INTERPRETERS[extension];
         if (!interpreter) {
-          throw new Refusal(
+          throw new ToolRefusal(
             `Unsupported file type '${extension}'. Supported: ${Object.keys(INTERPRETERS).join(', ')}`,
           );
         }
@@ -60,7 +60,7 @@ export const scriptTools: ToolFamily = () => ({
     execute: ({ command }, { signal }) =>
       answer('Error executing command', async () => {
         if (typeof command !== 'string' || !command) {
-          throw new Refusal('command must be a non-empty string');
+          throw new ToolRefusal('command must be a non-empty string');
         }
         const end = await runProgram(command, [], { shell: true, timeoutMs: TIMEOUT_MS, signal });
         return describeEnd(end, 'Shell command');
@@ -75,14 +75,14 @@ function splitWords(text: string): string[] {
 
 function describeEnd(end: FinishedProgram | 'cancelled' | 'timed out', what: string): string {
   if (end === 'cancelled') return CANCELLED_RESULT;
-  if (end === 'timed out') throw new Refusal(`${what} timed out after ${TIMEOUT_MS / 1000} seconds.`);
+  if (end === 'timed out') throw new ToolRefusal(`${what} timed out after ${TIMEOUT_MS / 1000} seconds.`);
   const { stdout, stderr, code, signal } = end;
   const outputs = [
     ...(stdout ? [`[stdout]\n${stdout.slice(0, MAX_OUTPUT_CHARS)}`] : []),
     ...(stderr ? [`[stderr]\n${stderr.slice(0, MAX_OUTPUT_CHARS)}`] : []),
   ];
   if (code !== 0) {
-    if (code === null && outputs.length === 0) throw new Refusal(`The process was ended by ${signal}`);
+    if (code === null && outputs.length === 0) throw new ToolRefusal(`The process was ended by ${signal}`);
     outputs.push(`[exit code: ${code ?? signal}]`);
   }
   return outputs.join('\n\n') || '(no output)';

@@ -4,7 +4,7 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import type { AgentPersona, McpServerEntry } from '../../../shared/records/runtime.ts';
 import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
 import { invalidateCache, TRANSPORTS } from '../../mcp/index.ts';
-import { answer, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, isText, isTextRecord, jsonOf } from '../jsonArguments.ts';
 
 /** The list of MCP servers that the settings screen edits too; what changes in it counts from the next turn on. */
@@ -39,7 +39,7 @@ export const mcpServerTools: ToolFamily = ({ agent }) => ({
         const config = loadRuntime();
         const servers = listOf(config.mcpServers);
         if (servers.some(server => server.name === name)) {
-          throw new Refusal(`MCP server '${name}' already exists.`);
+          throw new ToolRefusal(`MCP server '${name}' already exists.`);
         }
         const server: McpServerEntry = {
           id: randomUUID(),
@@ -76,7 +76,7 @@ export const mcpServerTools: ToolFamily = ({ agent }) => ({
         const config = loadRuntime();
         const servers = listOf(config.mcpServers);
         const stored = servers.find(server => server.name === name);
-        if (!stored) throw new Refusal(`MCP server '${name}' not found.`);
+        if (!stored) throw new ToolRefusal(`MCP server '${name}' not found.`);
         const updates = jsonOf(args, 'updates_json', isServerChange, SERVER_CHANGE);
         const server = { ...stored, ...updates };
         refuseProgram(agent, stored, server);
@@ -95,7 +95,7 @@ const describe = ({ name, id, transport, enabled, allowedAgents = [] }: McpServe
 function refuseProgram(agent: AgentPersona | null, ...servers: McpServerEntry[]): void {
   const startsProgram = servers.some(({ transport }) => transport === 'stdio');
   if (startsProgram && agent?.allowScriptExecution === 'disabled') {
-    throw new Refusal(
+    throw new ToolRefusal(
       'you may not run scripts, and this MCP server starts a program. Ask the user to configure it.',
     );
   }

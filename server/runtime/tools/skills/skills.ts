@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { basename, join, resolve, sep } from 'node:path';
 import { DATA_DIR } from '../../../config.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
-import { answer, parameters, Refusal, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 
 /** A skill is a Markdown file in this folder, or a folder with a `SKILL.md` and what belongs to it. */
 const SKILLS_DIR = join(DATA_DIR, 'skills');
@@ -18,7 +18,7 @@ export const skillTools: ToolFamily = () => ({
         const file = resolveSkillFile(textOf(skill_name));
         if (file) return readFileSync(file, 'utf8');
         const available = listSkillFiles().join(', ') || '(none)';
-        throw new Refusal(`Skill '${textOf(skill_name)}' not found. Available: ${available}`);
+        throw new ToolRefusal(`Skill '${textOf(skill_name)}' not found. Available: ${available}`);
       }),
   },
 
@@ -30,7 +30,7 @@ export const skillTools: ToolFamily = () => ({
     execute: ({ skill_name, content }) =>
       answer('Error writing skill', () => {
         const name = textOf(skill_name);
-        if (!name.trim()) throw new Refusal('skill_name cannot be empty');
+        if (!name.trim()) throw new ToolRefusal('skill_name cannot be empty');
         const text = textOf(content);
         mkdirSync(SKILLS_DIR, { recursive: true });
         replaceFile(flatFile(name), text);
@@ -47,7 +47,7 @@ export const skillTools: ToolFamily = () => ({
       answer('Error deleting skill', () => {
         const name = textOf(skill_name);
         const file = flatFile(name);
-        if (!isFile(file)) throw new Refusal(`Skill '${name}' not found`);
+        if (!isFile(file)) throw new ToolRefusal(`Skill '${name}' not found`);
         rmSync(file);
         return `Skill '${name}' deleted`;
       }),

@@ -30,7 +30,7 @@ export function searchOnDemand(
   const words = query.trim();
   const count = Math.min(MAX_HITS, Math.max(1, Math.floor(Number(limit)) || DEFAULT_HITS));
   return lookUp(scope, { dataRefId, query: words, deed: 'search' }, async ref => {
-    if (!words) throw new Refusal('On-demand knowledge query must not be empty');
+    if (!words) throw new NotAllowed('On-demand knowledge query must not be empty');
     const sources = await searchRef(ref, words, count);
     return { sources, text: describe(sources) };
   });
@@ -72,7 +72,7 @@ export function readOnDemand(
 }
 
 /** What was asked for wrongly; other failures are told with the reference that they are about. */
-class Refusal extends Error {}
+class NotAllowed extends Error {}
 
 async function lookUp(
   scope: KnowledgeScope,
@@ -82,13 +82,13 @@ async function lookUp(
   const ref = listOnDemand(scope).find(each => each.dataRefId === dataRefId);
   let result: LookUpResult;
   try {
-    if (!ref) throw new Refusal(`Knowledge reference is not allowed for on-demand ${deed}: ${dataRefId}`);
+    if (!ref) throw new NotAllowed(`Knowledge reference is not allowed for on-demand ${deed}: ${dataRefId}`);
     const found = await look(ref);
     const status = found.sources.length > 0 ? 'ok' : 'empty';
     result = { success: true, status, ...found, error: null };
   } catch (error) {
     const { message } = error as Error;
-    const isRefused = error instanceof Refusal || !ref;
+    const isRefused = error instanceof NotAllowed || !ref;
     const text = isRefused ? message : `On-demand knowledge ${deed} failed for ${labelOf(ref)}: ${message}`;
     result = { success: false, status: 'error', sources: [], text, error: text };
   }
