@@ -82,6 +82,53 @@ test('with an API key, too, a picture is uploaded into a row and shown in the ga
   await expect.poll(width).toBe(40);
 });
 
+test('nothing is deleted by a slip of the hand, and what goes is named', async () => {
+  await using workbench = await openWorkbench({ prepare: showMap });
+  const { page, backend } = workbench;
+  const call = mapCalls(backend);
+  const [node] = await addNodes(backend, 'Shop');
+  const fields = [{ name: 'Name' }, { name: 'Price', type: 'number' }];
+  const { id, ids } = await addTable(backend, node!, 'Goods', fields);
+  for (const [name, price] of [['Tent', 90], ['Rope'], ['Lamp', 12]]) {
+    await call(`POST /tables/${id}/rows`, { values: { [ids.Name!]: name, [ids.Price!]: price } });
+  }
+  const count = async () => (await call(`GET /tables/${id}/rows`)).rows?.length;
+  const button = (name: string) => page.getByRole('button', { name, exact: true }).last();
+  /** By a double click and by a held key; then only what was asked is on the screen. */
+  const slip = async (name: string, question: string) => {
+    await button(name).dblclick();
+    await page.getByRole('dialog', { name: question }).waitFor();
+    await press(page, 'Cancel');
+    await button(name).focus();
+    for (let times = 0; times < 5; times++) await page.keyboard.down('Enter');
+    await page.keyboard.up('Enter');
+    await page.getByRole('dialog', { name: question }).waitFor();
+  };
+
+  await press(page, 'Business Twin');
+  await press(page, 'Business of Shop');
+  await press(page, 'Goods');
+  await page.getByRole('cell', { name: '90' }).dblclick();
+  await page.getByRole('dialog', { name: 'Edit row' }).waitFor();
+  await slip('Delete row', 'Delete this row?');
+  await page.getByRole('dialog', { name: 'Delete this row?' }).getByText('Tent').waitFor();
+  expect(await count()).toBe(3);
+  await press(page, 'Delete');
+  await page.getByRole('cell', { name: 'Tent' }).waitFor({ state: 'detached' });
+
+  await press(page, 'Edit table');
+  await slip('Delete', 'Delete the field “Price”?');
+  await page.getByText('Rows with a value in it: 1.').waitFor();
+  await press(page, 'Cancel');
+  await press(page, 'Cancel');
+
+  await slip('Delete', 'Delete the table “Goods”?');
+  await page.getByText('It goes with all its rows: 2.').waitFor();
+  expect(await count()).toBe(2);
+  await press(page, 'Delete');
+  await expect.poll(async () => (await call('GET /tables')).tables).toEqual([]);
+});
+
 test('a row that is being written leaves and comes back with its screen', async () => {
   await using workbench = await openWorkbench({ prepare: showMap });
   const { page, backend } = workbench;

@@ -5,7 +5,7 @@ import { translate as t } from '../../shared/i18n.ts';
 
 const MAX_FACTS = 3;
 
-export function titleOf({ values }: TableRow, table: BusinessTable): string {
+export function titleOf({ values }: TableRow, table: Pick<BusinessTable, 'fields'>): string {
   const field = titleField(table);
   return String((field && values[field.id]) ?? '') || t('table.unnamed');
 }

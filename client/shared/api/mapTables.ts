@@ -38,6 +38,9 @@ export const mapTablesApi = {
   getMapTableCounts: (id: string, q = '') =>
     request<TableCounts>('GET', url`/api/map/tables/${id}/aggregate?q=${q}`),
 
+  /** How many rows have a value in a field. */
+  getMapFieldUse: (id: string) => request<{ rows: number }>('GET', url`/api/map/fields/${id}/use`),
+
   getMapTableRows: (
     tableId: string,
     { filters = {}, q, sort, group, limit = 200, offset = 0 }: RowQuery = {},

@@ -30,11 +30,15 @@ export function useFocusTrap(
 ): void {
   const trap = Symbol('focus trap');
   let before: Element | null = null;
+  /** The key that has opened the dialog is still held: it answers nothing there. */
+  let isKeyHeld = true;
 
   function onKey(event: KeyboardEvent): void {
     const dialog = container.value;
     if (!dialog || open.at(-1) !== trap || isInMenuAbove(event.target, dialog)) return;
-    if (event.key === 'Escape' && !event.isComposing) {
+    isKeyHeld &&= event.repeat;
+    if (isKeyHeld) event.preventDefault();
+    else if (event.key === 'Escape' && !event.isComposing) {
       event.preventDefault();
       event.stopImmediatePropagation();
       onEscape?.();
@@ -48,6 +52,7 @@ export function useFocusTrap(
 
   async function hold(): Promise<void> {
     before = document.activeElement;
+    isKeyHeld = true;
     open.push(trap);
     document.addEventListener('keydown', onKey, true);
     await nextTick();

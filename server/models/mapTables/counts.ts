@@ -1,5 +1,6 @@
-import type { BusinessTable } from '../../shared/records/tables.ts';
+import type { BusinessTable, TableField } from '../../shared/records/tables.ts';
 import { queryAll, queryGet } from '../db.ts';
+import { cell } from './cells.ts';
 import { selectRows } from './findRows.ts';
 
 type StateCount = { state: string; count: number };
@@ -29,6 +30,15 @@ export function countFound(
 
 const byState = (counts: StateCount[]): Record<string, number> =>
   Object.fromEntries(counts.map(({ state, count }) => [state, count]));
+
+/** How many rows hold something in a field. */
+export function countFilled({ id, table_id }: TableField): number {
+  const [value, ...path] = cell(id);
+  return queryGet<{ count: number }>(
+    `SELECT COUNT(${value}) AS count FROM map_table_rows AS row WHERE table_id = ?`,
+    [...path, table_id],
+  )!.count;
+}
 
 /** How many rows are in one state, and were last changed since a moment if one is given, "YYYY-MM-DD HH:MM:SS" in UTC. */
 export function countInState(fieldId: string, state: string, since = ''): number {

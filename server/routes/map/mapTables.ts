@@ -58,6 +58,9 @@ export function setupMapTablesRoutes(app: Express): void {
     map.updateField(req.params.id, req.body);
     res.json({ success: true });
   });
+  app.get('/api/map/fields/:id/use', (req, res) => {
+    res.json({ success: true, rows: map.countValues(req.params.id) });
+  });
   app.delete('/api/map/fields/:id', (req, res) => {
     refuseTeam('field', req.params.id);
     map.deleteField(req.params.id);

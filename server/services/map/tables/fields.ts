@@ -1,4 +1,5 @@
 import { runTransaction } from '../../../models/db.ts';
+import { countFilled } from '../../../models/mapTables/counts.ts';
 import * as fields from '../../../models/mapTables/fields.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
@@ -26,6 +27,12 @@ export function updateField(id: string, changes: Given, actor?: string): void {
   if (!field) throw new Refusal(400, `field not found: ${id}`);
   runTransaction(() => changeField(field, changes));
   announceStructure(field.table_id, actor);
+}
+
+/** How many rows would lose a value with the field. */
+export function countValues(id: string): number {
+  const field = fields.getField(id);
+  return field ? countFilled(field) : 0;
 }
 
 /** What the rows hold in the field stays in them. */

@@ -1,6 +1,6 @@
 export { aggregate } from './aggregate.ts';
 export { claimRows } from './claim.ts';
-export { addField, deleteField, updateField } from './fields.ts';
+export { addField, countValues, deleteField, updateField } from './fields.ts';
 export { watchClaims } from './leftRows.ts';
 export { createRow, deleteRow, listRows, readRows, transitionRow, updateRow, updateRows } from './rows.ts';
 export { createTable, deleteTable, updateTable, updateTableSchema } from './tables.ts';
