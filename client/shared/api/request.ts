@@ -113,6 +113,7 @@ const ONE_LANGUAGE: [RegExp, string][] = [
   [/^Agent belongs to crew '(?<name>.*)' and cannot be deleted/s, 'agentInCrew'],
   [/^无法删除该 Plandeck：它已被 (?<count>\d+) 个工作步骤引用（涉及工作：(?<jobs>.*)）/s, 'plandeckInUse'],
   [/^agent not mounted on this node$|^return Worker must be a resident agent/, 'notOnDuty'],
+  [/^batch already running/, 'batchRunning'],
   [/^only closeouts needing attention can be retried$/, 'handedOver'],
 ];
 /** What the user was about to change or to use, somebody else has deleted. */

@@ -125,6 +125,7 @@ export default {
     jobInProgress: 'It is running already.',
     gone: 'It has just been deleted.',
     notOnDuty: 'The agent is no longer at this node.',
+    batchRunning: 'It is running for rows of this table already. Wait for the end, or stop it.',
     handedOver: 'The result has been handed over already.',
     unknown: 'Request failed',
   },

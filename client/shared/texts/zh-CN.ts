@@ -123,6 +123,7 @@ export default {
     jobInProgress: '该工作正在执行中',
     gone: '它刚刚被删除了',
     notOnDuty: '该 Agent 已不在这个环节',
+    batchRunning: '它正在为这张表逐行运行，请等待结束或先停止',
     handedOver: '结果已经重新交出去了',
     unknown: '请求失败',
   },

@@ -65,6 +65,7 @@ export default {
   saveFailed: 'Save failed: {msg}',
   deleteRow: 'Delete row',
   confirmDeleteRow: 'Delete this row?',
+  noChoice: 'Choose nothing',
   selectPlaceholder: 'Select…',
   relationEmpty: 'Not linked',
   filePlaceholder: 'File path (inside app-data)',

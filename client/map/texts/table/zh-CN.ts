@@ -63,6 +63,7 @@ export default {
   saveFailed: '保存失败：{msg}',
   deleteRow: '删除行',
   confirmDeleteRow: '删除这一行？',
+  noChoice: '清除选择',
   selectPlaceholder: '请选择',
   relationEmpty: '未关联',
   filePlaceholder: '文件路径（app-data 内）',
