@@ -129,6 +129,42 @@ test('nothing is deleted by a slip of the hand, and what goes is named', async (
   await expect.poll(async () => (await call('GET /tables')).tables).toEqual([]);
 });
 
+test('a card tells what a row holds, and opens it unless a button was meant', async () => {
+  await using workbench = await openWorkbench({ prepare: showMap });
+  const { page, backend } = workbench;
+  const call = mapCalls(backend);
+  const [node] = await addNodes(backend, 'Shop');
+  const [others] = await addNodes(backend, 'Customers');
+  const people = await addTable(backend, others!, 'People', [{ name: 'Name' }]);
+  const buyer = await call(`POST /tables/${people.id}/rows`, { values: { [people.ids.Name!]: 'Anna' } });
+  const { id, ids } = await addTable(backend, node!, 'Orders', [
+    { name: 'Order' },
+    { name: 'State', type: 'select', options: STATES },
+    { name: 'Kind', type: 'select', options: ['gift', 'own'] },
+    { name: 'Buyer', type: 'relation', refTableId: people.id },
+  ]);
+  const values = { [ids.Order!]: 'Tent', [ids.State!]: 'idea', [ids.Kind!]: 'gift', [ids.Buyer!]: buyer.id };
+  const { id: rowId } = await call(`POST /tables/${id}/rows`, { values });
+
+  await press(page, 'Business Twin');
+  await press(page, 'Business of Shop');
+  await press(page, 'Orders');
+  await press(page, 'Board');
+  const tent = card(page, 'Tent');
+  await tent.getByText('gift').waitFor();
+  await tent.locator('footer').click();
+  expect(await page.getByRole('dialog', { name: 'Edit row' }).isVisible()).toBe(false);
+  await tent.getByText('gift').click();
+  await page.getByRole('button', { name: 'Choose nothing' }).last().click();
+  await press(page, 'Save');
+  await tent.getByText('gift').waitFor({ state: 'detached' });
+  expect((await call(`GET /rows/${rowId}`)).row.values).not.toHaveProperty([ids.Kind!]);
+
+  await press(page, 'Tent');
+  await press(page, 'Open linked row');
+  await page.getByText('Business of Customers · Customers').waitFor();
+});
+
 test('a row that is being written leaves and comes back with its screen', async () => {
   await using workbench = await openWorkbench({ prepare: showMap });
   const { page, backend } = workbench;
