@@ -2,6 +2,7 @@ import type { Express } from 'express';
 import { tellFailuresAs } from '../../middleware/errors.ts';
 import { deleteJob, getVisibleJobs, updateJob } from '../../models/job.ts';
 import { createJobByAgent, type StepPlan, startJobByAgent } from '../../services/workflow/index.ts';
+import { isRecord } from '../../shared/isRecord.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { expectShapes } from '../input.ts';
 import { readJobFields, restingJob } from './jobInput.ts';
@@ -51,11 +52,13 @@ export function setupCrewaiJobRoutes(app: Express): void {
 }
 
 function readStepPlan(step: Record<string, unknown>): StepPlan {
-  return expectShapes(step, {
+  const { transitions } = step;
+  const fields = expectShapes(step, {
     title: 'text',
     description: 'text',
     agentId: 'text',
     stepType: 'text',
     plandeckId: 'text',
   });
+  return { ...fields, transitions: isRecord(transitions) ? transitions : null };
 }

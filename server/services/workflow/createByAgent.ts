@@ -18,6 +18,8 @@ export interface StepPlan {
   agentId?: string | null;
   stepType?: string | null;
   plandeckId?: string | null;
+  /** What follows a review; a step is named by its position or its node. */
+  transitions?: Transitions | null;
 }
 
 interface JobPlan {
@@ -47,7 +49,7 @@ export async function createJobByAgent({ userInput, steps, autoStart, crewId }: 
         plandeckId: step.plandeckId,
         stepOrder: index,
         nodeId: nodeName(index),
-        transitions: step.stepType === 'review' ? reviewTransitions(index, steps.length) : null,
+        transitions: step.stepType === 'review' ? reviewTransitions(index, steps) : null,
       });
     });
     return id;
@@ -74,13 +76,19 @@ function expectStart(answer: StartAnswer, form?: 'error'): void {
   if (!answer.success) throw new Refusal(400, answer.error || 'Failed to start workflow', { form });
 }
 
-/** A review that fails sends the work back to the step before it. */
-function reviewTransitions(index: number, count: number): string | null {
-  const transitions: Transitions = {
-    ...(index + 1 < count && { pass: nodeName(index + 1) }),
-    ...(index > 0 && { fail: nodeName(index - 1) }),
+/** Where nothing else is planned, a review that fails sends the work back to the step before it. */
+function reviewTransitions(index: number, steps: StepPlan[]): string | null {
+  const planned = steps[index]!.transitions;
+  const nodeOf = (reference: unknown, otherwise: number) => {
+    const position = /^(?:step-)?(\d+)$/.exec(String(reference ?? '').trim())?.[1];
+    const isThere = (at: number) => at in steps;
+    return [Number(position) - 1, otherwise].filter(isThere).map(nodeName)[0];
   };
-  return count > 1 ? JSON.stringify(transitions) : null;
+  const transitions: Transitions = {
+    pass: nodeOf(planned?.pass, index + 1),
+    fail: nodeOf(planned?.fail, index - 1),
+  };
+  return steps.length > 1 ? JSON.stringify(transitions) : null;
 }
 
 const nodeName = (index: number): string => `step-${index + 1}`;

@@ -41,6 +41,7 @@ test.each<[object, object | string]>([
     'requires config.filters.tableId',
   ],
   [{ type: 'event' }, 'type=event requires config.event'],
+  [{ type: 'event', event: 'mail_received' }, 'there is no event "mail_received". Events: system_ready, '],
   [{ type: 'sometime' }, 'type must be "time" or "event".'],
   [{ times: ['09:00'], description: ' ' }, 'description is required'],
 ])('registers %j as %j', async (args, expected) => {

@@ -1,3 +1,4 @@
+import { LIVE_EVENT_NAMES } from '../../../events/names.ts';
 import type { DeliveryMode, EventConfig, Hook, HookType, TimeConfig } from '../../../shared/records/hooks.ts';
 import { answer, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 
@@ -158,10 +159,14 @@ LOOP SAFETY: never register a trigger for the event that woke the current turn.`
 function configOf(args: Arguments): Record<string, unknown> {
   if (args.type === 'time') return timeConfigOf(args);
   if (args.type !== 'event') throw new ToolRefusal('type must be "time" or "event".');
+  const event = textOf(args.event).trim();
+  if (event && !LIVE_EVENT_NAMES.includes(event)) {
+    throw new ToolRefusal(`there is no event "${event}". Events: ${LIVE_EVENT_NAMES.join(', ')}.`);
+  }
   const filters = parsed(args, 'filters_json', '{"jobId":"abc"}');
   const fieldFilters = parsed(args, 'field_filters_json', '{"field-id":"待处理"}');
   return {
-    event: args.event,
+    event,
     ...(filters ? { filters } : {}),
     ...(fieldFilters ? { fieldFilters } : {}),
   };

@@ -26,12 +26,13 @@ test('an agent plans a job, changes its steps and runs it', async () => {
   expect(await call('list_jobs')).toBe('No existing jobs found.');
   const steps_json = JSON.stringify([
     { title: 'Write', agentId: 'Agent agent-001' },
-    { title: 'Check', stepType: 'review', agentId: 'CrewAI:agent-001', transitions: { pass: 'x' } },
-    { title: 'Send', agentId: 'nobody' },
+    { title: 'Check', stepType: 'review', agent: 'CrewAI:agent-001', transitions: { pass: 'x' } },
+    { title: 'Again', stepType: 'review', transitions: '{"pass":4,"fail":"Write"}' },
+    { title: 'Send' },
   ]);
   const user_input = 'Report on cats. '.repeat(5);
   const created = await call('create_job', { user_input, steps_json });
-  const job_id = /^Job (\S+) created with 3 steps \(not started\)/.exec(created)![1]!;
+  const job_id = /^Job (\S+) created with 4 steps \(not started\)/.exec(created)![1]!;
   expect(await call('list_jobs')).toBe(
     `Existing jobs (can be reused as workflow templates):\n- ${job_id}: ${user_input.slice(0, 50)} (status: idle, agent: agent-001)`,
   );
@@ -39,7 +40,8 @@ test('an agent plans a job, changes its steps and runs it', async () => {
   expect(steps).toMatchObject([
     { title: 'Write', agent: 'agent-001', node_id: 'step-1', transitions: null },
     { title: 'Check', agent: 'agent-001', transitions: '{"pass":"step-3","fail":"step-1"}' },
-    { title: 'Send', agent: 'nobody' },
+    { title: 'Again', transitions: '{"pass":"step-4","fail":"step-1"}' },
+    { title: 'Send', agent: null },
   ]);
 
   const changed = JSON.stringify([
@@ -81,11 +83,21 @@ test.each([
     { source_job_id: 'j' },
     'create job: source_job_id starts an existing Job; use run_job instead.',
   ],
+  [
+    'create_job',
+    { user_input: 'x', steps_json: '[{"title":"A","agent":"nobody"}]' },
+    'create job: there is no agent "nobody". Agents: agent-001 (Agent agent-001)',
+  ],
+  [
+    'update_job_steps',
+    { job_id: 'x', steps_json: '[{"title":"A","agentId":"nobody"}]' },
+    'update job steps: there is no agent "nobody". Agents: agent-001 (Agent agent-001)',
+  ],
   ['run_job', { job_id: 'none' }, 'run job: Source job not found'],
   ['update_job', { job_id: 'none', updates_json: '{}' }, 'update job: Job not found'],
   ['update_job_steps', { job_id: 'x', steps_json: '{}' }, 'update job steps: steps must be a JSON array'],
   ['delete_job', { job_id: '../x' }, 'delete job: Job not found'],
 ])('%s refuses %j', async (name, args, reason) => {
-  expect(await call(name, args)).toBe(`Failed to ${reason}`);
+  expect(await call(name, args)).toContain(`Failed to ${reason}`);
   expect(await call('list_jobs')).toBe('No existing jobs found.');
 });

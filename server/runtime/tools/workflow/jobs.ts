@@ -1,12 +1,13 @@
 import { isRecord } from '../../../shared/isRecord.ts';
-import { bare } from '../../../shared/rules/agentId.ts';
 import { apiCall } from '../apiCall.ts';
 import { answer, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
+
+import { type Item, listIn, readSteps } from './steps.ts';
 
 const DEFAULT_INPUT = '开始执行';
 
 const STEPS =
-  'JSON array of steps: {title, description, agentId, stepType: task | plandeck | review, plandeckId, transitions}. A step that executes a Plandeck MUST have stepType "plandeck" with plandeckId and agentId (IDs come from list_agent_plandecks); a task step that only mentions a card does not load it.';
+  'JSON array of steps: {title, description, agentId, stepType: task | plandeck | review, plandeckId, transitions}. transitions is for reviews: {"pass": "3", "fail": "1"} name steps by position, and without it a review leads to the steps beside it. A step that executes a Plandeck MUST have stepType "plandeck" with plandeckId and agentId (IDs come from list_agent_plandecks); a task step that only mentions a card does not load it.';
 
 export const jobTools: ToolFamily = () => ({
   list_jobs: {
@@ -46,10 +47,12 @@ export const jobTools: ToolFamily = () => ({
         if (source_job_id) {
           throw new Error('source_job_id starts an existing Job; use run_job instead.');
         }
+        const planned = parseJson(steps_json, '[]');
+        const steps = Array.isArray(planned) ? await readSteps(planned) : planned;
         const { jobId, stepsCount } = await apiCall('POST', '/api/crewai/jobs/auto', {
           crewId: toolMeta?.crewId ?? '',
           userInput: textOf(user_input),
-          steps: parseJson(steps_json, '[]'),
+          steps,
           autoStart: false,
         });
         return `Job ${jobId} created with ${stepsCount} steps (not started). Call run_job with job_id="${jobId}" when execution is requested.`;
@@ -106,16 +109,11 @@ export const jobTools: ToolFamily = () => ({
       answer('Failed to update job steps', async () => {
         const steps = parseJson(steps_json, '[]');
         if (!Array.isArray(steps)) throw new Error('steps must be a JSON array');
-        await replaceSteps(
-          job_id,
-          steps.map(step => (isRecord(step) ? step : {})),
-        );
+        await replaceSteps(job_id, await readSteps(steps));
         return `Job ${job_id} workflow updated successfully.`;
       }),
   },
 });
-
-type Item = Record<string, unknown>;
 
 /** What is left out goes last: until then a failure loses nothing. */
 async function replaceSteps(jobId: unknown, steps: Item[]): Promise<void> {
@@ -132,13 +130,13 @@ async function replaceSteps(jobId: unknown, steps: Item[]): Promise<void> {
 
 /** Every member is there, so that what the model leaves out is cleared. */
 function stepPayload(
-  { title, description, agentId, agent, plandeckId, stepType, transitions }: Item,
+  { title, description, agentId, plandeckId, stepType, transitions }: Item,
   order: number,
 ) {
   return {
     title: textOf(title),
     description: textOf(description),
-    agent: bare(agentId || agent),
+    agent: textOf(agentId),
     plandeckId: textOf(plandeckId),
     stepType: textOf(stepType) || 'task',
     stepOrder: order,
@@ -149,11 +147,6 @@ function stepPayload(
 }
 
 const parseJson = (value: unknown, empty: string): unknown => JSON.parse(textOf(value) || empty);
-
-function listIn(reply: Item, name: string): Item[] {
-  const list = reply[name];
-  return Array.isArray(list) ? list : [];
-}
 
 const jobPath = (jobId: unknown): string => `/api/crewai/jobs/${encodeURIComponent(String(jobId))}`;
 const stepsPath = (jobId: unknown): string => `${jobPath(jobId)}/steps`;

@@ -1,0 +1,45 @@
+import { isRecord } from '../../../shared/isRecord.ts';
+import { bare, isSameAgent } from '../../../shared/rules/agentId.ts';
+import { apiCall } from '../apiCall.ts';
+import { textOf } from '../definition.ts';
+
+export type Item = Record<string, unknown>;
+
+/** Steps as models describe them, in one form. A job would fail at a step whose agent doesn't exist. */
+export async function readSteps(planned: unknown[]): Promise<Item[]> {
+  const steps = planned.map(step => (isRecord(step) ? step : {}));
+  const agents = listIn(await apiCall('GET', '/api/agents'), 'agents');
+  const isKnown = (agent: string) => agents.some(({ id, name }) => isSameAgent(id, agent) || name === agent);
+  return steps.map(({ agent, agentId = agent, transitions, ...step }) => {
+    const reference = bare(agentId);
+    if (reference && !isKnown(reference)) {
+      const ids = agents.map(({ id, name }) => `${bare(id)} (${name})`);
+      throw new Error(`there is no agent "${reference}". Agents: ${ids.join(', ')}`);
+    }
+    return { ...step, agentId: reference, transitions: nameByPosition(transitions, steps) };
+  });
+}
+
+/** The backend doesn't know the steps of a plan by their titles. */
+function nameByPosition(transitions: unknown, steps: Item[]): unknown {
+  const ways = typeof transitions === 'string' ? parse(transitions) : transitions;
+  if (!isRecord(ways)) return transitions;
+  const positionOf = (target: unknown) => {
+    const at = steps.findIndex(({ title }) => target && title === target);
+    return at < 0 ? textOf(target) : String(at + 1);
+  };
+  return Object.fromEntries(Object.entries(ways).map(([verdict, target]) => [verdict, positionOf(target)]));
+}
+
+function parse(json: string): unknown {
+  try {
+    return JSON.parse(json);
+  } catch {
+    return null;
+  }
+}
+
+export function listIn(reply: Item, name: string): Item[] {
+  const list = reply[name];
+  return Array.isArray(list) ? list : [];
+}
