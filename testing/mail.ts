@@ -48,12 +48,15 @@ export function startActions(base: MailBase): MailService {
 
 /** Does without a thread, which takes longer to start than most tests. */
 function helpAtOnce(store: MailDatabase): MailHelper {
-  const { parseMime, findThreads, readThread, readCopies, planThreads } = mailOperations(() => store);
+  const { parseMime, findThreads, readThread, readCopies, findDoubtful, planThreads } = mailOperations(
+    () => store,
+  );
   return {
     parse: parseMime,
     findThreads: async search => findThreads(search),
     readThread: async threadId => readThread(threadId),
     readCopies: async folderId => readCopies(folderId),
+    findDoubtful: async accountId => findDoubtful(accountId),
     planThreads: async accountId => planThreads(accountId),
     end: async () => {},
   };

@@ -7,6 +7,7 @@ export function fetchAnswer(mail: StoredMail, items: string): Buffer {
   if (/\bFLAGS\b/.test(items)) parts.push(`FLAGS (${[...mail.flags].join(' ')})`);
   if (/\bMODSEQ\b/.test(items)) parts.push(`MODSEQ (${mail.modseq})`);
   if (/RFC822\.SIZE/.test(items)) parts.push(`RFC822.SIZE ${mail.size ?? mail.raw.length}`);
+  if (/\bINTERNALDATE\b/.test(items)) parts.push(`INTERNALDATE "${mail.received}"`);
   if (/\bENVELOPE\b/.test(items)) parts.push(`ENVELOPE ${envelope(mail.raw)}`);
   const [, , limit] = /BODY\.PEEK\[\](<0\.(\d+)>)?/.exec(items) ?? [];
   if (items.includes('BODY.PEEK[]')) {

@@ -3,6 +3,8 @@ export interface StoredMail {
   flags: Set<string>;
   raw: Buffer;
   modseq: number;
+  /** When it came, as IMAP writes it. */
+  received: string;
   /** What the server says of its size, where that isn't the truth. */
   size?: number;
 }
@@ -26,7 +28,13 @@ export class Mailbox {
 
   add(raw: Buffer | string, flags: Iterable<string> = []): StoredMail {
     this.modseq += 1;
-    const mail = { uid: this.uidNext++, flags: new Set(flags), raw: Buffer.from(raw), modseq: this.modseq };
+    const mail = {
+      uid: this.uidNext++,
+      flags: new Set(flags),
+      raw: Buffer.from(raw),
+      modseq: this.modseq,
+      received: '02-Mar-2026 10:00:05 +0000',
+    };
     this.mails.push(mail);
     this.tell(`* ${this.mails.length} EXISTS`);
     return mail;

@@ -10,6 +10,9 @@ export function migrate(db: Database): void {
     if (version < SCHEMA_VERSION) bringUpToDate(db, version);
     // Older programs of the same version don't know it, and can go on without.
     addColumn(db, 'mail_message_folders', 'moved_to', 'TEXT REFERENCES mail_folders(id) ON DELETE SET NULL');
+    // An older program has misread some of what is there.
+    const isOld = addColumn(db, 'mail_accounts', 'needs_rereading', 'INTEGER NOT NULL DEFAULT 0');
+    if (isOld) db.exec('UPDATE mail_accounts SET needs_rereading = 1');
     db.exec(VIEWS);
   }).immediate();
 }
@@ -52,8 +55,10 @@ function keepNewestCopies(db: Database): void {
   `);
 }
 
-function addColumn(db: Database, table: string, name: string, definition: string): void {
+/** Answers whether the column was missing. */
+function addColumn(db: Database, table: string, name: string, definition: string): boolean {
   const columns = db.pragma(`table_info(${table})`) as { name: string }[];
-  if (columns.some(column => column.name === name)) return;
+  if (columns.some(column => column.name === name)) return false;
   db.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${definition}`);
+  return true;
 }

@@ -25,6 +25,7 @@ export const TABLES = `
     sync_status TEXT NOT NULL DEFAULT 'idle',
     last_sync_at TEXT,
     last_error TEXT,
+    needs_rereading INTEGER NOT NULL DEFAULT 0,
     created_at TEXT NOT NULL,
     updated_at TEXT NOT NULL
   );

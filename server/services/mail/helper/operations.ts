@@ -1,5 +1,6 @@
 import type { Statements } from '../database/statements.ts';
 import { readCopies } from '../imap/copies.ts';
+import { findDoubtful } from '../imap/readAgain.ts';
 import { readThread } from '../messages/read.ts';
 import { type ParseOptions, parseMime } from '../mime/parse.ts';
 import { findThreads, type ThreadSearch } from '../search/findThreads.ts';
@@ -18,6 +19,7 @@ export function mailOperations(open: () => Statements) {
       return thread && Buffer.from(JSON.stringify(thread));
     },
     readCopies: (folderId: string) => readCopies(open(), folderId),
+    findDoubtful: (accountId: string) => findDoubtful(open(), accountId),
     planThreads: (accountId: string) => planThreads(open(), accountId),
   };
 }

@@ -4,7 +4,10 @@ import { inBrackets, normalizedSubject, searchableAddresses, storedDate } from '
 import type { MessageRecord } from '../mime/parse.ts';
 
 /** What the server's summary tells of a message whose source is too large, or can't be read. */
-export function envelopeMessage({ uid, envelope = {} }: FetchMessageObject, folderId: string): MessageRecord {
+export function envelopeMessage(
+  { uid, envelope = {}, internalDate }: FetchMessageObject,
+  folderId: string,
+): MessageRecord {
   const { messageId, inReplyTo, subject = '' } = envelope;
   const people = { from: list(envelope.from), to: list(envelope.to), cc: list(envelope.cc) };
   const rfcMessageId = messageId ? inBrackets(messageId) : null;
@@ -20,7 +23,7 @@ export function envelopeMessage({ uid, envelope = {} }: FetchMessageObject, fold
     bcc: [],
     replyTo: [],
     addresses: searchableAddresses(...Object.values(people)),
-    date: storedDate(envelope.date),
+    date: storedDate(envelope.date, internalDate),
     textBody: '',
     htmlBody: '',
     bodyTruncated: true,

@@ -35,7 +35,12 @@ function batches(fresh: ServerCopy[]) {
   const sorted = fresh.toSorted((a, b) => a.uid - b.uid);
   return [true, false].flatMap(isWhole => {
     const uids = sorted.filter(({ size }) => size <= maxLength === isWhole).map(({ uid }) => uid);
-    const query = { uid: true, envelope: true, ...(isWhole && { source: { start: 0, maxLength } }) };
+    const query = {
+      uid: true,
+      envelope: true,
+      internalDate: true,
+      ...(isWhole && { source: { start: 0, maxLength } }),
+    };
     return Array.from({ length: Math.ceil(uids.length / BATCH_SIZE) }, (_, index) => ({
       uids: uids.slice(index * BATCH_SIZE, (index + 1) * BATCH_SIZE),
       query,

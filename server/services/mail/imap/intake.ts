@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import type { FetchMessageObject } from 'imapflow';
 import type { MailDatabase } from '../database/index.ts';
 import type { FolderRow } from '../database/rows.ts';
@@ -6,7 +5,8 @@ import { type MessageRecord, UnreadableMail } from '../mime/parse.ts';
 import { announceArrival, announcesArrivals } from './arrivals.ts';
 import type { Twins } from './copies.ts';
 import { envelopeMessage } from './envelope.ts';
-import { insertMessage, markMessage, marksOf, placeMessage, type ServerCopy } from './messages.ts';
+import { markMessage, marksOf, placeMessage, type ServerCopy } from './messages.ts';
+import { insertMessage, messageKeyOf } from './storeMessage.ts';
 import type { Listing, SyncContext } from './syncFolder.ts';
 
 const MAX_READING = 10;
@@ -71,12 +71,13 @@ export class Intake {
     const { store, helper } = this.#context;
     const { id: folderId, account_id: accountId } = this.#target.folder;
     if (!message.source) return envelopeMessage(message, folderId);
-    const messageKey = `sha256:${createHash('sha256').update(message.source).digest('hex')}`;
+    const messageKey = messageKeyOf(message.source);
     const known = findMessage(store, accountId, messageKey);
     if (known) return known;
     try {
       const { attachmentsDir } = store;
-      return await helper.parse(message.source, { attachmentsDir, accountId, messageKey });
+      const { internalDate: receivedAt } = message;
+      return await helper.parse(message.source, { attachmentsDir, accountId, messageKey, receivedAt });
     } catch (error) {
       if (!(error instanceof UnreadableMail)) throw error;
       console.warn(`[IMAP] A message of ${accountId} is kept without its body:`, error.message);

@@ -4,8 +4,6 @@ import { setImmediate } from 'node:timers/promises';
 import type { FetchMessageObject } from 'imapflow';
 import type { MailDatabase } from '../database/index.ts';
 import type { Flag, FolderRow } from '../database/rows.ts';
-import { idOf } from '../ids.ts';
-import type { MessageRecord } from '../mime/parse.ts';
 
 const DELETED_AT_ONCE = 50;
 
@@ -30,65 +28,6 @@ export interface Marks {
 export function marksOf(flags: string[]): Marks {
   const has = (flag: string): Flag => (flags.includes(flag) ? 1 : 0);
   return { is_read: has('\\Seen'), is_starred: has('\\Flagged'), is_deleted: has('\\Deleted') };
-}
-
-/** Stores a message that the account doesn't have yet, with its attachments. */
-export function insertMessage(
-  store: MailDatabase,
-  accountId: string,
-  record: MessageRecord,
-  copy: ServerCopy,
-): string {
-  const id = idOf('msg', accountId, record.messageKey);
-  const now = new Date().toISOString();
-  const marks = marksOf(copy.flags);
-  store.transaction(() => {
-    store.insert('mail_messages', {
-      id,
-      account_id: accountId,
-      message_key: record.messageKey,
-      rfc_message_id: record.rfcMessageId,
-      in_reply_to: record.inReplyTo,
-      references_json: JSON.stringify(record.references),
-      // The thread that it would begin. Finding another one later then replaces text of the same length, which
-      // spares the bodies.
-      thread_id: idOf('thread', accountId, record.messageKey),
-      subject: record.subject,
-      normalized_subject: record.normalizedSubject,
-      from_json: JSON.stringify(record.from),
-      to_json: JSON.stringify(record.to),
-      cc_json: JSON.stringify(record.cc),
-      bcc_json: JSON.stringify(record.bcc),
-      reply_to_json: JSON.stringify(record.replyTo),
-      addresses: record.addresses,
-      message_date: record.date,
-      snippet: record.snippet,
-      text_body: record.textBody,
-      html_body: record.htmlBody,
-      body_truncated: Number(record.bodyTruncated),
-      size: copy.size,
-      has_attachments: Number(record.attachments.length > 0),
-      ...marks,
-      created_at: now,
-      updated_at: now,
-    });
-    for (const attachment of record.attachments) {
-      store.insert('mail_attachments', {
-        id: attachment.id,
-        message_id: id,
-        content_id: attachment.contentId,
-        filename: attachment.filename,
-        mime_type: attachment.mimeType,
-        size: attachment.size,
-        storage_path: attachment.storagePath,
-        checksum: attachment.checksum,
-        inline: Number(attachment.inline),
-        omitted_reason: attachment.omittedReason,
-        created_at: now,
-      });
-    }
-  });
-  return id;
 }
 
 /** Says that a folder holds a message under a UID; whatever stood there, or for the message, gives way. */

@@ -194,6 +194,26 @@ test('a folder that the server opens for others only keeps nobody from the rest'
   await expect(sync()).rejects.toThrow();
 });
 
+test('reads again, once, what an older version has misread', async () => {
+  inbox().add(mail({ subject: 'A', text: '报价' }));
+  inbox().add(mail({ subject: 'B', date: 'never' }));
+  inbox().add(attachment('C'));
+  await sync();
+  const texts = () =>
+    base.store.all('SELECT subject, text_body, message_date FROM mail_messages ORDER BY subject');
+  const right = texts();
+  base.store.run("UPDATE mail_messages SET text_body = '\ufffd\ufffd' WHERE subject = 'A'");
+  base.store.run("UPDATE mail_messages SET message_date = created_at WHERE subject = 'B'");
+  base.store.run('UPDATE mail_accounts SET needs_rereading = 1');
+  for (const fetched of [2, 0]) {
+    server.commands.length = 0;
+    await sync();
+    const [command = ''] = server.commands.filter(command => /FETCH .*BODY/.test(command));
+    expect(command.split(' ')[2]?.split(/[,:]/).length ?? 0).toBe(fetched);
+  }
+  expect(texts()).toEqual(right);
+});
+
 test('says in its own words that a login was refused', async () => {
   base.secrets.save(accountId, 'wrong');
   await expect(sync()).rejects.toThrow();

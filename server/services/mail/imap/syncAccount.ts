@@ -7,6 +7,7 @@ import { rebuildThreads } from '../threads/rebuild.ts';
 import type { Connections } from './connections.ts';
 import { removeOthers, upsertFolder } from './folders.ts';
 import { removeHomeless } from './messages.ts';
+import { readAgain } from './readAgain.ts';
 import { type SyncContext, syncFolder } from './syncFolder.ts';
 
 /** How often a long run shows the mail that it has fetched so far. */
@@ -61,7 +62,8 @@ function syncFolders(context: AccountContext, accountId: string): Promise<string
       synchronised.push(folder.id);
     }
     const hasLost = removeOthers(store, accountId, synchronised);
-    if (hasChanged || hasLost) {
+    const hasReread = await readAgain({ store, helper }, client, accountId);
+    if (hasChanged || hasLost || hasReread) {
       await removeHomeless(store, accountId, isInHand);
       await rebuildThreads(store, helper, accountId);
     }

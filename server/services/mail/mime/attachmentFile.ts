@@ -4,7 +4,6 @@ import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 
 export interface SavedFile {
-  /** The bytes that were let in. */
   size: number;
   /** Absent for no bytes. */
   checksum: string | null;
@@ -30,11 +29,10 @@ export async function saveAttachmentFile(
   const handle = await open(temporary, 'wx', 0o600);
   try {
     for await (const chunk of content as AsyncIterable<Buffer>) {
-      isTooLarge ||= size + chunk.length > maxBytes;
-      if (isTooLarge) continue;
       size += chunk.length;
       hash.update(chunk);
-      await handle.writeFile(chunk);
+      isTooLarge ||= size > maxBytes;
+      if (!isTooLarge) await handle.writeFile(chunk);
     }
     await handle.close();
     if (!isTooLarge) await rename(temporary, file);

@@ -57,9 +57,14 @@ export function searchableAddresses(...lists: MailAddress[][]): string {
     .join(' ');
 }
 
-/** The date of a message as it is stored; now, when it has none that can be sorted as text. */
-export function storedDate(date: Date | string | undefined): string {
-  const time = new Date(date ?? Number.NaN);
-  const year = time.getUTCFullYear();
-  return (year >= 0 && year <= 9999 ? time : new Date()).toISOString();
+/**
+ * The date of a message as it is stored: when it was written, or, if nobody can tell or that lies in the future, when its
+ * server got it.
+ */
+export function storedDate(written: Date | string | undefined, receivedAt?: Date | string): string {
+  const now = new Date();
+  const dates = [written, receivedAt].map(date => new Date(date ?? Number.NaN));
+  // A year before the first can't be sorted as text.
+  const date = dates.find(date => date.getUTCFullYear() >= 0 && date <= now);
+  return (date ?? now).toISOString();
 }

@@ -74,6 +74,7 @@ test('keeps attachments in files, but none that is too large', async () => {
   const [big, logo, empty] = attachments;
   expect(big).toMatchObject({
     filename: 'big.txt',
+    size: 2000,
     storagePath: null,
     omittedReason: 'MAIL_ATTACHMENT_TOO_LARGE',
   });
@@ -112,6 +113,47 @@ test('reads what old programs write without saying how', async () => {
   const record = await read(`Subject: ${subject}\r\n${source.replace(/Subject.*\r\n/, '')}`);
   expect([record.subject, record.attachments[0]!.filename]).toEqual(['会议纪要', '合同.doc']);
   expect((await read(mail({ from: 'Jörg Größe <a@b>' }))).from[0]!.name).toBe('Jörg Größe');
+});
+
+test('reads texts by their bytes, whatever they claim to be', async () => {
+  const [text, html] = ['\xb1\xa8\xbc\xdb\xbc\xfb\xb8\xbd\xbc\xfe', '<p>\xe4\xbd\xa0\xe5\xa5\xbd</p>'];
+  const source = multipart(
+    ['Content-Type: text/plain; charset=us-ascii', text],
+    ['Content-Type: text/html', html],
+  );
+  const read = (raw: string) =>
+    parseMime(Buffer.from(raw, 'latin1'), { attachmentsDir, accountId: 'mail-1', messageKey: 'k' });
+  expect(await read(source)).toMatchObject({
+    textBody: expect.stringContaining('报价见附件'),
+    htmlBody: expect.stringContaining('你好'),
+  });
+  const known = { 'windows-1251': '\xcf\xf0\xe8', 'x-none': 'plain', utf8: '\xe4\xbd\xa0' };
+  const bodies = Object.entries(known).map(async ([charset, text]) => {
+    const headers = [`Content-Type: text/plain; charset=${charset}; format=flowed`];
+    return (await read(mail({ headers, text }))).textBody.trim();
+  });
+  expect(await Promise.all(bodies)).toEqual(['При', 'plain', '你']);
+});
+
+test('a mail without a date that can be true has that of its arrival', async () => {
+  const receivedAt = '2025-05-01T08:00:00.000Z';
+  const dateOf = async (source: string) =>
+    (await parseMime(Buffer.from(source), { attachmentsDir, accountId: 'a', messageKey: 'k', receivedAt }))
+      .date;
+  expect(await dateOf(mail({ date: 'Tue, 03 Mar 2026 12:00:00 +0200' }))).toBe('2026-03-03T10:00:00.000Z');
+  for (const date of ['never', '', 'Tue, 03 Mar 2099 12:00:00 +0200'])
+    expect(await dateOf(mail({ date }))).toBe(receivedAt);
+  expect(await dateOf(mail().replace(/^Date:.*\r\n/m, ''))).toBe(receivedAt);
+});
+
+test('mails and invitations without a name can be opened', async () => {
+  const { attachments } = await parse(
+    multipart(
+      ['Content-Type: message/rfc822', 'Content-Disposition: attachment', mail()],
+      ['Content-Type: text/calendar; method=REQUEST', 'BEGIN:VCALENDAR'],
+    ),
+  );
+  expect(attachments.map(({ filename }) => filename)).toEqual(['attachment.eml', 'attachment.ics']);
 });
 
 test('the beginning of a message is what it says, without the addresses of its pictures and links', async () => {

@@ -13,7 +13,7 @@ import {
   storedDate,
 } from './headers.ts';
 import { textOfHtml } from './htmlText.ts';
-import { asUtf8 } from './rawHeader.ts';
+import { createParser } from './parser.ts';
 import { snippetOf } from './snippet.ts';
 
 export const DEFAULT_LIMITS = {
@@ -73,6 +73,8 @@ export interface ParseOptions {
   attachmentsDir: string;
   accountId: string;
   messageKey: string;
+  /** When the server got the message, if it says so. */
+  receivedAt?: Date | string;
   limits?: Partial<typeof DEFAULT_LIMITS>;
 }
 
@@ -106,32 +108,10 @@ export async function parseMime(source: Buffer, options: ParseOptions): Promise<
   return {
     messageKey: options.messageKey,
     ...readHeaders(parser.headers || new Map()),
+    date: storedDate(writtenDate(parser), options.receivedAt),
     ...readBody(body, limits.textCharacters),
     attachments,
   };
-}
-
-async function createParser(maxTextLength: number): Promise<MailParser> {
-  const { MailParser } = await import('mailparser');
-  const parser = new MailParser({
-    skipImageLinks: true,
-    maxHeadSize: 1024 * 1024,
-    maxChildNodes: 1000,
-    maxHtmlLengthToParse: maxTextLength,
-    checksumAlgo: false,
-  });
-  // It makes HTML of every text, which takes half a minute for 50 MB; no more than this is kept.
-  const toHtml = parser.textToHtml.bind(parser);
-  let left = maxTextLength;
-  parser.textToHtml = text => {
-    const part = text.slice(0, left);
-    left -= part.length;
-    return toHtml(part);
-  };
-  const { libmime } = parser as unknown as { libmime: { decodeHeader: (line: string) => unknown } };
-  const decodeHeader = libmime.decodeHeader.bind(libmime);
-  libmime.decodeHeader = line => decodeHeader(asUtf8(line));
-  return parser;
 }
 
 async function saveAttachment(
@@ -148,7 +128,7 @@ async function saveAttachment(
   return {
     id,
     contentId: contentId.replace(/^</, '').replace(/>$/, '') || null,
-    filename: (writtenName(attachment) || filename || 'attachment').slice(0, 500),
+    filename: (writtenName(attachment) || filename || nameFor(contentType)).slice(0, 500),
     mimeType: (contentType || 'application/octet-stream').slice(0, 255),
     size: saved.size,
     storagePath: saved.isTooLarge ? null : storagePath,
@@ -162,6 +142,18 @@ async function saveAttachment(
 function writtenName({ headers }: AttachmentStream): string | undefined {
   const params = (name: string) => (headers.get(name) as StructuredHeader | undefined)?.params;
   return params('content-disposition')?.filename || params('content-type')?.name;
+}
+
+/** Mails and invitations travel without a name, and nobody could open one that has no ending. */
+function nameFor(contentType = ''): string {
+  if (contentType === 'message/rfc822') return 'attachment.eml';
+  return /^(?:text\/calendar|application\/ics)$/.test(contentType) ? 'attachment.ics' : 'attachment';
+}
+
+/** The parser takes a date that it can't read for today. */
+function writtenDate({ headerLines }: MailParser): string | undefined {
+  const { line = '' } = (headerLines || []).find(({ key }) => key === 'date') ?? {};
+  return line.slice(line.indexOf(':') + 1).trim();
 }
 
 function readHeaders(headers: Headers) {
@@ -184,7 +176,6 @@ function readHeaders(headers: Headers) {
     normalizedSubject: normalizedSubject(subject),
     ...people,
     addresses: searchableAddresses(...Object.values(people)),
-    date: storedDate(header('date')),
   };
 }
 
