@@ -40,9 +40,12 @@ export interface OpenUsage {
 /** Finished calls that cost something and are in no report. */
 const UNREPORTED = `report_id IS NULL AND completed_hour IS NOT NULL AND tokens_in IS NOT NULL
   AND tokens_out IS NOT NULL AND status IN ('done', 'aborted', 'interrupted_recovered')`;
-const IS_DUE = `(status = 'pending' OR (status = 'rejected' AND COALESCE(next_retry_at, '') <= ?))`;
+/** `age_on_arrival` is how many seconds old a report was when the company server first had it. */
+const IS_DUE = `(status = 'pending' OR (status = 'rejected' AND COALESCE(next_retry_at, '') <= ?)
+  OR (status = 'quarantined' AND age_on_arrival IS NULL))`;
 /** Named one by one, as the index finds them then. */
 const IS_OPEN = `status IN ('pending', 'inflight', 'rejected', 'quarantined')`;
+const AGE = 'unixepoch() - COALESCE(unixepoch(created_at), 0)';
 const QUARANTINE_SECONDS = 6 * 24 * 60 * 60;
 const MAX_REPORTS = 500;
 
@@ -125,13 +128,20 @@ export function prepareReports(): void {
         [id, ...calls],
       );
     }
-    queryRun(
-      `UPDATE token_usage_reports SET status = 'quarantined', reject_reason = 'reconciliation_expired',
-          updated_at = CURRENT_TIMESTAMP
-        WHERE status IN ('pending', 'inflight', 'rejected')
-          AND COALESCE(unixepoch(created_at), 0) <= unixepoch() - ${QUARANTINE_SECONDS}`,
-    );
+    setAsideOverdue();
   });
+}
+
+/**
+ * Reports that the company server had, and didn't confirm for so long, are a case for its administrator. Those that
+ * never arrived still go out.
+ */
+function setAsideOverdue(): void {
+  queryRun(
+    `UPDATE token_usage_reports SET status = 'quarantined', reject_reason = 'reconciliation_expired',
+        updated_at = CURRENT_TIMESTAMP
+      WHERE status IN ('pending', 'rejected') AND ${AGE} - COALESCE(age_on_arrival, 0) >= ${QUARANTINE_SECONDS}`,
+  );
 }
 
 /** Takes the oldest reports that are due; until they are settled or released nobody else gets them. */
@@ -158,11 +168,20 @@ export function hasDueReports(): boolean {
   return queryGet(`SELECT 1 FROM token_usage_reports WHERE ${IS_DUE} LIMIT 1`, [now]) !== null;
 }
 
+/** The company server has answered, and so had the reports that were just sent. */
+export function noteArrival(): void {
+  queryRun(
+    `UPDATE token_usage_reports SET age_on_arrival = COALESCE(age_on_arrival, ${AGE})
+      WHERE status = 'inflight'`,
+  );
+}
+
 export function releaseInflight(): void {
   queryRun(
     `UPDATE token_usage_reports SET status = 'pending', updated_at = CURRENT_TIMESTAMP
       WHERE status = 'inflight'`,
   );
+  setAsideOverdue();
 }
 
 export function findReport(id: string): { status: ReportStatus; attempts: number } | null {
@@ -205,7 +224,7 @@ export function openUsageOf(keyHint: string): OpenUsage[] {
 export function countUnacknowledged(): number {
   return queryGet<{ count: number }>(
     `SELECT (SELECT COUNT(*) FROM token_usage_reports WHERE ${IS_OPEN})
-      + (SELECT COUNT(*) FROM token_usage_attempts WHERE report_id IS NULL AND tokens_in IS NOT NULL) AS count`,
+      + (SELECT COUNT(*) FROM token_usage_attempts WHERE ${UNREPORTED}) AS count`,
   )!.count;
 }
 

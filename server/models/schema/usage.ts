@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { addColumns } from './columns.ts';
 
 /** Usage of the official model channel. */
 export function createUsageTables(db: Database): void {
@@ -36,8 +37,10 @@ export function createUsageTables(db: Database): void {
     attempts INTEGER NOT NULL DEFAULT 0,
     next_retry_at TEXT,
     created_at DATETIME,
-    updated_at DATETIME DEFAULT CURRENT_TIMESTAMP
+    updated_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+    age_on_arrival INTEGER
   )`);
+  addColumns(db, 'token_usage_reports', 'age_on_arrival INTEGER');
   db.exec(`CREATE INDEX IF NOT EXISTS idx_token_reports_status
     ON token_usage_reports (status, next_retry_at, created_at)`);
 

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
 import { say, withModel } from '../../../testing/chat.ts';
@@ -37,6 +38,7 @@ afterEach(async () => {
 
 const backend = () => backends.at(-1)!;
 const post = (path: string, body: object = {}) => backend().json(path, { body });
+const status = async () => (await backend().json('/api/token/status')).token;
 const sync = async () => (await post('/api/token/sync')).token;
 
 async function endAndRestart(signal: NodeJS.Signals): Promise<void> {
@@ -94,6 +96,24 @@ test('nothing is lost or asked without end while the company server is not itsel
   expect(await sync()).toMatchObject({ unacknowledged: 0, token_unavailable: false });
 });
 
+test('a workbench that was away for two weeks settles everything by itself', async () => {
+  channel.script = (_payload, res) => res.writeHead(503).end();
+  await chat();
+  await sync();
+  await backend().stop('SIGTERM');
+  const database = new DatabaseSync(join(backend().dataDir, 'db', 'morlith.db'));
+  database.exec(`UPDATE token_usage_reports SET created_at = datetime('now', '-14 days')`);
+  database.close();
+
+  await endAndRestart('SIGTERM');
+  expect((await status()).reconciliation_required).toBe(true);
+  channel.script = null;
+  await endAndRestart('SIGTERM');
+  await waitUntil(async () => (await status()).unacknowledged === 0);
+  expect([channel.reports.size, (await status()).reconciliation_required]).toEqual([1, false]);
+  await chat();
+});
+
 test('a key that replaces another can be used as soon as the company has heard that it arrived', async () => {
   const [key] = channel.state.keys;
   const next = { new_api_key: 'sk-next-def456', new_key_hint: 'def456', new_key_id: 'k2' };
@@ -102,7 +122,6 @@ test('a key that replaces another can be used as soon as the company has heard t
     answerExchange(channel, res, {});
   };
   expect(await sync()).toMatchObject({ key_hint: 'def456', quota: { blocked: true } });
-  const status = async () => (await backend().json('/api/token/status')).token;
   await waitUntil(async () => !(await status()).quota.blocked, 30_000);
 });
 

@@ -17,6 +17,8 @@ export interface OfficialKeyRecord {
   /** 0 means none. */
   daily_limit?: number;
   daily_used?: number;
+  /** The UTC day on which it said so, such as 2027-01-31. */
+  told_on?: string;
   blocked?: boolean;
   /** A code, such as `employee_disabled`. */
   blocked_reason?: string | null;
@@ -64,6 +66,6 @@ export interface OfficialChannelStatus extends ChannelState {
   quota: OfficialQuota | null;
   /** Reports and finished calls that the company server hasn't confirmed. */
   unacknowledged: number;
-  /** A report is so old that an administrator has to look at it; until then its key can't be used. */
+  /** A report has been open for so long that its key can't be used until the company server has decided on it. */
   reconciliation_required: boolean;
 }

@@ -15,7 +15,7 @@ export const OFFICIAL_REFUSALS = {
     daily_limit_reached:
       'Today’s quota is exhausted. Try again tomorrow or ask your administrator to adjust it.',
     reconciliation_required:
-      'Reports older than six days remain unconfirmed. Official calls are paused until your administrator reconciles them.',
+      'Reports older than six days remain unconfirmed, so official calls are paused. Sync now; if that does not help, your administrator has to reconcile them.',
     official_context_missing:
       'This official model has no Key here. Bind your Key in the system health settings.',
     official_key_unavailable:
@@ -35,7 +35,8 @@ export const OFFICIAL_REFUSALS = {
     billing_suspended: '组织的计费已暂停。请联系管理员。',
     balance_exhausted: '可用积分已用完。请联系管理员充值，然后同步。',
     daily_limit_reached: '今日额度已用完。请明天再试，或联系管理员调整。',
-    reconciliation_required: '有超过六天仍未确认的上报。在管理员核对之前，官方模型暂停使用。',
+    reconciliation_required:
+      '有超过六天仍未确认的上报，官方模型暂停使用。请立即同步；若仍未恢复，需要管理员核对。',
     official_context_missing: '这个官方模型在本机没有 Key。请在「系统健康」中绑定 Key。',
     official_key_unavailable: '这个官方模型在本机没有 Key。请在「系统健康」中绑定 Key。',
     official_model_withdrawn: '你的组织不再提供这个模型，请选择其他模型。',

@@ -10,6 +10,7 @@ import {
   acknowledgeReport,
   findReport,
   hasDueReports,
+  noteArrival,
   prepareReports,
   rejectReport,
   releaseInflight,
@@ -71,6 +72,7 @@ export function applyHeartbeat(reply: unknown): Applied {
   return runTransaction(() => {
     storeChannel(keys, readSnapshot({ ...reply, confirmed: true }));
     if (hasFailed) return refuse(reply);
+    noteArrival();
     const settled = settleReports(isRecord(reply.report) ? reply.report.results : null);
     releaseInflight();
     settleAcks(reply.key_acks, received);

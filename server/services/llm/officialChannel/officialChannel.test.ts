@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from 'node:fs';
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { initDb, queryAll, queryRun } from '../../../models/db.ts';
 import type { OfficialContext } from '../../../runtime/llm/types.ts';
 import { CHANNEL_FILE, loadModels, MODELS_FILE, saveModels } from '../../../storage/models/index.ts';
@@ -99,6 +99,8 @@ test('counts what the company has not heard of, and reports each call once', asy
   const calls = [begin(), begin()];
   for (const id of calls) finish(id);
   finish(begin(), 900, { usage: null, accepted: false, status: 'error', error: new Error('refused') });
+  finish(begin(), 900, { usage: null, status: 'error', error: new Error('broke off') });
+  expect(getStatus().unacknowledged).toBe(1);
   // Calls that end before the next one begins are rounded up together: 9.6 points.
   expect(getStatus()).toMatchObject({ quota: { balance_available: 90, daily_used: 10 } });
   const { usage } = createHeartbeatPayload();
@@ -154,18 +156,48 @@ test('sends a rejected report again later and later', async () => {
   expect(hasPendingBatch()).toBe(true);
 });
 
-test('stops a key whose report is six days old until the company has looked at it', async () => {
+const age = (time: string) =>
+  queryRun(`UPDATE token_usage_reports SET created_at = datetime('now', ?)`, [time]);
+
+test('reports that never arrived go out however old they are, and the answer lets the key be used again', async () => {
+  await bind();
+  finish(begin());
+  for (const failure of [undefined, { success: false }, undefined]) {
+    createHeartbeatPayload();
+    applyHeartbeat(failure && reply(failure));
+  }
+  age('-143 hours');
+  expect(whyRefused()).toBe('allowed');
+  age('-14 days');
+  expect([whyRefused(), getStatus().reconciliation_required]).toEqual(['reconciliation_required', true]);
+  expect(hasPendingBatch()).toBe(true);
+  const { usage } = createHeartbeatPayload();
+  expect(usage).toHaveLength(1);
+  // It has arrived now, and has the same time to be confirmed as any other.
+  applyHeartbeat(reply());
+  expect(whyRefused()).toBe('allowed');
+});
+
+test('stops a key whose report arrived and wasn’t confirmed for six days, until the company has looked at it', async () => {
   await bind();
   finish(begin());
   const [report] = createHeartbeatPayload().usage;
-  const age = (time: string) =>
-    queryRun(`UPDATE token_usage_reports SET created_at = datetime('now', ?)`, [time]);
+  applyHeartbeat(reply());
   age('-143 hours');
   expect(whyRefused()).toBe('allowed');
-  age('-144 hours');
+  age('-145 hours');
   expect([whyRefused(), getStatus().reconciliation_required]).toEqual(['reconciliation_required', true]);
+  expect(createHeartbeatPayload().usage).toEqual([]);
   applyHeartbeat(reply({ report: { results: [{ ...report, status: 'duplicate' }] } }));
   expect(whyRefused()).toBe('allowed');
+});
+
+test('what was used of a daily quota counts on its day alone', async () => {
+  await bind({}, { daily_limit: 5, daily_used: 5 });
+  expect(whyRefused()).toBe('daily_limit_reached');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 24 * 60 * 60_000 });
+  expect([whyRefused(), getStatus().quota?.daily_used]).toEqual(['allowed', 0]);
+  vi.useRealTimers();
 });
 
 test('takes a replacement key over, and tells the company until it knows', async () => {

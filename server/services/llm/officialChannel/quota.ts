@@ -1,5 +1,6 @@
 import { openUsageOf } from '../../../models/officialUsage.ts';
 import type { OfficialQuota } from '../../../shared/records/officialChannel.ts';
+import { today } from './snapshot.ts';
 import { currentSnapshot } from './store.ts';
 
 /** Points for 1000 tokens. Older books name them as the company server does. */
@@ -25,20 +26,20 @@ export function keyRecordOf(keyHint: string | null) {
 
 /** What the company server leaves to a key, less what was used since. */
 export function quotaFor(keyHint: string): OfficialQuota {
+  const day = today();
   // A key that the company doesn't know any more has no points either, but nobody could recharge it.
   const record = keyRecordOf(keyHint) ?? { blocked: true };
-  const today = new Date().toISOString().slice(0, 10);
   let used = 0;
   let usedToday = 0;
   for (const { hour, priceJson, tokensIn, tokensOut } of openUsageOf(keyHint)) {
     const points = pointsOf(JSON.parse(priceJson), tokensIn, tokensOut);
     used += points;
-    if (hour.startsWith(today)) usedToday += points;
+    if (hour.startsWith(day)) usedToday += points;
   }
   return {
     balance_available: (Number(record.balance_available) || 0) - used,
     daily_limit: Number(record.daily_limit) || 0,
-    daily_used: (Number(record.daily_used) || 0) + usedToday,
+    daily_used: (record.told_on === day ? Number(record.daily_used) || 0 : 0) + usedToday,
     blocked: Boolean(record.blocked),
     blocked_reason: record.blocked_reason ?? null,
     expires_at: record.expires_at ?? null,

@@ -5,6 +5,9 @@ import type {
   OfficialModel,
 } from '../../../shared/records/officialChannel.ts';
 
+/** The UTC day, by which the company counts. */
+export const today = () => new Date().toISOString().slice(0, 10);
+
 /** What a reply of the company server says of the channel; replacement keys are left out. */
 export function readSnapshot(reply: Record<string, unknown>): OfficialChannelSnapshot {
   return {
@@ -14,7 +17,9 @@ export function readSnapshot(reply: Record<string, unknown>): OfficialChannelSna
     billing_mode: textOr(reply.billing_mode, 'team'),
     billing_status: textOr(reply.billing_status, 'unknown'),
     models: records(reply.models).filter(isNamed) as unknown as OfficialModel[],
-    keys: records(reply.keys).map(({ new_api_key: _, ...record }): OfficialKeyRecord => record),
+    keys: records(reply.keys).map(
+      ({ new_api_key: _, ...record }): OfficialKeyRecord => ({ ...record, told_on: today() }),
+    ),
     last_sync_at: textOr(reply.last_sync_at, null),
     token_unavailable: Boolean(reply.token_unavailable),
     error: textOr(reply.error, null),
