@@ -14,7 +14,7 @@ let systemLocale = SYSTEM_LOCALE;
 
 /** The text for a dotted key in the current language, with `{name}` placeholders filled in. */
 export function t(key: string, params: Record<string, unknown> = {}): string {
-  const text = lookUp(catalogues[resolveLocale(setting)], key) ?? lookUp(zhCN, key);
+  const text = lookUp(catalogues[currentLocale()], key) ?? lookUp(zhCN, key);
   if (typeof text !== 'string') return key;
   return Object.entries(params).reduce(
     (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => String(value)),
@@ -25,6 +25,9 @@ export function t(key: string, params: Record<string, unknown> = {}): string {
 export function setLocale(locale: unknown): void {
   setting = locale;
 }
+
+/** For a thread, which has settings of its own. */
+export const currentLocale = (): Locale => resolveLocale(setting);
 
 /**
  * The user's browser can speak another language than the system that the backend runs in. Its page follows the browser

@@ -1,7 +1,11 @@
 import type { Catalogue } from '../../index.ts';
 import api from './api.ts';
+import appAuthoring from './appAuthoring.ts';
 import appFaults from './appFaults.ts';
+import appFiles from './appFiles.ts';
 import appPackage from './appPackage.ts';
+import appPermissions from './appPermissions.ts';
+import appVerification from './appVerification.ts';
 import chat from './chat.ts';
 import crew from './crew.ts';
 import hooks from './hooks.ts';
@@ -15,8 +19,12 @@ import workflow from './workflow.ts';
 
 export default {
   api,
+  appAuthoring,
   appFaults,
+  appFiles,
   appPackage,
+  appPermissions,
+  appVerification,
   chat,
   crew,
   hooks,

@@ -36,9 +36,12 @@ export function digestOf(file: string, stats: Stats): string {
 }
 
 /** Undefined for what isn't there. */
-export function statOf(path: string): Stats | undefined {
+export const statOf = (path: string): Stats | undefined => unlessGone(() => statSync(path));
+
+/** What `read` finds; undefined when there is nothing, or nothing any more. */
+export function unlessGone<Found>(read: () => Found): Found | undefined {
   try {
-    return statSync(path);
+    return read();
   } catch (error) {
     if (['ENOENT', 'ENOTDIR'].includes(String((error as NodeJS.ErrnoException).code))) return undefined;
     throw error;

@@ -31,7 +31,8 @@ export function checkNodeDependencies(root: string, at: string, report: Report):
   follow(root, 'package.json');
 }
 
-function dependenciesOf(folder: string): string[] {
+/** What a package needs to run. */
+export function dependenciesOf(folder: string): string[] {
   const { dependencies } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8')) ?? {};
   return isRecord(dependencies) ? Object.keys(dependencies) : [];
 }

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { learnOnce, statOf } from '../../disk/fileFacts.ts';
 import type { Report } from '../../faults.ts';
 
-export const MAX_RUNTIME_FILES = 20_000;
-export const MAX_RUNTIME_BYTES = 1024 ** 3;
+const MAX_RUNTIME_FILES = 20_000;
+const MAX_RUNTIME_BYTES = 1024 ** 3;
 const MAX_SEARCHED_BYTES = 2 * 1024 * 1024;
 
 const SOURCE = /\.(?:js|cjs|mjs|json|html|css|ts|py)$/;
@@ -12,37 +12,50 @@ const KEY_FILE = /^\.env(?:\.|$)|\.(?:pem|p12|pfx)$/i;
 /** An address or a folder that only the author's machine has. */
 const OWN_PLACE = /https?:\/\/(?:127\.0\.0\.1|localhost):\d|\/Users\/|\/home\/|[A-Za-z]:\\\\Users\\\\/;
 
-interface Totals {
-  files: number;
+interface Search {
+  /** The names of all files, from `runtime/` on. */
+  files: string[];
   bytes: number;
+  report: Report;
+  /** The app declares its program in the older form, and has other variables to use. */
+  isOlder: boolean;
 }
 
-/** Checks what lies among the programs of an app: nothing that leads elsewhere, and nothing of its author's own. */
-export function checkRuntimeFolder(folder: string, report: Report): void {
-  const totals: Totals = { files: 0, bytes: 0 };
-  if (statOf(folder)) walk(folder, 'runtime', false, totals, report);
-  if (totals.files > MAX_RUNTIME_FILES) report('runtime', 'tooManyFiles');
-  if (totals.bytes > MAX_RUNTIME_BYTES) report('runtime', 'tooLarge');
+/**
+ * Checks what lies among the programs of an app: nothing that leads elsewhere, and nothing of its author's own. Answers
+ * the names of the files.
+ */
+export function checkRuntimeFolder(folder: string, report: Report, isOlder = false): string[] {
+  const search: Search = { files: [], bytes: 0, report, isOlder };
+  if (statOf(folder)) walk(folder, 'runtime', false, search);
+  const { files, bytes } = search;
+  if (files.length > MAX_RUNTIME_FILES) {
+    report('runtime', isOlder ? 'olderTooManyFiles' : 'tooManyFiles', { count: files.length });
+  }
+  if (bytes > MAX_RUNTIME_BYTES) report('runtime', 'tooLarge');
+  return files;
 }
 
 /** `isForeign`: others wrote it. Their comments and tests name addresses and keys that nobody uses. */
-function walk(folder: string, name: string, isForeign: boolean, totals: Totals, report: Report): void {
+function walk(folder: string, name: string, isForeign: boolean, search: Search): void {
+  const { report, files } = search;
   const entries = readdirSync(folder, { withFileTypes: true });
   const ofOthers = isForeign || isPythonLibrary(entries);
   for (const entry of entries) {
     const [path, where] = [join(folder, entry.name), `${name}/${entry.name}`];
     if (entry.isSymbolicLink()) report(where, 'link');
-    else if (entry.isDirectory()) walk(path, where, ofOthers || isPackages(entry.name), totals, report);
+    else if (entry.isDirectory()) walk(path, where, ofOthers || isPackages(entry.name), search);
     else if (!entry.isFile()) report(where, 'specialFile');
     else {
       const stats = lstatSync(path);
-      totals.files += 1;
-      totals.bytes += stats.size;
+      files.push(where);
+      search.bytes += stats.size;
       if (ofOthers) continue;
       if (KEY_FILE.test(entry.name)) report(where, 'keyFile');
       else if (SOURCE.test(entry.name) && stats.size <= MAX_SEARCHED_BYTES) {
         const isOwn = () => OWN_PLACE.test(readFileSync(path, 'utf8'));
-        if (learnOnce(path, stats, 'namesOwnPlace', isOwn)) report(where, 'ownPlace');
+        const why = search.isOlder ? 'olderOwnPlace' : 'ownPlace';
+        if (learnOnce(path, stats, 'namesOwnPlace', isOwn)) report(where, why);
       }
     }
   }
