@@ -48,7 +48,7 @@ export function leadsInto(path: string, ...folders: string[]): boolean {
 }
 
 /** Where a path leads, be there a file or not; file systems that ignore case know the name by one spelling. */
-function followLinks(path: string): string {
+export function followLinks(path: string): string {
   try {
     return realpathSync.native(path);
   } catch (error) {

@@ -1,4 +1,5 @@
 /** How jobs are made, run, helped along and stopped. */
+export { resolveStepAgent } from './agents.ts';
 export { cancelJob } from './cancel.ts';
 export { createJobOfUser } from './create.ts';
 export { createJobByAgent, type StepPlan, startJobByAgent } from './createByAgent.ts';

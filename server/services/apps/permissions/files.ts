@@ -1,0 +1,39 @@
+import { homedir } from 'node:os';
+import { isAbsolute, join, resolve, sep } from 'node:path';
+import type { Job } from '../../../shared/records/jobs.ts';
+import { workspaceDir } from '../../../storage/appWorkspace.ts';
+import { followLinks, isSecret } from '../../../storage/places.ts';
+import { effectiveGrants } from './effective.ts';
+import { denied, invalid } from './refusals.ts';
+
+/**
+ * Where a path of the app really leads, if the app may go there: work on the answer, not on what was asked for. A
+ * relative path means its own folder.
+ */
+export function checkFs(job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWrite = false): string {
+  if (typeof path !== 'string' || !path.trim()) throw invalid('emptyPath');
+  const scopes = effectiveGrants(job).fs.filter(({ access }) => !needWrite || access === 'read-write');
+  const own = workspaceDir(job.id);
+  if (!isAbsolute(path) && !path.startsWith('~')) {
+    if (!scopes.some(scope => scope.path === 'workspace')) throw denied('ownFolder');
+    const folder = followLinks(own);
+    const target = followLinks(resolve(folder, path));
+    if (!isWithin(target, folder)) throw denied('outsideOwnFolder', { path });
+    return target;
+  }
+  const target = followLinks(resolve(expandHome(path)));
+  const folders = scopes.map(scope => (scope.path === 'workspace' ? own : resolve(expandHome(scope.path))));
+  // A granted folder may hold the workbench's own: its keys, mails and databases stay closed.
+  if (!folders.some(folder => isWithin(target, followLinks(folder))) || isSecret(target)) {
+    throw denied('outsideScopes', { path });
+  }
+  return target;
+}
+
+function expandHome(path: string): string {
+  if (path === '~') return homedir();
+  return path.startsWith('~/') ? join(homedir(), path.slice(2)) : path;
+}
+
+const isWithin = (target: string, folder: string): boolean =>
+  target === folder || target.startsWith(folder.endsWith(sep) ? folder : folder + sep);
