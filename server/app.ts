@@ -10,6 +10,8 @@ import { setupAdapterConnectRoute, setupAdapterDisconnectRoute } from './routes/
 import { PROGRESS_PATH, setupProgressRoute } from './routes/adapters/progress.ts';
 import { setupWebhookRoutes } from './routes/adapters/webhook.ts';
 import { setupAgentsRoutes } from './routes/agents/agents.ts';
+import { setupAppsRoutes } from './routes/apps/apps.ts';
+import { setupAppContainerRoutes } from './routes/apps/container.ts';
 import { setupCrewaiChatRoutes } from './routes/chat/crewaiChat.ts';
 import { setupLogsRoutes } from './routes/chat/logs.ts';
 import { setupMessagesRoutes } from './routes/chat/messages.ts';
@@ -86,6 +88,8 @@ export function createApp(): Express {
   setupLibrariesRoutes(app);
   setupMapRoutes(app);
   setupMapTablesRoutes(app);
+  setupAppsRoutes(app);
+  setupAppContainerRoutes(app);
   setupUploadRoute(app);
   app.use(answerErrors(() => t('api.uploadFailed')));
 

@@ -20,6 +20,7 @@ import { closeMcpServers } from './runtime/mcp/index.ts';
 import { offerServices } from './runtime/tools/index.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { listAgents, seedDefaults } from './services/agents/index.ts';
+import { settleFileChanges } from './services/apps/index.ts';
 import { reconcileChats } from './services/chat/index.ts';
 import { startExchange } from './services/company/index.ts';
 import { endDeletedCrews, endRuns } from './services/crews/index.ts';
@@ -72,6 +73,7 @@ async function runStart(): Promise<void> {
   setPhase(1, '数据库初始化开始');
   updateModelList();
   openDatabase();
+  await settleFileChanges();
   updatePlandecks();
   migrateFlatDocs();
   await finishImports();

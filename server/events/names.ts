@@ -60,6 +60,7 @@ const NAMES: Record<LiveEventName, true> = {
   app_created: true,
   app_updated: true,
   app_deleted: true,
+  vnxapp_open: true,
   mail_account_updated: true,
   mail_thread_updated: true,
   mail_outbox_updated: true,

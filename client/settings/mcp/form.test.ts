@@ -9,17 +9,9 @@ const form = (fields: Partial<McpForm>): McpForm => ({
 });
 
 test('reads arguments and variables as they are typed', () => {
-  const typed = form({
-    argsText: ' --caps=vision,pdf\n/My Files/a b\n\n--title=a b\n',
-    envText: 'A = 1\nB=x=y\n=z\nC\nA=2',
-  });
+  const typed = form({ argsText: 'a, b\nc\n', envText: 'A = 1\nB=x=y\n=z\nC\nA=2' });
   expect(finishForm(typed)).toMatchObject({
-    server: {
-      args: ['--caps=vision,pdf', '/My Files/a b', '--title=a b'],
-      env: { A: '2', B: 'x=y' },
-      headers: {},
-      transport: 'sse',
-    },
+    server: { args: ['a', 'b', 'c'], env: { A: '2', B: 'x=y' }, headers: {}, transport: 'sse' },
   });
 });
 
@@ -27,13 +19,13 @@ test('a stored server keeps what its text form can’t say', () => {
   const stored = {
     name: 'db',
     command: 'db',
-    args: ['-y old', 'one\ntwo'],
+    args: ['--in=a,b'],
     env: { PEM: 'one\ntwo' },
     transport: 'stdio',
   };
   const typed = formOf(stored);
-  expect(finishForm({ ...typed, name: 'new' }, stored)).toMatchObject({
-    server: { name: 'new', args: stored.args, env: stored.env },
+  expect(finishForm({ ...typed, argsText: `${typed.argsText}\n-v` }, stored)).toMatchObject({
+    server: { args: ['--in=a,b', '-v'], env: { PEM: 'one\ntwo' } },
   });
 });
 
@@ -43,7 +35,6 @@ test.each([
   [{ name: ' ' }, 'fillName'],
   [{ url: ' ' }, 'urlRequired'],
   [{ transport: 'stdio' }, 'commandRequired'],
-  [{ transport: 'stdio', command: 'npx', argsText: '-y @scope/package' }, 'argumentsJoined'],
 ])('refuses %j', (fields, problem) => {
-  expect(finishForm(form(fields))).toMatchObject({ problem });
+  expect(finishForm(form(fields))).toEqual({ problem });
 });

@@ -12,4 +12,11 @@ export function createAppTables(db: Database): void {
     PRIMARY KEY (app_job_id, alias)
   )`);
   db.exec('CREATE INDEX IF NOT EXISTS idx_app_workflows_app ON app_workflows (app_job_id)');
+  db.exec(`CREATE TABLE IF NOT EXISTS app_file_changes (
+    id TEXT PRIMARY KEY,
+    folder TEXT NOT NULL,
+    added TEXT NOT NULL,
+    replaced TEXT NOT NULL,
+    is_kept INTEGER NOT NULL DEFAULT 0
+  )`);
 }

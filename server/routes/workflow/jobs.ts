@@ -8,6 +8,7 @@ import {
   getExecutionsForJob,
   listExecutionsOfJob,
 } from '../../models/jobExecutions.ts';
+import { hideCredentials, restoreCredentials } from '../../services/apps/index.ts';
 import { cancelJob, createJobOfUser } from '../../services/workflow/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { getPlandeck, getPlandeckMd } from '../../storage/plandecks/index.ts';
@@ -20,7 +21,7 @@ export function setupJobsRoutes(app: Express): void {
   app.use(['/api/jobs', '/api/executions'], tellFailuresAs('only-error'));
 
   app.get('/api/jobs', (_req, res) => {
-    res.json({ jobs: getVisibleJobs() });
+    res.json({ jobs: getVisibleJobs().map(hideCredentials) });
   });
   app.post('/api/jobs', (req, res) => {
     refuseInvalid(validateJobCreate(req.body));
@@ -43,9 +44,11 @@ export function setupJobsRoutes(app: Express): void {
     res.json({ success: true, plandeckId, markdown, data });
   });
   app.patch('/api/jobs/:id', (req, res) => {
-    const { id } = restingJob(req.params.id);
+    const { id, appMeta: stored } = restingJob(req.params.id);
     refuseInvalid(validateJobUpdate(req.body));
-    updateJob(id, readJobFields(req.body));
+    const { appMeta, ...fields } = readJobFields(req.body);
+    const record = appMeta && restoreCredentials(appMeta, stored);
+    updateJob(id, { ...fields, ...(appMeta !== undefined && { appMeta: record }) });
     res.json({ success: true });
   });
   app.delete('/api/jobs/:id', (req, res) => {

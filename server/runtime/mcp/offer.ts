@@ -64,9 +64,9 @@ function leaveOutLargest(
 
 function sizeOf(tools: DiscoveredTool[]): number {
   return estimateToolsTokens(
-    tools.map(({ tool: { name, description = '', parameters } }) => ({
+    tools.map(({ tool: { name, description = '', inputSchema = {} } }) => ({
       type: 'function',
-      function: { name, description, parameters: parameters?.schema ?? {} },
+      function: { name, description, parameters: inputSchema },
     })),
   );
 }

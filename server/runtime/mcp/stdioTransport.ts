@@ -22,7 +22,6 @@ export interface StdioTransport extends Transport {
  */
 export function openStdio(server: McpServerEntry): StdioTransport {
   let program: Program | null = null;
-  let hasAnswered = false;
 
   const transport: StdioTransport = {
     async start() {
@@ -50,8 +49,7 @@ export function openStdio(server: McpServerEntry): StdioTransport {
       const words = await program.lastWords();
       // Among the lines of a stack trace, one says what is wrong.
       const error = words.split('\n').findLast(line => /^\s*[\w.]*(Error|Exception)\b.*: /.test(line));
-      // Once it works, a server prints what has nothing to do with its end.
-      return error?.trim() || (!hasAnswered && words) || t('mcp.ended', { code: code ?? signal });
+      return error?.trim() || words || t('mcp.ended', { code: code ?? signal });
     },
   };
 
@@ -59,9 +57,7 @@ export function openStdio(server: McpServerEntry): StdioTransport {
   function read(line: string): void {
     try {
       const message = JSON.parse(line) as JSONRPCMessage;
-      if (!message.jsonrpc) return;
-      hasAnswered = true;
-      transport.onmessage?.(message);
+      if (message.jsonrpc) transport.onmessage?.(message);
     } catch {
       // Not a message.
     }

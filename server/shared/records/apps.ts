@@ -166,4 +166,6 @@ export interface AppEvents {
   app_created: { appId: string };
   app_updated: { appId: string };
   app_deleted: { appId: string };
+  /** A page of the workbench is to open it, and to say so under this id. */
+  vnxapp_open: { appId: string; openId: string };
 }

@@ -1,0 +1,88 @@
+import { getAllJobs } from '../../models/job.ts';
+import type { EffectiveGrants } from '../../shared/records/appPermissions.ts';
+import type { AppRuntime } from '../../shared/records/appRuntime.ts';
+import type { AppInput, AppMeta, AppUi, VerificationResult } from '../../shared/records/apps.ts';
+import type { Job } from '../../shared/records/jobs.ts';
+import { shownInputs } from './authoring/credentials.ts';
+import { isPublished } from './authoring/line.ts';
+import { type PublishTexts, publishTexts } from './authoring/view.ts';
+import { externalBinding } from './declaration/index.ts';
+import { normalizeRuntime, normalizeUi } from './manifest/index.ts';
+import { effectiveGrants } from './permissions/index.ts';
+import { contentRevision, latest } from './verification/index.ts';
+import { workflowsOf } from './workflows/index.ts';
+
+/** An app as its user sees it, without paths and keys. */
+export interface AppRecord {
+  id: string;
+  title: string;
+  description: string;
+  type: Job['type'];
+  paused: boolean;
+  app: PublishTexts;
+  inputs: AppInput[];
+  ui: AppUi | null;
+  runtime: AppRuntime | null;
+  /** Names the content of the app; only with a single one. */
+  contentRevision?: string;
+  verificationDeclaration: AppMeta['verification'] | null;
+  verification: {
+    ready: boolean;
+    localReady: boolean;
+    stale: boolean;
+    status: VerificationResult['status'];
+    reason: string | null;
+  } | null;
+  granted: EffectiveGrants;
+  externalResources: { id: string; kind: string; declared: boolean; granted: boolean; bound: boolean }[];
+  permissions: AppMeta['permissions'] | null;
+  workflows: { alias: string; title: string; isDefault: boolean }[];
+}
+
+export const listApps = (): Promise<AppRecord[]> =>
+  Promise.all(
+    getAllJobs()
+      .filter(isPublished)
+      .map(job => appPayload(job)),
+  );
+
+export async function appPayload(job: Job, options: { contentRevision?: boolean } = {}): Promise<AppRecord> {
+  const meta = job.appMeta ?? {};
+  const result = await latest(job.id);
+  const runtime = normalizeRuntime(meta.runtime);
+  const granted = effectiveGrants(job);
+  const revision = options.contentRevision
+    ? (!result?.stale && result?.contentRevision) || (await contentRevision(job))
+    : undefined;
+  const asked = meta.permissions?.runtimeExternal;
+  return {
+    id: job.id,
+    title: meta.title || job.title,
+    description: job.description ?? '',
+    type: job.type,
+    paused: Boolean(meta.paused),
+    app: publishTexts(job),
+    inputs: shownInputs(job),
+    ui: normalizeUi(meta.ui, meta.runtime),
+    runtime,
+    ...(revision && { contentRevision: revision }),
+    verificationDeclaration: meta.verification ?? null,
+    verification: result && {
+      ready: result.ready === true,
+      localReady: result.localReady === true,
+      stale: result.stale === true,
+      status: result.status,
+      reason: result.staleReason ?? result.reason ?? null,
+    },
+    granted,
+    externalResources: (runtime?.external ?? []).map(resource => ({
+      id: resource.id,
+      kind: resource.kind,
+      declared: Array.isArray(asked) && asked.includes(resource.id),
+      granted: granted.runtimeExternal.includes(resource.id),
+      bound: externalBinding(job, resource) !== null,
+    })),
+    permissions: meta.permissions ?? null,
+    workflows: workflowsOf(job).map(({ alias, title, isDefault }) => ({ alias, title, isDefault })),
+  };
+}

@@ -1,0 +1,27 @@
+import { setLocale } from '../../../i18n/index.ts';
+import type { Locale } from '../../../shared/records/config.ts';
+import { type ManifestOptions, validateManifest } from '../validator/index.ts';
+import { hashContent } from './content.ts';
+import { revisionOf } from './revision.ts';
+import { listVendorFiles, readSources } from './sources.ts';
+
+/** What goes through the files of an app, of which there may be twenty thousand. */
+export const diskOperations = {
+  /** The texts of what it finds are in the given language. */
+  validate(manifest: unknown, options: ManifestOptions, locale: Locale) {
+    setLocale(locale);
+    return validateManifest(manifest, options);
+  },
+  hashContent,
+  listVendorFiles,
+  readSources,
+  /** With the revision of the whole, so that both fit together whatever happens meanwhile. */
+  readAuthored(stored: object, folder: string) {
+    const sources = readSources(folder);
+    return { sources, revision: revisionOf({ ...stored, ...sources }) };
+  },
+  /** The revision alone: the sources may weigh megabytes. */
+  revise: (stored: object, folder: string) => revisionOf({ ...stored, ...readSources(folder) }),
+};
+
+export type DiskOperations = typeof diskOperations;

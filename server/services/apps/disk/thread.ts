@@ -1,0 +1,4 @@
+import { answerCalls } from '../../../shared/remote.ts';
+import { diskOperations } from './operations.ts';
+
+answerCalls(diskOperations);

@@ -1,0 +1,151 @@
+import { randomUUID } from 'node:crypto';
+import { constants, existsSync } from 'node:fs';
+import { chmod, cp, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import {
+  type AppFileChange,
+  endFileChange,
+  listFileChanges,
+  storeFileChange,
+} from '../../../models/appFileChanges.ts';
+import { afterCommit } from '../../../shared/afterCommit.ts';
+import { APP_DATA_ROOT } from '../../../storage/appWorkspace.ts';
+
+/**
+ * New files for an app, which take the place of the old ones all together or not at all, even if the backend is killed
+ * in the middle. First prepare them (`write`, `remove`, `placeFor`), then `install` them. Now the app can be examined as
+ * it will be: call `keep` in the transaction that stores what belongs to the files, and in the end `close`, whatever has
+ * happened. Unless they were kept, that puts the old ones back.
+ */
+export class FileChange {
+  readonly #folder: string;
+  readonly #change: AppFileChange;
+  readonly #prepared = new Set<string>();
+  readonly #removed = new Set<string>();
+  #isBegun = false;
+
+  /** `folder` is that of the app; it is made if need be, and gone again if the files aren't kept. */
+  constructor(folder: string) {
+    this.#folder = folder;
+    const id = randomUUID();
+    const added = existsSync(folder) ? [] : [''];
+    this.#change = { id, folder: basename(folder), added, replaced: [], isKept: false };
+  }
+
+  /** For an app that has no files yet. */
+  async makeFolder(): Promise<void> {
+    this.#begin();
+    await mkdir(this.#folder, { recursive: true });
+  }
+
+  /** An existing file keeps its rights. */
+  async write(path: string, text: string): Promise<void> {
+    const file = await this.placeFor(path);
+    await writeFile(file, text, { flush: true });
+    const before = await stat(join(this.#folder, path)).catch(() => null);
+    if (before?.isFile()) await chmod(file, before.mode);
+  }
+
+  /** Where to put what will be at this path of the app: a file or a whole folder. */
+  async placeFor(path: string): Promise<string> {
+    this.#begin();
+    const place = join(stagingOf(this.#change), 'new', path);
+    await mkdir(dirname(place), { recursive: true });
+    this.#prepared.add(path);
+    return place;
+  }
+
+  remove(path: string): void {
+    this.#removed.add(path);
+  }
+
+  /** Takes over a folder of another app, if it has one. Only for an app that is new, and goes whole if it isn't kept. */
+  async takeOver(path: string, other: string): Promise<void> {
+    const source = join(other, path);
+    if (!existsSync(source)) return;
+    this.#begin();
+    const mode = constants.COPYFILE_FICLONE;
+    await cp(source, join(this.#folder, path), { recursive: true, preserveTimestamps: true, mode });
+  }
+
+  async install(): Promise<void> {
+    const paths = [...this.#removed, ...this.#prepared];
+    if (paths.length === 0) return;
+    this.#begin();
+    const change = this.#change;
+    change.replaced = paths.filter(path => existsSync(join(this.#folder, path)));
+    const missing = paths.filter(path => !change.replaced.includes(path));
+    change.added.push(...new Set(missing.map(path => firstMissing(this.#folder, path))));
+    storeFileChange(change);
+    const staging = stagingOf(change);
+    for (const path of change.replaced) await move(join(this.#folder, path), join(staging, 'old', path));
+    for (const path of this.#prepared) await move(join(staging, 'new', path), join(this.#folder, path));
+  }
+
+  keep(): void {
+    if (!this.#isBegun) return;
+    storeFileChange({ ...this.#change, isKept: true });
+    afterCommit(() => {
+      this.#change.isKept = true;
+    });
+  }
+
+  /** Answers what went wrong with it. The next start tries it again. */
+  async close(): Promise<Error | null> {
+    return this.#isBegun ? trySettling(this.#change) : null;
+  }
+
+  /** From now on the next start knows that there is something to put in order. */
+  #begin(): void {
+    if (!this.#isBegun) storeFileChange(this.#change);
+    this.#isBegun = true;
+  }
+}
+
+/** Ends the changes in whose middle the backend was killed. */
+export async function settleFileChanges(): Promise<void> {
+  for (const change of listFileChanges()) await trySettling(change);
+}
+
+async function trySettling(change: AppFileChange): Promise<Error | null> {
+  try {
+    await settle(change);
+    return null;
+  } catch (error) {
+    console.warn('[Apps] Files of a change are left over:', error);
+    return error as Error;
+  }
+}
+
+/** Puts the old files back, unless the new ones are to stay; it may have been begun before. */
+async function settle(change: AppFileChange): Promise<void> {
+  const folder = join(APP_DATA_ROOT, change.folder);
+  const staging = stagingOf(change);
+  if (!change.isKept) {
+    for (const path of change.added) await remove(join(folder, path));
+    for (const path of change.replaced) {
+      const old = join(staging, 'old', path);
+      if (!existsSync(old)) continue;
+      await remove(join(folder, path));
+      await move(old, join(folder, path));
+    }
+  }
+  await remove(staging);
+  endFileChange(change.id);
+}
+
+/** In the app's folder, so that each file is in place with one rename. */
+const stagingOf = ({ id, folder }: AppFileChange): string => join(APP_DATA_ROOT, folder, `.runtime-${id}`);
+
+/** The topmost part of a path that isn't there yet. */
+function firstMissing(folder: string, path: string): string {
+  const parent = dirname(path);
+  return parent === '.' || existsSync(join(folder, parent)) ? path : firstMissing(folder, parent);
+}
+
+async function move(from: string, to: string): Promise<void> {
+  await mkdir(dirname(to), { recursive: true });
+  await rename(from, to);
+}
+
+const remove = (path: string): Promise<void> => rm(path, { recursive: true, force: true });

@@ -1,0 +1,79 @@
+import { deleted, updated } from '../../events/apps.ts';
+import { deleteJob, getJob, updateJob } from '../../models/job.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import type { AppMeta } from '../../shared/records/apps.ts';
+import type { Job } from '../../shared/records/jobs.ts';
+import { Refusal } from '../../shared/refusal.ts';
+import { credentialKeys, keepCredentials } from './authoring/credentials.ts';
+import { changeApp, publishedApp } from './authoring/line.ts';
+import { readInputs } from './manifest/index.ts';
+import { stop } from './programs.ts';
+import { refuse } from './refusals.ts';
+import { invalidate } from './verification/index.ts';
+import { isRunning, workflowsOf } from './workflows/index.ts';
+
+type PublishSettings = Record<string, unknown>;
+
+/** Makes an app of a job, or changes how the app presents itself. */
+export const publish = (jobId: string, settings: PublishSettings): Promise<void> =>
+  changeApp(jobId, async () => {
+    const stored: AppMeta = anyJob(jobId).appMeta ?? {};
+    const text = (name: string) => String(settings[name] ?? '');
+    const keys = credentialKeys(stored);
+    const appMeta: AppMeta = {
+      ...stored,
+      published: true,
+      title: text('title').trim(),
+      icon: text('icon'),
+      tagline: text('tagline'),
+      themeColor: text('themeColor'),
+      buttonText: text('buttonText'),
+      inputs: keepCredentials(readInputs(settings.inputs), stored.inputs ?? [], keys, keys),
+    };
+    updateJob(jobId, { appMeta });
+    invalidate(jobId, 'publish_settings_changed');
+    updated(jobId);
+  });
+
+/** Makes a plain job of an app again. Its files and its workflow copies stay. */
+export const unpublish = (jobId: string): Promise<void> =>
+  changeApp(jobId, async () => {
+    await endPrograms(anyJob(jobId), 'unpublishFailed');
+    updateJob(jobId, { appMeta: null });
+    updated(jobId);
+  });
+
+export const deleteApp = (appId: string): Promise<void> =>
+  changeApp(appId, async () => {
+    refuseWhileRunning(publishedApp(appId));
+    await endPrograms(publishedApp(appId), 'deleteFailed');
+    // One may have been started while the programs ended.
+    refuseWhileRunning(publishedApp(appId));
+    deleteJob(appId);
+    deleted(appId);
+  });
+
+/** The schedule of a paused app starts no runs. */
+export const pauseApp = (appId: string, paused: boolean): Promise<void> =>
+  changeApp(appId, async () => {
+    updateJob(appId, { appMeta: { ...publishedApp(appId).appMeta, paused } });
+  });
+
+function anyJob(id: string): Job {
+  const job = getJob(id);
+  if (!job) throw new Refusal(404, 'Job not found');
+  return job;
+}
+
+async function endPrograms(job: Job, why: 'unpublishFailed' | 'deleteFailed'): Promise<void> {
+  try {
+    await stop(job);
+  } catch (error) {
+    throw refuse(why, { status: 500, params: { message: messageOf(error) } });
+  }
+}
+
+function refuseWhileRunning(app: Job): void {
+  const jobs = [app, ...workflowsOf(app).map(({ jobId }) => getJob(jobId))];
+  if (jobs.some(isRunning)) throw refuse('runInProgress', { status: 409 });
+}

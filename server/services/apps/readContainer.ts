@@ -1,0 +1,24 @@
+import { workspaceDir } from '../../storage/appWorkspace.ts';
+import { changeApp, publishedApp } from './authoring/line.ts';
+import { readBack } from './authoring/view.ts';
+import { currentPlatform } from './declaration/index.ts';
+import { disk } from './disk/index.ts';
+import { status } from './programs.ts';
+import { latest } from './verification/index.ts';
+
+/** All that the editor of an app shows; it never sees half of a save. */
+export async function readContainer(appId: string) {
+  const { view, revision } = await changeApp(appId, () => readBack(publishedApp(appId)));
+  const { verification: verificationDeclaration, ...others } = view;
+  const folder = workspaceDir(appId);
+  return {
+    ...others,
+    authoringRevision: revision,
+    currentPlatform: currentPlatform(),
+    runtimeStatus: status(publishedApp(appId)),
+    verification: await latest(appId),
+    verificationDeclaration,
+    workspaceDir: folder,
+    vendorFiles: await disk.listVendorFiles(folder),
+  };
+}

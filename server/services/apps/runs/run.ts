@@ -1,0 +1,90 @@
+import { t } from '../../../i18n/index.ts';
+import { updateJob } from '../../../models/job.ts';
+import { isRecord } from '../../../shared/isRecord.ts';
+import type { AppInput } from '../../../shared/records/apps.ts';
+import type { Job, LaunchContext } from '../../../shared/records/jobs.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import { MASK } from '../../../shared/rules/mask.ts';
+import { validateMapLaunch } from '../../map/index.ts';
+import { startWorkflow } from '../../workflow/index.ts';
+import { credentialKeys, hasValue } from '../authoring/credentials.ts';
+import { publishedApp } from '../authoring/line.ts';
+import { getAppInputs } from '../manifest/index.ts';
+import { programsChanged } from '../programs.ts';
+import { refuse } from '../refusals.ts';
+import { isRunning } from '../workflows/index.ts';
+import { isEmpty, targetOf } from './target.ts';
+
+interface RunWish extends Pick<LaunchContext, 'nodeId' | 'returnToAgentId'> {
+  inputs?: unknown;
+  /** The name of the workflow; without one the first runs. */
+  workflow?: unknown;
+}
+
+/** Runs a workflow of the app with what its user has filled in; answers the id of the run. */
+export async function runApp(app: Job, wish: RunWish): Promise<string | null> {
+  if (isEmpty(app)) throw refuse('workflowNotConfigured', { status: 409 });
+  const target = targetOf(app, wish.workflow);
+  if (isRunning(target)) throw refuse('runInProgress');
+
+  const given = isRecord(wish.inputs) ? wish.inputs : {};
+  const fields = getAppInputs(app);
+  const keys = credentialKeys(app.appMeta);
+  refuseMissing(fields, given, keys);
+  const inputs = Object.fromEntries(Object.entries(given).filter(([key]) => !keys.has(key)));
+
+  const { nodeId, returnToAgentId } = wish;
+  const check = validateMapLaunch(app.id, nodeId ?? null);
+  if (!check.success) throw new Refusal(400, check.error);
+  keepTyped(app.id, given, keys);
+  const summary = summaryOf(fields, inputs, keys);
+  const started = await startWorkflow(target.id, summary, inputs, { nodeId, returnToAgentId });
+  if (!started.success) {
+    throw new Refusal(400, started.error || t('api.apps.workflowStartFailed'), { code: started.code });
+  }
+  console.log(
+    `[Apps] 运行: ${app.id}/${wish.workflow || 'default'}（${target.title}），runId=${started.executionId}`,
+  );
+  return started.executionId;
+}
+
+const isBlank = (value: unknown): boolean => String(value ?? '').trim() === '';
+
+function refuseMissing(fields: AppInput[], given: Record<string, unknown>, keys: Set<string>): void {
+  const isMissing = (field: AppInput) => {
+    const value = given[field.key];
+    // What the programs alone may know is stored; the form shows that it is there.
+    if (keys.has(field.key) && hasValue(field) && (value === undefined || value === MASK)) return false;
+    return isBlank(value) || (keys.has(field.key) && value === MASK);
+  };
+  const missing = fields
+    .filter(field => field.required && isMissing(field))
+    .map(({ key, label }) => label || key);
+  if (missing.length === 0) return;
+  const params = { fields: missing.join(t('api.apps.listSep')) };
+  throw refuse('missingRequired', { params, details: { fields: missing } });
+}
+
+/** One line for each value, as the agent and the list of runs read it. */
+function summaryOf(fields: AppInput[], inputs: Record<string, unknown>, keys: Set<string>): string | null {
+  const names = fields
+    .filter(({ key }) => !keys.has(key))
+    .map(({ key, label }) => [key, label || key] as const);
+  const shown = fields.length > 0 ? names : Object.keys(inputs).map(key => [key, key] as const);
+  const lines = shown
+    .filter(([key]) => !isBlank(inputs[key]))
+    .map(([key, label]) => `${label}：${inputs[key]}`);
+  return lines.length > 0 ? lines.join('\n') : null;
+}
+
+/** Keys for the programs that were typed into the form: they stay with the app, and go to no agent. */
+function keepTyped(appId: string, given: Record<string, unknown>, keys: Set<string>): void {
+  const typed = [...keys].filter(key => !isBlank(given[key]) && given[key] !== MASK);
+  if (typed.length === 0) return;
+  const app = publishedApp(appId);
+  const inputs = getAppInputs(app).map(field =>
+    typed.includes(field.key) ? { ...field, default: String(given[field.key]) } : field,
+  );
+  updateJob(appId, { appMeta: { ...app.appMeta, inputs } });
+  programsChanged(appId);
+}

@@ -1,0 +1,28 @@
+import { getJob, updateJob } from '../../../models/job.ts';
+import type { VerificationResult } from '../../../shared/records/apps.ts';
+
+/** Keeps a result with its app. */
+export function storeResult(appId: string, result: VerificationResult): void {
+  // Others may have written while the app was examined.
+  const appMeta = getJob(appId)?.appMeta;
+  if (appMeta) updateJob(appId, { appMeta: { ...appMeta, verificationResult: result } });
+}
+
+/** Says that the last result no longer describes the app; null when there is none. */
+export function invalidate(appId: string, reason = 'verification_invalidated'): VerificationResult | null {
+  const result = getJob(appId)?.appMeta?.verificationResult;
+  if (!result) return null;
+  const stale: VerificationResult = {
+    ...result,
+    ready: false,
+    deliveryReady: false,
+    localReady: false,
+    operationalReady: false,
+    status: 'unverified',
+    stale: true,
+    staleReason: reason,
+    invalidatedAt: new Date().toISOString(),
+  };
+  storeResult(appId, stale);
+  return stale;
+}
