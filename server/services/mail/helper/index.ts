@@ -19,7 +19,7 @@ export interface MailHelper extends Omit<Remote<MailOperations>, 'parseMime'> {
 /** Runs in a thread that reads the given database, as long as there is something to do. */
 export function createMailHelper(file: string, start = startThread): MailHelper {
   const thread = runElsewhere<MailOperations>(() => start(file), { idleMs: IDLE_MS });
-  const { parseMime, ...functions } = thread.functions;
+  const { findThreads, findDoubtful, planThreads, readCopies, readThread, parseMime } = thread.functions;
   /** Mails that are read one after another, because one of them has ended the thread and is to be found. */
   const suspects = new Lines();
   let suspectCount = 0;
@@ -54,7 +54,11 @@ export function createMailHelper(file: string, start = startThread): MailHelper 
     }
   }
   return {
-    ...functions,
+    findThreads,
+    findDoubtful,
+    planThreads,
+    readCopies,
+    readThread,
     parse,
     end() {
       isEnded = true;
