@@ -30,6 +30,7 @@ import { setupOfflineHelp, setupPage } from './routes/page.ts';
 import { setupPlandecksRoutes } from './routes/plandecks/plandecks.ts';
 import { setupConfigRoutes } from './routes/settings/config.ts';
 import { setupCrewaiSettingsRoutes } from './routes/settings/crewaiSettings.ts';
+import { setupTeamTwinRoutes } from './routes/twins/teamTwins.ts';
 import { setupCrewaiJobRoutes } from './routes/workflow/crewaiJobs.ts';
 import { setupJobStepsRoutes } from './routes/workflow/jobSteps.ts';
 import { setupJobsRoutes } from './routes/workflow/jobs.ts';
@@ -90,6 +91,7 @@ export function createApp(): Express {
   setupMapTablesRoutes(app);
   setupAppsRoutes(app);
   setupAppContainerRoutes(app);
+  setupTeamTwinRoutes(app);
   setupUploadRoute(app);
   app.use(answerErrors(() => t('api.uploadFailed')));
 

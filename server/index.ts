@@ -31,6 +31,7 @@ import { startMail } from './services/mail/index.ts';
 import { assembleKnowledge, reconcileBatches, syncExisting, watchClaims } from './services/map/index.ts';
 import { toolServices } from './services/toolServices.ts';
 import { endChats, endDeletedAgents, send } from './services/turns/index.ts';
+import { resumeTeamTwins } from './services/twins/index.ts';
 import {
   reconcileInterrupted,
   startPatrol,
@@ -104,6 +105,7 @@ async function runStart(): Promise<void> {
   syncExisting();
   await startPart('Claimed rows', () => watchClaims());
   await startPart('Mail', startMail);
+  await startPart('Team twins', resumeTeamTwins);
   checkAgentRuntime();
   if (!API_KEY) {
     console.warn('[WARNING] MORLITH_API_KEY not set. API requests are currently unauthenticated.');

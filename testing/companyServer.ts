@@ -3,13 +3,15 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-type Handler = (req: IncomingMessage, res: ServerResponse, body: Buffer) => unknown;
+export type Handler = (req: IncomingMessage, res: ServerResponse, body: Buffer) => unknown;
 
 export interface CompanyServer {
   url: string;
   /** Another origin, where the company keeps large files. It takes nobody's credentials. */
   storageUrl: string;
-  /** What the server answers to members, by path. */
+  /** Who may ask; each on one installation. */
+  members: Member[];
+  /** What the server answers to members, by path; one that ends in `*` is for all below it. */
   routes: Record<string, Handler>;
   storage: Record<string, Handler>;
   /** The public brand images, by path, such as `/branding/icon.png`. */
@@ -18,6 +20,8 @@ export interface CompanyServer {
   requests: string[];
   [Symbol.asyncDispose]: () => Promise<void>;
 }
+
+type Member = Pick<typeof MEMBER, 'member_id' | 'device_token'>;
 
 export const MEMBER = {
   company_id: 'company-1',
@@ -44,6 +48,7 @@ const SECRET_HEADERS = ['authorization', 'cookie', 'x-api-key', 'x-member-token'
 /** A scripted company server: it answers its member alone, and refuses secrets where they don't belong. */
 export async function startCompanyServer(): Promise<CompanyServer> {
   const company: Omit<CompanyServer, 'url' | 'storageUrl'> = {
+    members: [MEMBER],
     routes: {},
     storage: {},
     images: {},
@@ -63,7 +68,11 @@ export async function startCompanyServer(): Promise<CompanyServer> {
 
   const main = serve((req, path) => {
     if (path.startsWith('/branding/')) return findImage(req, company.images[path]);
-    return isMember(req) ? (company.routes[path] ?? 404) : 401;
+    if (!company.members.some(member => isFrom(member, req))) return 401;
+    const below = Object.keys(company.routes).find(
+      key => key.endsWith('*') && path.startsWith(key.slice(0, -1)),
+    );
+    return company.routes[path] ?? company.routes[below ?? ''] ?? 404;
   });
   const storage = serve((req, path) => (hasSecrets(req) ? 400 : (company.storage[path] ?? 404)));
   return { ...company, url: await open(main), storageUrl: await open(storage) };
@@ -74,10 +83,10 @@ function findImage(req: IncomingMessage, image: Buffer | undefined): Handler | n
   return image ? (_req, res) => res.setHeader('Content-Type', 'image/png').end(image) : 404;
 }
 
-function isMember({ headers }: IncomingMessage): boolean {
+function isFrom({ device_token, member_id }: Member, { headers }: IncomingMessage): boolean {
   return (
-    headers['x-device-token'] === MEMBER.device_token &&
-    headers['x-member-id'] === MEMBER.member_id &&
+    headers['x-device-token'] === device_token &&
+    headers['x-member-id'] === member_id &&
     /^inst-\d+-[0-9a-z]{6}$/.test(String(headers['x-instance-id']))
   );
 }

@@ -68,6 +68,10 @@ const NAMES: Record<LiveEventName, true> = {
   map_updated: true,
   table_updated: true,
   table_batch_done: true,
+  twin_shell_changed: true,
+  twin_resources_changed: true,
+  twin_table_changed: true,
+  twin_execution_changed: true,
 };
 
 export const LIVE_EVENT_NAMES = Object.keys(NAMES);

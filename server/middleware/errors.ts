@@ -3,6 +3,7 @@ import type { ErrorRequestHandler, RequestHandler } from 'express';
 import multer from 'multer';
 import { t } from '../i18n/index.ts';
 import { type FailureForm, Refusal } from '../shared/refusal.ts';
+import { TwinProtocolError } from '../shared/twinProtocol/index.ts';
 
 interface Failure {
   status: number;
@@ -62,6 +63,7 @@ function inForm(form: Exclude<FailureForm, 'coded-error'>, text: string): object
 /** What the request itself caused; null for faults of the backend. */
 function explain(error: unknown): Failure | null {
   if (error instanceof Refusal) return error;
+  if (error instanceof TwinProtocolError) return { status: 400, message: error.message, code: error.code };
   if (error instanceof multer.MulterError) {
     // Uploads are refused in one form on all routes.
     return error.code === 'LIMIT_FILE_SIZE'

@@ -6,6 +6,7 @@ import { api } from '../../shared/api/index.ts';
 import { businessNodes } from '../../shared/businessNodes.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
+import { onAnyTable } from '../anyTable.ts';
 import { loaded } from '../loaded.ts';
 
 const IDLE: NodeOverview = { status: 'idle', when: '', returnToAgentId: null };
@@ -62,9 +63,9 @@ export const useMapStore = defineStore('map', () => {
       map_updated() {
         for (const each of [tree, overview, contractStatus, flow, dataRefs, businessTables]) each.loadSoon();
       },
-      table_updated() {
+      ...onAnyTable(() => {
         for (const each of [contractStatus, flow, businessTables]) each.loadSoon();
-      },
+      }),
       job_updated: overview.loadSoon,
       workflow_step_advanced: overview.loadSoon,
       map_execution_updated({ nodeId, executionId, status, hasOutput }) {

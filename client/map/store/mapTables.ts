@@ -1,12 +1,13 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
-import type { BusinessTable, TableChange } from '../../../server/shared/records/tables.ts';
+import type { BusinessTable } from '../../../server/shared/records/tables.ts';
 import { api, RequestError } from '../../shared/api/index.ts';
 import { translate } from '../../shared/i18n.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { paced } from '../../shared/live/paced.ts';
 import { useToast } from '../../shared/toast.ts';
+import { type AnyTableChange, onAnyTable } from '../anyTable.ts';
 import { isMapShown, loaded } from '../loaded.ts';
 import { openRows } from './openRows.ts';
 import { ROW_PAGE_SIZE } from './rowList.ts';
@@ -95,8 +96,8 @@ export const useMapTablesStore = defineStore('mapTables', () => {
   const countSoon = paced(readTable, PAUSE_MS);
   const refreshSoon = paced(refreshCurrent, PAUSE_MS);
 
-  function onTableUpdated({ tableId, nodeId, rowId, action }: TableChange): void {
-    const isCounted = action !== 'row_updated' && action !== 'row_transition';
+  function onTableUpdated({ tableId, nodeId, rowId, action }: AnyTableChange): void {
+    const isCounted = !/^row_(updated|values_updated|transition)/.test(action);
     if (isCounted && (!nodeId || nodeId === currentNodeId.value)) nodeTables.loadSoon();
     if (tableId) refreshTitles(tableId);
     if (tableId === openingId.value) isMissed = true;
@@ -114,7 +115,7 @@ export const useMapTablesStore = defineStore('mapTables', () => {
   });
 
   const connection = liveConnection(() =>
-    sseBus.follow({ table_updated: onTableUpdated }, { onReconnected: refreshSoon }),
+    sseBus.follow(onAnyTable(onTableUpdated), { onReconnected: refreshSoon }),
   );
 
   return {

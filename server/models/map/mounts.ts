@@ -49,7 +49,7 @@ export function removeMount(id: string): void {
 }
 
 export const readMountConfig = (mount: MapMount): MountConfig =>
-  readRecord<MountConfig>(mount.config_json) ?? {};
+  readRecord<MountConfig>(mount.config_json ?? null) ?? {};
 
 export function storeMountConfig(id: string, config: MountConfig): void {
   queryRun('UPDATE map_mounts SET config_json = ? WHERE id = ?', [JSON.stringify(config), id]);

@@ -68,6 +68,6 @@ export function deleteFieldsOf(tableId: string): void {
 
 const asField = (row: FieldRow): TableField => ({
   ...row,
-  options: row.type === 'select' ? normalizeOptions(readList(row.options_json)) : null,
+  options: row.type === 'select' ? normalizeOptions(readList(row.options_json ?? null)) : null,
   required: row.required === 1,
 });

@@ -32,7 +32,7 @@ export function deleteRow(id: string): void {
 
 export const asRow = (record: RowRecord): TableRow => ({
   ...record,
-  values: readRecord<RowValues>(record.values_json) ?? {},
+  values: readRecord<RowValues>(record.values_json ?? null) ?? {},
 });
 
 /** Gives the rows in some states of a field the new names of these states. */

@@ -1,11 +1,10 @@
 import { resolve } from 'node:path';
 import type { Express } from 'express';
 import { DATA_DIR, UPLOADS_DIR } from '../../config.ts';
-import { getRow } from '../../models/mapTables/rows.ts';
-import { getTable, listTables } from '../../models/mapTables/tables.ts';
 import * as map from '../../services/map/index.ts';
 import { startWorkflow } from '../../services/workflow/index.ts';
 import type { TableRow } from '../../shared/records/tables.ts';
+import type { SentFact } from '../../shared/records/twinReplica.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { isTeamId } from '../../shared/rules/teamId.ts';
 import { APP_DATA_ROOT } from '../../storage/appWorkspace.ts';
@@ -18,10 +17,10 @@ const FILE_FOLDERS = [UPLOADS_DIR, APP_DATA_ROOT];
 export function setupMapTablesRoutes(app: Express): void {
   app.get('/api/map/tables', (req, res) => {
     const { nodeId, businessId } = req.query;
-    res.json({ success: true, tables: listTables(textOf(nodeId), textOf(businessId)) });
+    res.json({ success: true, tables: map.listTables(textOf(nodeId), textOf(businessId)) });
   });
   app.get('/api/map/tables/:id', (req, res) => {
-    const table = getTable(req.params.id);
+    const table = map.getTable(req.params.id);
     if (!table) throw new Refusal(404, 'table not found');
     res.json({ success: true, table });
   });
@@ -97,33 +96,35 @@ function setupRowRoutes(app: Express): void {
   app.get('/api/map/tables/:id/titles', (req, res) => {
     res.json({ success: true, titles: map.listTitles(req.params.id) });
   });
-  app.post('/api/map/tables/:id/rows', (req, res) => {
+  app.post('/api/map/tables/:id/rows', async (req, res) => {
     const { values } = expectShapes(req.body, { values: 'object' });
-    res.json({ success: true, id: map.createRow(req.params.id, values ?? {}) });
+    const { id, ...sent } = await map.createRow(req.params.id, values ?? {});
+    res.json({ success: true, id, ...told(sent) });
   });
-  app.post('/api/map/tables/:id/rows/batch-update', (req, res) => {
+  app.post('/api/map/tables/:id/rows/batch-update', async (req, res) => {
     const { rowIds, values } = expectShapes(req.body, { rowIds: 'list', values: 'object' });
     if (!rowIds?.length) throw new Refusal(400, 'rowIds required');
-    res.json({ success: true, updated: map.updateRows(req.params.id, rowIds, values ?? {}) });
+    res.json({ success: true, ...(await map.updateRows(req.params.id, rowIds, values ?? {})) });
   });
   app.get('/api/map/rows/:id', (req, res) => {
     res.json({ success: true, row: existingRow(req.params.id) });
   });
-  app.patch('/api/map/rows/:id', (req, res) => {
+  app.patch('/api/map/rows/:id', async (req, res) => {
     const { values } = expectShapes(req.body, { values: 'object' });
     const { id } = existingRow(req.params.id);
-    res.json({ success: true, ...map.updateRow(id, values ?? {}) });
+    const { warnings, ...sent } = await map.updateRow(id, values ?? {});
+    res.json({ success: true, ...told(sent), warnings });
   });
-  app.delete('/api/map/rows/:id', (req, res) => {
-    map.deleteRow(existingRow(req.params.id).id);
-    res.json({ success: true });
+  app.delete('/api/map/rows/:id', async (req, res) => {
+    const sent = await map.deleteRow(existingRow(req.params.id).id);
+    res.json({ success: true, ...told(sent) });
   });
-  app.post('/api/map/rows/:id/transition', (req, res) => {
+  app.post('/api/map/rows/:id/transition', async (req, res) => {
     const { set, spawn } = expectShapes(req.body, { set: 'object', spawn: 'object' });
     const { id } = existingRow(req.params.id);
     const next = spawn && expectShapes(spawn, { tableId: 'text', values: 'object' });
     const target = next && { tableId: next.tableId ?? '', values: next.values };
-    res.json({ success: true, ...map.transitionRow(id, { set, spawn: target }) });
+    res.json({ success: true, ...(await map.transitionRow(id, { set, spawn: target })) });
   });
 }
 
@@ -160,9 +161,14 @@ function readFilters(text: unknown): Record<string, unknown> | null {
 }
 
 function existingRow(id: string): TableRow {
-  const row = getRow(id);
+  const row = map.getRow(id);
   if (!row) throw new Refusal(404, 'row not found');
   return row;
+}
+
+/** Whether the team has a change already; nothing of the user's own rows. */
+function told({ factId, syncStatus, error }: Partial<SentFact>): object {
+  return Object.fromEntries(Object.entries({ factId, syncStatus, error }).filter(([, value]) => value));
 }
 
 function refuseTeam(kind: 'table' | 'field', id: string): void {

@@ -3,4 +3,4 @@ export { getAsset, getCachedBranding, getPublicBranding } from './branding.ts';
 export { downloadToFile, fetchFollowingRedirects } from './companyDownload.ts';
 export { CLIENT_PLATFORM, CLIENT_VERSION, getInstanceId, getRequestAuth } from './companyServer.ts';
 export { bindTokenKey, startExchange, syncToken } from './exchange.ts';
-export { joinCompany } from './member.ts';
+export { joinCompany, setMemberListener } from './member.ts';

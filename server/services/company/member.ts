@@ -20,6 +20,13 @@ export type NewMember = { [Name in keyof RequiredMembers]?: string | null } & {
   teams_json?: unknown;
 };
 
+let onRegistered: (isOther: boolean) => void = () => {};
+
+/** Calls `listener` whenever somebody registers, in the transaction that keeps them. */
+export function setMemberListener(listener: typeof onRegistered): void {
+  onRegistered = listener;
+}
+
 /**
  * From now on this installation speaks for the member. If there was another one before, they report a last time, and
  * then nothing of theirs stays: neither their keys and open reports nor their company's brand.
@@ -53,6 +60,7 @@ export async function joinCompany(given: NewMember): Promise<void> {
         forgetBrand();
       }
       storeMemberIdentity(identity);
+      onRegistered(Boolean(isOther));
     });
   });
   syncInBackground();

@@ -3,8 +3,21 @@ export { driveTable, reconcileBatches, startBatch, watchRetriedExecution } from 
 export { onExecutionTerminal, retryCloseout } from './closeout/index.ts';
 export * from './contracts/index.ts';
 export * from './knowledge/index.ts';
+export * from './mapTableGateway/index.ts';
+export { getContract, nodeContext } from './nodes.ts';
 export * from './runs/index.ts';
 export * from './structure/index.ts';
-export * from './tables/index.ts';
+export {
+  addField,
+  claimRows,
+  countValues,
+  createTable,
+  deleteField,
+  deleteTable,
+  updateField,
+  updateTable,
+  updateTableSchema,
+  watchClaims,
+} from './tables/index.ts';
 export { refuseTeamShell } from './team.ts';
 export { syncExisting, unwireTable, wireUpstream } from './wiring/index.ts';

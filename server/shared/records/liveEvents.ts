@@ -10,6 +10,7 @@ import type { MapEvents } from './map.ts';
 import type { PlandeckEvents } from './plandecks.ts';
 import type { CrewDefinition, McpServerEntry, McpServerState } from './runtime.ts';
 import type { TableEvents } from './tables.ts';
+import type { TwinEvents } from './twinReplica.ts';
 
 /** Every live event by name, with the data that it carries; each area describes its own. */
 export interface LiveEvents
@@ -24,7 +25,8 @@ export interface LiveEvents
     AppEvents,
     MailEvents,
     MapEvents,
-    TableEvents {}
+    TableEvents,
+    TwinEvents {}
 
 export type LiveEventName = keyof LiveEvents;
 

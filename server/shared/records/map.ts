@@ -1,3 +1,6 @@
+import type { CapabilityBinding, PublicReplica } from './twinReplica.ts';
+import type { ShellCapability } from './twinShell.ts';
+
 // The business map: businesses, their pipelines of nodes, and what hangs on each node.
 
 export interface MapBusiness {
@@ -48,10 +51,13 @@ export interface MapMount {
   item_id: string;
   alias: string | null;
   /** JSON of `MountConfig`. */
-  config_json: string | null;
+  config_json?: string | null;
   sort: number;
-  created_at: string;
-  logical_key: string | null;
+  created_at?: string;
+  logical_key?: string | null;
+  /** These two only where a team's business names the work. */
+  scope?: 'team';
+  capabilityKey?: string;
 }
 
 export interface MapLink {
@@ -66,12 +72,29 @@ export interface MapLink {
 
 export interface MapTree {
   businesses: BusinessEntry[];
-  links: MapLink[];
+  links: LinkEntry[];
 }
 
-export type BusinessEntry = MapBusiness & { pipelines: PipelineEntry[] };
-export type PipelineEntry = MapPipeline & { nodes: NodeEntry[] };
-export type NodeEntry = MapNode & { mounts: MapMount[] };
+export type BusinessEntry = Entry<MapBusiness> & TeamBusinessMarks & { pipelines: PipelineEntry[] };
+export type PipelineEntry = Entry<MapPipeline> & { nodes: NodeEntry[] };
+export type NodeEntry = Entry<MapNode> & {
+  mounts: MapMount[];
+  /** Of a team's node: what can work there, and what does so on this device. */
+  capabilities?: (ShellCapability & { binding: CapabilityBinding | null })[];
+};
+type LinkEntry = Entry<MapLink>;
+
+/** What only the user's own things have; those that a team shares come from a release. */
+type OwnMember = 'created_at' | 'logical_key' | 'package_json';
+
+type Entry<Thing> = Omit<Thing, OwnMember> &
+  Partial<Pick<Thing, OwnMember & keyof Thing>> & { scope?: 'team'; teamTwinId?: string };
+
+interface TeamBusinessMarks extends Partial<Pick<PublicReplica, 'activeReleaseId' | 'syncStatus'>> {
+  teamName?: string;
+  pending?: number;
+  conflicts?: number;
+}
 
 /** Which tables a node takes its work from and which it fills. */
 export interface NodeContract {

@@ -1,5 +1,14 @@
 // Business tables: what a business keeps of its work, in rows whose select fields say how far each has come.
 
+import type { PublicReplica, WaitingState } from './twinReplica.ts';
+
+/** What only tables of a business have that a team shares. */
+interface TeamMarks {
+  scope?: 'team';
+  teamTwinId?: string;
+  logicalKey?: string;
+}
+
 export type FieldType = 'text' | 'number' | 'select' | 'date' | 'file' | 'relation';
 
 /** One state that a row can be in. The order of a field's options is the way that work normally takes. */
@@ -12,26 +21,27 @@ export interface SelectOption {
   terminal?: true;
 }
 
-export interface TableField {
+export interface TableField extends TeamMarks {
   id: string;
   table_id: string;
   name: string;
   type: FieldType;
   /** JSON of the options as they are stored. */
-  options_json: string | null;
+  options_json?: string | null;
   /** Null for all but select fields. */
   options: SelectOption[] | null;
   /** The table whose rows a relation field names. */
   ref_table_id: string | null;
+  refTableKey?: string | null;
   /** New rows must have a value. */
   required: boolean;
   sort: number;
-  created_at: string;
+  created_at?: string;
   /** Names it across versions of a business package, like those of tables and of the map. */
-  logical_key: string | null;
+  logical_key?: string | null;
 }
 
-export interface BusinessTable {
+export interface BusinessTable extends TeamMarks {
   id: string;
   /** Where it was made; the node may be gone, as tables belong to the business. */
   node_id: string;
@@ -39,29 +49,43 @@ export interface BusinessTable {
   name: string;
   icon: string | null;
   sort: number;
-  created_at: string;
-  updated_at: string;
-  logical_key: string | null;
+  created_at?: string;
+  updated_at?: string;
+  logical_key?: string | null;
   fields: TableField[];
   row_count: number;
+  syncStatus?: PublicReplica['syncStatus'];
 }
 
-export type FieldValue = string | number | null;
+export type FieldValue = string | number | SharedFile | null;
+
+/** What a team's row holds of a file, which the company keeps. */
+export interface SharedFile {
+  artifactId: string;
+  sha256: string;
+  name: string | null;
+}
 
 /** What a row holds, by field id; also what deleted fields have left. Null is the same as nothing. */
 export type RowValues = Record<string, FieldValue>;
 
-export interface TableRow {
+export interface TableRow extends TeamMarks {
   id: string;
   table_id: string;
   /** JSON of the values. */
-  values_json: string;
+  values_json?: string;
   values: RowValues;
   /** `user`, or `agent:` and the agent's id. */
-  created_by: string;
-  updated_by: string;
+  created_by: string | null;
+  updated_by: string | null;
   created_at: string;
   updated_at: string;
+  /** Only a team's rows have these. What waits to go out, or was refused, is in the values alone. */
+  confirmedValues?: RowValues;
+  version?: number;
+  syncStatus?: WaitingState['status'] | 'synced';
+  syncError?: string | null;
+  pendingDelete?: boolean;
 }
 
 /** How many rows a table has, and how many are in each state of its select fields, by field id. */

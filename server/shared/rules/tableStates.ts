@@ -35,16 +35,18 @@ export function stateWarnings(
   fields: Pick<TableField, 'id' | 'name' | 'type' | 'options'>[],
   before: Record<string, unknown>,
   after: Record<string, unknown>,
+  /** Ends the sentence about states of the main path that were passed over. */
+  tellSkipped = (states: SelectOption[]) => `跳过${states.map(({ value }) => `「${value}」`).join('、')}`,
 ): string[] {
   return fields.flatMap(field => {
     const from = findState(field, before[field.id]);
     const to = findState(field, after[field.id]);
     if (!from || !to || from === to) return [];
     const warnings = from.terminal ? [`「${field.name}」从终态「${from.value}」改为「${to.value}」`] : [];
-    const skipped = skippedStates(field, from, to)
-      .map(({ value }) => `「${value}」`)
-      .join('、');
-    if (skipped) warnings.push(`「${field.name}」从「${from.value}」直接到「${to.value}」，跳过${skipped}`);
+    const skipped = skippedStates(field, from, to);
+    if (skipped.length > 0) {
+      warnings.push(`「${field.name}」从「${from.value}」直接到「${to.value}」，${tellSkipped(skipped)}`);
+    }
     return warnings;
   });
 }

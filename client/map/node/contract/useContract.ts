@@ -4,6 +4,7 @@ import { api } from '../../../shared/api/index.ts';
 import { translate as t } from '../../../shared/i18n.ts';
 import { sseBus } from '../../../shared/live/liveEvents.ts';
 import { useToast } from '../../../shared/toast.ts';
+import { onAnyTable } from '../../anyTable.ts';
 import { changeContract } from '../../changeNode.ts';
 import { loaded } from '../../loaded.ts';
 import { useMapStore } from '../../store/map.ts';
@@ -14,7 +15,7 @@ export function useContract(nodeId: string) {
   const map = useMapStore();
   const isSaving = ref(false);
   const { content, failure, load, loadSoon } = loaded(() => nodeId, api.getMapNodeContract);
-  onScopeDispose(sseBus.follow({ table_updated: loadSoon }));
+  onScopeDispose(sseBus.follow(onAnyTable(loadSoon)));
   // Only then is it known whether the node is still there.
   watch(() => map.tree.content, loadSoon);
 

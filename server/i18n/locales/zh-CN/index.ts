@@ -15,6 +15,7 @@ import map from './map.ts';
 import mcp from './mcp.ts';
 import permissions from './permissions.ts';
 import start from './start.ts';
+import twins from './twins.ts';
 import workflow from './workflow.ts';
 
 export default {
@@ -34,5 +35,6 @@ export default {
   mcp,
   permissions,
   start,
+  twins,
   workflow,
 } satisfies Catalogue;

@@ -2,10 +2,10 @@ import type { WiringResult } from '../../../shared/records/map.ts';
 import { answer, ToolRefusal } from '../definition.ts';
 
 /** As `answer` does it; what the map or a table refuses is told with what was tried. */
-export function attempt(failure: string, work: () => string): Promise<string> {
-  return answer(failure, () => {
+export function attempt(failure: string, work: () => string | Promise<string>): Promise<string> {
+  return answer(failure, async () => {
     try {
-      return work();
+      return await work();
     } catch (error) {
       throw error instanceof ToolRefusal ? error : new Error((error as Error).message, { cause: error });
     }

@@ -1,9 +1,9 @@
 import { getPipeline, isBusinessName } from '../../../models/map/businesses.ts';
 import { getMount, listMounts } from '../../../models/map/mounts.ts';
-import { getContract, getNode } from '../../../models/map/nodes.ts';
-import { listTables } from '../../../models/mapTables/tables.ts';
+import { getNode } from '../../../models/map/nodes.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { MapTree, MountType } from '../../../shared/records/map.ts';
+import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';
 import { attempt, wiringErrors } from './answers.ts';
@@ -22,7 +22,7 @@ export const businessMapTools: ToolFamily = ({ map }) => ({
     execute: () =>
       attempt('Error listing businesses', () => {
         const tree = map.readTree();
-        if (tree.businesses.length > 0) return JSON.stringify(describeTree(tree), null, 2);
+        if (tree.businesses.length > 0) return JSON.stringify(describeTree(tree, map.listTables()), null, 2);
         return 'No businesses in the business twin yet. Use create_business to scaffold one.';
       }),
   },
@@ -115,9 +115,11 @@ export const businessMapTools: ToolFamily = ({ map }) => ({
     description: 'Read which tables a node consumes, at which state, and which it produces.',
     parameters: parameters({ node_id: TEXT }),
     execute: ({ node_id }) =>
-      attempt('Error reading node contract', () =>
-        JSON.stringify(getContract(requireNode(textOf(node_id))), null, 2),
-      ),
+      attempt('Error reading node contract', () => {
+        const nodeId = textOf(node_id);
+        if (!map.nodeContext(nodeId)) requireNode(nodeId);
+        return JSON.stringify(map.getContract(nodeId), null, 2);
+      }),
   },
 
   set_node_contract: {
@@ -138,7 +140,7 @@ export const businessMapTools: ToolFamily = ({ map }) => ({
         if (!isConsuming && !isProducing) throw new ToolRefusal('provide consumes_json and/or produces_json');
         const nodeId = requireNode(textOf(args.node_id));
         const { contract, wiring } = map.setContract(nodeId, {
-          ...getContract(nodeId),
+          ...map.getContract(nodeId),
           ...(isConsuming && { consumes: readSide(args, 'consumes') }),
           ...(isProducing && { produces: readSide(args, 'produces') }),
         });
@@ -200,8 +202,8 @@ export function requireNode(id: string): string {
   throw new ToolRefusal(`node not found: ${id}. Use list_businesses to find node ids.`);
 }
 
-function describeTree({ businesses, links }: MapTree) {
-  const tables = Map.groupBy(listTables(), table => table.node_id);
+function describeTree({ businesses, links }: MapTree, allTables: BusinessTable[]) {
+  const tables = Map.groupBy(allTables, table => table.node_id);
   const named = ({ id, name, description }: Described & { id: string }) => ({
     id,
     name,

@@ -1,12 +1,11 @@
 import { getField } from '../../../models/mapTables/fields.ts';
-import { getRow } from '../../../models/mapTables/rows.ts';
-import { getTable, listTables } from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
-import type { TableField, TableRow } from '../../../shared/records/tables.ts';
+import type { BusinessTable, TableField, TableRow } from '../../../shared/records/tables.ts';
 import { isTeamId } from '../../../shared/rules/teamId.ts';
 import { FLAG, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, isTextRecord, jsonOf } from '../jsonArguments.ts';
 import { attempt, wiringErrors } from './answers.ts';
+import type { RowWrite, TableService } from './types.ts';
 
 type Arguments = Record<string, unknown>;
 
@@ -26,7 +25,7 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
       parameters: parameters({ node_id: TEXT }),
       execute: ({ node_id }) =>
         attempt('Error listing tables', () => {
-          const found = listTables(textOf(node_id));
+          const found = tables.listTables(textOf(node_id));
           return found.length > 0 ? show(found.map(describeTable)) : 'No tables on this node.';
         }),
     },
@@ -59,7 +58,7 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
       ),
       execute: args =>
         attempt('Error adding table field', () => {
-          const tableId = existingTable(args);
+          const tableId = existingTable(tables, args);
           const options = optionsOf(args);
           const id = tables.addField(tableId, specOf({ ...args, options }), actor);
           return `Field '${textOf(args.name).trim()}' created with id: ${id}`;
@@ -108,7 +107,7 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
       parameters: parameters({ table_id: TEXT }),
       execute: args =>
         attempt('Error deleting table', () => {
-          const id = existingTable(args);
+          const id = existingTable(tables, args);
           tables.deleteTable(id, actor);
           return `Table ${id} deleted.`;
         }),
@@ -141,9 +140,10 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
       description: 'Add a row; values must fit the field types.',
       parameters: parameters({ table_id: TEXT, values_json: VALUES }),
       execute: args =>
-        attempt('Error adding row', () => {
-          const id = tables.createRow(textOf(args.table_id), valuesOf(args, 'values_json') ?? {}, actor);
-          return `Row created with id: ${id}`;
+        attempt('Error adding row', async () => {
+          const values = valuesOf(args, 'values_json') ?? {};
+          const { id, ...written } = await tables.createRow(textOf(args.table_id), values, actor);
+          return withNotes(`Row created with id: ${id}`, written);
         }),
     },
 
@@ -151,10 +151,10 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
       description: 'Change some values of a row; null clears a field.',
       parameters: parameters({ row_id: TEXT, values_json: VALUES }),
       execute: args =>
-        attempt('Error updating row', () => {
-          const { id } = existingRow(args);
-          const { warnings } = tables.updateRow(id, valuesOf(args, 'values_json') ?? {}, actor);
-          return withWarnings(`Row ${id} updated.`, warnings);
+        attempt('Error updating row', async () => {
+          const { id } = existingRow(tables, args);
+          const written = await tables.updateRow(id, valuesOf(args, 'values_json') ?? {}, actor);
+          return withNotes(`Row ${id} updated.`, written);
         }),
     },
 
@@ -189,10 +189,9 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
       description: 'Delete a row.',
       parameters: parameters({ row_id: TEXT }),
       execute: args =>
-        attempt('Error deleting row', () => {
-          const { id } = existingRow(args);
-          tables.deleteRow(id, actor);
-          return `Row ${id} deleted.`;
+        attempt('Error deleting row', async () => {
+          const { id } = existingRow(tables, args);
+          return withNotes(`Row ${id} deleted.`, await tables.deleteRow(id, actor));
         }),
     },
 
@@ -204,16 +203,16 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
         { spawn_json: { ...TEXT, description: 'JSON object {table_id, values: {fieldId: value}}' } },
       ),
       execute: args =>
-        attempt('Error in transition', () => {
+        attempt('Error in transition', async () => {
           const id = textOf(args.row_id);
           const set = valuesOf(args, 'set_json') ?? {};
           const spawn = valuesOf(args, 'spawn_json');
           if (spawn && !spawn.table_id) throw new ToolRefusal('spawn_json requires table_id');
           const values = isRecord(spawn?.values) ? spawn.values : {};
           const target = spawn ? { tableId: textOf(spawn.table_id), values } : null;
-          const { spawnedId, warnings } = tables.transitionRow(id, { set, spawn: target }, actor);
+          const { spawnedId, ...written } = await tables.transitionRow(id, { set, spawn: target }, actor);
           const spawned = spawnedId ? `; spawned row: ${spawnedId}` : '';
-          return withWarnings(`Transition done on row ${id}${spawned}.`, warnings);
+          return withNotes(`Transition done on row ${id}${spawned}.`, written);
         }),
     },
 
@@ -249,7 +248,7 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
 
 const show = (value: unknown): string => JSON.stringify(value, null, 2);
 
-const describeTable = ({ id, name, row_count, fields }: ReturnType<typeof listTables>[number]) => ({
+const describeTable = ({ id, name, row_count, fields }: BusinessTable) => ({
   id,
   name,
   row_count,
@@ -285,7 +284,7 @@ function refuseTeam(kind: 'node' | 'table' | 'field', id: string): void {
   throw new ToolRefusal('Team twin shells are read-only; ask the author to publish a new shell release.');
 }
 
-function existingTable({ table_id }: Arguments): string {
+function existingTable({ getTable }: TableService, { table_id }: Arguments): string {
   const id = textOf(table_id);
   refuseTeam('table', id);
   if (!getTable(id)) throw new ToolRefusal(`Table ${id} not found.`);
@@ -300,15 +299,21 @@ function existingField({ field_id }: Arguments): TableField {
   return field;
 }
 
-function existingRow({ row_id }: Arguments): TableRow {
+function existingRow({ getRow }: TableService, { row_id }: Arguments): TableRow {
   const id = textOf(row_id);
   const row = getRow(id);
   if (!row) throw new ToolRefusal(`Row ${id} not found.`);
   return row;
 }
 
-function withWarnings(answer: string, warnings: string[]): string {
-  return warnings.length > 0
-    ? `${answer}\n契约提醒：${warnings.join('；')}。如非有意，请检查并修正。`
-    : answer;
+function withNotes(answer: string, { warnings = [], syncStatus = 'synced', error }: RowWrite): string {
+  const reason = error ? `（${error}）` : '';
+  return [
+    answer,
+    warnings.length > 0 && `契约提醒：${warnings.join('；')}。如非有意，请检查并修正。`,
+    syncStatus !== 'synced' &&
+      `团队同步状态：${syncStatus}${reason}；事实已保留在本机出站队列，不要重复创建业务记录。`,
+  ]
+    .filter(Boolean)
+    .join('\n');
 }

@@ -2,11 +2,12 @@ import type {
   KnowledgePolicy,
   MapTree,
   MountType,
+  NodeContext,
   NodeContract,
   WiringResult,
 } from '../../../shared/records/map.ts';
 import type { LookUpResult } from '../../../shared/records/nodeKnowledge.ts';
-import type { TableCounts, TableRow } from '../../../shared/records/tables.ts';
+import type { BusinessTable, TableCounts, TableRow } from '../../../shared/records/tables.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -22,10 +23,13 @@ export interface TableService {
   deleteField: (id: string, actor: string) => void;
   aggregate: (tableId: string) => TableCounts;
 
+  listTables: (nodeId: string) => BusinessTable[];
+  getTable: (id: string) => BusinessTable | null;
+  getRow: (id: string) => TableRow | null;
   listRows: (tableId: string, query: { filters?: Fields; limit: number; offset: number }) => TableRow[];
-  createRow: (tableId: string, values: Fields, actor: string) => string;
-  updateRow: (id: string, values: Fields, actor: string) => { warnings: string[] };
-  deleteRow: (id: string, actor: string) => void;
+  createRow: (tableId: string, values: Fields, actor: string) => Promise<RowWrite & { id: string }>;
+  updateRow: (id: string, values: Fields, actor: string) => Promise<RowWrite>;
+  deleteRow: (id: string, actor: string) => Promise<RowWrite>;
   claimRows: (
     tableId: string,
     claim: { fieldId: string; fromState: string; toState: string },
@@ -36,11 +40,18 @@ export interface TableService {
     id: string,
     move: { set: Fields; spawn: { tableId: string; values: Fields } | null },
     actor: string,
-  ) => { spawnedId: string | null; warnings: string[] };
+  ) => Promise<RowWrite & { spawnedId: string | null }>;
   startBatch: (
     tableId: string,
     batch: { jobId: string; filters?: Fields; inputMapping: Record<string, string>; actor: string },
   ) => { batchId: string; total: number };
+}
+
+/** What is unusual about a change, and whether the team has it already, if the row is shared. */
+export interface RowWrite {
+  warnings?: string[];
+  syncStatus?: string;
+  error?: string | null;
 }
 
 export interface Described {
@@ -51,6 +62,9 @@ export interface Described {
 /** What agents do with the business map. */
 export interface MapService {
   readTree: () => MapTree;
+  listTables: () => BusinessTable[];
+  nodeContext: (nodeId: string) => NodeContext | null;
+  getContract: (nodeId: string) => NodeContract;
   createBusiness: (
     business: Described & { color?: string | null },
     pipelines: (Described & { nodes: Described[] })[],

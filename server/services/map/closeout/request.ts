@@ -1,6 +1,6 @@
 import { finalOutput } from '../../../models/jobExecutions.ts';
-import { nodeContext } from '../../../models/map/nodes.ts';
 import type { JobExecution } from '../../../shared/records/jobs.ts';
+import { nodeContext } from '../nodes.ts';
 
 /** Asks the agent who answers for a node to take over what a run there has done. */
 export function closeoutMessage(run: JobExecution): string {

@@ -4,6 +4,7 @@ import type {
   NodeStatus,
   WiringEntry,
 } from '../../../shared/records/map.ts';
+import { getContract } from '../nodes.ts';
 import { readFacts } from './facts.ts';
 import { statusOf } from './status.ts';
 import { suggestFor } from './suggestions.ts';
@@ -20,7 +21,7 @@ export function describeContract(nodeId: string): {
 } {
   const facts = readFacts();
   return {
-    contract: facts.contractOf(nodeId),
+    contract: getContract(nodeId),
     suggestions: suggestFor(nodeId, facts),
     wiring: facts.wiringOf(nodeId),
     status: statusOf(nodeId, facts),

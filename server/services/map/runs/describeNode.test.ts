@@ -5,7 +5,7 @@ import * as map from '../index.ts';
 
 beforeAll(() => initDb());
 
-test('an agent reads where its step runs, and which rows are for it', () => {
+test('an agent reads where its step runs, and which rows are for it', async () => {
   const { id } = map.createBusiness({ name: 'Studio', description: 'Makes films' });
   const pipelineId = map.createPipeline(id, { name: 'Films' });
   const topics = map.createNode(pipelineId, { name: 'Topics' });
@@ -14,8 +14,8 @@ test('an agent reads where its step runs, and which rows are for it', () => {
   const fields = [{ name: 'Title' }, { name: 'State', type: 'select', options }];
   const { id: tableId } = map.createTable({ nodeId: topics, name: 'Topics', fields });
   const stateId = getTable(tableId)!.fields[1]!.id;
-  map.createRow(tableId, { [stateId]: 'new' });
-  const rowId = map.createRow(tableId, { [stateId]: 'written' });
+  await map.createRow(tableId, { [stateId]: 'new' });
+  const { id: rowId } = await map.createRow(tableId, { [stateId]: 'written' });
   map.setContract(films, {
     consumes: [
       { tableId, state: 'written' },

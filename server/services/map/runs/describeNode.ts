@@ -1,10 +1,8 @@
-import { getContract, nodeContext } from '../../../models/map/nodes.ts';
-import { countInState } from '../../../models/mapTables/counts.ts';
-import { findRows, rowsInState } from '../../../models/mapTables/findRows.ts';
-import { getTable, listTables } from '../../../models/mapTables/tables.ts';
 import type { NodeContext, NodeContract } from '../../../shared/records/map.ts';
 import type { BusinessTable, TableField } from '../../../shared/records/tables.ts';
 import { branchStates, findState, mainPathStates } from '../../../shared/rules/tableStates.ts';
+import { findInState, getTable, listRows, listTables } from '../mapTableGateway/index.ts';
+import { getContract, nodeContext } from '../nodes.ts';
 
 const MAX_CANDIDATES = 5;
 
@@ -77,11 +75,10 @@ function describeInput(table: BusinessTable, state?: string): string {
   const base = `消费「${table.name}」${which}（table_id=${table.id}，来自上游交接）`;
   const field = table.fields.find(each => each.type === 'select' && findState(each, state));
   if (state && !field) return `${base}；当前未找到包含该状态的单选字段，请核对契约`;
-  const isStated = state !== undefined && field !== undefined;
-  const candidates = isStated
-    ? rowsInState(field.id, state, { first: 'oldest', limit: MAX_CANDIDATES })
-    : findRows(table, { limit: MAX_CANDIDATES });
-  const ids = candidates.map(({ id }) => `row_id=${id}`);
-  const count = isStated ? countInState(field.id, state) : table.row_count;
+  const { count, rows } =
+    state !== undefined && field
+      ? findInState(table, field, state, MAX_CANDIDATES)
+      : { count: table.row_count, rows: listRows(table.id, { limit: MAX_CANDIDATES }) };
+  const ids = rows.map(({ id }) => `row_id=${id}`);
   return `${base}；当前 ${count} 行符合${ids.length > 0 ? `，候选：${ids.join('、')}` : ''}`;
 }

@@ -1,0 +1,108 @@
+import type { OutboxStatus } from '../../shared/records/twinReplica.ts';
+import type { TwinFact } from '../../shared/records/twins.ts';
+import { queryAll, queryGet, queryRun } from '../db.ts';
+
+/** A fact of this device that the company's server has not yet handed out. */
+export interface OutboxItem {
+  factId: string;
+  fact: TwinFact;
+  status: OutboxStatus;
+  /** Why the server has refused it. */
+  error: string | null;
+  createdAt: string;
+  updatedAt: string;
+}
+
+interface OutboxRecord {
+  fact_id: string;
+  fact_json: string;
+  status: OutboxStatus;
+  error_code: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+const asItem = (record: OutboxRecord): OutboxItem => ({
+  factId: record.fact_id,
+  fact: JSON.parse(record.fact_json),
+  status: record.status,
+  error: record.error_code,
+  createdAt: record.created_at,
+  updatedAt: record.updated_at,
+});
+
+/** In the order in which they were made: the clock may have been set back meanwhile. */
+export const listOutbox = (twinId: string): OutboxItem[] =>
+  queryAll<OutboxRecord>('SELECT * FROM twin_outbox WHERE twin_id = ? ORDER BY rowid', [twinId]).map(asItem);
+
+export function getOutboxItem(twinId: string, factId: string): OutboxItem | null {
+  const record = queryGet<OutboxRecord>('SELECT * FROM twin_outbox WHERE twin_id = ? AND fact_id = ?', [
+    twinId,
+    factId,
+  ]);
+  return record && asItem(record);
+}
+
+/** The one that goes out next. */
+export function nextToSend(twinId: string): OutboxItem | null {
+  const record = queryGet<OutboxRecord>(
+    `SELECT * FROM twin_outbox WHERE twin_id = ? AND status = 'pending' ORDER BY rowid LIMIT 1`,
+    [twinId],
+  );
+  return record && asItem(record);
+}
+
+export function countOutbox(twinId: string): Partial<Record<OutboxStatus, number>> {
+  const counts = queryAll<{ status: OutboxStatus; count: number }>(
+    'SELECT status, COUNT(*) AS count FROM twin_outbox WHERE twin_id = ? GROUP BY status',
+    [twinId],
+  );
+  return Object.fromEntries(counts.map(({ status, count }) => [status, count]));
+}
+
+export function addToOutbox(fact: TwinFact, text: string): void {
+  const now = new Date().toISOString();
+  queryRun(
+    'INSERT INTO twin_outbox (twin_id, fact_id, fact_json, created_at, updated_at) VALUES (?, ?, ?, ?, ?)',
+    [fact.twinId, fact.factId, text, now, now],
+  );
+}
+
+export function setOutboxStatus(
+  twinId: string,
+  factId: string,
+  status: OutboxStatus,
+  error: string | null = null,
+): void {
+  queryRun(
+    'UPDATE twin_outbox SET status = ?, error_code = ?, updated_at = ? WHERE twin_id = ? AND fact_id = ?',
+    [status, error, new Date().toISOString(), twinId, factId],
+  );
+}
+
+/** Holds back everything that waits to go out. */
+export function refuseAllPending(error: string): void {
+  queryRun(
+    `UPDATE twin_outbox SET status = 'conflict', error_code = ?, updated_at = ? WHERE status = 'pending'`,
+    [error, new Date().toISOString()],
+  );
+}
+
+export function removeFromOutbox(twinId: string, factId: string): void {
+  queryRun('DELETE FROM twin_outbox WHERE twin_id = ? AND fact_id = ?', [twinId, factId]);
+}
+
+/** Takes out a fact that was refused; answers whether there was one. */
+export function removeConflict(twinId: string, factId: string): boolean {
+  const sql = `DELETE FROM twin_outbox WHERE twin_id = ? AND fact_id = ? AND status = 'conflict'`;
+  return queryRun(sql, [twinId, factId]).changes > 0;
+}
+
+/** Takes out what has come back already. */
+export function removeConfirmed(twinId: string): void {
+  queryRun(
+    `DELETE FROM twin_outbox WHERE twin_id = ? AND fact_id IN
+      (SELECT fact_id FROM twin_confirmed_facts WHERE twin_id = ?)`,
+    [twinId, twinId],
+  );
+}

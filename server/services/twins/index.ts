@@ -1,0 +1,5 @@
+/** The businesses that a company's team shares: this device's copies of them, and the work that is asked for there. */
+export { CompanyRefusal } from './companyRequest.ts';
+export { resumeTeamTwins, synchronize } from './resume.ts';
+export * from './teamMap/index.ts';
+export * from './twinReplica/index.ts';

@@ -1,0 +1,2 @@
+export { virtualContract, virtualNodeContext } from './nodes.ts';
+export { virtualTree } from './tree.ts';

@@ -1,0 +1,33 @@
+import { broadcast } from '../../../events/sse.ts';
+import type { AcceptedFact, TwinFact } from '../../../shared/records/twins.ts';
+
+/** Tells the open pages of something that the team has done. */
+export function broadcastFact({ twinId, seq, type, entityKey }: AcceptedFact): void {
+  const news = { twinId, seq, type, entityKey };
+  switch (type.split('.')[0]) {
+    case 'row':
+      broadcast('twin_table_changed', { seq, ...rowNews(news) });
+      break;
+    case 'shell':
+      broadcast('twin_shell_changed', news);
+      break;
+    case 'knowledge':
+    case 'artifact':
+      broadcast('twin_resources_changed', news);
+      break;
+    default:
+      broadcast('twin_execution_changed', news);
+  }
+}
+
+/** What a fact about a row says to those who show the row. */
+export function rowNews({ twinId, type, entityKey }: Pick<TwinFact, 'twinId' | 'type' | 'entityKey'>) {
+  const tableKey = entityKey.split(':')[0];
+  return {
+    twinId,
+    action: type.replace('.', '_'),
+    tableId: `${twinId}:table:${tableKey}`,
+    rowId: `${twinId}:row:${entityKey}`,
+    entityKey,
+  };
+}

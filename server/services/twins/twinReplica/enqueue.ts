@@ -1,0 +1,78 @@
+import { runTransaction } from '../../../models/db.ts';
+import {
+  addToOutbox,
+  getOutboxItem,
+  listOutbox,
+  type OutboxItem,
+  removeConflict,
+} from '../../../models/twins/outbox.ts';
+import { atMost } from '../../../shared/atMost.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { SentFact } from '../../../shared/records/twinReplica.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import { canonicalStringify } from '../../../shared/twinProtocol/index.ts';
+import { type FactInput, makeFact } from './facts.ts';
+import { awaitingAnswer } from './refusals.ts';
+import { tellMap } from './status.ts';
+import { syncTwin } from './sync.ts';
+import { requireTwin } from './twins.ts';
+
+/** Whoever changes something while the company is away isn't kept waiting; it may just be back. */
+const PATIENCE_MS = 500;
+
+/** Keeps a change, which then counts here, and tries to send it. It stays until the company has handed it out. */
+export async function enqueue(twinId: string, input: FactInput): Promise<SentFact> {
+  return (await enqueueAll(twinId, [input]))[0]!;
+}
+
+/** The same for several changes, which are stored together and sent in one exchange. */
+export async function enqueueAll(twinId: string, inputs: FactInput[]): Promise<SentFact[]> {
+  const facts = inputs.map(input => makeFact(twinId, input));
+  runTransaction(() => {
+    for (const fact of facts) addToOutbox(fact, canonicalStringify(fact));
+  });
+  const ids = facts.map(({ factId }) => factId);
+  const failure = await awaitingAnswer(ids, () => send(twinId, ids.at(-1) ?? ''));
+  tellMap();
+  return facts.map(({ factId, entityKey }) => {
+    const item = getOutboxItem(twinId, factId);
+    return {
+      id: entityKey.split(':')[1] ?? '',
+      factId,
+      syncStatus: item?.status ?? 'synced',
+      error: item?.error ?? (item?.status === 'pending' ? failure : null),
+    };
+  });
+}
+
+/** Answers why the last of some changes couldn't be sent. */
+async function send(twinId: string, factId: string): Promise<string | null> {
+  const sending = syncOwn(twinId, factId).then(
+    () => null,
+    error => messageOf(error),
+  );
+  const { lastError } = requireTwin(twinId);
+  if (!lastError) return sending;
+  let answer: string | null = lastError;
+  const heard = sending.then(result => {
+    answer = result;
+  });
+  await atMost(PATIENCE_MS, heard);
+  return answer;
+}
+
+/** An exchange that was under way may have been past the sending. */
+async function syncOwn(twinId: string, factId: string): Promise<void> {
+  await syncTwin(twinId);
+  if (getOutboxItem(twinId, factId)?.status === 'pending') await syncTwin(twinId);
+}
+
+export const outbox = (twinId: string): OutboxItem[] => listOutbox(twinId);
+
+/** Gives up a change that the company has refused, and with that lets the others go on. */
+export function discardConflict(twinId: string, factId: string): void {
+  if (!removeConflict(twinId, factId)) {
+    throw new Refusal(400, '冲突项不存在或已处理', { code: 'CONFLICT_GONE' });
+  }
+  tellMap();
+}

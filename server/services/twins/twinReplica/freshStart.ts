@@ -1,0 +1,102 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { t } from '../../../i18n/index.ts';
+import { runTransaction } from '../../../models/db.ts';
+import { removeFactsAfter, storeConfirmedFact } from '../../../models/twins/facts.ts';
+import { removeConfirmed } from '../../../models/twins/outbox.ts';
+import { storeReplica } from '../../../models/twins/replicas.ts';
+import { isRecord } from '../../../shared/isRecord.ts';
+import { assertAcceptedFact, canonicalStringify } from '../../../shared/twinProtocol/index.ts';
+import { identity } from '../identity.ts';
+import { fetchDefinition, fetchFacts, fetchSnapshot } from './company.ts';
+import { TwinRecords } from './records.ts';
+import { changeTwin, getTwin, keepTwin, type Twin, textOf } from './twins.ts';
+
+/** As many facts as are stored in a few milliseconds. */
+const AT_ONCE = 1000;
+
+/** Takes the state of a business as the company has it, with all that has led there. What waits to go out stays. */
+export async function initializeTwin(twinId: string): Promise<void> {
+  const [{ twin: defined, activeRelease }, { seq, projection }] = await Promise.all([
+    fetchDefinition(twinId),
+    fetchSnapshot(twinId),
+  ]);
+  if (!isRecord(projection)) throw new Error(t('twins.noAnswer'));
+  const history = await fetchHistory(twinId, seq);
+  const records = new TwinRecords({ ...projection, seq });
+  await records.prepareTexts();
+
+  // The facts may be many thousands, and nobody reads them before the copy counts.
+  for (let first = 0; first < history.length; first += AT_ONCE) {
+    runTransaction(() => {
+      for (const { fact, text } of history.slice(first, first + AT_ONCE)) storeConfirmedFact(fact, text);
+    });
+    await nextTurn();
+  }
+
+  const before = getTwin(twinId);
+  const member = identity();
+  const companyId = defined.companyId || member?.companyId || '';
+  const twin: Twin = {
+    id: twinId,
+    shellId: before?.shellId ?? defined.shellId,
+    companyId,
+    customerId: member?.customerId ?? companyId,
+    name: defined.name,
+    activeReleaseId: defined.activeReleaseId ?? null,
+    shell: activeRelease ?? null,
+    audience: defined.audience ?? null,
+    accessState: 'active',
+    records,
+    lastSyncAt: new Date().toISOString(),
+    lastError: null,
+  };
+  runTransaction(() => {
+    removeFactsAfter(twinId, seq);
+    removeConfirmed(twinId);
+    storeReplica({
+      twin_id: twinId,
+      company_id: twin.companyId,
+      customer_id: twin.customerId,
+      name: twin.name,
+      shell_id: twin.shellId,
+      active_release_id: twin.activeReleaseId,
+      shell_json: textOf(twin.shell),
+      audience_json: textOf(twin.audience),
+      projection: records.toText(),
+      cursor: seq,
+    });
+  });
+  keepTwin(twin);
+}
+
+/** All facts up to one, as they are stored. */
+async function fetchHistory(twinId: string, last: number) {
+  const history = [];
+  for (let cursor = 0; cursor < last; ) {
+    const { facts } = await fetchFacts(twinId, cursor);
+    const known = facts.filter(fact => isRecord(fact) && Number(fact.seq) <= last);
+    if (known.length === 0) throw new Error('快照前的事实历史不完整');
+    for (const input of known) {
+      const fact = assertAcceptedFact(input);
+      const { factId, seq } = fact;
+      history.push({ fact: { twinId, factId, seq }, text: canonicalStringify(fact) });
+      cursor = seq;
+    }
+  }
+  return history;
+}
+
+/** Takes over what the author has published since. */
+export async function refreshDefinition(twinId: string): Promise<void> {
+  const { twin, activeRelease } = await fetchDefinition(twinId);
+  const member = identity();
+  changeTwin(twinId, {
+    companyId: twin.companyId || member?.companyId,
+    customerId: member?.customerId,
+    name: twin.name,
+    activeReleaseId: twin.activeReleaseId ?? null,
+    shell: activeRelease ?? null,
+    audience: twin.audience ?? null,
+    accessState: 'active',
+  });
+}

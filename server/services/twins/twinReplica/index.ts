@@ -1,0 +1,11 @@
+export { bindCapability, bindings, unbindCapability } from './bindings.ts';
+export { discardConflict, enqueue, enqueueAll, outbox } from './enqueue.ts';
+export type { FactInput } from './facts.ts';
+export { capabilities, refreshTwins } from './list.ts';
+export { startAll, stopAll } from './live.ts';
+export { isolateAll } from './revoke.ts';
+export { publicReplica, status } from './status.ts';
+export { submitNow } from './submitNow.ts';
+export { syncAll, syncTwin } from './sync.ts';
+export { getTwin, listTwins, requireTwin, type Twin } from './twins.ts';
+export { type ProjectionView, projectionView } from './view.ts';

@@ -1,0 +1,45 @@
+import { runTransaction } from '../../../models/db.ts';
+import { storeConfirmedFact } from '../../../models/twins/facts.ts';
+import { removeFromOutbox } from '../../../models/twins/outbox.ts';
+import { storeProjection } from '../../../models/twins/replicas.ts';
+import type { AcceptedFact } from '../../../shared/records/twins.ts';
+import { assertAcceptedFact, canonicalStringify } from '../../../shared/twinProtocol/index.ts';
+import { broadcastFact } from './announce.ts';
+import { fetchFacts } from './company.ts';
+import { requireTwin, type Twin } from './twins.ts';
+
+/** Takes over what the team has done since. */
+export async function pullPages(twinId: string): Promise<void> {
+  for (let hasMore = true; hasMore; ) {
+    const twin = requireTwin(twinId);
+    if (twin.accessState === 'revoked') return;
+    const page = await fetchFacts(twinId, twin.records.seq);
+    if (page.facts.length === 0) return;
+    await twin.records.prepareTexts();
+    for (const fact of storePage(twin, page.facts)) broadcastFact(fact);
+    hasMore = page.hasMore;
+  }
+}
+
+/** Stores all facts of a page with what they come to, or nothing. */
+function storePage({ id, companyId, records }: Twin, page: unknown[]): AcceptedFact[] {
+  const takeBack: (() => void)[] = [];
+  try {
+    return runTransaction(() => {
+      const facts = page.map(input => {
+        const fact = assertAcceptedFact(input);
+        if (fact.companyId !== companyId || fact.twinId !== id)
+          throw new Error('事实公司归属与本地副本不一致');
+        takeBack.push(records.apply(fact));
+        storeConfirmedFact(fact, canonicalStringify(fact));
+        removeFromOutbox(id, fact.factId);
+        return fact;
+      });
+      storeProjection(id, records.toText(), records.seq);
+      return facts;
+    });
+  } catch (error) {
+    for (const undo of takeBack.reverse()) undo();
+    throw error;
+  }
+}

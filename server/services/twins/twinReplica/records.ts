@@ -1,0 +1,117 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { AcceptedFact, TwinProjection } from '../../../shared/records/twins.ts';
+import {
+  type Collection,
+  canonicalStringify,
+  judgeFact,
+  type RecordChange,
+  TwinProtocolError,
+  type TwinState,
+} from '../../../shared/twinProtocol/index.ts';
+
+type Records<Of extends Collection> = Map<string, TwinProjection[Of][string]>;
+
+/** As many texts as are made in a few milliseconds. */
+const AT_ONCE = 500;
+
+/**
+ * What the confirmed facts of a twin come to. It stays in memory, where a fact touches only what it changes. The text
+ * that is stored is joined from the texts of all records, as making them anew would hold up everything else.
+ */
+export class TwinRecords {
+  readonly entities: Records<'entities'>;
+  readonly requests: Records<'requests'>;
+  readonly claims: Records<'claims'>;
+  readonly responsibilities: Records<'responsibilities'>;
+  readonly knowledge: Records<'knowledge'>;
+  readonly artifacts: Records<'artifacts'>;
+  seq: number;
+  activeShellReleaseId: string | null;
+  /** By record, with its key in front. */
+  #texts = new WeakMap<object, Buffer>();
+
+  constructor(projection: TwinProjection) {
+    const read = <Of extends Collection>(collection: Of): Records<Of> =>
+      new Map(Object.entries(projection[collection] ?? {}));
+    this.entities = read('entities');
+    this.requests = read('requests');
+    this.claims = read('claims');
+    this.responsibilities = read('responsibilities');
+    this.knowledge = read('knowledge');
+    this.artifacts = read('artifacts');
+    this.seq = projection.seq;
+    this.activeShellReleaseId = projection.activeShellReleaseId;
+  }
+
+  all<Of extends Collection>(collection: Of): ReadonlyMap<string, TwinProjection[Of][string]> {
+    return this[collection] as Records<Of>;
+  }
+
+  readonly find: TwinState = (collection, key) => this.all(collection).get(key);
+
+  /** Answers what takes the fact back again. */
+  apply(fact: AcceptedFact): () => void {
+    const { seq, activeShellReleaseId } = this;
+    if (fact.seq !== seq + 1) throw new TwinProtocolError('FACT_SEQUENCE_MISMATCH');
+    const changes = judgeFact(this.find, fact);
+    const before = changes.map(change => this.#put(change));
+    this.seq = fact.seq;
+    if (fact.type === 'shell.activated') this.activeShellReleaseId = fact.payload.releaseId;
+    return () => {
+      for (const change of before.reverse()) this.#put(change);
+      Object.assign(this, { seq, activeShellReleaseId });
+    };
+  }
+
+  /** Answers the change that undoes this one. */
+  #put({ collection, key, record }: RecordChange): RecordChange {
+    const records = this[collection] as Map<string, unknown>;
+    const before = { collection, key, record: records.get(key) } as RecordChange;
+    if (record) records.set(key, record);
+    else records.delete(key);
+    return before;
+  }
+
+  /** Makes the texts that are missing, a few at a time. */
+  async prepareTexts(): Promise<void> {
+    let made = 0;
+    for (const records of [this.entities, this.requests, this.knowledge, this.artifacts]) {
+      for (const [key, record] of records) {
+        if (this.#texts.has(record)) continue;
+        this.#textOf(key, record);
+        if (++made % AT_ONCE === 0) await nextTurn();
+      }
+    }
+  }
+
+  #textOf(key: string, record: object): Buffer {
+    const known = this.#texts.get(record);
+    if (known) return known;
+    const text = Buffer.from(`${JSON.stringify(key)}:${canonicalStringify(record)}`);
+    this.#texts.set(record, text);
+    return text;
+  }
+
+  /** The canonical text of the projection. */
+  toText(): Buffer {
+    const pieces: Buffer[] = [];
+    const write = (text: string) => pieces.push(Buffer.from(text));
+    const writeAll = (name: Collection) => {
+      write(`"${name}":{`);
+      const records = this[name] as Map<string, object>;
+      for (const [at, key] of [...records.keys()].sort().entries()) {
+        if (at > 0) pieces.push(COMMA);
+        pieces.push(this.#textOf(key, records.get(key)!));
+      }
+      write('},');
+    };
+    write(`{"activeShellReleaseId":${JSON.stringify(this.activeShellReleaseId)},`);
+    for (const name of ['artifacts', 'claims', 'entities', 'knowledge'] as const) writeAll(name);
+    write('"protocolVersion":1,');
+    for (const name of ['requests', 'responsibilities'] as const) writeAll(name);
+    write(`"seq":${this.seq}}`);
+    return Buffer.concat(pieces);
+  }
+}
+
+const COMMA = Buffer.from(',');

@@ -1,0 +1,82 @@
+import { Lines } from '../../../shared/lines.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { PublicReplica } from '../../../shared/records/twinReplica.ts';
+import { TwinProtocolError } from '../../../shared/twinProtocol/index.ts';
+import { closesTwin } from './company.ts';
+import { flush } from './flush.ts';
+import { initializeTwin, refreshDefinition } from './freshStart.ts';
+import { pullPages } from './pull.ts';
+import { revokeTwin } from './revoke.ts';
+import { publicReplica, tellMap } from './status.ts';
+import { getTwin, listTwins, requireTwin } from './twins.ts';
+
+const FIRST_PAUSE_MS = 10_000;
+const LONGEST_PAUSE_MS = 10 * 60_000;
+
+/** Whatever takes over facts of a twin waits here: each page must follow the one before it. */
+const pulls = new Lines();
+const running = new Map<string, Promise<PublicReplica>>();
+/** Fresh starts that didn't help: each of them fetches the whole state of a business. */
+const failedStarts = new Map<string, { pauseMs: number; until: number }>();
+
+export const pull = (twinId: string): Promise<void> => pulls.run(twinId, () => pullPages(twinId));
+
+export const startAfresh = (twinId: string): Promise<void> => pulls.run(twinId, () => initializeTwin(twinId));
+
+/** Sends what is new here and takes over what is new elsewhere. Whoever asks meanwhile joins. */
+export async function syncTwin(twinId: string): Promise<PublicReplica> {
+  const joined = running.get(twinId);
+  if (joined) return joined;
+  const twin = requireTwin(twinId);
+  if (twin.accessState === 'revoked') return publicReplica(twin);
+  const run = exchange(twinId).finally(() => running.delete(twinId));
+  running.set(twinId, run);
+  return run;
+}
+
+export const isSyncing = (twinId: string): boolean => running.has(twinId);
+
+async function exchange(twinId: string): Promise<PublicReplica> {
+  try {
+    await flush(twinId);
+    await pullOrStartAfresh(twinId);
+    const { records, activeReleaseId } = requireTwin(twinId);
+    if (records.activeShellReleaseId !== activeReleaseId) await refreshDefinition(twinId);
+    const twin = requireTwin(twinId);
+    Object.assign(twin, { lastSyncAt: new Date().toISOString(), lastError: null });
+    return publicReplica(twin);
+  } catch (error) {
+    if (closesTwin(error)) revokeTwin(twinId);
+    const twin = getTwin(twinId);
+    if (twin) twin.lastError = messageOf(error);
+    throw error;
+  } finally {
+    tellMap();
+  }
+}
+
+/** What the company says now may not fit what it said before, such as after a restored backup. */
+async function pullOrStartAfresh(twinId: string): Promise<void> {
+  try {
+    await pull(twinId);
+  } catch (error) {
+    const failed = failedStarts.get(twinId);
+    if (!(error instanceof TwinProtocolError) || (failed && Date.now() < failed.until)) throw error;
+    const pauseMs = Math.min((failed?.pauseMs ?? FIRST_PAUSE_MS / 2) * 2, LONGEST_PAUSE_MS);
+    failedStarts.set(twinId, { pauseMs, until: Date.now() + pauseMs });
+    await startAfresh(twinId);
+    await pull(twinId);
+  }
+  failedStarts.delete(twinId);
+}
+
+/** One after another; what went wrong with one shows in its state. */
+export async function syncAll(): Promise<PublicReplica[]> {
+  const synced: PublicReplica[] = [];
+  for (const { id, accessState } of listTwins()) {
+    if (accessState === 'active') await syncTwin(id).then(twin => synced.push(twin), ignore);
+  }
+  return synced;
+}
+
+export function ignore(): void {}

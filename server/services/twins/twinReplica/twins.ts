@@ -1,0 +1,98 @@
+import {
+  changeReplica,
+  listReplicaIds,
+  type ReplicaRecord,
+  readReplica,
+} from '../../../models/twins/replicas.ts';
+import { afterCommit } from '../../../shared/afterCommit.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { PublicReplica } from '../../../shared/records/twinReplica.ts';
+import type { ShellRelease } from '../../../shared/records/twinShell.ts';
+import { canonicalStringify } from '../../../shared/twinProtocol/index.ts';
+import { TwinRecords } from './records.ts';
+
+/** This device's copy of a business that a team shares. It is read from the database once, and then kept up to date. */
+export interface Twin {
+  readonly id: string;
+  readonly shellId: string;
+  companyId: string;
+  customerId: string;
+  name: string;
+  activeReleaseId: string | null;
+  shell: ShellRelease | null;
+  audience: unknown;
+  accessState: PublicReplica['accessState'];
+  readonly records: TwinRecords;
+  /** Of this run of the backend. */
+  lastSyncAt: string | null;
+  lastError: string | null;
+}
+
+let twins: Map<string, Twin> | null = null;
+
+/** The oldest first. One that can't be read is left out, as if it weren't there; the company has it still. */
+export const listTwins = (): Twin[] => [...load().values()];
+
+export const getTwin = (id: string): Twin | null => load().get(id) ?? null;
+
+export function requireTwin(id: string): Twin {
+  const twin = getTwin(id);
+  if (!twin) throw new Error(`team twin not found: ${id}`);
+  return twin;
+}
+
+function load(): Map<string, Twin> {
+  if (twins) return twins;
+  twins = new Map();
+  for (const id of listReplicaIds()) {
+    try {
+      twins.set(id, asTwin(readReplica(id)!));
+    } catch (error) {
+      console.warn(`[Twins] The copy of ${id} can't be read:`, messageOf(error));
+    }
+  }
+  return twins;
+}
+
+function asTwin(stored: ReplicaRecord): Twin {
+  return {
+    id: stored.twin_id,
+    shellId: stored.shell_id,
+    companyId: stored.company_id,
+    customerId: stored.customer_id || stored.company_id,
+    name: stored.name,
+    activeReleaseId: stored.active_release_id,
+    shell: stored.shell_json ? JSON.parse(stored.shell_json) : null,
+    audience: stored.audience_json ? JSON.parse(stored.audience_json) : null,
+    accessState: stored.access_state === 'revoked' ? 'revoked' : 'active',
+    records: new TwinRecords(JSON.parse(stored.projection_json)),
+    lastSyncAt: null,
+    lastError: null,
+  };
+}
+
+/** Puts a copy that was just stored into the place of the one before it. */
+export function keepTwin(twin: Twin): void {
+  load().set(twin.id, twin);
+}
+
+type Changes = Partial<
+  Pick<Twin, 'companyId' | 'customerId' | 'name' | 'activeReleaseId' | 'shell' | 'audience' | 'accessState'>
+>;
+
+export function changeTwin(id: string, changes: Changes): void {
+  const { shell, audience } = changes;
+  changeReplica(id, {
+    company_id: changes.companyId,
+    customer_id: changes.customerId,
+    name: changes.name,
+    active_release_id: changes.activeReleaseId,
+    shell_json: shell === undefined ? undefined : textOf(shell),
+    audience_json: audience === undefined ? undefined : textOf(audience),
+    access_state: changes.accessState,
+  });
+  afterCommit(() => Object.assign(requireTwin(id), changes));
+}
+
+/** As it is stored; null for nothing. */
+export const textOf = (value: unknown): string | null => (value ? canonicalStringify(value) : null);
