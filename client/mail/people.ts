@@ -6,6 +6,10 @@ export function senderName(from: Partial<MailAddress>[] | undefined): string {
   return first?.name || first?.address || 'Unknown';
 }
 
+/** Whom a mail went to, as lists name them. */
+export const recipientNames = (people: Partial<MailAddress>[]): string =>
+  people.map(({ name, address }) => name || address).join(', ');
+
 /** Everybody with name and address, or a dash for nobody. */
 export function fullNames(people: Partial<MailAddress>[]): string {
   const texts = people.map(({ name, address }) => (name ? `${name} <${address}>` : (address ?? '')));

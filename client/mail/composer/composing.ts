@@ -31,9 +31,12 @@ export const useComposing = defineStore('composing', () => {
     if (letter) open(letter.saved, letter.typed);
   }
 
-  function compose(): void {
-    const account = mailbox.activeAccount ?? mail.accounts.find(({ enabled }) => enabled);
-    if (account) open(newDraft(account.id));
+  /** From the account that the user looks at, unless that is disabled and another one isn't. */
+  function compose(recipient?: string): void {
+    const { activeAccount: active } = mailbox;
+    const account = active?.enabled ? active : (mail.accounts.find(({ enabled }) => enabled) ?? active);
+    const to = recipient ? [{ address: recipient }] : [];
+    if (account) open({ ...newDraft(account.id), to });
   }
 
   /** The backend prepares recipients, subject and quotation. */

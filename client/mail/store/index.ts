@@ -94,6 +94,17 @@ export const useMailbox = defineStore('mailbox', () => {
     foldersByAccount.value[accountId] = folders;
   }
 
+  function inboxOf(accountId: string): MailFolder | undefined {
+    const folders = foldersByAccount.value[accountId] ?? [];
+    return folders.find(({ specialUse }) => specialUse === '\\Inbox') ?? folders[0];
+  }
+
+  /** Another program may have renamed or deleted the folder that is listed. */
+  const isFolderLost = () =>
+    Boolean(
+      activeFolderId.value && foldersByAccount.value[activeAccountId.value ?? ''] && !activeFolder.value,
+    );
+
   /** Answers whether the user still wants to go there. */
   async function enterInbox(accountId: string): Promise<boolean> {
     const isStillWanted = () => isEntering.value && activeAccountId.value === accountId;
@@ -101,9 +112,7 @@ export const useMailbox = defineStore('mailbox', () => {
     try {
       await loadAccountFolders(accountId);
       if (!isStillWanted()) return false;
-      const folders = foldersByAccount.value[accountId] ?? [];
-      const inbox = folders.find(({ specialUse }) => specialUse === '\\Inbox') ?? folders[0];
-      activeFolderId.value = inbox?.id;
+      activeFolderId.value = inboxOf(accountId)?.id;
     } catch (failure) {
       if (!isStillWanted()) return false;
       tell(failure);
@@ -172,6 +181,10 @@ export const useMailbox = defineStore('mailbox', () => {
       open.renew(),
     ];
     const results = await Promise.allSettled(work);
+    if (isFolderLost()) {
+      activeFolderId.value = inboxOf(activeAccountId.value!)?.id;
+      await loadThreads();
+    }
     const failed = results.find(result => result.status === 'rejected');
     if (failed) tell(failed.reason);
   }

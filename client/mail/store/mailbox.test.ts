@@ -1,7 +1,12 @@
 // @vitest-environment jsdom
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { MailAccount, MailThread, MailThreadSummary } from '../../../server/shared/records/mail.ts';
+import type {
+  MailAccount,
+  MailFolder,
+  MailThread,
+  MailThreadSummary,
+} from '../../../server/shared/records/mail.ts';
 import { api } from '../../shared/api/index.ts';
 import { useMailbox } from './index.ts';
 
@@ -142,4 +147,16 @@ test('deleting today’s report destroys none of those that lie in the trash', a
   await mailbox.openThread('t1');
   await mailbox.act('delete');
   expect(act).toHaveBeenCalledWith('delete', { accountId: 'a', messageIds: ['new'], value: true });
+});
+
+test('a listed folder that another program renames gives way to the inbox', async () => {
+  const mailbox = useMailbox();
+  const folders = [{ id: 'in', specialUse: '\\Inbox' }, { id: 'old' }] as MailFolder[];
+  vi.mocked(api.getMailFolders).mockResolvedValue({ folders });
+  await mailbox.refresh();
+  await mailbox.selectAccount('a');
+  await mailbox.selectFolder('old', 'a');
+  vi.mocked(api.getMailFolders).mockResolvedValue({ folders: [folders[0]!, { id: 'new' } as MailFolder] });
+  await mailbox.refresh();
+  expect(vi.mocked(api.getMailThreads).mock.calls.at(-1)?.[0]?.folderId).toBe('in');
 });

@@ -91,6 +91,8 @@ export default {
     noRecipients: 'No recipients yet',
     loadMore: 'Load more',
 
+    waiting: 'This is done as soon as the mail server can be reached.',
+    notDone: 'Not done: {reason}',
     selectMessage: 'Select a message',
     selectMessageHint: 'Choose a message from the list to read the complete thread.',
     backToList: 'Back to list',

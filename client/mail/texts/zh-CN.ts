@@ -87,6 +87,8 @@ export default {
     noRecipients: '尚未填写收件人',
     loadMore: '加载更多',
 
+    waiting: '连上邮件服务器后会自动完成这项操作。',
+    notDone: '操作未完成：{reason}',
     selectMessage: '选择一封邮件',
     selectMessageHint: '从中间列表选择邮件，在这里阅读完整线程。',
     backToList: '返回列表',

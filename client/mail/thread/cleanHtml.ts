@@ -67,7 +67,7 @@ function cleanImage(image: HTMLImageElement, { isRemoteAllowed, images }: CleanO
 /** Without the angle brackets that it has in the head of an attachment. */
 export const contentId = (text: string): string => text.replace(/^</, '').replace(/>$/, '');
 
-function decoded(text: string): string {
+export function decoded(text: string): string {
   try {
     return decodeURIComponent(text);
   } catch {

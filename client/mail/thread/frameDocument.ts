@@ -32,10 +32,3 @@ table { max-width: 100%; }
 :focus-visible { outline: 2px solid ${accent}; outline-offset: 1px; }
 </style></head><body>${body}</body></html>`;
 }
-
-/** A mail without HTML, with every character as it was written. */
-export function plainTextBody(text: string): string {
-  const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
-  const escaped = text.replace(/[&<>"]/g, character => entities[character]!);
-  return `<pre style="white-space:pre-wrap;font-family:inherit">${escaped}</pre>`;
-}

@@ -2,6 +2,7 @@ import { onBeforeUnmount, type Ref, shallowRef, watch } from 'vue';
 import type { MailMessage } from '../../../server/shared/records/mail.ts';
 import { api } from '../../shared/api/index.ts';
 import { contentId } from './cleanHtml.ts';
+import { inlinePictures } from './inlinePictures.ts';
 
 /** The pictures that came with a mail, as addresses of this page by their content ids. */
 export function useInlineImages(message: () => MailMessage): Ref<ReadonlyMap<string, string>> {
@@ -18,9 +19,8 @@ export function useInlineImages(message: () => MailMessage): Ref<ReadonlyMap<str
   async function load(): Promise<void> {
     release();
     const own = begun;
-    const { html, attachments } = message();
-    const wanted = attachments.filter(({ contentId, available, id }) => contentId && available && id);
-    if (!/cid:/i.test(html) || wanted.length === 0) return;
+    const wanted = inlinePictures(message());
+    if (wanted.length === 0) return;
     const files = await Promise.all(
       wanted.map(async ({ id, contentId: cid }) => {
         const file = await api.downloadMailAttachment(id);
