@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, unlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { initDb, queryRun } from '../../../models/db.ts';
@@ -10,10 +10,10 @@ import * as map from '../index.ts';
 beforeAll(() => {
   initDb();
   mkdirSync(AGENTS_DIR, { recursive: true });
-  for (const id of ['writer', 'filmer']) {
-    writeFileSync(join(AGENTS_DIR, `${id}.md`), `---\nid: ${id}\nname: ${id}\n---\n`);
-  }
+  for (const id of ['writer', 'filmer']) hire(id);
 });
+const hire = (id: string) =>
+  writeFileSync(join(AGENTS_DIR, `${id}.md`), `---\nid: ${id}\nname: ${id}\n---\n`);
 
 /** Topics are written at one node and filmed at the next. */
 let [topicsNode, filmsNode, tableId, stateId] = ['', '', '', ''];
@@ -94,6 +94,44 @@ test('the user decides who takes over the rows of another node, and for which st
   });
   expect(consume('new', 'ready').wiring.imprecise).toEqual([{ agentId: 'filmer', tableId }]);
   expect(map.unwireTable(filmsNode, 'filmer', tableId)).toEqual({ unwired: 1 });
+});
+
+test('nobody is woken by a hand-off that has ended', () => {
+  mountAgent(filmsNode, 'filmer');
+  const wakes = () => listTriggers('filmer').map(({ description }) => description);
+  consume('written', 'out');
+  map.wireUpstream(filmsNode, 'filmer', tableId);
+  map.updateField(stateId, { options: ['new', 'out'] });
+  expect(wakes()).toEqual(['表《Topics》的「State」变成「out」时处理']);
+  map.updateField(stateId, { options: ['new'] });
+  expect(wakes()).toEqual([]);
+
+  consume('new');
+  map.wireUpstream(filmsNode, 'filmer', tableId);
+  consume();
+  expect(wakes()).toEqual([]);
+  map.deleteTable(tableId);
+});
+
+test('an agent who was deleted is on duty nowhere', () => {
+  hire('leaver');
+  mountAgent(topicsNode, 'leaver');
+  unlinkSync(join(AGENTS_DIR, 'leaver.md'));
+  expect(map.createTable({ nodeId: topicsNode, name: 'Ideas' }).wiring).toMatchObject({ wired: 0 });
+  expect(map.allStatus()[topicsNode]!.coverage).toBe('unconfigured');
+  expect(listTriggers('leaver')).toHaveLength(1);
+  map.syncExisting();
+  expect(listTriggers('leaver')).toEqual([]);
+});
+
+test('a node that has moved to another business keeps what its contract says, and nothing else from there', () => {
+  consume('written');
+  const elsewhere = map.createPipeline(map.createBusiness({ name: 'Elsewhere' }).id, { name: 'Line' });
+  map.moveNode(filmsNode, elsewhere);
+  expect(consume('out').contract.consumes).toEqual([{ tableId, state: 'out' }]);
+  expect(() => map.setContract(filmsNode, { produces: [{ tableId }] })).toThrow('same business');
+  expect(consume().contract.consumes).toEqual([]);
+  expect(() => consume('out')).toThrow('same business');
 });
 
 test('a node hears what it could agree on, until it has or the user has turned it down', () => {

@@ -6,6 +6,7 @@ import type { NodeContract, WiringEntry } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { readContract } from '../../../shared/rules/nodeContract.ts';
 import { stateField } from '../../../shared/rules/tableStates.ts';
+import { agentIds } from '../../../storage/personas/index.ts';
 import { describeHooks } from '../wiring/index.ts';
 
 export type Facts = ReturnType<typeof readFacts>;
@@ -25,7 +26,14 @@ export function readFacts() {
   const adjacent = lines.flatMap(line =>
     line.slice(1).map((node, i) => ({ from: line[i]!.id, to: node.id })),
   );
+  const agents = new Set(agentIds());
   const upstream = Map.groupBy([...adjacent, ...linked], way => way.to);
+
+  /** The agents at a node; one who was deleted is on duty nowhere. */
+  const dutyOf = (nodeId: string): string[] =>
+    (nodes.get(nodeId)?.mounts ?? []).flatMap(({ item_type: type, item_id: id }) =>
+      type === 'agent' && agents.has(id) ? id : [],
+    );
 
   return {
     nodes,
@@ -40,14 +48,10 @@ export function readFacts() {
     /** How many rows are in each state of a field. */
     countStates: once(countStates),
     wiringOf(nodeId: string): WiringEntry[] {
-      const duty = nodes.get(nodeId)?.mounts.filter(mount => mount.item_type === 'agent') ?? [];
       const hooks = ['auto', 'suggested'].flatMap(kind => hooksByOrigin.get(`${kind}:${nodeId}`) ?? []);
-      return describeHooks(
-        duty.map(mount => mount.item_id),
-        hooks,
-        id => tables.get(id)?.name,
-      );
+      return describeHooks(dutyOf(nodeId), hooks, id => tables.get(id)?.name);
     },
+    dutyOf,
   };
 }
 

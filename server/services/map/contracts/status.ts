@@ -61,8 +61,9 @@ export function coverageOf(nodeId: string, facts: Facts): Coverage {
   const node = facts.nodes.get(nodeId);
   if (node?.execution_mode === 'manual') return 'manual';
   const types = new Set(node?.mounts.map(mount => mount.item_type));
-  if (types.has('agent') && isHandOffOpen(nodeId, facts)) return 'handoff_pending';
-  if (types.has('agent') || types.has('hook')) return 'automatic';
+  const hasAgent = facts.dutyOf(nodeId).length > 0;
+  if (hasAgent && isHandOffOpen(nodeId, facts)) return 'handoff_pending';
+  if (hasAgent || types.has('hook')) return 'automatic';
   return types.has('app') || types.has('workflow') ? 'flow' : 'unconfigured';
 }
 

@@ -3,7 +3,7 @@ import { getTable } from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { NodeContract, WiringResult } from '../../../shared/records/map.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { syncExistingNode } from '../wiring/index.ts';
+import { syncExistingNode, unwireHandOff } from '../wiring/index.ts';
 import { changeMap } from './changeMap.ts';
 import { refuseUnseen } from './versions.ts';
 
@@ -19,33 +19,42 @@ export function setContract(
   const businessId = businessOfNode(nodeId);
   if (!businessId) throw new Refusal(400, `node not found: ${nodeId}`);
   const { consumes, produces, dismissed } = isRecord(given) ? given : {};
+  const stored = getContract(nodeId);
   const contract: NodeContract = {
-    consumes: withoutDoubles(readEntries(consumes, 'consumes', businessId)),
+    consumes: withoutDoubles(readEntries(consumes, 'consumes', { businessId, stored })),
     produces: withoutDoubles(
-      readEntries(produces, 'produces', businessId).map(({ tableId }) => ({ tableId })),
+      readEntries(produces, 'produces', { businessId, stored }).map(({ tableId }) => ({ tableId })),
     ),
     dismissed: withoutDoubles(readDismissed(dismissed)),
   };
-  refuseUnseen(getContract(nodeId), replaces);
+  refuseUnseen(stored, replaces);
   changeMap(() => storeContract(nodeId, contract));
+  const taken = new Set(contract.consumes.map(({ tableId }) => tableId));
+  for (const { tableId } of stored.consumes) if (!taken.has(tableId)) unwireHandOff(nodeId, tableId);
   return { contract, wiring: syncExistingNode(nodeId) };
 }
 
+/** What stood there before stays possible: the node may have moved to another business, or the table be gone. */
 function readEntries(
   given: unknown,
-  kind: string,
-  businessId: string,
+  kind: 'consumes' | 'produces',
+  { businessId, stored }: { businessId: string; stored: NodeContract },
 ): { tableId: string; state?: string }[] {
   return listOf(given, kind).map(entry => {
     const { tableId, state } = isRecord(entry) ? entry : {};
     if (!tableId) throw new Refusal(400, `${kind} entry requires tableId`);
-    const table = getTable(String(tableId));
-    if (!table) throw new Refusal(400, `table not found: ${tableId}`);
-    if (table.business_id !== businessId) {
-      throw new Refusal(400, 'contract table must belong to the same business');
-    }
-    return { tableId: table.id, ...stateMember(state) };
+    const id = String(tableId);
+    if (!stored[kind].some(entry => entry.tableId === id)) assertTableOf(businessId, id);
+    return { tableId: id, ...stateMember(state) };
   });
+}
+
+function assertTableOf(businessId: string, tableId: string): void {
+  const table = getTable(tableId);
+  if (!table) throw new Refusal(400, `table not found: ${tableId}`);
+  if (table.business_id !== businessId) {
+    throw new Refusal(400, 'contract table must belong to the same business');
+  }
 }
 
 function readDismissed(given: unknown): NodeContract['dismissed'] {

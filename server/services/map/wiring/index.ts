@@ -1,15 +1,21 @@
 import { listHooks, listNodeHooks } from '../../../models/hooks.ts';
 import { listMounts } from '../../../models/map/mounts.ts';
+import { getContract } from '../../../models/map/nodes.ts';
 import { getTable, listTables } from '../../../models/mapTables/tables.ts';
 import type { EventConfig, Hook } from '../../../shared/records/hooks.ts';
 import type { WiringEntry, WiringResult } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { agentIds } from '../../../storage/personas/index.ts';
 import { deleteTrigger } from '../../hooks/index.ts';
 import { type Wire, watchedTable, wire, wireAndResume } from './register.ts';
-import type { WiringKind } from './spec.ts';
+import { isHandedOver, type WiringKind } from './spec.ts';
 
-const dutyAgents = (nodeId: string): string[] => listMounts(nodeId, 'agent').map(mount => mount.item_id);
+/** The mount of an agent who was deleted stays, but nobody is on duty there. */
+function dutyAgents(nodeId: string): string[] {
+  const known = agentIds();
+  return listMounts(nodeId, 'agent').flatMap(({ item_id: id }) => (known.includes(id) ? id : []));
+}
 
 /** Has all agents on duty at a node woken by its tables. */
 export const autoWireNode = (nodeId: string): WiringResult => autoWire(nodeId, listTables(nodeId));
@@ -58,10 +64,15 @@ export function wireUpstream(nodeId: string, agentId: string, tableId: string) {
 export const unwireTable = (nodeId: string, agentId: string, tableId: string): { unwired: number } =>
   unwire(
     listNodeHooks(nodeId).filter(
-      hook =>
-        hook.agentId === agentId && hook.origin.startsWith('suggested:') && watchedTable(hook) === tableId,
+      hook => hook.agentId === agentId && isHandOff(hook) && watchedTable(hook) === tableId,
     ),
   );
+
+/** Nobody at a node is woken any more by a table that it doesn't take rows from. */
+export const unwireHandOff = (nodeId: string, tableId: string): { unwired: number } =>
+  unwire(listNodeHooks(nodeId).filter(hook => isHandOff(hook) && watchedTable(hook) === tableId));
+
+const isHandOff = ({ origin }: Hook): boolean => origin.startsWith('suggested:');
 
 /** An agent that leaves a node isn't woken for it any more. */
 export const unwireAgent = (nodeId: string, agentId: string): { unwired: number } =>
@@ -105,9 +116,11 @@ export const syncExistingNode = (nodeId: string): WiringResult => sync(listNodeH
 export const syncTable = (tableId: string): WiringResult =>
   sync(listHooks().filter(hook => watchedTable(hook) === tableId));
 
-/** and for all there are: an earlier release may have left them. */
+/** and for all there are: an earlier release may have left them, also those of agents who were deleted. */
 export function syncExisting(): void {
   try {
+    const known = agentIds();
+    unwire(listHooks().filter(hook => wiringOf(hook) && !known.includes(hook.agentId)));
     const { errors } = sync(listHooks());
     if (errors.length > 0) console.warn('[Wiring] 既有表订阅协调存在失败:', errors);
   } catch (error) {
@@ -117,12 +130,22 @@ export function syncExisting(): void {
 
 function sync(hooks: Hook[]): WiringResult {
   const wires = hooks.flatMap((hook): Wire[] => {
-    const [, kind, nodeId] = /^(auto|suggested):(.+)$/.exec(hook.origin) ?? [];
+    const { kind, nodeId } = wiringOf(hook) ?? {};
     const table = getTable(watchedTable(hook) ?? '');
-    if (!nodeId || !table || !dutyAgents(nodeId).includes(hook.agentId)) return [];
-    return [{ agentId: hook.agentId, nodeId, table, kind: kind as WiringKind }];
+    if (!kind || !nodeId || !table || !dutyAgents(nodeId).includes(hook.agentId)) return [];
+    if (kind === 'auto' || isHandedOver(table, getContract(nodeId))) {
+      return [{ agentId: hook.agentId, nodeId, table, kind }];
+    }
+    unwire([hook]);
+    return [];
   });
   return wireAll(wires, () => true);
+}
+
+/** For which node a trigger watches a table, and why; null for those that somebody has made otherwise. */
+function wiringOf({ origin }: Hook): { kind: WiringKind; nodeId: string } | null {
+  const [, kind, nodeId] = /^(auto|suggested):(.+)$/.exec(origin) ?? [];
+  return nodeId ? { kind: kind as WiringKind, nodeId } : null;
 }
 
 /** The change that brought agents to or from a table is made, also if nobody is woken for it. */

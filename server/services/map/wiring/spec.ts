@@ -22,8 +22,8 @@ export function wiringSpec(
   kind: WiringKind,
 ): WiringSpec {
   const selects = fields.filter(({ type, options }) => type === 'select' && options?.length);
-  const state = kind === 'auto' ? entryState(selects) : agreedState(consumes, id);
-  const holders = selects.filter(({ options }) => options?.some(({ value }) => value === state));
+  const state = kind === 'auto' ? entryState(selects) : agreedState(consumes, { id, fields });
+  const holders = holdersOf(state, fields);
   const [field] = holders;
   if (!state || !field || holders.length > 1) return null;
   const options = field.options ?? [];
@@ -36,9 +36,22 @@ function entryState(selects: TableField[]): string | null {
   return selects.length === 1 ? firstOnPath(field!.options ?? []) : null;
 }
 
-function agreedState(consumes: NodeContract['consumes'], tableId: string): string | null {
-  const states = consumes.flatMap(entry => (entry.tableId === tableId && entry.state ? [entry.state] : []));
-  return states.length === 1 ? states[0]! : null;
+type Table = Pick<BusinessTable, 'id' | 'fields'>;
+
+/** A state that was removed from the table isn't agreed on any more. */
+function agreedState(consumes: NodeContract['consumes'], { id, fields }: Table): string | null {
+  const states = consumes.flatMap(({ tableId, state }) => (tableId === id && state ? [state] : []));
+  const left = states.filter(state => holdersOf(state, fields).length > 0);
+  return left.length === 1 ? left[0]! : null;
+}
+
+const holdersOf = (state: string | null, fields: TableField[]): TableField[] =>
+  fields.filter(({ type, options }) => type === 'select' && options?.some(({ value }) => value === state));
+
+/** Whether rows of a table can still reach what a node has agreed on for them. */
+export function isHandedOver({ id, fields }: Table, { consumes }: NodeContract): boolean {
+  const agreed = consumes.filter(({ tableId }) => tableId === id);
+  return agreed.length === 0 || agreed.some(({ state }) => !state || holdersOf(state, fields).length > 0);
 }
 
 const firstOnPath = (options: NonNullable<TableField['options']>): string | null =>
