@@ -42,6 +42,33 @@ async function addLibrary(backend: TestBackend, businessId: string, name: string
   return (await mapCalls(backend)('POST /data-refs', { businessId, kind: 'library', refId })).id as string;
 }
 
+test('when a node is deleted, another one takes over from its tables', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withMap(model));
+  const { page, backend, problems } = workbench;
+  const call = mapCalls(backend);
+  const [orders = '', packing = ''] = await addNodes(backend, 'Orders', 'Packing');
+  const fields = [{ name: 'Order' }, { name: 'State', type: 'select', options: ['new', 'packed'] }];
+  const { id: tableId } = await addTable(backend, orders, 'Sold goods', fields);
+  await call('POST /mounts', { nodeId: packing, itemType: 'agent', itemId: 'ben' });
+  await call(`DELETE /nodes/${orders}`);
+
+  await openNode(page, 'Packing');
+  await button(page, '+ Input').press('Enter');
+  await page.getByLabel('State', { exact: true }).selectOption('new');
+  await button(page, 'Add').press('Enter');
+  const notice = page.getByLabel('Notify the resident agent on arrival');
+  await notice.click();
+  await expect.poll(() => notice.isChecked()).toBe(true);
+  const hooks = async () => (await backend.json('/api/hooks?agentId=ben')).hooks;
+  expect(await hooks()).toMatchObject([{ config: { filters: { tableId } }, enabled: true }]);
+
+  await page.locator('.entries').getByRole('button', { name: 'Remove' }).press('Enter');
+  await notice.waitFor({ state: 'detached' });
+  expect(await hooks()).toEqual([]);
+  expect(problems).toEqual([]);
+});
+
 test('a workflow runs at a node, leaves a file, and is closed out by the second agent that is asked', async () => {
   await using model = await startModelServer();
   const isLate = Promise.withResolvers<void>();

@@ -61,6 +61,12 @@ export function outputEntries(
   ];
 }
 
+/** The tables that a contract names and that aren't among these. */
+export function foreignIds(contract: NodeContract | undefined, tables: BusinessTable[]): string[] {
+  const named = [...(contract?.consumes ?? []), ...(contract?.produces ?? [])].map(({ tableId }) => tableId);
+  return [...new Set(named)].filter(tableId => !tables.some(({ id }) => id === tableId));
+}
+
 const SHOWN_STATES = 3;
 
 /** How many rows of a table are in its first states. */

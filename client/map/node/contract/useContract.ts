@@ -20,15 +20,10 @@ export function useContract(nodeId: string) {
   watch(() => map.tree.content, loadSoon);
 
   /** A failure is the caller's to tell. */
-  async function save(change: (contract: NodeContract) => NodeContract): Promise<void> {
+  async function change(work: () => Promise<unknown>): Promise<void> {
     isSaving.value = true;
     try {
-      const { wiring } = await changeContract(nodeId, change);
-      const [first] = wiring.errors;
-      if (first) {
-        const n = wiring.errors.length;
-        toast.error(t('map.node.contract.wiringFailed', { n, error: first.error }));
-      }
+      await work();
       void map.flow.load();
       await load();
     } finally {
@@ -36,5 +31,14 @@ export function useContract(nodeId: string) {
     }
   }
 
-  return { content, failure, load, isSaving, save };
+  const save = (changed: (contract: NodeContract) => NodeContract) =>
+    change(async () => {
+      const { wiring } = await changeContract(nodeId, changed);
+      const [first] = wiring.errors;
+      if (!first) return;
+      const n = wiring.errors.length;
+      toast.error(t('map.node.contract.wiringFailed', { n, error: first.error }));
+    });
+
+  return { content, failure, load, isSaving, change, save };
 }
