@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
 import { closeSync, openSync, readSync, type Stats, statSync } from 'node:fs';
 
-const CHUNK_BYTES = 1024 * 1024;
+/** Used for one file after another. */
+const chunk = Buffer.allocUnsafe(1024 * 1024);
 
 /** What was found in files, by their paths; it holds as long as the file isn't written again. */
 const known = new Map<string, { stamp: string; facts: Record<string, unknown> }>();
@@ -22,7 +23,6 @@ export function learnOnce<Fact>(file: string, stats: Stats, name: string, read: 
 export function digestOf(file: string, stats: Stats): string {
   return learnOnce(file, stats, 'sha256', () => {
     const hash = createHash('sha256');
-    const chunk = Buffer.allocUnsafe(CHUNK_BYTES);
     const handle = openSync(file, 'r');
     try {
       for (let size = readSync(handle, chunk); size > 0; size = readSync(handle, chunk)) {

@@ -31,7 +31,8 @@ export async function replaceTexts(
 ): Promise<void> {
   const texts = new Map(next);
   for (const path of Object.keys(now)) if (!texts.has(path)) change.remove(path);
-  for (const [path, text] of texts) if (now[path] !== text) await change.write(path, text);
+  // Each waits until it is on the disk.
+  await Promise.all([...texts].map(([path, text]) => now[path] !== text && change.write(path, text)));
 }
 
 const refuse = (why: keyof typeof texts, path?: string): Refusal =>

@@ -1,0 +1,92 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { beforeAll, expect, test } from 'vitest';
+import { initDb, runTransaction } from '../../../models/db.ts';
+import { APP_DATA_ROOT } from '../../../storage/appWorkspace.ts';
+import { FileChange, settleFileChanges } from './change.ts';
+
+beforeAll(() => initDb());
+
+let count = 0;
+function makeApp(files: Record<string, string>): string {
+  const folder = join(APP_DATA_ROOT, `app-${++count}`);
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), text);
+  }
+  return folder;
+}
+
+/** All files and folders, with the texts of the files. */
+const contentOf = (folder: string) =>
+  Object.fromEntries(
+    readdirSync(folder, { recursive: true, withFileTypes: true }).map(entry => {
+      const path = join(entry.parentPath, entry.name);
+      return [path.slice(folder.length + 1), entry.isFile() ? readFileSync(path, 'utf8') : null];
+    }),
+  );
+
+const OLD = { runtime: null, 'runtime/a.sh': 'old', 'runtime/b.js': 'old' };
+const NEW = { runtime: null, 'runtime/a.sh': 'new', ui: null, 'ui/app.json': 'new' };
+
+async function prepare(folder: string): Promise<FileChange> {
+  const change = new FileChange(folder);
+  await change.write('runtime/a.sh', 'new');
+  await change.write('ui/app.json', 'new');
+  change.remove('runtime/b.js');
+  return change;
+}
+
+test.each<[string, object, (change: FileChange) => unknown]>([
+  ['the files were prepared', OLD, () => {}],
+  ['they were in place', OLD, change => change.install()],
+  [
+    'what belongs to them was stored',
+    NEW,
+    async change => {
+      await change.install();
+      runTransaction(() => change.keep());
+    },
+  ],
+  [
+    'storing it failed',
+    OLD,
+    async change => {
+      await change.install();
+      const store = () => {
+        change.keep();
+        throw new Error('The disk is full');
+      };
+      expect(() => runTransaction(store)).toThrow('full');
+      // The backend lives, and puts it in order by itself.
+      await change.close();
+    },
+  ],
+])('a backend that ends after %s leaves one of both states', async (_name, expected, proceed) => {
+  const folder = makeApp({ 'runtime/a.sh': 'old', 'runtime/b.js': 'old' });
+  chmodSync(join(folder, 'runtime/a.sh'), 0o755);
+  await proceed(await prepare(folder));
+  await settleFileChanges();
+  expect(contentOf(folder)).toEqual(expected);
+  expect(statSync(join(folder, 'runtime/a.sh')).mode & 0o777).toBe(0o755);
+});
+
+test('nothing is left of an app that did not come to be', async () => {
+  const folder = join(APP_DATA_ROOT, 'new');
+  const original = makeApp({ 'ui-vendor/index.html': 'page' });
+  const change = new FileChange(folder);
+  await change.takeOver('ui-vendor', original);
+  await change.write('ui/app.json', '{}');
+  await change.install();
+  expect(contentOf(folder)).toMatchObject({ 'ui-vendor/index.html': 'page', 'ui/app.json': '{}' });
+  await change.close();
+  expect(existsSync(folder)).toBe(false);
+});
