@@ -149,4 +149,5 @@ export default {
   olderDigest: 'the native program has another SHA-256 than declared',
   olderOtherPlatform: "the native program isn't declared for this platform",
   plainHttp: "manifest.ui.entry uses http, which isn't encrypted; https is better",
+  pageMissing: "manifest.ui.entry: the page isn't there yet: {path}",
 };

@@ -144,4 +144,5 @@ export default {
   olderDigest: '原生二进制 SHA-256 与声明不符',
   olderOtherPlatform: '原生二进制不包含当前平台声明',
   plainHttp: 'manifest.ui.entry 使用 http（非加密），建议 https',
+  pageMissing: 'manifest.ui.entry: 页面文件尚不存在: {path}',
 };

@@ -5,17 +5,21 @@ import { changeApp, publishedApp } from './line.ts';
 import { save } from './save.ts';
 import { type AuthoringView, readBack } from './view.ts';
 
-/** The save of an agent, who may replace the steps of a workflow with it. */
+/**
+ * The save of an agent, who may replace the steps of a workflow with it. `change` makes the new app of the present one:
+ * nobody saves in between.
+ */
 export async function updateContainer(
   appId: string,
-  payload: AuthoringPayload,
+  change: (now: AuthoringView) => AuthoringPayload,
   workflow?: { alias?: unknown; steps: unknown },
 ): Promise<AuthoringView> {
   return changeApp(appId, async () => {
     const plan = () => workflowForUpdate(publishedApp(appId), workflow?.alias, workflow?.steps);
     // Before anything is written, and again when it is: it may have been started meanwhile.
     if (workflow) plan();
-    await save(publishedApp(appId), { ...payload, selfGrant: false }, () => {
+    const { view } = await readBack(publishedApp(appId));
+    await save(publishedApp(appId), { ...change(view), selfGrant: false }, () => {
       if (!workflow) return;
       const { job, steps } = plan();
       replaceSteps(job.id, steps);

@@ -2,6 +2,7 @@ import { setLocale } from '../../../i18n/index.ts';
 import type { Locale } from '../../../shared/records/config.ts';
 import { type ManifestOptions, validateManifest } from '../validator/index.ts';
 import { hashContent } from './content.ts';
+import { copy, measure, planCopies } from './copies.ts';
 import { revisionOf } from './revision.ts';
 import { listVendorFiles, readSources } from './sources.ts';
 
@@ -13,6 +14,9 @@ export const diskOperations = {
     return validateManifest(manifest, options);
   },
   hashContent,
+  measure,
+  planCopies,
+  copy,
   listVendorFiles,
   readSources,
   /** With the revision of the whole, so that both fit together whatever happens meanwhile. */

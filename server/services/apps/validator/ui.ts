@@ -19,8 +19,10 @@ interface Page {
   ui: Record<string, unknown>;
   runtime: unknown;
   hasNetwork: boolean;
-  /** Holds the files of a bundled page, if they have to be there. */
-  vendorFolder: string | undefined;
+  /** Holds the app's files. */
+  folder: string | undefined;
+  /** The file of a bundled page may come later. */
+  allowMissingPage: boolean;
   report: Report;
   warn: Warn;
 }
@@ -39,7 +41,7 @@ export function checkUi(
     return;
   }
   const hasNetwork = membersOf(permissions).network === true;
-  const page = { ui, runtime, hasNetwork, vendorFolder: allowMissingPage ? undefined : folder, report, warn };
+  const page = { ui, runtime, hasNetwork, folder, allowMissingPage, report, warn };
   if (ui.type === 'web') checkWeb(page);
   else if (ui.type === 'external') checkExternal(page);
   else if (ui.type === 'browser') checkBrowser(page);
@@ -85,12 +87,14 @@ function checkBrowser(page: Page): void {
 }
 
 function checkBundled(
-  { ui: { entry }, vendorFolder: folder, report }: Page,
+  { ui: { entry }, folder, allowMissingPage, report, warn }: Page,
   why: 'bundledEntry' | 'externalFile',
 ): void {
   const isPage = isText(entry) && /^ui-vendor\/.*\.html$/s.test(entry) && !entry.includes('..');
   if (!isPage) report(ENTRY, why);
-  else if (folder && !statOf(join(folder, entry))) report(ENTRY, 'notInPackage', { path: entry });
+  else if (!folder || statOf(join(folder, entry))) return;
+  else if (allowMissingPage) warn('pageMissing', { path: entry });
+  else report(ENTRY, 'notInPackage', { path: entry });
 }
 
 function warnOfPlainHttp({ ui: { entry }, warn }: Page): void {
