@@ -3,9 +3,9 @@ import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
 import type { Job } from '../../shared/records/jobs.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { normalizeError } from './logs/index.ts';
 
 const PATIENCE_MS = 60_000;
-const MAX_REASON_LENGTH = 2000;
 
 /** An app that a page of the workbench was asked to open. */
 interface Opening {
@@ -46,7 +46,7 @@ export function reportOpened(appId: string, { openId, ok, error }: OpenReport): 
   }
   endOpening(appId, opening);
   if (ok !== false) opening.outcome.resolve();
-  else opening.outcome.reject(failed(String(error || t('api.apps.openFailed')).slice(0, MAX_REASON_LENGTH)));
+  else opening.outcome.reject(failed(normalizeError(error || t('api.apps.openFailed')).error));
 }
 
 function beginOpening(appId: string): Opening {

@@ -3,6 +3,7 @@ import type { AppProcess } from '../../shared/records/appRuntime.ts';
 import type { VerificationResult } from '../../shared/records/apps.ts';
 import type { Job } from '../../shared/records/jobs.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { type ErrorDetail, normalizeError } from './logs/index.ts';
 import { normalizeRuntime } from './manifest/index.ts';
 import { invalidate } from './verification/record.ts';
 
@@ -16,7 +17,7 @@ export interface ProgramStatus {
   baseUrl: string | null;
   entryUrl: string | null;
   error: string | null;
-  errorDetail: { code: string; message: string; retryable: boolean } | null;
+  errorDetail: ErrorDetail | null;
   startedAt: string | null;
   platforms: string[];
   availability: null;
@@ -68,9 +69,8 @@ export interface ProgramWish {
 export async function ensureRunning(job: Job, _wish: ProgramWish = {}): Promise<ProgramStatus> {
   const resting = status(job);
   if (!resting.applicable) return resting;
-  const error = t('api.apps.programsUnavailable');
-  const errorDetail = { code: 'RUNTIME_UNAVAILABLE', message: error, retryable: false };
-  return { ...resting, status: 'error', error, errorDetail };
+  const failure = normalizeError(t('api.apps.programsUnavailable'), { code: 'RUNTIME_UNAVAILABLE' });
+  return { ...resting, status: 'error', ...failure };
 }
 
 export const restart = ensureRunning;
@@ -85,23 +85,7 @@ export async function permissionsChanged(job: Job): Promise<ProgramStatus> {
   return status(job);
 }
 
-/** Which lines of the logs are wanted. */
-export interface LogQuery {
-  componentId?: string;
-  runId?: string;
-  attempt?: number;
-  stream?: string;
-  after?: number;
-  limit?: number;
-  tail?: boolean;
-}
-
-export const queryLogs = async (_appId: string, _query: LogQuery) => ({
-  entries: [],
-  nextCursor: 0,
-  truncated: false,
-});
-export const logAttempts = async (_appId: string, _componentId?: string) => [];
+export { attempts as logAttempts, query as queryLogs } from './logs/index.ts';
 
 interface VerifyWish {
   mode: 'local' | 'full';

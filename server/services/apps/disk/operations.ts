@@ -1,5 +1,6 @@
 import { setLocale } from '../../../i18n/index.ts';
 import type { Locale } from '../../../shared/records/config.ts';
+import { listAttempts, queryLogs } from '../logs/read.ts';
 import { type ManifestOptions, validateManifest } from '../validator/index.ts';
 import { hashContent } from './content.ts';
 import { copy, measure, planCopies } from './copies.ts';
@@ -14,6 +15,8 @@ export const diskOperations = {
     return validateManifest(manifest, options);
   },
   hashContent,
+  queryLogs,
+  listAttempts,
   measure,
   planCopies,
   copy,
