@@ -79,6 +79,36 @@ test('with the keyboard alone, a document is written, moved and found by a word 
   expect(problems).toEqual([]);
 });
 
+test('what is typed into a new document is what its file holds', PATIENT, async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const { keyboard } = page;
+  await openDocs(page);
+  await button(page, 'New Document').click();
+  await keyboard.type('Costs');
+  await keyboard.press('Enter');
+  await editor(page).and(page.locator(':focus')).waitFor();
+  await keyboard.type('2 * 3 * 4 = 24, see https://example.com/a_b\n- one\n');
+  await keyboard.press('Tab');
+  await keyboard.type('deeper\n\n\n/table');
+  await page.locator('.milkdown-slash-menu').getByText('Table', { exact: true }).waitFor();
+  await keyboard.press('Enter');
+  for (const text of ['a', 'b', 'c', 'd']) {
+    await keyboard.type(text);
+    await keyboard.press('Tab');
+  }
+  await editor(page).getByRole('cell', { name: 'd' }).click();
+  await keyboard.press('End');
+  await keyboard.type('!');
+  await keyboard.press('Shift+Enter');
+  await keyboard.type('e');
+  const [{ id }] = (await backend.json('/api/docs')).docs;
+  await isStored(backend, id, content => content.includes('e |'));
+  expect(await contentOf(backend, id)).toBe(
+    '# Costs\n\n2 * 3 * 4 = 24, see https://example.com/a_b\n\n- one\n  - deeper\n\n| a | b | c |\n| :- | :- | :- |\n| d!<br>e | | |\n| | | |',
+  );
+});
+
 test(
   'what an agent writes arrives while the user types Chinese, and nobody loses a word',
   PATIENT,
@@ -98,14 +128,14 @@ test(
     const both = '---\ntags: [a, b]\n---\n\n# Notes\n\n* one\n* three\n\nlast words 你好\n\nfrom the agent';
     await isStored(backend, id, content => content === both);
 
-    // Both in one block: the user's words stay, and they hear of it.
+    // Both in one line: both versions stay, and the user hears of it.
     await editor(page).getByText('three').click();
     await page.keyboard.press('End');
     await page.keyboard.type(' mine');
     await write(backend, id, both.replace('three', 'four').replace('Notes', 'News'));
     await page.getByText('Somebody else has changed "News" where you are writing').waitFor();
-    const mine = both.replace('three', 'three mine').replace('Notes', 'News');
-    await isStored(backend, id, content => content === mine);
+    const kept = both.replace('* three', '* three mine\n* four').replace('Notes', 'News');
+    await isStored(backend, id, content => content === kept);
   },
 );
 

@@ -25,6 +25,8 @@ interface DocText {
   content: string;
   /** What the backend has, as far as the page knows. */
   stored: string;
+  /** What was sent last. The backend may have it, although its answer never came. */
+  sent?: string;
   /** The last try to save it has failed. */
   hasFailed?: boolean;
 }
@@ -147,6 +149,7 @@ export const useDocTexts = defineStore('docTexts', () => {
   async function store(id: string, options?: RequestOptions): Promise<void> {
     for (let text = texts.get(id); text && isUnsaved(text); text = texts.get(id)) {
       const { content } = text;
+      change(id, { sent: content });
       try {
         await docs.saveText(id, { content, replaces: textVersion(text.stored) }, options);
         change(id, { stored: content, hasFailed: false });
@@ -165,7 +168,8 @@ export const useDocTexts = defineStore('docTexts', () => {
     takeText();
     const text = texts.get(id);
     if (!text || theirs === text.stored) return;
-    const merged = mergeTexts({ base: text.stored, mine: text.content, theirs });
+    const base = theirs === text.sent ? theirs : text.stored;
+    const merged = mergeTexts({ base, mine: text.content, theirs }, 'both');
     texts.set(id, { title, content: merged.text, stored: theirs });
     if (open?.id === id) open.editor.show(merged.text);
     if (merged.isContested) toast.warn(t('docs.toast.contested', { title }), 0);

@@ -35,3 +35,37 @@ test('of a block that both changed, mine stays, and so does all else', () => {
     isContested: true,
   });
 });
+
+test.each([
+  ['a paragraph', 'first', 'first mine', 'first theirs', 'first mine\n\nfirst theirs'],
+  ['an item of a list', '- b', '- b mine', '- b theirs', '- b mine\n- b theirs'],
+  ['code', 'last', '```\na\n\nb\n```', '```\na\n\nc\n```', '```\na\n\nb\n```\n\n```\na\n\nc\n```'],
+])('of %s that both changed, both versions can stay, one below the other', (_, before, ...versions) => {
+  const [mine, theirs, text] = versions.map(version => base.replace(before, version)) as [
+    string,
+    string,
+    string,
+  ];
+  expect(mergeTexts({ base, mine, theirs }, 'both')).toEqual({ text, isContested: true });
+});
+
+test('two who go on writing in one paragraph make one paragraph more', () => {
+  let stored = 'one';
+  const writers = ['x', 'y'].map(name => ({ name, base: stored, text: stored }));
+  for (const round of [1, 2, 3]) {
+    for (const writer of writers) {
+      const paragraphs = writer.text.split('\n\n');
+      const own = Math.max(
+        0,
+        paragraphs.findIndex(text => text.includes(writer.name)),
+      );
+      paragraphs[own] += ` ${writer.name}${round}`;
+      writer.text = paragraphs.join('\n\n');
+    }
+    for (const writer of writers) {
+      stored = mergeTexts({ base: writer.base, mine: writer.text, theirs: stored }, 'both').text;
+      Object.assign(writer, { base: stored, text: stored });
+    }
+  }
+  expect(stored).toBe('one y1 y2 y3\n\none x1 x2 x3');
+});

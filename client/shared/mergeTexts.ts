@@ -1,4 +1,5 @@
 import { diff3Merge } from 'node-diff3';
+import { fenceBehind } from '../../server/shared/rules/codeFence.ts';
 
 interface Versions {
   /** What both started from. */
@@ -7,26 +8,80 @@ interface Versions {
   theirs: string;
 }
 
+/** The lines or blocks in which two versions of a text differ from the one they started from, and from each other. */
+interface Conflict {
+  a: string[];
+  o: string[];
+  b: string[];
+}
+
+const BLANK_LINE = '\n\n';
+/** Lines that can stand one below the other without a blank line between them. */
+const IN_LIST = /^\s*(?:[-+*]|\d+[.)])\s|^\s+\S/;
+
 /**
- * Brings together what two have written at the same time, block by block. Where both changed the same block, mine
- * stays, and `isContested` says so; what both have added in one place is kept, mine first.
+ * Brings together what two have written at the same time: block by block, and within a block line by line. Where both
+ * have changed the same, both versions stay, mine above theirs, or else only `mine`; `isContested` says so.
  */
-export function mergeTexts({ base, mine, theirs }: Versions): { text: string; isContested: boolean } {
+export function mergeTexts(
+  { base, mine, theirs }: Versions,
+  kept: 'both' | 'mine' = 'mine',
+): { text: string; isContested: boolean } {
   if (mine === base || mine === theirs) return { text: theirs, isContested: false };
   if (theirs === base) return { text: mine, isContested: false };
   let isContested = false;
-  const pieces = diff3Merge(piecesOf(mine), piecesOf(base), piecesOf(theirs)).flatMap(({ ok, conflict }) => {
-    if (!conflict) return ok ?? [];
-    const { a, o, b } = conflict;
-    const both = addTo(a, o, b) ?? addTo(b, o, a);
-    if (!both) isContested = true;
-    return both ?? a;
+  const pieces = merge(piecesOf(mine), piecesOf(base), piecesOf(theirs), conflict => {
+    const { text, contested } = mergeLines(conflict, kept);
+    if (contested.length > 0) isContested = true;
+    return kept === 'mine' || contested.every(line => IN_LIST.test(line)) ? [text] : bothOf(conflict);
   });
   return { text: pieces.join(''), isContested };
 }
 
-/** Blank lines are pieces of their own: text that is added at the end doesn't change the block before it. */
-const piecesOf = (text: string): string[] => text.split(/((?:\r?\n[ \t]*){2,}|\r?\n$)/).filter(Boolean);
+/** Merges the lines of a block, and answers with those that both have changed. */
+function mergeLines({ a, o, b }: Conflict, kept: 'both' | 'mine'): { text: string; contested: string[] } {
+  const linesOf = (pieces: string[]) => pieces.join('').split('\n');
+  const contested: string[] = [];
+  const lines = merge(linesOf(a), linesOf(o), linesOf(b), conflict => {
+    contested.push(...conflict.a, ...conflict.b);
+    return kept === 'both' ? [...conflict.a, ...conflict.b] : conflict.a;
+  });
+  return { text: lines.join('\n'), contested };
+}
+
+/** One below the other. */
+function bothOf({ a, b }: Conflict): string[] {
+  const isParted = !a.at(-1)?.trim() || b.length === 0;
+  return isParted ? [...a, ...b] : [...a, BLANK_LINE, ...b];
+}
+
+function merge(
+  mine: string[],
+  base: string[],
+  theirs: string[],
+  settle: (conflict: Conflict) => string[],
+): string[] {
+  return diff3Merge(mine, base, theirs).flatMap(({ ok, conflict }) => {
+    if (!conflict) return ok ?? [];
+    const { a, o, b } = conflict;
+    return addTo(a, o, b) ?? addTo(b, o, a) ?? oneByOne(conflict) ?? settle(conflict);
+  });
+}
+
+/**
+ * Blank lines are pieces of their own: text that is added at the end doesn't change the block before it. Those in a piece
+ * of code part nothing.
+ */
+function piecesOf(text: string): string[] {
+  const pieces: string[] = [];
+  let fence: string | null = null;
+  for (const piece of text.split(/((?:\r?\n[ \t]*){2,}|\r?\n$)/).filter(Boolean)) {
+    if (fence) pieces.push(pieces.pop() + piece);
+    else pieces.push(piece);
+    fence = fenceBehind(piece, fence);
+  }
+  return pieces;
+}
 
 /** When `added` only adds to the pieces in front or behind, the other's change with that addition. */
 function addTo(changed: string[], base: string[], added: string[]): string[] | undefined {
@@ -35,4 +90,13 @@ function addTo(changed: string[], base: string[], added: string[]): string[] | u
   if (isSame(added.slice(0, base.length))) return [...changed, ...added.slice(base.length)];
   if (isSame(added.slice(-base.length))) return [...added.slice(0, -base.length), ...changed];
   return undefined;
+}
+
+/** When the two have changed neighbours, the changes of both. */
+function oneByOne({ a, o, b }: Conflict): string[] | undefined {
+  if (a.length !== o.length || b.length !== o.length) return undefined;
+  const pieces = o.map((piece, at) =>
+    a[at] === piece ? b[at] : [piece, a[at]].includes(b[at]) ? a[at] : undefined,
+  );
+  return pieces.includes(undefined) ? undefined : (pieces as string[]);
 }

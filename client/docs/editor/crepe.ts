@@ -1,9 +1,10 @@
 import { Crepe } from '@milkdown/crepe';
 import { setCodeMirrorTheme } from '@milkdown/crepe/feature/code-mirror';
 import { editorViewCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core';
+import { indentPlugin } from '@milkdown/kit/plugin/indent';
 import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
-import { remarkPreserveEmptyLinePlugin } from '@milkdown/kit/preset/commonmark';
+import { hardbreakFilterNodes, remarkPreserveEmptyLinePlugin } from '@milkdown/kit/preset/commonmark';
 import { remarkGFMPlugin } from '@milkdown/kit/preset/gfm';
 import type { Node } from '@milkdown/kit/prose/model';
 import { Plugin } from '@milkdown/kit/prose/state';
@@ -17,6 +18,11 @@ import type { Markdown } from './fileText.ts';
 import { endLinks } from './links.ts';
 import { longText } from './longText.ts';
 import { markdownOf } from './markdown.ts';
+import { looseMarkRules, markRules } from './marks.ts';
+import { keepFirstLine } from './newText.ts';
+import { pastedCode } from './pastedCode.ts';
+import { tabKey } from './tabKey.ts';
+import { tableView } from './tables.ts';
 
 /** Its way to write paragraphs would leave out the boxes of tasks, and isn't needed where it writes the whole text. */
 const cjkFriendly = $remark(
@@ -50,11 +56,16 @@ export async function createCrepe(
 ): Promise<{ view: EditorView; markdown: Markdown<Node>; close: () => void }> {
   const crepe = new Crepe({ root, featureConfigs: featureConfigs(upload) });
   const { editor } = crepe;
-  // The first would write the whole text anew at each change; the other marks every empty cell of a table.
-  await editor.remove([listener, remarkPreserveEmptyLinePlugin].flat());
+  const end = document.createElement('span');
+  end.tabIndex = -1;
+  // The first would write the whole text anew at each change, the next marks every empty cell of a table, and the third
+  // writes blanks for Tab, which make code of the paragraph.
+  await editor.remove([listener, remarkPreserveEmptyLinePlugin, indentPlugin, looseMarkRules].flat());
   editor
     .config(ctx => {
       ctx.update(remarkStringifyOptionsCtx, options => ({ ...options, bullet: '-', rule: '-' }) as const);
+      // Also cells have lines.
+      ctx.set(hardbreakFilterNodes.key, ['code_block']);
       ctx.set(remarkGFMPlugin.options.key, { tablePipeAlign: false });
       ctx.update(uploadConfig.key, options => ({
         ...options,
@@ -67,7 +78,10 @@ export async function createCrepe(
         uploadWidgetFactory: (at, spec) => Decoration.widget(at, uploadNote, spec),
       }));
     })
-    .use(cjkFriendly)
+    .use([cjkFriendly, tableView, markRules].flat())
+    .use($prose(ctx => tabKey(ctx, { end })))
+    .use($prose(pastedCode))
+    .use($prose(keepFirstLine))
     .use($prose(keepCursor))
     .use($prose(longText))
     .use($prose(endLinks))
@@ -86,6 +100,7 @@ export async function createCrepe(
       ),
     );
   await crepe.create();
+  root.append(end);
   // The one it brings is dark, whatever the page is.
   editor.action(setCodeMirrorTheme([]));
   return {

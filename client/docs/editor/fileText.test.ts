@@ -10,7 +10,7 @@ class NoObserver {
 }
 globalThis.ResizeObserver ??= NoObserver;
 
-const { markdown } = await createCrepe(document.createElement('div'), {
+const { markdown, view } = await createCrepe(document.createElement('div'), {
   onEdit: () => {},
   upload: async () => '',
 });
@@ -115,3 +115,23 @@ test('what the editor writes is read again as it was meant', () => {
     'paragraph',
   ]);
 });
+
+test.each([
+  '2 * 3 * 4, *.ts and *.js, 5 ** 2 ** 3',
+  'https://example.com/a_b?c=1&d=2, me@example.com and www.example.com',
+  'C:\\temp, a_b, list[0], [[library:lib-1]], ~5 to ~6, $5 and $6',
+])('what is typed is written without escapes: %s', text => {
+  const { schema } = view.state;
+  expect(markdown.write(schema.nodes.paragraph!.create(null, schema.text(text)))).toBe(text);
+});
+
+test.each(['1. no list', '# no heading', 'no *emphasis*', '<b>no tag</b>'])(
+  'what would mean something else is still escaped: %s',
+  text => {
+    const { schema } = view.state;
+    const written = markdown.write(schema.nodes.paragraph!.create(null, schema.text(text)));
+    expect(markdown.read(written).blocks.map(({ node }) => [node.type.name, node.textContent])).toEqual([
+      ['paragraph', text],
+    ]);
+  },
+);

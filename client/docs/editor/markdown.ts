@@ -2,38 +2,55 @@ import { remarkCtx, schemaCtx } from '@milkdown/kit/core';
 import type { Ctx } from '@milkdown/kit/ctx';
 import type { Node } from '@milkdown/kit/prose/model';
 import { type MarkdownNode, ParserState, SerializerState } from '@milkdown/kit/transformer';
+import { withoutEscapes } from './escapes.ts';
 import { EMPTY_PARAGRAPH, type Markdown, type StoredText } from './fileText.ts';
+import { treeToShow, treeToWrite } from './markdownTree.ts';
+
+const isDefinition = ({ type }: MarkdownNode): boolean => type === 'definition';
 
 /** How an editor reads and writes. */
 export function markdownOf(ctx: Ctx): Markdown<Node> {
   const remark = ctx.get(remarkCtx);
   const schema = ctx.get(schemaCtx);
   const serialize = SerializerState.create(schema, {
-    stringify: (tree: MarkdownNode) => remark.stringify(withChildren(tree) as never),
+    stringify: (tree: MarkdownNode) => remark.stringify(treeToWrite(tree) as never),
   } as unknown as typeof remark);
   const written = new WeakMap<Node, string>();
+  /** Those of the document that is shown: what they name in brackets is a link everywhere in it. */
+  let definitions: MarkdownNode[] = [];
+
+  const writeEscaped = (node: Node) => serialize(schema.topNodeType.create(null, node)).replace(/\n+$/, '');
 
   function write(node: Node): string {
     const known = written.get(node);
     if (known !== undefined) return known;
-    let text = serialize(schema.topNodeType.create(null, node)).replace(/\n+$/, '');
-    // References such as [[library:…]] are read by agents, who know no escapes.
-    if (node.type.name !== 'code_block') text = text.replace(/\\\[\\\[([^[\]\n]+)\]\]/g, '[[$1]]');
+    const escaped = writeEscaped(node);
+    const readsTheSame = (text: string) => {
+      const { blocks } = readTree(childrenOf(text), text);
+      return blocks.length === 1 && writeEscaped(blocks[0]!.node) === escaped;
+    };
+    const text = node.type.name === 'code_block' ? escaped : withoutEscapes(escaped, readsTheSame);
     written.set(node, text);
     return text;
   }
 
+  const childrenOf = (text: string) => (remark.parse(text) as MarkdownNode).children ?? [];
+
   function read(text: string): StoredText<Node> {
-    const children = (remark.parse(text) as MarkdownNode).children ?? [];
-    const definitions = children.filter(({ type }) => type === 'definition');
+    const children = childrenOf(text);
+    definitions = children.filter(isDefinition);
+    return readTree(children, text);
+  }
+
+  function readTree(children: MarkdownNode[], text: string): StoredText<Node> {
     const blocks: StoredText<Node>['blocks'] = [];
     let end = 0;
     for (const child of children) {
-      if (child.type === 'definition') continue;
+      if (isDefinition(child)) continue;
       const { start, end: childEnd } = child.position as Record<'start' | 'end', { offset: number }>;
       const isEmpty = child.type === 'html' && child.value === EMPTY_PARAGRAPH;
       const shown = isEmpty ? { ...child, type: 'paragraph', value: undefined, children: [] } : child;
-      const root = { type: 'root', children: [shown, ...definitions] } as MarkdownNode;
+      const root = { type: 'root', children: [treeToShow(shown), ...definitions] } as MarkdownNode;
       const [node] = toNodes(remark.runSync(root, text) as MarkdownNode);
       if (!node) continue;
       // The lines of an indented list belong together.
@@ -51,9 +68,4 @@ export function markdownOf(ctx: Ctx): Markdown<Node> {
   }
 
   return { write, read };
-}
-
-/** Empty cells and items come without a list of children, on which writing them fails. */
-function withChildren(node: MarkdownNode): MarkdownNode {
-  return node.value === undefined ? { ...node, children: (node.children ?? []).map(withChildren) } : node;
 }

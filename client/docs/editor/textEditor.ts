@@ -4,6 +4,7 @@ import { replaceBlocks } from '../../shared/replaceBlocks.ts';
 import type { TextEditor } from '../docTexts.ts';
 import { createCrepe } from './crepe.ts';
 import { joinBlocks, type StoredText, storeBlocks } from './fileText.ts';
+import { startBelowTitle } from './newText.ts';
 import { assetBase, forEditor, forFile, splitFrontMatter } from './storedText.ts';
 
 interface Options {
@@ -19,7 +20,7 @@ interface Options {
 export async function openEditor(
   root: HTMLElement,
   { docId, text, onEdit, upload }: Options,
-): Promise<TextEditor & { close: () => void }> {
+): Promise<TextEditor & { start: () => void; close: () => void }> {
   const { view, markdown, close } = await createCrepe(root, {
     onEdit,
     upload: async file => assetBase(docId) + encodeURIComponent(await upload(file)),
@@ -49,5 +50,10 @@ export async function openEditor(
     view.dispatch(step);
   }
 
-  return { read: () => frontMatter + forFile(joinBlocks(current()), docId), show, close };
+  return {
+    read: () => frontMatter + forFile(joinBlocks(current()), docId),
+    show,
+    start: () => startBelowTitle(view),
+    close,
+  };
 }

@@ -11,6 +11,7 @@ export default {
       noMatch: 'No matching documents',
       empty: 'No documents yet',
       root: 'Uncategorized',
+      untitled: 'Untitled',
     },
     folder: {
       new: 'New Folder',
@@ -82,7 +83,7 @@ export default {
     toast: {
       saveFailed: 'Save failed: {message}',
       contested:
-        'Somebody else has changed "{title}" where you are writing. Your text has been kept there; all their other changes are in.',
+        'Somebody else has changed "{title}" where you are writing. Both versions are there now, yours above theirs.',
       titleRequired: 'Please enter a document title',
       createSuccess: 'Document created',
       createFailed: 'Create failed: {message}',

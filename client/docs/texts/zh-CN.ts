@@ -67,7 +67,7 @@ export default {
     },
     toast: {
       saveFailed: '保存失败：{message}',
-      contested: '其他人修改了「{title}」中您正在编辑的段落。该处保留了您的文字，其余修改均已合并。',
+      contested: '其他人修改了「{title}」中您正在编辑的段落。两个版本均已保留，您的在上，对方的在下。',
       titleRequired: '请输入文档标题',
       createSuccess: '文档创建成功',
       createFailed: '创建失败：{message}',

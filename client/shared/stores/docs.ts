@@ -1,9 +1,11 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import type { DocEntry, DocFolder, DocTree } from '../../../server/shared/records/docs.ts';
+import { docTitle } from '../../../server/shared/rules/docTitle.ts';
 import type { DocChange } from '../api/docs.ts';
 import { api } from '../api/index.ts';
 import type { RequestOptions } from '../api/request.ts';
+import { translate as t } from '../i18n.ts';
 import { liveConnection } from '../live/liveConnection.ts';
 import { sseBus } from '../live/liveEvents.ts';
 import { sharedRead } from '../live/sharedRead.ts';
@@ -62,7 +64,7 @@ export const useDocsStore = defineStore('docs', () => {
       isOwnSave(id);
       throw failure;
     }
-    const title = titleIn(change.content ?? '') ?? id;
+    const title = docTitle(change.content ?? '', id) || t('docs.list.untitled');
     tree.value = mapDocs(tree.value, doc => (doc.id === id ? { ...doc, title } : doc));
   }
 
@@ -113,9 +115,6 @@ export const useDocsStore = defineStore('docs', () => {
 
 /** All documents in the order in which the open tree shows them. */
 const flatDocs = ({ docs, folders }: DocTree): DocEntry[] => [...docs, ...folders.flatMap(flatDocs)];
-
-/** The first heading of the first level. */
-export const titleIn = (text: string): string | undefined => /^#[^\S\n]+(\S.*)$/m.exec(text)?.[1]?.trim();
 
 function mapDocs<Level extends DocTree>(level: Level, change: (doc: DocEntry) => DocEntry | null): Level {
   return {

@@ -4,6 +4,7 @@ export default {
   uploadFailed: 'The request failed. Please try again',
   payloadTooLarge:
     'Content exceeds the 25MB limit. Please split it and retry (save long text as a KB doc first).',
+  docs: { untitled: 'Untitled' },
   library: {
     nameRequired: 'Library name is required',
     invalidId: 'Invalid library ID',

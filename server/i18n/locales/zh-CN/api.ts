@@ -3,6 +3,7 @@ export default {
   uploadTooLarge: '文件大小超过 20MB 限制',
   uploadFailed: '请求处理失败，请重试',
   payloadTooLarge: '内容超过 25MB 上限，请拆分后重试（粘贴的长文建议先存为知识库文档）',
+  docs: { untitled: '无标题' },
   library: {
     nameRequired: '图谱名称不能为空',
     invalidId: '无效的图谱 ID',

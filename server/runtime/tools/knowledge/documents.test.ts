@@ -68,7 +68,7 @@ test('says what it needs, and changes nothing', async () => {
   expect(await call('kb_edit', { doc_id: id, old_string: 'a', new_string: 'b' })).toContain('出现 4 处');
   expect(await call('kb_read', { doc_id: id })).toContain('## Part\na a a');
   expect(await call('kb_edit', { doc_id: id, old_string: 'a', new_string: '', replace_all: true })).toBe(
-    `文档已更新：「${id}」（${id}，替换 4 处，现 9 字符）`,
+    `文档已更新：「Prt」（${id}，替换 4 处，现 9 字符）`,
   );
 });
 

@@ -2,8 +2,10 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } fr
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { DOCS_DIR } from '../../../config.ts';
+import { t } from '../../../i18n/index.ts';
 import { keepNameOnMap } from '../../../models/map/lastNames.ts';
 import type { DocTree } from '../../../shared/records/docs.ts';
+import { docTitle } from '../../../shared/rules/docTitle.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { ASSETS, CONTENT_FILE } from './folderPath.ts';
 
@@ -121,10 +123,8 @@ export async function readTitle({ id, dir, changedAt }: DocDir): Promise<string>
   return title;
 }
 
-/** The first heading of the first level, else the id. */
-export function titleOf(content: string, id: string): string {
-  return /^#[^\S\n]+(\S.*)$/m.exec(content)?.[1]?.trim() ?? id;
-}
+export const titleOf = (content: string, id: string): string =>
+  docTitle(content, id) || t('api.docs.untitled');
 
 export const readContent = ({ dir }: DocDir): string => readFileSync(join(dir, CONTENT_FILE), 'utf8');
 

@@ -1,0 +1,57 @@
+import type { MarkdownNode } from '@milkdown/kit/transformer';
+
+const LINE_BREAK = /^<br\s*\/?>$/i;
+/** What may follow an address without becoming part of it. */
+const ADDRESS_END = /^(?:$|[\s.,;:!?)'"*_~])/;
+
+/** What Markdown has no sign for in the cell of a table is written as HTML, and shown as what it is. */
+export function treeToShow(node: MarkdownNode, isInCell = false): MarkdownNode {
+  if (isInCell && node.type === 'html' && LINE_BREAK.test(String(node.value))) return { type: 'break' };
+  return eachChild(node, child => treeToShow(child, isInCell || node.type === 'tableCell'));
+}
+
+/** Addresses stand in the file as people type them. */
+export function treeToWrite(node: MarkdownNode, isInCell = false): MarkdownNode {
+  if (isInCell && node.type === 'break') return { type: 'html', value: '<br>' };
+  if (node.value !== undefined) return node;
+  // Empty cells and items come without a list of children, on which writing them fails.
+  const children = joinTexts((node.children ?? []).map(plainAddress));
+  const spread = node.spread && !isTight(children);
+  return eachChild({ ...node, children, spread }, child =>
+    treeToWrite(child, isInCell || node.type === 'tableCell'),
+  );
+}
+
+/** An item needs no blank line above the list in it, unless that would be read as text. */
+const isTight = ([first, ...lists]: MarkdownNode[]): boolean =>
+  first?.type === 'paragraph' &&
+  lists.every(({ type, ordered, start }) => type === 'list' && (!ordered || (start ?? 1) === 1));
+
+const eachChild = (node: MarkdownNode, change: (child: MarkdownNode) => MarkdownNode): MarkdownNode =>
+  node.children ? { ...node, children: node.children.map(change) } : node;
+
+function plainAddress(node: MarkdownNode, at: number, nodes: MarkdownNode[]): MarkdownNode {
+  const [text, ...others] = node.type === 'link' && !node.title ? (node.children ?? []) : [];
+  if (text?.type !== 'text' || others.length > 0) return node;
+  const address = String(text.value);
+  const isPlain =
+    (/^https?:\/\//i.test(address) && node.url === address) ||
+    (/^www\./i.test(address) && node.url === `http://${address}`) ||
+    node.url === `mailto:${address}`;
+  const next = nodes[at + 1];
+  const isApart =
+    !next || (next.type === 'text' ? ADDRESS_END.test(String(next.value)) : next.type === 'break');
+  return isPlain && isApart ? text : node;
+}
+
+/** What is escaped in a text depends on all that stands in its line. */
+function joinTexts(nodes: MarkdownNode[]): MarkdownNode[] {
+  const joined: MarkdownNode[] = [];
+  for (const node of nodes) {
+    const last = joined.at(-1);
+    if (node.type === 'text' && last?.type === 'text')
+      joined.splice(-1, 1, { ...last, value: `${last.value}${node.value}` });
+    else joined.push(node);
+  }
+  return joined;
+}

@@ -1,0 +1,48 @@
+import { commandsCtx, schemaCtx } from '@milkdown/kit/core';
+import type { Ctx } from '@milkdown/kit/ctx';
+import { addRowAfterCommand } from '@milkdown/kit/preset/gfm';
+import { findParentNodeType } from '@milkdown/kit/prose';
+import { chainCommands } from '@milkdown/kit/prose/commands';
+import { keydownHandler } from '@milkdown/kit/prose/keymap';
+import { liftListItem, sinkListItem } from '@milkdown/kit/prose/schema-list';
+import { type Command, Plugin, Selection } from '@milkdown/kit/prose/state';
+import { goToNextCell, isInTable } from '@milkdown/kit/prose/tables';
+
+interface Options {
+  /** What stands behind the editor and all of its buttons. */
+  end: HTMLElement;
+}
+
+/** Tab leads through the cells of a table, where the last opens a new row, and indents a list; else it leaves the editor. */
+export function tabKey(ctx: Ctx, { end }: Options): Plugin {
+  const item = ctx.get(schemaCtx).nodes.list_item!;
+  const addRow: Command = state => isInTable(state) && ctx.get(commandsCtx).call(addRowAfterCommand.key);
+  /** The first item of a list can't be indented. */
+  const stayInList: Command = state => findParentNodeType(state.selection.$from, item) !== undefined;
+  /** The browser goes on from there: next in the page are the buttons of tables and the code of this document. */
+  const leave: Command = () => {
+    end.focus();
+    return false;
+  };
+  return new Plugin({
+    props: {
+      handleKeyDown(view, event) {
+        const addRowAndGoOn: Command = (state, dispatch) =>
+          addRow(state, dispatch) && goToCell(1)(view.state, dispatch);
+        return keydownHandler({
+          Tab: chainCommands(goToCell(1), addRowAndGoOn, sinkListItem(item), stayInList, leave),
+          'Shift-Tab': chainCommands(goToCell(-1), liftListItem(item)),
+        })(view, event);
+      },
+    },
+  });
+}
+
+/** Behind what is in the cell: selected, the next letter would replace it. */
+const goToCell =
+  (direction: 1 | -1): Command =>
+  (state, dispatch) =>
+    goToNextCell(direction)(
+      state,
+      dispatch && (step => dispatch(step.setSelection(Selection.near(step.selection.$to, -1)))),
+    );

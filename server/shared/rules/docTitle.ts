@@ -1,0 +1,54 @@
+import { fenceBehind } from './codeFence.ts';
+
+const FRONT_MATTER = /^---[ \t]*\r?\n[\s\S]*?\n---[ \t]*(?:\r?\n|$)/;
+/** The folder names of documents that were made here: they say nothing. */
+const OWN_ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/;
+const LONGEST = 40;
+
+/**
+ * What a document is called: by its heading, else by the name that people gave to its folder, else by its first words.
+ * Empty when there are none.
+ */
+export function docTitle(content: string, id: string): string {
+  const { text, code } = takeApart(content.replace(FRONT_MATTER, ''));
+  return headingIn(text) ?? (OWN_ID.test(id) ? firstWordsOf(text) || firstWordsOf(code) : id);
+}
+
+/** The lines of a document; a comment in a script is no heading. */
+function takeApart(content: string): { text: string[]; code: string[] } {
+  const [text, code]: string[][] = [[], []];
+  let fence: string | null = null;
+  for (const line of content.split(/\r?\n/)) {
+    const before = fence;
+    fence = fenceBehind(line, fence);
+    if (before && fence) code!.push(line);
+    else if (!before && !fence) text!.push(line);
+  }
+  return { text: text!, code: code! };
+}
+
+/** The first of the highest level, which is the title of the whole, else the first of all. */
+function headingIn(lines: string[]): string | undefined {
+  let first: string | undefined;
+  for (const [at, line] of lines.entries()) {
+    const [, marks, words] = /^(#{1,6})[^\S\n]+(\S.*)$/.exec(line) ?? [];
+    const isTitle = marks === '#' || (/\S/.test(line) && /^=+\s*$/.test(lines[at + 1] ?? ''));
+    if (isTitle) return (words ?? line).trim();
+    first ??= words?.trim();
+  }
+  return first;
+}
+
+function firstWordsOf(lines: string[]): string {
+  const line = lines.map(withoutMarks).find(text => /[\p{L}\p{N}]/u.test(text)) ?? '';
+  if (line.length <= LONGEST) return line;
+  return `${line.slice(0, LONGEST).replace(/\s+\S*$/, '')}…`;
+}
+
+const withoutMarks = (line: string): string =>
+  line
+    .replace(/<[^>]*>/g, '')
+    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/^[\s>]*(?:(?:[-+*]|\d+[.)])\s+)?(?:\[[ x]\]\s+)?/i, '')
+    .replace(/\*\*|__|~~|[`|]/g, '')
+    .trim();
