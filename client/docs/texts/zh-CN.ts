@@ -2,7 +2,13 @@ export default {
   docs: {
     header: { title: '知识库', subtitle: '沉淀团队知识，构建共享记忆库', create: '新建文档' },
     search: { placeholder: '全文搜索文档...' },
-    list: { loading: '正在加载文档...', noMatch: '未找到匹配的文档', empty: '暂无文档', root: '未归类' },
+    list: {
+      loading: '正在加载文档...',
+      noMatch: '未找到匹配的文档',
+      empty: '暂无文档',
+      root: '未归类',
+      untitled: '无标题',
+    },
     folder: {
       new: '新建文件夹',
       newDocHere: '在此新建文档',
