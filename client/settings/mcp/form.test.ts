@@ -9,9 +9,17 @@ const form = (fields: Partial<McpForm>): McpForm => ({
 });
 
 test('reads arguments and variables as they are typed', () => {
-  const typed = form({ argsText: 'a, b\nc\n', envText: 'A = 1\nB=x=y\n=z\nC\nA=2' });
+  const typed = form({
+    argsText: ' --caps=vision,pdf\n/My Files/a b\n\n--title=a b\n',
+    envText: 'A = 1\nB=x=y\n=z\nC\nA=2',
+  });
   expect(finishForm(typed)).toMatchObject({
-    server: { args: ['a', 'b', 'c'], env: { A: '2', B: 'x=y' }, headers: {}, transport: 'sse' },
+    server: {
+      args: ['--caps=vision,pdf', '/My Files/a b', '--title=a b'],
+      env: { A: '2', B: 'x=y' },
+      headers: {},
+      transport: 'sse',
+    },
   });
 });
 
@@ -19,13 +27,13 @@ test('a stored server keeps what its text form can’t say', () => {
   const stored = {
     name: 'db',
     command: 'db',
-    args: ['--in=a,b'],
+    args: ['-y old', 'one\ntwo'],
     env: { PEM: 'one\ntwo' },
     transport: 'stdio',
   };
   const typed = formOf(stored);
-  expect(finishForm({ ...typed, argsText: `${typed.argsText}\n-v` }, stored)).toMatchObject({
-    server: { args: ['--in=a,b', '-v'], env: { PEM: 'one\ntwo' } },
+  expect(finishForm({ ...typed, name: 'new' }, stored)).toMatchObject({
+    server: { name: 'new', args: stored.args, env: stored.env },
   });
 });
 
@@ -35,6 +43,7 @@ test.each([
   [{ name: ' ' }, 'fillName'],
   [{ url: ' ' }, 'urlRequired'],
   [{ transport: 'stdio' }, 'commandRequired'],
+  [{ transport: 'stdio', command: 'npx', argsText: '-y @scope/package' }, 'argumentsJoined'],
 ])('refuses %j', (fields, problem) => {
-  expect(finishForm(form(fields))).toEqual({ problem });
+  expect(finishForm(form(fields))).toMatchObject({ problem });
 });

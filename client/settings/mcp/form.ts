@@ -15,7 +15,8 @@ export interface McpForm {
   allowedAgents: string[];
 }
 
-export type McpProblem = 'headersInvalid' | 'fillName' | 'urlRequired' | 'commandRequired';
+export type McpProblem =
+  'argumentsJoined' | 'headersInvalid' | 'fillName' | 'urlRequired' | 'commandRequired';
 
 export function formOf(entry: Partial<McpServerEntry> = {}): McpForm {
   return {
@@ -23,7 +24,7 @@ export function formOf(entry: Partial<McpServerEntry> = {}): McpForm {
     transport: entry.transport || 'sse',
     url: entry.url ?? '',
     command: entry.command ?? '',
-    argsText: (entry.args ?? []).join('\n'),
+    argsText: writeArguments(entry.args),
     envText: writeVariables(entry.env),
     cwd: entry.cwd ?? '',
     headersText: entry.headers ? writeHeaders(entry.headers) : '',
@@ -36,7 +37,7 @@ export function formOf(entry: Partial<McpServerEntry> = {}): McpForm {
 export function finishForm(
   form: McpForm,
   stored: Partial<McpServerEntry> = {},
-): { server: Omit<McpServerEntry, 'id'> } | { problem: McpProblem } {
+): { server: Omit<McpServerEntry, 'id'> } | { problem: McpProblem; line?: string } {
   const { argsText, envText, headersText, ...fields } = form;
   const headers = readHeaders(headersText);
   if (!headers) return { problem: 'headersInvalid' };
@@ -47,14 +48,24 @@ export function finishForm(
 
   // A value with a line break can't be told from two lines: what wasn't touched stays as it was.
   const env = stored.env && envText === writeVariables(stored.env) ? stored.env : readVariables(envText);
-  return { server: { ...fields, args: readArguments(argsText, stored.args), env, headers } };
+  if (stored.args && argsText === writeArguments(stored.args)) {
+    return { server: { ...fields, args: stored.args, env, headers } };
+  }
+  const args = readArguments(argsText);
+  const line = args.find(argument => TWO_ARGUMENTS.test(argument));
+  if (line && form.transport === 'stdio') return { problem: 'argumentsJoined', line };
+  return { server: { ...fields, args, env, headers } };
 }
 
-/** One argument a line, or several between commas; a stored argument keeps its commas. */
-function readArguments(text: string, stored: string[] = []): string[] {
+/** Blanks belong to an argument, as in paths; but what follows an option such as `-y` is an argument of its own. */
+const TWO_ARGUMENTS = /^--?[a-z][\w-]*\s+\S/i;
+
+const writeArguments = (args: string[] = []): string => args.join('\n');
+
+function readArguments(text: string): string[] {
   return text
     .split('\n')
-    .flatMap(line => (stored.includes(line) ? [line] : line.split(',').map(part => part.trim())))
+    .map(line => line.trim())
     .filter(Boolean);
 }
 

@@ -43,6 +43,9 @@ interface ConnectOptions {
   onToolsChanged: () => void;
 }
 
+/** Says why a request failed that the server didn't answer, and whose connection may have ended with it. */
+type Explain = (error: Error, hasEnded: boolean) => string | Promise<string>;
+
 export async function openConnection(server: McpServerEntry, options: ConnectOptions): Promise<Connection> {
   return server.transport === 'stdio' ? callProgram(server, options) : callAddress(server, options);
 }
@@ -51,7 +54,9 @@ async function callProgram(server: McpServerEntry, options: ConnectOptions): Pro
   await augmentPath();
   const transport = openStdio(server);
   try {
-    return await greet(transport, START_TIMEOUT_MS, options);
+    return await greet(transport, START_TIMEOUT_MS, options, async (error, hasEnded) =>
+      hasEnded ? (await transport.describeEnd()).slice(-EXCERPT) : error.message,
+    );
   } catch (error) {
     if (error instanceof TimeoutFault || (error as NodeJS.ErrnoException).code === 'ENOENT') throw error;
     // A program that has ended says why; the protocol only knows that it is gone.
@@ -67,19 +72,25 @@ async function callAddress(
 ): Promise<Connection> {
   const address = new URL(url);
   const requests = { requestInit: { headers }, fetch: fetchOutside };
-  const newer = greet(new StreamableHTTPClientTransport(address, requests), CONNECT_TIMEOUT_MS, options);
+  const explain: Explain = (error, hasEnded) => {
+    const fault = hasEnded ? Object.assign(new Error(), { code: 'ECONNRESET' }) : error;
+    return isNetworkFault(fault) ? describeFault(fault, address.host) : error.message;
+  };
+  const open = (transport: Transport) => greet(transport, CONNECT_TIMEOUT_MS, options, explain);
+  const newer = open(new StreamableHTTPClientTransport(address, requests));
   try {
     if (!(await maySpeakOlder(newer))) return await newer;
-    const older = greet(new SSEClientTransport(address, requests), CONNECT_TIMEOUT_MS, options);
+    const older = open(new SSEClientTransport(address, requests));
     return await firstOf([newer, older]);
   } catch (error) {
-    const { code, message } = error as NodeJS.ErrnoException;
     if (error instanceof ServerFault) throw error;
-    // The protocol's own errors have numbers.
-    if (typeof code === 'string') throw new ServerFault(describeFault(error, address.host));
-    throw new ServerFault(message.slice(0, EXCERPT), { cause: error });
+    if (isNetworkFault(error)) throw new ServerFault(describeFault(error, address.host));
+    throw new ServerFault((error as Error).message.slice(0, EXCERPT), { cause: error });
   }
 }
+
+/** The protocol's own errors have numbers. */
+const isNetworkFault = (error: unknown) => typeof (error as NodeJS.ErrnoException).code === 'string';
 
 /** An older server refuses the newer greeting, or takes it for a listener and says nothing. */
 function maySpeakOlder(newer: Promise<Connection>): Promise<boolean> {
@@ -105,6 +116,7 @@ async function greet(
   transport: Transport,
   timeoutMs: number,
   { signal, onToolsChanged }: ConnectOptions,
+  explain: Explain,
 ): Promise<Connection> {
   const client = new Client(
     { name: 'vantrel-runtime', version: '1.0.0' },
@@ -140,7 +152,7 @@ async function greet(
         if (error instanceof McpError && !hasEnded) throw error;
         const isForgotten = error instanceof StreamableHTTPError && [400, 404].includes(error.code ?? 0);
         const Fault = isForgotten ? ForgottenConnection : ServerFault;
-        throw new Fault((error as Error).message, { cause: error });
+        throw new Fault(await explain(error as Error, hasEnded), { cause: error });
       }
     },
   };

@@ -7,14 +7,19 @@ import { type McpTool, readToolList } from './toolList.ts';
 const LIST_TIMEOUT_MS = 10_000;
 /** How long a connection is kept that nobody uses. */
 const IDLE_MS = 10 * 60_000;
-/** How long a server that has failed is left alone. */
-export const FAILURE_COOLDOWN_SEC = 300;
+/** How long a server is left alone that has failed for the first time, */
+const FIRST_REST_MS = 3000;
+/** how much longer after each further time, */
+const REST_GROWTH = 3;
+/** and how long at most. */
+const LONGEST_REST_MS = 300_000;
 
 /** The one link to a server, shared by all agents; it connects when somebody needs the server. */
 export interface Link {
   /** What the server last offered; null before it has told. */
   tools: () => McpTool[] | null;
-  isResting: () => boolean;
+  /** For how long the server is still left alone, and why. */
+  resting: () => { forMs: number; reason: string };
   /** For how long the server has been starting; 0 when it isn't. */
   startingFor: () => number;
   connect: () => Promise<unknown>;
@@ -30,7 +35,11 @@ export function createLink(server: McpServerEntry): Link {
   let tools: McpTool[] | null = null;
   let connection: Promise<Connection> | null = null;
   let startedAt: number | null = null;
-  let failedAt = Number.NEGATIVE_INFINITY;
+  let restsUntil = Number.NEGATIVE_INFINITY;
+  let retryAt = '';
+  let reason = '';
+  /** Since it last did what it was asked. */
+  let failures = 0;
   let calls = 0;
   let idle: NodeJS.Timeout | undefined;
 
@@ -39,8 +48,10 @@ export function createLink(server: McpServerEntry): Link {
   };
 
   const readTools = async ({ ask }: Connection) => {
-    tools = await readToolList(params => ask('tools/list', params, { timeoutMs: LIST_TIMEOUT_MS }));
-    note({ status: 'ready', tools: tools.length });
+    const list = await readToolList(params => ask('tools/list', params, { timeoutMs: LIST_TIMEOUT_MS }));
+    const { unusable } = list;
+    tools = list.tools;
+    note({ status: 'ready', tools: tools.length, ...(unusable.length > 0 && { unusable }) });
     console.log(`[MCP] '${server.name}' 发现 ${tools.length} 个工具`);
   };
 
@@ -59,7 +70,6 @@ export function createLink(server: McpServerEntry): Link {
       void opened.close();
       throw error;
     }
-    failedAt = Number.NEGATIVE_INFINITY;
     return opened;
   };
 
@@ -96,14 +106,20 @@ export function createLink(server: McpServerEntry): Link {
   };
 
   const rest = (fault: Error) => {
-    failedAt = performance.now();
-    note({ status: 'failed', reason: describeFault(fault, server) });
     void hangUp();
+    // The calls of several agents end together, and one that finds no server fails twice.
+    if (performance.now() >= restsUntil) {
+      const forMs = Math.min(FIRST_REST_MS * REST_GROWTH ** failures++, LONGEST_REST_MS);
+      restsUntil = performance.now() + forMs;
+      retryAt = new Date(Date.now() + forMs).toISOString();
+      reason = describeFault(fault, server);
+    }
+    note({ status: 'failed', reason, retryAt });
   };
 
   return {
     tools: () => tools,
-    isResting: () => performance.now() - failedAt < FAILURE_COOLDOWN_SEC * 1000,
+    resting: () => ({ forMs: Math.max(restsUntil - performance.now(), 0), reason }),
     startingFor: () => (startedAt === null ? 0 : performance.now() - startedAt),
     connect,
     rest,
@@ -113,12 +129,15 @@ export function createLink(server: McpServerEntry): Link {
       try {
         const used = connect();
         const { ask } = await used;
-        return await ask(method, params, options).catch(async error => {
+        const answer = await ask(method, params, options).catch(async error => {
           if (!(error instanceof ForgottenConnection)) throw error;
           // Another call may have greeted the server anew already.
           if (connection === used) await hangUp();
           return (await connect()).ask(method, params, options);
         });
+        failures = 0;
+        restsUntil = Number.NEGATIVE_INFINITY;
+        return answer;
       } finally {
         calls--;
         waitForCalls();

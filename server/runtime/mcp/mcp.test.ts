@@ -41,6 +41,7 @@ const toolNames = (ctx: { tools: { registry: ReadonlyMap<string, unknown> } }) =
 ];
 const ROOMY = { contextLimit: 500_000, maxTools: 500 };
 const stateOf = ({ id }: McpServerEntry) => mcpServerStates()[id];
+const FAILED = { status: 'failed', retryAt: expect.stringMatching(/T.*Z$/) };
 const isGone = (pid: string) => {
   try {
     return readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ');
@@ -124,7 +125,12 @@ test('tools follow the settings from turn to turn and never replace others', asy
   expect(ctx.tools.registry.get('read_file')).toBe(readFile);
   expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
   expect(logged).toContain('[MCP] 工具 "read_file" 与本地工具冲突，跳过（First）');
-  expect(logged).toContain('[MCP] 工具 "greet" 与本地工具冲突，跳过（Second）');
+  expect(await callTool(ctx, 'Second_greet', { name: 'Ada' })).toBe('Good day, Ada!');
+  const described = (name: string) => ctx.tools.registry.get(name)?.description;
+  expect(['greet', 'Second_greet'].map(described)).toEqual([
+    '[First] Greets somebody.',
+    '[Second] Greets somebody.',
+  ]);
 
   updateMcpServer(server.id, { args: stdioServer('Hi').args });
   expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hi, Ada!');
@@ -148,20 +154,26 @@ test('names that models can’t call are replaced, and none is lost', () => {
   ]);
 });
 
-test('a lost server is left alone for five minutes, or until its settings are saved', async () => {
+test('a lost server is back at the next call, and is left alone for longer each time that this fails', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   const server = createMcpServer({ name: 'Fragile', ...stdioServer() });
   const ctx = await offer();
-  await expect(callTool(ctx, 'crash')).rejects.toThrow();
-  expect(stateOf(server)).toMatchObject({ status: 'failed' });
-  const refused = 'MCP 服务器「Fragile」暂不可用（300s 冷却中）';
+  const end = /^The program ended/;
+  await expect(callTool(ctx, 'crash')).rejects.toThrow(end);
+  expect(stateOf(server)).toEqual({ ...FAILED, reason: expect.stringMatching(end) });
   expect(await offer(ctx).then(toolNames)).toContain('greet');
-  await expect(callTool(ctx, 'greet')).rejects.toThrow(refused);
-  vi.advanceTimersByTime(301_000);
+  vi.advanceTimersByTime(2900);
   expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
 
-  await expect(callTool(ctx, 'crash')).rejects.toThrow();
-  await expect(callTool(ctx, 'greet')).rejects.toThrow(refused);
+  for (const seconds of [3, 9, 27, 81, 243, 300, 300]) {
+    await expect(callTool(ctx, 'crash')).rejects.toThrow(end);
+    if (seconds > 3) {
+      const refused = `MCP 服务器「Fragile」暂不可用（${seconds}s 冷却中）：The program ended`;
+      await expect(callTool(ctx, 'greet')).rejects.toThrow(refused);
+    }
+    vi.advanceTimersByTime(seconds * 1000);
+  }
+  await expect(callTool(ctx, 'crash')).rejects.toThrow(end);
   updateMcpServer(server.id, {});
   expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
 });
@@ -186,7 +198,7 @@ test.each([
   const ctx = createRuntime();
   const note = await offerMcpTools(ctx, 'a1', ROOMY);
   expect(toolNames(ctx)).toHaveLength(12);
-  expect(stateOf(server)).toEqual({ status: 'failed', reason: expect.stringMatching(reason) });
+  expect(stateOf(server)).toEqual({ ...FAILED, reason: expect.stringMatching(reason) });
   expect(note).toContain(`- "${server.name}" can't be reached: `);
   expect(logged.join()).not.toContain('secret');
 });
@@ -254,8 +266,8 @@ test('a server whose tools are too many or too large is left out alone, and the 
   );
   expect([large, endless, broken].map(stateOf)).toEqual([
     { status: 'ready', tools: 100, leftOutFor: ['a1'] },
-    { status: 'failed', reason: expect.stringContaining('more than 1000 tools') },
-    { status: 'failed', reason: expect.stringContaining('no list of tools') },
+    { ...FAILED, reason: expect.stringContaining('more than 1000 tools') },
+    { ...FAILED, reason: expect.stringContaining('no list of tools') },
   ]);
 
   await offerMcpTools(ctx, 'a1', { ...ROOMY, maxTools: 50 });

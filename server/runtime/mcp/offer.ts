@@ -64,9 +64,9 @@ function leaveOutLargest(
 
 function sizeOf(tools: DiscoveredTool[]): number {
   return estimateToolsTokens(
-    tools.map(({ tool: { name, description = '', inputSchema = {} } }) => ({
+    tools.map(({ tool: { name, description = '', parameters } }) => ({
       type: 'function',
-      function: { name, description, parameters: inputSchema },
+      function: { name, description, parameters: parameters?.schema ?? {} },
     })),
   );
 }

@@ -1,16 +1,19 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { atMost } from '../../shared/atMost.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { listMcpServers } from '../../storage/settings/index.ts';
 import { CANCELLED_RESULT } from '../toolWire/index.ts';
 import { ServerFault, within } from './faults.ts';
-import { createLink, FAILURE_COOLDOWN_SEC, type Link } from './link.ts';
+import { createLink, type Link } from './link.ts';
 import { readResult } from './results.ts';
 import type { McpTool } from './toolList.ts';
 
 /** A turn waits no longer than this for a server; the start itself goes on. */
 const PATIENCE_MS = 10_000;
 const TOOL_TIMEOUT_MS = 300_000;
+/** A call waits for a server that is left alone no longer than this. */
+const SHORT_REST_MS = 3000;
 
 /** A tool with the server that offers it, as the settings describe it now. */
 export interface DiscoveredTool {
@@ -42,7 +45,7 @@ function isAllowed({ allowedAgents }: McpServerEntry, agentId?: string): boolean
 
 /** A server that has failed keeps the tools it had: calling one tells the agent what is wrong. */
 async function toolsOf(link: Link): Promise<McpTool[]> {
-  if (!link.tools() && !link.isResting()) {
+  if (!link.tools() && link.resting().forMs === 0) {
     const patience = Math.max(PATIENCE_MS - link.startingFor(), 0);
     await atMost(
       patience,
@@ -71,8 +74,12 @@ export async function callMcpTool(
   const server = listMcpServers().find(entry => entry.id === id);
   if (!server || !isUsable(server)) throw new Error(`MCP server "${name}" has been removed or disabled`);
   const link = linkTo(server);
-  if (link.isResting()) throw new Error(`MCP 服务器「${name}」暂不可用（${FAILURE_COOLDOWN_SEC}s 冷却中）`);
+  const { forMs, reason } = link.resting();
+  if (forMs > SHORT_REST_MS) {
+    throw new Error(`MCP 服务器「${name}」暂不可用（${Math.ceil(forMs / 1000)}s 冷却中）：${reason}`);
+  }
   try {
+    if (forMs > 0) await sleep(forMs, undefined, { signal });
     const params = { name: toolName, arguments: args };
     const call = link.ask('tools/call', params, { signal, timeoutMs: TOOL_TIMEOUT_MS });
     return readResult(await within(call, TOOL_TIMEOUT_MS, `MCP 工具 ${toolName} 调用超时`, signal));
@@ -89,7 +96,7 @@ export function invalidateCache(serverId?: string): void {
   for (const [id, { settings, link }] of links) {
     const server = servers.get(id);
     const isCurrent = server && isUsable(server) && settingsOf(server) === settings;
-    if (isCurrent && !(id === serverId && link.isResting())) continue;
+    if (isCurrent && !(id === serverId && link.resting().forMs > 0)) continue;
     links.delete(id);
     void link.close();
   }

@@ -22,6 +22,7 @@ export interface StdioTransport extends Transport {
  */
 export function openStdio(server: McpServerEntry): StdioTransport {
   let program: Program | null = null;
+  let hasAnswered = false;
 
   const transport: StdioTransport = {
     async start() {
@@ -49,7 +50,8 @@ export function openStdio(server: McpServerEntry): StdioTransport {
       const words = await program.lastWords();
       // Among the lines of a stack trace, one says what is wrong.
       const error = words.split('\n').findLast(line => /^\s*[\w.]*(Error|Exception)\b.*: /.test(line));
-      return error?.trim() || words || t('mcp.ended', { code: code ?? signal });
+      // Once it works, a server prints what has nothing to do with its end.
+      return error?.trim() || (!hasAnswered && words) || t('mcp.ended', { code: code ?? signal });
     },
   };
 
@@ -57,7 +59,9 @@ export function openStdio(server: McpServerEntry): StdioTransport {
   function read(line: string): void {
     try {
       const message = JSON.parse(line) as JSONRPCMessage;
-      if (message.jsonrpc) transport.onmessage?.(message);
+      if (!message.jsonrpc) return;
+      hasAnswered = true;
+      transport.onmessage?.(message);
     } catch {
       // Not a message.
     }

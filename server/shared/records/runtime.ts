@@ -98,8 +98,15 @@ export type McpServerState =
       tools: number;
       /** The agents whose model has no room for them. */
       leftOutFor?: string[];
+      /** Tools whose parameters no model's provider would take. */
+      unusable?: string[];
     }
-  | { status: 'failed'; reason: string };
+  | {
+      status: 'failed';
+      reason: string;
+      /** From when on it is tried again, in ISO 8601. */
+      retryAt: string;
+    };
 
 export type SearchProvider = 'searxng' | 'tavily' | 'brave' | 'bing' | 'google_cse' | 'custom';
 

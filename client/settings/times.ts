@@ -1,5 +1,5 @@
-import { readStoredTime } from '../../../server/shared/rules/localTime.ts';
-import { clientI18n } from '../../shared/i18n.ts';
+import { readStoredTime } from '../../server/shared/rules/localTime.ts';
+import { clientI18n } from '../shared/i18n.ts';
 
 const CLOCK = { hour: '2-digit', minute: '2-digit', second: '2-digit', hourCycle: 'h23' } as const;
 const DAY = { year: 'numeric', month: '2-digit', day: '2-digit' } as const;
