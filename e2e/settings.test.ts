@@ -60,8 +60,11 @@ test('a new user follows the guide to a first model that answers', async () => {
   await page.getByText('Connection test passed. The model is ready to use.').waitFor();
   expect(await page.getByText('use with caution').count()).toBe(0);
 
-  await addModel(page, { 'Display Name': 'Second', 'Model Name': 'north-mini', 'Base URL': model.baseUrl });
+  const full = 'anthropic/north-mini';
+  await addModel(page, { 'Display Name': 'Second', 'Model Name': full, 'Base URL': model.baseUrl });
   await row(page, 'Second').getByText('Connection test failed').waitFor();
+  await row(page, 'Second').getByText(`${full} · OpenAI-compatible`).waitFor();
+  expect(model.requests.at(-1)!.body.model).toBe(full);
   await row(page, 'Second').getByRole('radio').check();
   await row(page, 'Second').getByText('In use').waitFor();
   await press(row(page, 'Daily work').getByTitle('Delete'));
@@ -265,11 +268,16 @@ test('MCP servers are added, changed, switched off and deleted, also by others',
   await save(page);
   await page.getByText('Stdio transport requires a command').waitFor();
   await field(page, 'Command').fill('node');
-  await field(page, 'Arguments (one per line, or comma-separated)').fill('server.js, --all');
+  const args = field(page, 'Arguments (one per line)');
+  await args.fill('server.js\n--caps a,b');
   await save(page);
-  await row(page, 'files').getByText('node server.js --all (stdio)').waitFor();
+  await page.getByText('two arguments; put each on its own line: --caps a,b').waitFor();
+  expect(await args.getAttribute('aria-invalid')).toBe('true');
+  await args.fill('server.js\n--caps=a,b');
+  await save(page);
+  await row(page, 'files').getByText('node server.js --caps=a,b (stdio)').waitFor();
   await row(page, 'files')
-    .getByText(/Can't be used: .*Cannot find module/s)
+    .getByText(/Can't be used \(next try from .*\): .*Cannot find module/s)
     .waitFor();
 
   await press(row(page, 'files').getByTitle('Edit'));
@@ -279,7 +287,7 @@ test('MCP servers are added, changed, switched off and deleted, also by others',
   await row(page, 'files').getByRole('checkbox').uncheck();
   await waitUntil(async () => !(await servers())[0].enabled);
   expect(await servers()).toMatchObject([
-    { name: 'files', args: ['server.js', '--all'], env: { ROOT: '/tmp' } },
+    { name: 'files', args: ['server.js', '--caps=a,b'], env: { ROOT: '/tmp' } },
   ]);
 
   await backend.request('/api/crewai/mcp/servers', { body: { name: 'from an agent', url: 'http://a.test' } });

@@ -145,7 +145,7 @@ export default {
       ready: '{count} 个工具',
       failed: '无法使用（{time} 之后再试）：{reason}',
       leftOut: '未提供给 {agents}：{count} 个工具超出了模型的容量',
-      unusable: '工具：{count}。以下工具的参数模型无法接受，未提供：{names}',
+      unusable: '{count} 个工具；另有工具的参数模型无法接受，未提供：{names}',
       listSeparator: '、',
       enabledTip: '已启用',
       disabledTip: '已停用',
