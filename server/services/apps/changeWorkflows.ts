@@ -14,10 +14,10 @@ import { attachWorkflow, isRunning, portableSteps, replaceSteps, workflowsOf } f
 export const listWorkflows = (appId: string) =>
   changeApp(appId, async () => {
     const app = publishedApp(appId);
+    const jobIds = workflowsOf(app).map(({ jobId }) => jobId);
     const { view, revision } = await readBack(app);
-    const jobIds = new Map(workflowsOf(app).map(({ alias, jobId }) => [alias, jobId]));
-    const workflows = view.workflows.map(workflow => {
-      const jobId = jobIds.get(workflow.alias)!;
+    const workflows = view.workflows.map((workflow, index) => {
+      const jobId = jobIds[index]!;
       const job = getJob(jobId);
       const last = job?.lastExecution;
       const lastExecution = last && {

@@ -101,30 +101,33 @@ interface WorkflowPlan {
 }
 
 /** What the app is to work with: copies of jobs, workflows read from another app, and one that comes with it. */
-function planWorkflows(
-  { workflows, workflowSnapshots, inlineWorkflow }: AuthoringPayload,
-  title: string,
-): WorkflowPlan {
+function planWorkflows(payload: AuthoringPayload, title: string): WorkflowPlan {
+  const { workflows, workflowSnapshots, inlineWorkflow, description } = payload;
   const refs = prepareWorkflowRefs(Array.isArray(workflows) ? workflows : []);
   const snapshots = prepareWorkflowSnapshots(workflowSnapshots, refs);
   const taken = [...refs, ...snapshots].map(({ alias }) => alias);
-  const inline = isRecord(inlineWorkflow) ? inlineWorkflow : null;
+  const given = isRecord(inlineWorkflow) ? inlineWorkflow : null;
+  const inline: Record<string, unknown> | null = given && {
+    description,
+    ...given,
+    title: given.title || title,
+  };
   const steps = inline && stepsForWrite(inline.steps);
-  const name = inline && makeAlias(String(inline.title || title), alias => taken.includes(alias));
+  const name = inline && makeAlias(String(inline.title), alias => taken.includes(alias));
   return {
     aliases: [...taken, ...(name ? [name] : [])],
     attach: appId => [
       ...refs.map(({ source, alias }) => attachWorkflow(appId, source.id, alias)),
       ...snapshots.map(snapshot => cloneSnapshot(appId, snapshot)),
-      ...(inline && steps ? [attachWorkflow(appId, makeWorkflow(inline, steps, title), name)] : []),
+      ...(inline && steps ? [attachWorkflow(appId, makeWorkflow(inline, steps), name)] : []),
     ],
   };
 }
 
 /** An ordinary job, of which the app gets a copy. */
-function makeWorkflow(workflow: Record<string, unknown>, steps: WrittenStep[], title: string): string {
+function makeWorkflow(workflow: Record<string, unknown>, steps: WrittenStep[]): string {
   const { id } = createJob({
-    title: String(workflow.title || title),
+    title: String(workflow.title),
     description: String(workflow.description ?? ''),
     agent: workflow.agent ? String(workflow.agent) : null,
   });

@@ -4,8 +4,7 @@ import { join } from 'node:path';
 import { digestOf, unlessGone } from './fileFacts.ts';
 
 /** What the app's programs write, and what is only there while its files are replaced. */
-const isPassing = (name: string): boolean =>
-  name === 'runtime-data' || /^\.(?:runtime|import|save)-/.test(name);
+const isPassing = (name: string): boolean => name === 'runtime-data' || name.startsWith('.runtime-');
 
 /**
  * Names the content of an app: what it declares, as JSON, and its files with their rights. Of those that haven't changed

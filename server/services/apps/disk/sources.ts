@@ -1,6 +1,7 @@
 import { type Dirent, lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { MAX_FILE_BYTES, MAX_TOTAL_BYTES } from '../files/limits.ts';
+import { isPackages, isPythonLibrary } from '../declaration/files/foreign.ts';
+import { MAX_FILE_BYTES, MAX_FILES, MAX_TOTAL_BYTES } from '../files/limits.ts';
 import { unlessGone } from './fileFacts.ts';
 
 /** What people write of an app, as they edit it. */
@@ -22,20 +23,26 @@ export const readSources = (folder: string): AppSources => ({
 /** Keeps a mark at the start of a file, and refuses what isn't UTF-8. */
 const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
-/** Neither what was installed nor what isn't text. */
+/**
+ * Neither what was installed nor what isn't text, and no more than can be sent back: what is left out stays as it is when
+ * the others are saved.
+ */
 function readTexts(folder: string): Record<string, string> {
   const texts: Record<string, string> = {};
-  let total = 0;
+  const left = { files: MAX_FILES, bytes: MAX_TOTAL_BYTES };
   const walk = (path: string) => {
     const entries = unlessGone(() => readdirSync(join(folder, path), { withFileTypes: true })) ?? [];
-    for (const entry of entries) {
+    if (isPythonLibrary(entries)) return;
+    for (const entry of entries.sort((one, other) => (one.name < other.name ? -1 : 1))) {
       const own = `${path}/${entry.name}`;
-      if (entry.isDirectory() && entry.name !== 'node_modules') walk(own);
-      if (!entry.isFile() || total > MAX_TOTAL_BYTES) continue;
-      const text = unlessGone(() => readText(join(folder, own)));
-      if (text === undefined || text === null) continue;
+      if (entry.isDirectory() && !isPackages(entry.name)) walk(own);
+      if (!entry.isFile() || left.files === 0) continue;
+      const text = unlessGone(() => readText(join(folder, own))) ?? null;
+      const size = Buffer.byteLength(text ?? '');
+      if (text === null || size > left.bytes) continue;
       texts[own] = text;
-      total += Buffer.byteLength(text);
+      left.files -= 1;
+      left.bytes -= size;
     }
   };
   walk('runtime');

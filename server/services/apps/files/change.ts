@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { constants, existsSync } from 'node:fs';
-import { chmod, cp, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { chmod, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import {
   type AppFileChange,
@@ -10,6 +10,7 @@ import {
 } from '../../../models/appFileChanges.ts';
 import { afterCommit } from '../../../shared/afterCommit.ts';
 import { APP_DATA_ROOT } from '../../../storage/appWorkspace.ts';
+import { slowDisk } from '../disk/index.ts';
 
 /**
  * New files for an app, which take the place of the old ones all together or not at all, even if the backend is killed
@@ -64,8 +65,7 @@ export class FileChange {
     const source = join(other, path);
     if (!existsSync(source)) return;
     this.#begin();
-    const mode = constants.COPYFILE_FICLONE;
-    await cp(source, join(this.#folder, path), { recursive: true, preserveTimestamps: true, mode });
+    await slowDisk.copy(source, join(this.#folder, path));
   }
 
   async install(): Promise<void> {

@@ -1,7 +1,8 @@
-import { type Dirent, lstatSync, readdirSync, readFileSync } from 'node:fs';
+import { lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { learnOnce, statOf } from '../../disk/fileFacts.ts';
 import type { Report } from '../../faults.ts';
+import { isPackages, isPythonLibrary } from './foreign.ts';
 
 const MAX_RUNTIME_FILES = 20_000;
 const MAX_RUNTIME_BYTES = 1024 ** 3;
@@ -60,9 +61,3 @@ function walk(folder: string, name: string, isForeign: boolean, search: Search):
     }
   }
 }
-
-const isPackages = (folder: string): boolean => folder === 'node_modules' || folder === 'site-packages';
-
-/** What comes with every Python. */
-const isPythonLibrary = (entries: Dirent[]): boolean =>
-  ['os.py', 'encodings'].every(name => entries.some(entry => entry.name === name));
