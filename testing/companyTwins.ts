@@ -32,6 +32,8 @@ export interface CompanyTwins {
   /** Puts a fact in order as the server does; fails with the code of the rule that it breaks. */
   accept: (twinId: string, fact: TwinFact) => AcceptedFact;
   capabilities: { directUploads: boolean; directDownloads: boolean };
+  /** Networks that don't let the server speak, by the member who sits there. */
+  disturbed: Map<string, Handler>;
 }
 
 class Refused extends Error {
@@ -47,6 +49,7 @@ export function shareTwins(company: CompanyServer): CompanyTwins {
   const shared: CompanyTwins = {
     twins: new Map(),
     hidden: new Set(),
+    disturbed: new Map(),
     capabilities: { directUploads: false, directDownloads: false },
     publish(shell, name = 'Shared business', id = randomUUID()) {
       const fresh = { facts: [], projection: createProjection(), artifacts: new Map() };
@@ -153,8 +156,13 @@ export function shareTwins(company: CompanyServer): CompanyTwins {
     });
   };
 
-  company.routes['/api/twins/*'] = answer;
-  company.routes['/api/twins'] = (req, res, body) =>
+  const undisturbed =
+    (handler: Handler): Handler =>
+    (req, res, body) =>
+      (shared.disturbed.get(String(req.headers['x-member-id'])) ?? handler)(req, res, body);
+
+  company.routes['/api/twins/*'] = undisturbed(answer);
+  company.routes['/api/twins'] = undisturbed((req, res, body) =>
     respond(res, () => {
       if (req.method === 'POST') {
         const { name, shell, audience } = JSON.parse(String(body));
@@ -170,9 +178,19 @@ export function shareTwins(company: CompanyServer): CompanyTwins {
         twins: [...shared.twins.values()].filter(twin => !shared.hidden.has(twin.id)).map(describe),
         capabilities: shared.capabilities,
       };
-    });
+    }),
+  );
   return shared;
 }
+
+/** What may answer in the place of the company's server. */
+export const DISTURBANCES = {
+  down: req => void req.socket.destroy(),
+  /** The page on which a hotel asks its guests to log in. */
+  hotel: (_req, res) => void res.setHeader('Content-Type', 'text/html').end('<h1>Welcome to our hotel</h1>'),
+  /** A proxy that lets nobody through. */
+  proxy: (_req, res) => void res.writeHead(403, { 'Content-Type': 'text/html' }).end('<h1>Forbidden</h1>'),
+} satisfies Record<string, Handler>;
 
 function respond(res: ServerResponse, work: () => unknown): void {
   try {

@@ -80,6 +80,18 @@ export function setOutboxStatus(
   );
 }
 
+/** Whether something was accepted before a time, and still hasn't come back. */
+export const isMissing = (twinId: string, before: string): boolean =>
+  queryGet(`SELECT 1 FROM twin_outbox WHERE twin_id = ? AND status = 'accepted' AND updated_at < ? LIMIT 1`, [
+    twinId,
+    before,
+  ]) !== null;
+
+/** Has everything sent that the company doesn't have, or has no more. */
+export function sendAgain(twinId: string): void {
+  queryRun(`UPDATE twin_outbox SET status = 'pending' WHERE twin_id = ? AND status = 'accepted'`, [twinId]);
+}
+
 /** Holds back everything that waits to go out. */
 export function refuseAllPending(error: string): void {
   queryRun(

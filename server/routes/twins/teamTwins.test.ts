@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../../../testing/backend.ts';
 import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
-import { BEN, type CompanyTwins, OFFERS, shareTwins } from '../../../testing/companyTwins.ts';
+import { BEN, type CompanyTwins, DISTURBANCES, OFFERS, shareTwins } from '../../../testing/companyTwins.ts';
 import { openWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
+import type { AcceptedFact, TwinFact } from '../../shared/records/twins.ts';
+import { createProjection, projectFact } from '../../shared/twinProtocol/index.ts';
 
 let company: CompanyServer;
 let shared: CompanyTwins;
@@ -62,3 +64,111 @@ test('what one member writes is on the device of the other', async () => {
   await waitUntil(async () => (await ada.offers()).Chairs?.state === 'ready');
   expect((await ada.offers()).Chairs).not.toHaveProperty('amount');
 });
+
+const synced = (one: TeamWorkbench) =>
+  waitUntil(async () => (await one.status()).syncStatus === 'synced', 10_000);
+
+const disturb = (kind: keyof typeof DISTURBANCES) =>
+  shared.disturbed.set(MEMBER.member_id, DISTURBANCES[kind]);
+
+test.each(['down', 'hotel', 'proxy'] as const)('nothing is lost while the network is %s', async kind => {
+  const { id } = await ada.addOffer({ title: `Before ${kind}` });
+  disturb(kind);
+  const refreshed = await ada.backend.request('/api/team-twins/sync', { method: 'POST' });
+  expect(refreshed.status).toBe(kind === 'proxy' ? 403 : 502);
+  const change = await ada.changeOffer(id, { state: 'checked' });
+  expect(change).toMatchObject({ success: true, syncStatus: 'pending', error: expect.any(String) });
+  const added = await ada.addOffer({ title: `While ${kind}` });
+  expect(added).toMatchObject({ success: true, syncStatus: 'pending' });
+  expect((await ada.offers())[`While ${kind}`]).toMatchObject({ syncStatus: 'pending' });
+  expect(await ada.status()).toMatchObject({ accessState: 'active', syncStatus: 'offline', pending: 2 });
+
+  shared.disturbed.clear();
+  await synced(ada);
+  await waitUntil(async () => (await ben.offers())[`While ${kind}`]);
+  expect((await ben.offers())[`Before ${kind}`]).toMatchObject({ state: 'checked' });
+});
+
+test('a change that the company refuses holds back the others until somebody decides', async () => {
+  const { id } = await ada.addOffer({ title: 'Tables', state: 'draft' });
+  await waitUntil(async () => (await ben.offers()).Tables);
+  disturb('down');
+  await ada.backend.request('/api/team-twins/sync', { method: 'POST' });
+  await ada.changeOffer(id, { state: 'checked' });
+  await ada.addOffer({ title: 'Lamps' });
+  await ben.changeOffer(id, { state: 'ready' });
+
+  const events = await ada.backend.events();
+  shared.disturbed.clear();
+  expect(await events.next('agent_message')).toMatchObject({
+    content: expect.stringContaining('“Our offers”'),
+  });
+  const refused = { syncStatus: 'conflict', syncError: 'BASE_VERSION_CONFLICT', state: 'checked' };
+  expect(await ada.offers()).toMatchObject({ Tables: refused, Lamps: { syncStatus: 'pending' } });
+  expect(await ada.status()).toMatchObject({ syncStatus: 'conflict', conflicts: 1, pending: 1 });
+
+  const { items } = await ada.twin('GET /outbox');
+  expect(items.map((item: any) => [item.fact.type, item.status])).toEqual([
+    ['row.values_updated', 'conflict'],
+    ['row.created', 'pending'],
+  ]);
+  const waiting = await ada.twin(`DELETE /outbox/${items[1].factId}`);
+  expect(waiting).toMatchObject({ success: false, error: '冲突项不存在或已处理' });
+  await ada.twin(`DELETE /outbox/${items[0].factId}`);
+  await synced(ada);
+  expect(await ada.offers()).toMatchObject({ Tables: { state: 'ready' }, Lamps: { syncStatus: 'synced' } });
+});
+
+test('a business that is closed to a member can still be read, and comes back', async () => {
+  await ada.addOffer({ title: 'Beds' });
+  const sync = () => ada.backend.json('/api/team-twins/sync', { body: {} });
+  shared.hidden.add(twinId);
+  await sync();
+  expect(await ada.status()).toMatchObject({ accessState: 'revoked', syncStatus: 'revoked' });
+  expect((await ada.map('GET ')).businesses).toEqual([]);
+  const { Beds } = await ada.offers();
+  expect(await ada.changeOffer(Beds!.id as string, { state: 'draft' })).toMatchObject({
+    success: false,
+    code: 'TWIN_ACCESS_REVOKED',
+  });
+  shared.hidden.clear();
+  await ada.backend.json('/api/team-twins/sync', { body: { twinId } });
+  expect(await ada.status()).toMatchObject({ syncStatus: 'synced' });
+  expect(await ada.changeOffer(Beds!.id as string, { state: 'draft' })).toMatchObject({
+    syncStatus: 'synced',
+  });
+});
+
+test('a workbench that was killed sends what it had not sent', async () => {
+  disturb('down');
+  await ada.backend.request('/api/team-twins/sync', { method: 'POST' });
+  await ada.addOffer({ title: 'Sofas' });
+  await ada.backend.stop('SIGKILL');
+  shared.disturbed.clear();
+  ada = await openWorkbench(company, MEMBER, twinId, { dataDir: ada.backend.dataDir });
+  await waitUntil(async () => (await ben.offers()).Sofas, 10_000);
+  await synced(ada);
+  expect(await ada.offers()).toEqual(await ben.offers());
+});
+
+test('a company that has gone back to an earlier state is followed', async () => {
+  await ada.addOffer({ title: 'Lost' });
+  const twin = shared.twins.get(twinId)!;
+  // As if a backup had been restored: the newest fact is gone, and others have taken its number.
+  const [lost, ...before] = twin.facts.toReversed();
+  Object.assign(twin, {
+    facts: before.reverse(),
+    projection: before.reduce(projectFact, createProjection()),
+  });
+  const told = { ...envelope(lost!), factId: 'new-1', entityKey: 'offers:new' };
+  shared.accept(twinId, { ...told, payload: { values: { title: 'New' } } } as TwinFact);
+  const change = { type: 'row.values_updated', baseVersion: 1, payload: { values: { title: 'Newer' } } };
+  shared.accept(twinId, { ...told, factId: 'new-2', ...change } as TwinFact);
+
+  await waitUntil(async () => (await ada.offers()).Newer, 10_000);
+  expect(await ada.offers()).not.toHaveProperty('Lost');
+});
+
+function envelope({ companyId: _c, seq: _s, receivedAt: _r, contentHash: _h, ...fact }: AcceptedFact) {
+  return fact;
+}

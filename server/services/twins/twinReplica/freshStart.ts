@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { t } from '../../../i18n/index.ts';
 import { runTransaction } from '../../../models/db.ts';
 import { removeFactsAfter, storeConfirmedFact } from '../../../models/twins/facts.ts';
-import { removeConfirmed } from '../../../models/twins/outbox.ts';
+import { removeConfirmed, sendAgain } from '../../../models/twins/outbox.ts';
 import { storeReplica } from '../../../models/twins/replicas.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { assertAcceptedFact, canonicalStringify } from '../../../shared/twinProtocol/index.ts';
@@ -53,6 +53,7 @@ export async function initializeTwin(twinId: string): Promise<void> {
   runTransaction(() => {
     removeFactsAfter(twinId, seq);
     removeConfirmed(twinId);
+    sendAgain(twinId);
     storeReplica({
       twin_id: twinId,
       company_id: twin.companyId,

@@ -1,3 +1,4 @@
+import { isMissing } from '../../../models/twins/outbox.ts';
 import { Lines } from '../../../shared/lines.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { PublicReplica } from '../../../shared/records/twinReplica.ts';
@@ -12,6 +13,8 @@ import { getTwin, listTwins, requireTwin } from './twins.ts';
 
 const FIRST_PAUSE_MS = 10_000;
 const LONGEST_PAUSE_MS = 10 * 60_000;
+/** What the company has accepted is handed out long before; else it has a history that is new. */
+const RETURN_LIMIT_MS = 60_000;
 
 /** Whatever takes over facts of a twin waits here: each page must follow the one before it. */
 const pulls = new Lines();
@@ -59,6 +62,8 @@ async function exchange(twinId: string): Promise<PublicReplica> {
 async function pullOrStartAfresh(twinId: string): Promise<void> {
   try {
     await pull(twinId);
+    const longAgo = new Date(Date.now() - RETURN_LIMIT_MS).toISOString();
+    if (isMissing(twinId, longAgo)) throw new TwinProtocolError('FACT_SEQUENCE_MISMATCH');
   } catch (error) {
     const failed = failedStarts.get(twinId);
     if (!(error instanceof TwinProtocolError) || (failed && Date.now() < failed.until)) throw error;
