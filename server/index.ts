@@ -29,6 +29,7 @@ import { finishImports, migrateFlatDocs, startKnowledge } from './services/knowl
 import { getModelCatalog, officialChannel } from './services/llm/index.ts';
 import { startMail } from './services/mail/index.ts';
 import { assembleKnowledge, reconcileBatches, syncExisting, watchClaims } from './services/map/index.ts';
+import { teamWork } from './services/teamWork.ts';
 import { toolServices } from './services/toolServices.ts';
 import { endChats, endDeletedAgents, send } from './services/turns/index.ts';
 import { resumeTeamTwins } from './services/twins/index.ts';
@@ -106,6 +107,7 @@ async function runStart(): Promise<void> {
   await startPart('Claimed rows', () => watchClaims());
   await startPart('Mail', startMail);
   await startPart('Team twins', resumeTeamTwins);
+  await startPart('Team work', () => teamWork.start());
   checkAgentRuntime();
   if (!API_KEY) {
     console.warn('[WARNING] MORLITH_API_KEY not set. API requests are currently unauthenticated.');

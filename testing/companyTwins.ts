@@ -34,6 +34,8 @@ export interface CompanyTwins {
   capabilities: { directUploads: boolean; directDownloads: boolean };
   /** Networks that don't let the server speak, by the member who sits there. */
   disturbed: Map<string, Handler>;
+  /** What it says about one business if it can. */
+  answer: Handler;
 }
 
 class Refused extends Error {
@@ -50,6 +52,7 @@ export function shareTwins(company: CompanyServer): CompanyTwins {
     twins: new Map(),
     hidden: new Set(),
     disturbed: new Map(),
+    answer,
     capabilities: { directUploads: false, directDownloads: false },
     publish(shell, name = 'Shared business', id = randomUUID()) {
       const fresh = { facts: [], projection: createProjection(), artifacts: new Map() };
@@ -140,7 +143,7 @@ export function shareTwins(company: CompanyServer): CompanyTwins {
     },
   };
 
-  const answer: Handler = (req, res, body) => {
+  function answer(...[req, res, body]: Parameters<Handler>): void {
     const { pathname, searchParams } = new URL(req.url ?? '', 'http://company');
     const [twinId, what = '', ...rest] = pathname.split('/').slice(3).map(decodeURIComponent);
     respond(res, () => {
@@ -154,7 +157,7 @@ export function shareTwins(company: CompanyServer): CompanyTwins {
       if (!call) throw new Refused(404, 'UNKNOWN_CALL');
       return call(twin, searchParams, body, rest);
     });
-  };
+  }
 
   const undisturbed =
     (handler: Handler): Handler =>

@@ -28,6 +28,11 @@ export function storeBinding(twinId: string, binding: Omit<CapabilityBinding, 'u
   );
 }
 
+/** An agent or job that is deleted does nothing for the team any more. */
+export function removeBindingsOf(itemId: string): boolean {
+  return queryRun('DELETE FROM twin_capability_bindings WHERE item_id = ?', [itemId]).changes > 0;
+}
+
 export function removeBinding(twinId: string, capabilityKey: string): void {
   queryRun('DELETE FROM twin_capability_bindings WHERE twin_id = ? AND capability_key = ?', [
     twinId,

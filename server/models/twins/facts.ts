@@ -22,3 +22,17 @@ export function findConfirmedFact(twinId: string, factId: string): AcceptedFact 
   );
   return found && JSON.parse(found.fact_json);
 }
+
+/** Whether another device has changed a row since a fact. */
+export const hasForeignChange = (
+  twinId: string,
+  entityKey: string,
+  since: number,
+  instanceId: string,
+): boolean =>
+  queryGet(
+    `SELECT 1 FROM twin_confirmed_facts WHERE twin_id = ? AND seq > ?
+      AND fact_json ->> '$.entityKey' = ? AND fact_json ->> '$.type' GLOB 'row.*'
+      AND fact_json ->> '$.actor.instanceId' <> ? LIMIT 1`,
+    [twinId, since, entityKey, instanceId],
+  ) !== null;

@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import type { Express } from 'express';
 import { DATA_DIR, UPLOADS_DIR } from '../../config.ts';
 import * as map from '../../services/map/index.ts';
+import { teamWork } from '../../services/teamWork.ts';
 import { startWorkflow } from '../../services/workflow/index.ts';
 import type { TableRow } from '../../shared/records/tables.ts';
 import type { SentFact } from '../../shared/records/twinReplica.ts';
@@ -132,7 +133,7 @@ function setupRowRoutes(app: Express): void {
 function setupBatchRoute(app: Express): void {
   app.post('/api/map/tables/:id/run-batch', (req, res) => {
     const { id } = req.params;
-    if (isTeamId('table', id)) throw new Refusal(404, 'table not found');
+    if (isTeamId('table', id)) return void res.json({ success: true, ...startTeamBatch(id, req.body) });
     const request = expectShapes(req.body, {
       mountId: 'text',
       jobId: 'text',
@@ -147,6 +148,20 @@ function setupBatchRoute(app: Express): void {
     const drive = { mountId, jobId, ...rows, inputMapping, returnToAgentId };
     res.json({ success: true, ...map.driveTable(id, drive, startWorkflow) });
   });
+}
+
+/** The work is asked of the team, and done here if somebody here can do it. */
+function startTeamBatch(id: string, body: Record<string, unknown>) {
+  const table = map.getTable(id);
+  if (!table) throw new Refusal(404, 'table not found');
+  const request = expectShapes(body, {
+    ...{ capabilityKey: 'text', actionKey: 'text', mountId: 'text', rowIds: 'texts' },
+    ...{ filters: 'object', input: 'object', inputMapping: 'object', outputMapping: 'object' },
+  });
+  if (request.mountId) throw new Refusal(400, 'mount cannot drive this team table');
+  if (!request.capabilityKey) throw new Refusal(400, 'capabilityKey or team binding mountId required');
+  const options = { ...request, idempotent: body.idempotent } as Parameters<typeof teamWork.startBatch>[2];
+  return teamWork.startBatch(table.teamTwinId!, id, options);
 }
 
 const textOf = (value: unknown): string | null => (typeof value === 'string' ? value : null);

@@ -1,5 +1,12 @@
 /** The business map, its tables, and what the runs of jobs and triggers ask about them. */
-export { driveTable, reconcileBatches, startBatch, watchRetriedExecution } from './batches/index.ts';
+export {
+  driveTable,
+  reconcileBatches,
+  startBatch,
+  waitForExecution,
+  waitForJob,
+  watchRetriedExecution,
+} from './batches/index.ts';
 export { onExecutionTerminal, retryCloseout } from './closeout/index.ts';
 export * from './contracts/index.ts';
 export * from './knowledge/index.ts';

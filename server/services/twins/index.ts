@@ -2,4 +2,5 @@
 export { CompanyRefusal } from './companyRequest.ts';
 export { resumeTeamTwins, synchronize } from './resume.ts';
 export * from './teamMap/index.ts';
+export { TwinExecutionService } from './twinExecution/index.ts';
 export * from './twinReplica/index.ts';

@@ -3,13 +3,16 @@ import { afterCommit } from '../../shared/afterCommit.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { setMemberListener } from '../company/index.ts';
 import {
+  followDeletions,
   isolateAll,
+  listTwins,
   refreshTwins,
   requireTwin,
   startAll,
   stopAll,
   syncAll,
   syncTwin,
+  tellWork,
 } from './twinReplica/index.ts';
 
 /** What a colleague publishes shows here without a restart. */
@@ -25,7 +28,9 @@ export function resumeTeamTwins(): Stop {
     if (isOther) isolateAll({ memberChanged: true });
     afterCommit(readList);
   });
+  const stopFollowing = followDeletions();
   return () => {
+    stopFollowing();
     clearInterval(period);
     stopAll();
   };
@@ -33,11 +38,15 @@ export function resumeTeamTwins(): Stop {
 
 /** What the user asks for by hand: one business, or all of them. */
 export async function synchronize(twinId?: string): Promise<void> {
-  if (!twinId) {
+  if (twinId) await synchronizeOne(twinId);
+  else {
     await refreshTwins();
     await syncAll();
-    return;
   }
+  for (const { id } of listTwins()) if (!twinId || id === twinId) tellWork(id);
+}
+
+async function synchronizeOne(twinId: string): Promise<void> {
   const isClosed = () => requireTwin(twinId).accessState === 'revoked';
   if (isClosed()) {
     // The member may see it again. Others may fail meanwhile.

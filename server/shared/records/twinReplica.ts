@@ -78,7 +78,10 @@ export interface TwinEvents {
   twin_shell_changed: TwinNews;
   twin_resources_changed: TwinNews;
   twin_table_changed: TeamRowNews | TeamTableChange;
-  twin_execution_changed: TwinNews;
+  twin_execution_changed:
+    | TwinNews
+    /** How far this device is with something that was asked for, or with a batch of it. */
+    | { twinId: string; requestId: string | null; action: string; detail: object };
 }
 
 export interface TeamRowNews {

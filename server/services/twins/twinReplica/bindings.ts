@@ -1,6 +1,11 @@
-import { broadcast } from '../../../events/sse.ts';
+import { addListener, broadcast } from '../../../events/sse.ts';
 import { getJob } from '../../../models/job.ts';
-import { listBindings, removeBinding, storeBinding } from '../../../models/twins/bindings.ts';
+import {
+  listBindings,
+  removeBinding,
+  removeBindingsOf,
+  storeBinding,
+} from '../../../models/twins/bindings.ts';
 import type { CapabilityBinding } from '../../../shared/records/twinReplica.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
@@ -32,6 +37,13 @@ export function bindCapability(
   broadcast('map_updated', {});
   return bindings(twinId);
 }
+
+/** Takes the place of what is deleted free, until the returned function is called. */
+export const followDeletions = (): (() => void) =>
+  addListener((event, data) => {
+    if (event !== 'agent_deleted' && event !== 'job_deleted') return;
+    if (removeBindingsOf((data as { id: string }).id)) broadcast('map_updated', {});
+  });
 
 export function unbindCapability(twinId: string, capabilityKey: string): void {
   removeBinding(twinId, capabilityKey);

@@ -1,4 +1,4 @@
-export { bindCapability, bindings, unbindCapability } from './bindings.ts';
+export { bindCapability, bindings, followDeletions, unbindCapability } from './bindings.ts';
 export { discardConflict, enqueue, enqueueAll, outbox } from './enqueue.ts';
 export type { FactInput } from './facts.ts';
 export { capabilities, refreshTwins } from './list.ts';
@@ -9,3 +9,4 @@ export { submitNow } from './submitNow.ts';
 export { syncAll, syncTwin } from './sync.ts';
 export { getTwin, listTwins, requireTwin, type Twin } from './twins.ts';
 export { type ProjectionView, projectionView } from './view.ts';
+export { setWorkListener, tellWork } from './workListener.ts';

@@ -2,11 +2,15 @@ import { runTransaction } from '../../../models/db.ts';
 import { storeConfirmedFact } from '../../../models/twins/facts.ts';
 import { removeFromOutbox } from '../../../models/twins/outbox.ts';
 import { storeProjection } from '../../../models/twins/replicas.ts';
-import type { AcceptedFact } from '../../../shared/records/twins.ts';
+import type { AcceptedFact, FactType } from '../../../shared/records/twins.ts';
 import { assertAcceptedFact, canonicalStringify } from '../../../shared/twinProtocol/index.ts';
 import { broadcastFact } from './announce.ts';
 import { fetchFacts } from './company.ts';
 import { requireTwin, type Twin } from './twins.ts';
+import { tellWork } from './workListener.ts';
+
+/** Nothing else sets agents to work, above all no change of a row. */
+const WAKING: FactType[] = ['execution.requested', 'responsibility.assigned'];
 
 /** Takes over what the team has done since. */
 export async function pullPages(twinId: string): Promise<void> {
@@ -16,7 +20,9 @@ export async function pullPages(twinId: string): Promise<void> {
     const page = await fetchFacts(twinId, twin.records.seq);
     if (page.facts.length === 0) return;
     await twin.records.prepareTexts();
-    for (const fact of storePage(twin, page.facts)) broadcastFact(fact);
+    const facts = storePage(twin, page.facts);
+    for (const fact of facts) broadcastFact(fact);
+    if (facts.some(({ type }) => WAKING.includes(type))) tellWork(twinId);
     hasMore = page.hasMore;
   }
 }

@@ -2,12 +2,14 @@ import { refuseAllPending } from '../../../models/twins/outbox.ts';
 import { afterCommit } from '../../../shared/afterCommit.ts';
 import { endLoop } from './loops.ts';
 import { changeTwin, listTwins, requireTwin } from './twins.ts';
+import { stopWork } from './workListener.ts';
 
 /** The member may no longer see a business: what is here can still be read. */
 export function revokeTwin(twinId: string): void {
   changeTwin(twinId, { accessState: 'revoked' });
   afterCommit(() => {
     endLoop(twinId);
+    stopWork(twinId);
     requireTwin(twinId).lastError = null;
   });
 }

@@ -1,0 +1,171 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { waitUntil } from '../../../testing/backend.ts';
+import { withModel } from '../../../testing/chat.ts';
+import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
+import { BEN, type CompanyTwins, OFFERS, shareTwins } from '../../../testing/companyTwins.ts';
+import { type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
+import { openWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
+
+let company: CompanyServer;
+let shared: CompanyTwins;
+let model: ModelServer;
+let ada: TeamWorkbench;
+let ben: TeamWorkbench;
+const twinId = 'twin-1';
+
+beforeAll(async () => {
+  company = await startCompanyServer();
+  shared = shareTwins(company);
+  shared.publish(OFFERS, 'Our offers', twinId);
+  model = await startModelServer();
+  [ada, ben] = await Promise.all([
+    openWorkbench(company, MEMBER, twinId, withModel(model)),
+    openWorkbench(company, BEN, twinId, withModel(model)),
+  ]);
+  await ben.twin('PUT /bindings/check', { itemType: 'agent', itemId: 'agent-001' });
+}, 60_000);
+afterAll(async () => {
+  await Promise.all([ada, ben].map(one => one?.[Symbol.asyncDispose]()));
+  await model.close();
+  await company[Symbol.asyncDispose]();
+});
+beforeEach(() => {
+  model.requests.length = 0;
+  model.answerAlways('{"state":"checked"}');
+});
+
+const work = { capabilityKey: 'check', input: { outputMapping: { state: 'state' } } };
+const requestOf = (id: string) => shared.twins.get(twinId)!.projection.requests[id];
+const ended = (id: string) =>
+  waitUntil(() => !/requested|claimed/.test(requestOf(id)?.status ?? 'requested'), 20_000);
+
+/** Takes the duty for one's own device, or gives it to somebody. */
+async function takeDuty(one: TeamWorkbench, by = one): Promise<void> {
+  const { memberId, instanceId } = (await one.backend.json('/api/team-twins')).identity;
+  const answer = await by.twin('PUT /responsibilities/check', { memberId, instanceId });
+  expect(answer).toMatchObject({ success: true, syncStatus: 'synced' });
+}
+
+test('what one member asks for is done on the device of who is on duty, and told to all', async () => {
+  const { id: rowId } = await ada.addOffer({ title: 'Chairs', state: 'draft' });
+  // Nobody puts the agents of somebody else to work.
+  await takeDuty(ben, ada);
+  const { requestId, syncStatus } = await ada.twin('POST /executions', { rowId, ...work });
+  expect(syncStatus).toBe('synced');
+  await ben.backend.json('/api/team-twins/sync', { body: {} });
+  expect([requestOf(requestId)?.status, model.requests]).toEqual(['requested', []]);
+
+  await takeDuty(ben);
+  await ended(requestId);
+  expect(requestOf(requestId)).toMatchObject({
+    status: 'completed',
+    completedBy: { memberId: BEN.member_id },
+  });
+  expect(model.requests).toHaveLength(1);
+  await waitUntil(async () => (await ada.offers()).Chairs!.state === 'checked');
+  const { requests, responsibilities } = await ada.twin('GET /executions');
+  expect(requests).toMatchObject([{ requestId, rowId, status: 'completed', claim: null }]);
+  expect(responsibilities).toMatchObject([{ capabilityKey: 'check', memberId: BEN.member_id }]);
+});
+
+const run = (one: TeamWorkbench, rowId: unknown, options: object = {}) =>
+  one.twin('POST /executions/run', { rowId, ...work, ...options });
+
+test.each([
+  ['SIGKILL', true, 'completed'],
+  ['SIGTERM', true, 'completed'],
+  ['SIGKILL', false, 'failed'],
+] as const)(
+  'work that ended with %s, repeatable: %s, is %s after the next start',
+  async (signal, idempotent, status) => {
+    const { id: rowId } = await ben.addOffer({ title: `${signal} ${idempotent}` });
+    model.answer([{ until: new Promise(() => {}) }]);
+    void run(ben, rowId, { idempotent }).catch(() => {});
+    await waitUntil(() => model.requests.length === 1);
+    await ben.backend.stop(signal);
+    const { requestId } = Object.values(shared.twins.get(twinId)!.projection.claims)[0]!;
+    expect(requestOf(requestId)).toMatchObject({ status: 'claimed' });
+    ben = await openWorkbench(company, BEN, twinId, { ...withModel(model), dataDir: ben.backend.dataDir });
+    await ended(requestId);
+    expect(requestOf(requestId)).toMatchObject({ status });
+    expect(model.requests).toHaveLength(idempotent ? 2 : 1);
+  },
+  60_000,
+);
+
+test('a result is not written over what a colleague has changed meanwhile', async () => {
+  const { id: rowId } = await ben.addOffer({ title: 'Lamps', state: 'draft' });
+  await waitUntil(async () => (await ada.offers()).Lamps, 10_000);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  model.answer([{ until: promise }, { text: '{"state":"checked"}' }]);
+  const running = run(ben, rowId);
+  await waitUntil(() => model.requests.length === 1);
+  await ada.changeOffer(rowId, { amount: 5 });
+  await ben.backend.json('/api/team-twins/sync', { body: {} });
+  // As the agent itself may do.
+  await ben.changeOffer(rowId, { amount: 6 });
+  resolve();
+  expect(await running).toMatchObject({
+    success: false,
+    status: 'failed',
+    error: expect.stringContaining('其他成员修改'),
+  });
+  expect((await ben.offers()).Lamps).toMatchObject({ state: 'draft', amount: 6 });
+});
+
+test('who works on a request can cancel it', async () => {
+  const { id: rowId } = await ben.addOffer({ title: 'Beds' });
+  model.answer([{ until: new Promise(() => {}) }]);
+  const running = run(ben, rowId);
+  await waitUntil(() => model.requests.length === 1);
+  const { requestId } = Object.values(shared.twins.get(twinId)!.projection.claims)[0]!;
+  const refused = await ada.twin(`POST /executions/${requestId}/cancel`);
+  expect(refused).toMatchObject({ success: false, code: expect.stringMatching(/NOT_CANCELLABLE|NOT_FOUND/) });
+  const answer = await ben.twin(`POST /executions/${requestId}/cancel`);
+  expect(answer).toEqual({ success: true, status: 'cancelling' });
+  expect(await running).toMatchObject({ success: false, status: 'cancelled', syncStatus: 'synced' });
+  expect(requestOf(requestId)).toMatchObject({ status: 'cancelled', cancellationReason: '用户取消执行' });
+});
+
+test('a claim whose answer was lost is worked on, once', async () => {
+  const { id: rowId } = await ben.addOffer({ title: 'Sofas' });
+  const { requestId } = await ben.twin('POST /executions', { rowId, ...work, idempotent: true });
+  let isDeaf = false;
+  shared.disturbed.set(BEN.member_id, (req, res, body) => {
+    if (String(body).includes('execution.claimed')) {
+      shared.accept(twinId, JSON.parse(String(body)).fact);
+      isDeaf = true;
+    }
+    if (isDeaf) req.socket.destroy();
+    else shared.answer(req, res, body);
+  });
+  const lost = await ben.twin(`POST /executions/${requestId}/run`);
+  expect(lost).toMatchObject({ success: false, runnerStarted: false, code: 'EXECUTION_FAILED' });
+  shared.disturbed.clear();
+  await ben.backend.json('/api/team-twins/sync', { body: {} });
+  await ended(requestId);
+  expect(requestOf(requestId)).toMatchObject({ status: 'completed' });
+  expect(model.requests).toHaveLength(1);
+});
+
+test('rows that nobody here can work on are left to who is on duty', async () => {
+  await takeDuty(ben);
+  const titles = ['One', 'Two'];
+  const rowIds = [];
+  for (const title of titles) rowIds.push((await ada.addOffer({ title })).id);
+  const events = await ada.backend.events();
+  const body = { capabilityKey: 'check', rowIds, outputMapping: { state: 'state' } };
+  expect(await ada.map(`POST /tables/${twinId}:table:offers/run-batch`, body)).toMatchObject({
+    success: true,
+    total: 2,
+  });
+  const batch = await events.next(
+    'twin_execution_changed',
+    ({ action, detail }) => action === 'batch' && detail.done === 2,
+  );
+  expect(batch.detail).toMatchObject({ failed: 0, rows: [{ status: 'requested' }, { status: 'requested' }] });
+  await waitUntil(async () => {
+    const offers = await ben.offers();
+    return titles.every(title => offers[title]?.state === 'checked');
+  }, 20_000);
+});

@@ -1,0 +1,90 @@
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { SentFact } from '../../../shared/records/twinReplica.ts';
+import type { TwinRequest } from '../../../shared/records/twins.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import { teamId } from '../../../shared/rules/teamId.ts';
+import { TwinProtocolError } from '../../../shared/twinProtocol/index.ts';
+import { virtualNodeContext } from '../teamMap/index.ts';
+import { requireTwin, syncTwin } from '../twinReplica/index.ts';
+import { capabilityOf } from './capabilities.ts';
+import type { Collaborators } from './collaborators.ts';
+import { runWork } from './runner.ts';
+import { CANCELLED, settle } from './settle.ts';
+import { stop, takeRequest } from './takeRequest.ts';
+import { writeBack } from './writeBack.ts';
+
+export interface Attempt {
+  twinId: string;
+  requestId: string;
+  /** Nobody has asked this device by hand. */
+  isAutomatic: boolean;
+  signal: AbortSignal;
+  /** Called once the request is this device's. */
+  onClaimed: (request: TwinRequest) => void;
+  /** Whether the backend ends: the work is then not cancelled, but goes on after the next start. */
+  isEnding: () => boolean;
+}
+
+export interface AttemptResult {
+  requestId: string;
+  success: boolean;
+  /** Whether the work was begun and its end told. */
+  runnerStarted: boolean;
+  status?: string;
+  code?: string | null;
+  error?: string | null;
+  syncStatus?: SentFact['syncStatus'];
+  output?: string;
+  resultFactIds?: string[];
+}
+
+/** Does what was asked for, if this device gets to: takes the request, works, writes the result and tells the end. */
+export async function attempt(task: Attempt, { tables, jobs }: Collaborators): Promise<AttemptResult> {
+  const { twinId, requestId, signal } = task;
+  try {
+    await syncTwin(twinId);
+    const taken = await takeRequest(task);
+    const { request, binding, wasBroken } = taken;
+    if (wasBroken) return await settle(twinId, request, { failure: '执行中断：本机在执行期间退出' });
+
+    const rowId = teamId(twinId, 'row', request.entityKey);
+    const row = tables.getRow(rowId) ?? stop('ROW_NOT_FOUND');
+    const since = requireTwin(twinId).records.seq;
+    task.onClaimed(request);
+    const work = { binding: binding!, request, row, nodeId: nodeOf(twinId, request), signal };
+    const outcome = await runWork(work, jobs).catch(error => ({
+      success: false,
+      status: signal.aborted ? 'cancelled' : 'error',
+      output: undefined,
+      error: messageOf(error),
+    }));
+    if (task.isEnding()) return stop('EXECUTION_INTERRUPTED');
+
+    const output = outcome.output ?? '';
+    if (signal.aborted || outcome.status === 'cancelled') {
+      return { ...(await settle(twinId, request, { failure: CANCELLED, isCancelled: true })), output };
+    }
+    const done = outcome.success
+      ? await writeBack({ twinId, request, rowId, since, output }, tables)
+      : { failure: outcome.error?.trim() || '执行失败' };
+    return { ...(await settle(twinId, request, done)), output };
+  } catch (error) {
+    const isNamed = error instanceof Refusal || error instanceof TwinProtocolError;
+    const code = (isNamed && error.code) || 'EXECUTION_FAILED';
+    const details = error instanceof Refusal ? error.details : {};
+    const message = messageOf(error);
+    return {
+      requestId,
+      runnerStarted: false,
+      success: false,
+      code,
+      ...(message && { error: message }),
+      ...details,
+    };
+  }
+}
+
+function nodeOf(twinId: string, { capabilityKey }: TwinRequest): string | null {
+  const { nodeKey } = capabilityOf(twinId, capabilityKey ?? '');
+  return virtualNodeContext(teamId(twinId, 'node', nodeKey))?.node.id ?? null;
+}

@@ -1,0 +1,35 @@
+import { isRecord } from '../../../shared/isRecord.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+
+/** All that the work has answered, where others name a member of it. */
+const WHOLE_TEXT = '$text';
+
+/** What of the answer goes into which field of the row. */
+export function outputValues(output: unknown, mapping: Record<string, string>): Record<string, unknown> {
+  const entries = Object.entries(mapping);
+  const members = entries.some(([, name]) => name !== WHOLE_TEXT) ? readMembers(output) : {};
+  return Object.fromEntries(
+    entries.map(([field, name]) => {
+      if (name === WHOLE_TEXT) {
+        if (isBlank(output)) throw new Refusal(400, '执行没有返回文本输出', { code: 'NO_OUTPUT' });
+        return [field, output];
+      }
+      if (!Object.hasOwn(members, name)) {
+        throw new Refusal(400, `执行输出缺少字段：${name}`, { code: 'OUTPUT_INCOMPLETE', details: { name } });
+      }
+      return [field, members[name]];
+    }),
+  );
+}
+
+function readMembers(output: unknown): Record<string, unknown> {
+  if (isRecord(output)) return output;
+  if (isBlank(output)) throw new Refusal(400, '执行没有返回可用于字段映射的输出', { code: 'NO_OUTPUT' });
+  const text = String(output).trim();
+  const fenced = /^```(?:json)?\s*?\n?([\s\S]*?)\n?```$/i.exec(text)?.[1];
+  const value: unknown = JSON.parse(fenced ?? text);
+  if (!isRecord(value)) throw new Refusal(400, '执行输出必须是 JSON 对象', { code: 'OUTPUT_NO_OBJECT' });
+  return value;
+}
+
+const isBlank = (output: unknown): boolean => typeof output !== 'string' || output.trim() === '';
