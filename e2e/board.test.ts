@@ -105,7 +105,7 @@ test('a failed run is repaired where it failed, with a note', async () => {
   await press(page, 'Report');
   await button(page, 'Run').click();
   await page.getByText('There is no ledger').waitFor();
-  await page.getByText('[Blocked]').waitFor();
+  await page.locator('article').getByText('Failed').waitFor();
   expect(await marks(page)).toEqual(['One\nCompleted', 'Two\nFailed', 'Three\nPending']);
 
   await button(page, 'Retry').click();
@@ -118,7 +118,9 @@ test('a failed run is repaired where it failed, with a note', async () => {
   await page.locator('.side').getByText('Running').waitFor();
   expect(await button(page, 'Job is running. Stop it before editing').isDisabled()).toBe(true);
   await button(page, 'Complete').click();
-  await page.getByText('Job is not running').waitFor();
+  await page.locator('article').getByText('Last run').waitFor();
+  await page.locator('li', { hasText: 'Manually marked complete by user' }).waitFor();
+  expect(await page.locator('li .output').allInnerTexts()).toContain('Result 1\n\nDone');
   isLate.resolve();
   expect((await jobsOf(backend))[0]).toMatchObject({
     status: 'done',
@@ -142,6 +144,71 @@ test('a failed run is repaired where it failed, with a note', async () => {
   expect(await step.locator('.output').allInnerTexts()).toEqual(['new', 'Result 1\n\nDone']);
   await click('Clear all history');
   await step.getByText('History (').waitFor({ state: 'detached' });
+});
+
+test('a letter is written, rejected, corrected and published, and each end reads alike everywhere', async () => {
+  await using model = await startModelServer();
+  const hasTime = Promise.withResolvers<void>();
+  const sunday = 'We deliver on Sundays';
+  const letter = (end: string) => `# Dear customers\n\n${'Spring is here. '.repeat(400)}\n\n- ${end}`;
+  const objection = `The letter says "${sunday}", which is wrong`;
+  model.answerAlways(request => {
+    const [asked, marker] = [askedIn(request), markerIn(request)];
+    if (stepIn(request) === 1) {
+      const isAgain = asked.includes(letter(sunday)) && asked.includes(objection);
+      return `${letter(isAgain ? 'We deliver on Mondays' : sunday)}\n\n${marker}\n**status**: complete`;
+    }
+    if (stepIn(request) === 2) {
+      const isWrong = asked.includes(`的输出\n\n${letter(sunday)}`);
+      return `${isWrong ? objection : ''}\n${marker}\nstatus：complete\n**Review:** ${isWrong ? 'Rejected, see above' : 'Approved.'}`;
+    }
+    const text = asked.includes(letter('We deliver on Mondays')) ? 'Published' : 'Published the wrong one';
+    return [{ until: hasTime.promise }, { text: `${text}\n${marker}\nstatus: complete` }];
+  });
+  await using workbench = await openWorkbench(withModel(model));
+  const { page, backend } = workbench;
+  const { id } = await addJob(backend, [
+    { title: 'Write' },
+    { title: 'Check', stepType: 'review', transitions: '{"pass":"3","fail":"1"}' },
+    { title: 'Publish' },
+  ]);
+  const [card, panel] = [page.locator('article'), page.locator('.pane--detail')];
+  const readsAs = async (onCard: string | RegExp, state: string) => {
+    for (const isReloaded of [false, true]) {
+      if (isReloaded) await page.reload();
+      await openBoard(page);
+      await press(page, 'Report');
+      await card.getByText(onCard).waitFor();
+      await panel.locator('dd').getByText(state, { exact: true }).waitFor();
+      await page.getByRole('tab', { name: 'History' }).click();
+      await page.locator('.runs .meta', { hasText: state }).first().waitFor();
+    }
+    await page.getByRole('tab', { name: 'Timeline' }).click();
+  };
+  await openBoard(page);
+  await press(page, 'Report');
+  await button(page, 'Run').click();
+  await page.locator('li', { hasText: 'Publish' }).getByText('Running').waitFor();
+  // What is done can be read while the run goes on.
+  await page.locator('li h1', { hasText: 'Dear customers' }).waitFor();
+  expect(model.requests).toHaveLength(5);
+
+  await button(page, 'Stop').click();
+  await readsAs(/^Last run.*Cancelled$/, 'Cancelled');
+  await button(page, 'Retry').click();
+  await button(page, 'Confirm Retry').click();
+  hasTime.resolve();
+  await waitUntil(async () => (await jobsOf(backend))[0].status === 'done');
+  await readsAs(/^Last run[^·]*$/, 'Completed');
+  await page.getByText('Published', { exact: true }).waitFor();
+  const histories = (await stepsOf(backend, id)).map((step: any) => step.history.length);
+  expect(histories).toEqual([1, 1, 0]);
+
+  model.answerAlways(request => `${markerIn(request)}\nstatus: error\nmessage: No paper`);
+  await button(page, 'Run').click();
+  await page.getByText('No paper').waitFor();
+  await readsAs('Failed', 'Failed');
+  expect((await jobsOf(backend))[0].status).toBe('idle');
 });
 
 test('a new job appears whole or not at all, and nothing that was typed gets lost', async () => {
@@ -213,6 +280,8 @@ test('an edit takes only its own changes along, and asks before it is left', asy
   await part(page, 4).getByRole('button', { name: 'Delete' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
   await part(page, 4).waitFor({ state: 'detached' });
+  // Until the job is saved, Cancel brings it back.
+  expect(await stepsOf(backend, id)).toHaveLength(4);
   await press(page, 'Save');
   await page.getByLabel('Job name').waitFor({ state: 'detached' });
   expect((await jobsOf(backend)).find((job: { id: string }) => job.id === id)).toMatchObject({

@@ -29,12 +29,12 @@ export function getStepsForJob(jobId: string): JobStep[] {
   ]).map(withHistory);
 }
 
-/** The steps of a job for a list: after many runs all that they wrote would weigh megabytes. */
+/** The steps of a job for a list: after many runs their histories would weigh megabytes. */
 export function listStepsOfJob(jobId: string): StepSummary[] {
-  type Row = Omit<StepRow, 'output' | 'history'> & { historyCount: number };
+  type Row = Omit<StepRow, 'history'> & { historyCount: number };
   return queryAll<Row>(
     `SELECT id, job_id, step_order, step_type, title, description, agent, plandeck_id, status, created_at,
-      transitions, node_id, CASE WHEN json_valid(history) THEN json_array_length(history) ELSE 0 END AS historyCount
+      output, transitions, node_id, CASE WHEN json_valid(history) THEN json_array_length(history) ELSE 0 END AS historyCount
       FROM job_steps WHERE job_id = ? ORDER BY step_order, rowid`,
     [jobId],
   ).map(withOtherNames);
@@ -60,7 +60,7 @@ const withHistory = (row: StepRow): JobStep => ({
 });
 
 /** The page calls some columns otherwise. */
-function withOtherNames<Row extends Omit<StepRow, 'output' | 'history'>>(row: Row) {
+function withOtherNames<Row extends Omit<StepRow, 'history'>>(row: Row) {
   return {
     ...row,
     stepType: row.step_type,

@@ -1,3 +1,4 @@
+import type { Job } from '../../../server/shared/records/jobs.ts';
 import { translate as t } from '../../shared/i18n.ts';
 
 type Look = { key: string; badge?: string };
@@ -28,4 +29,12 @@ export function lookOfStep(status: string): { text: string; badge?: string } {
 export function lookOfRun(status: string): { text: string; dot: string; colour?: string } {
   const look = RUN[status];
   return { text: look ? t(`board.status.${look.key}`) : status, dot: look?.dot ?? '', colour: look?.colour };
+}
+
+/** How a job stands: whether it runs, or else what became of its last run. */
+export function stateOfJob({ status, lastExecution }: Pick<Job, 'status' | 'lastExecution'>): string {
+  if (status === 'in-progress') return 'running';
+  if (status === 'error' || lastExecution?.status === 'error') return 'error';
+  if (status === 'done') return 'completed';
+  return lastExecution?.status === 'cancelled' ? 'cancelled' : 'idle';
 }

@@ -47,6 +47,8 @@ test('the form of a job sends back what was changed, and puts old names in order
   expect(changesOf(jobFields(draft), job)).toEqual({
     description: 'New',
     type: 'recurring',
+    scheduleType: 'daily',
+    scheduleDays: [1, 2, 3, 4, 5],
     scheduleTimes: ['09:00'],
   });
   expect(changesOf(stepFields(draft.steps[2]!, 2), steps[2]!)).toEqual({ title: 'Last' });

@@ -63,13 +63,16 @@ export function draftOfJob(
   agents: ChatAgent[],
   plandecks: PlandeckSummary[],
 ): JobDraft {
+  const isScheduled = job.type === 'recurring';
+  // A job without one begins with the same schedule as a new job.
+  const { scheduleType, scheduleDays, scheduleTimes } = isScheduled ? job : newJobDraft();
   return {
     title: job.title,
     description: job.description ?? '',
-    isScheduled: job.type === 'recurring',
-    scheduleType: job.scheduleType,
-    scheduleDays: job.scheduleDays.map(day => day % 7),
-    scheduleTimes: [...job.scheduleTimes],
+    isScheduled,
+    scheduleType,
+    scheduleDays: scheduleDays.map(day => day % 7),
+    scheduleTimes: [...scheduleTimes],
     steps: steps.map(step => {
       const { pass = '', fail = '' } = readTransitions(step.transitions);
       const kind = kindOf(step.stepType);

@@ -3,7 +3,7 @@ import { ref, toRaw } from 'vue';
 import type { Job } from '../../../server/shared/records/jobs.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { agentName } from '../../shared/agents.ts';
-import { api } from '../../shared/api/index.ts';
+import { api, RequestError } from '../../shared/api/index.ts';
 import { changesOf } from '../../shared/changes.ts';
 import { askToConfirm } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
@@ -27,6 +27,7 @@ export const useJobEditor = defineStore('jobEditor', () => {
   const draft = ref<JobDraft | null>(null);
   /** As it was when the edit began. */
   let job: Job | undefined;
+  let stepsBefore: StoredStep[] = [];
   /** What the form held then of these steps, whatever has become of agents and cards since. */
   let formOf: (steps: StoredStep[]) => JobDraft;
 
@@ -42,6 +43,7 @@ export const useJobEditor = defineStore('jobEditor', () => {
     const before = structuredClone(toRaw(chosen));
     const [agents, cards] = [board.agents, plandecks.plandecks];
     job = before;
+    stepsBefore = steps;
     formOf = stored => draftOfJob(before, stored, agents, cards);
     draft.value = formOf(steps);
   }
@@ -50,9 +52,14 @@ export const useJobEditor = defineStore('jobEditor', () => {
     draft.value = null;
   }
 
-  /** Steps that were deleted meanwhile are gone already. */
+  const removedSteps = () => {
+    const kept = draft.value?.steps.map(({ key }) => key) ?? [];
+    return stepsBefore.map(({ id }) => id).filter(id => !kept.includes(id));
+  };
+
   function hasChanges(): boolean {
     if (!job || !draft.value) return false;
+    if (removedSteps().length > 0) return true;
     const stored = draft.value.steps.flatMap(step => step.stored ?? []);
     const steps = stored.toSorted((a, b) => a.stepOrder - b.stepOrder);
     return JSON.stringify(formOf(steps)) !== JSON.stringify(draft.value);
@@ -65,7 +72,7 @@ export const useJobEditor = defineStore('jobEditor', () => {
     if (fault) toast.error(fault);
     if (fault || !(await mayUseOutsiders(draft.value))) return false;
     try {
-      await write(job, draft.value);
+      await write(job, draft.value, removedSteps());
     } catch (error) {
       const msg = open.job ? (error as Error).message : t('board.toast.jobGone');
       toast.error(t('board.toast.saveFailed', { msg }));
@@ -99,7 +106,7 @@ export const useJobEditor = defineStore('jobEditor', () => {
 });
 
 /** New steps come first, so that reviews can name them. After a failure it can be called again. */
-async function write(job: Job, draft: JobDraft): Promise<void> {
+async function write(job: Job, draft: JobDraft, removed: string[]): Promise<void> {
   for (const [at, step] of draft.steps.entries()) {
     if (step.stored) continue;
     const { transitions, ...fields } = stepFields(step, at);
@@ -114,5 +121,15 @@ async function write(job: Job, draft: JobDraft): Promise<void> {
     const changes = changesOf(stepFields(step, at), step.stored!);
     if (Object.keys(changes).length > 0) await api.updateJobStep(step.key, changes);
   }
+  for (const id of removed) await removeStep(id);
   await useBoardStore().updateJob(job.id, changesOf(jobFields(draft), job));
+}
+
+async function removeStep(id: string): Promise<void> {
+  try {
+    await api.deleteJobStep(id);
+  } catch (error) {
+    // Somebody else was faster.
+    if (!(error instanceof RequestError && error.status === 404)) throw error;
+  }
 }

@@ -34,7 +34,6 @@ export default {
       skipped: 'Skipped',
       cancelled: 'Cancelled',
       runningBanner: '[Running]',
-      blockedBanner: '[Blocked]',
       lastRunAt: 'Last run: {time}',
       neverRun: 'This job has never run',
     },

@@ -20,7 +20,6 @@ export default {
       skipped: '已跳过',
       cancelled: '已取消',
       runningBanner: '【执行中】',
-      blockedBanner: '【执行遇阻】',
       lastRunAt: '最近执行时间：{time}',
       neverRun: '该工作从未执行过',
     },

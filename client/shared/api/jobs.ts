@@ -48,9 +48,9 @@ export const jobsApi = {
   deleteJob: (id: string) => request('DELETE', url`/api/jobs/${id}`),
   cancelJob: (id: string) => request('POST', url`/api/jobs/${id}/cancel`),
 
-  /** Without what the steps have written. */
+  /** Without what the steps have written in earlier runs. */
   getJobSteps: (jobId: string) =>
-    request<{ steps?: StepSummary[] }>('GET', url`/api/jobs/${jobId}/steps?outputs=0`),
+    request<{ steps?: StepSummary[] }>('GET', url`/api/jobs/${jobId}/steps?history=0`),
   getJobStep: (id: string) => request<{ step: JobStep }>('GET', url`/api/job-steps/${id}`),
   createJobStep: (jobId: string, fields: StepFields) =>
     request<{ id: string }>('POST', url`/api/jobs/${jobId}/steps`, fields),
@@ -70,6 +70,8 @@ export const jobsApi = {
     userInput: string | null = null,
     at: { nodeId?: string; returnToAgentId?: string } = {},
   ) => request('POST', '/api/workflow/start', { jobId, userInput, ...at }, PATIENT),
+  getWorkflowStatus: (jobId: string) =>
+    request<{ status: string; currentStep: number }>('GET', url`/api/workflow/status?jobId=${jobId}`),
   retryStep: (jobId: string, stepId: string, note?: string) =>
     request('POST', '/api/workflow/retry-step', { jobId, stepId, note }, PATIENT),
   skipStep: (jobId: string, stepId: string) =>

@@ -22,7 +22,7 @@ export function setupJobStepsRoutes(app: Express): void {
   app.use(['/api/job-steps', '/api/crewai/jobs', '/api/crewai/job-steps'], tellFailuresAs('only-error'));
 
   app.get(OF_JOB, (req, res) => {
-    const list = req.query.outputs === '0' ? listStepsOfJob : getStepsForJob;
+    const list = req.query.history === '0' ? listStepsOfJob : getStepsForJob;
     res.json({ steps: list(String(req.params.id)) });
   });
   app.post(OF_JOB, (req, res) => {

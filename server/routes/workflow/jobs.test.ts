@@ -70,8 +70,8 @@ test('keeps a job with a card as its step, and the records of its runs', async (
     JSON.stringify([{ output, status: 'completed', archivedAt: '2026-01-01T00:00:00.000Z' }]),
     id,
   );
-  const [, { steps }] = await call('GET', `/api/jobs/${id}/steps?outputs=0`);
-  expect(steps).toMatchObject([{ title: 'Publish', stepType: 'plandeck', historyCount: 1 }]);
+  const [, { steps }] = await call('GET', `/api/jobs/${id}/steps?history=0`);
+  expect(steps).toMatchObject([{ title: 'Publish', stepType: 'plandeck', output: 'now', historyCount: 1 }]);
   expect(JSON.stringify(steps)).not.toContain(output);
   expect(await call('GET', `/api/job-steps/${steps[0].id}`)).toMatchObject([
     200,

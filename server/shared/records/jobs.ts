@@ -94,8 +94,8 @@ export interface JobStep extends Omit<StepRow, 'history'> {
   history: StepRun[];
 }
 
-/** A step without what it has written, for lists. */
-export type StepSummary = Omit<JobStep, 'output' | 'history'> & { historyCount: number };
+/** A step without what it has written in earlier runs, for lists. */
+export type StepSummary = Omit<JobStep, 'history'> & { historyCount: number };
 
 export type ExecutionStatus = 'running' | 'completed' | 'error' | 'cancelled';
 
