@@ -5,7 +5,7 @@ import { api } from '../../shared/api/index.ts';
 import { useMailStore } from '../../shared/stores/mail.ts';
 import { mailStatus, showFailure } from '../status.ts';
 import { useMailbox } from '../store/index.ts';
-import { type ComposedDraft, newDraft } from './draft.ts';
+import { type ComposedDraft, composed, newDraft } from './draft.ts';
 import { unsavedLetter } from './unsavedLetter.ts';
 
 /** What the user writes, if they do. */
@@ -15,12 +15,15 @@ export const useComposing = defineStore('composing', () => {
   const draft = shallowRef<ComposedDraft | null>(null);
   /** What was typed in it before, and never saved. */
   const typed = shallowRef<ComposedDraft>();
+  /** The backend has made it only now, to be written. */
+  const isFresh = ref(false);
   /** Each opening is a composer of its own. */
   const opening = ref(0);
 
   function open(wanted: ComposedDraft, unsaved?: ComposedDraft): void {
     draft.value = wanted;
     typed.value = unsaved;
+    isFresh.value = false;
     opening.value++;
   }
 
@@ -49,7 +52,8 @@ export const useComposing = defineStore('composing', () => {
     mailStatus.value = null;
     try {
       const prepared = await api.saveMailDraft({ accountId, mode, messageId, to });
-      open(prepared.draft);
+      open(composed(prepared.draft));
+      isFresh.value = true;
     } catch (error) {
       showFailure(error);
     }
@@ -60,5 +64,5 @@ export const useComposing = defineStore('composing', () => {
     void mailbox.loadDrafts();
   }
 
-  return { draft, typed, opening, open, resume, compose, answer, close };
+  return { draft, typed, isFresh, opening, open, resume, compose, answer, close };
 });

@@ -9,7 +9,9 @@ import type { Recipient } from './recipients.ts';
 
 /** A draft in the composer; it has no id until it is saved for the first time. */
 export type ComposedDraft = Pick<MailDraft, 'accountId' | 'mode' | 'subject' | 'text' | 'html'> &
-  Partial<Pick<MailDraft, 'id' | 'messageId' | 'threadId' | 'createdBy' | 'updatedAt'>> & {
+  Partial<Pick<MailDraft, 'id' | 'messageId' | 'threadId' | 'createdBy' | 'updatedAt' | 'forwarded'>> & {
+    /** What a forwarded mail says in the text, below what is typed. */
+    quoted?: string;
     to: Recipient[];
     cc: Recipient[];
     bcc: Recipient[];
@@ -30,6 +32,12 @@ export function newDraft(accountId: string): ComposedDraft {
   };
 }
 
+/** A draft as the editor can hold it: a forwarded mail with HTML stays beside what is typed. */
+export function composed(draft: MailDraft): ComposedDraft {
+  const at = draft.forwarded ? draft.text.search(/^---- .+ ----$/m) : -1;
+  return at < 0 ? draft : { ...draft, text: draft.text.slice(0, at).trimEnd(), quoted: draft.text.slice(at) };
+}
+
 /** The first address that no mail server would take; it stays in its field, and the rest can be saved. */
 export function wrongAddress({ to, cc, bcc }: ComposedDraft): string | undefined {
   return [...to, ...cc, ...bcc].find(({ address }) => !isMailAddress(address))?.address;
@@ -44,24 +52,15 @@ export function hasContent(draft: ComposedDraft): boolean {
 
 /** What is sent to save a draft. */
 export function inputOf(draft: ComposedDraft): MailDraftInput {
-  const { id, accountId, mode, subject, text, html, attachments, updatedAt: replaces } = draft;
+  const { id, accountId, mode, subject, html, attachments, updatedAt: replaces } = draft;
+  const text = draft.quoted ? `${draft.text}\n\n${draft.quoted}` : draft.text;
+  const forwarded = draft.forwarded === '' ? '' : undefined;
   const valid = (people: Recipient[]) => people.filter(({ address }) => isMailAddress(address));
   const people = { to: valid(draft.to), cc: valid(draft.cc), bcc: valid(draft.bcc) };
-  return { id, accountId, mode, ...people, subject, text, html, attachments, replaces };
+  return { id, accountId, mode, ...people, subject, text, html, forwarded, attachments, replaces };
 }
 
 /** The message of a thread that a draft answers, by its id on this computer. */
 export function answeredMessage({ messageId }: ComposedDraft, messages: MailMessage[]): string | undefined {
   return messages.find(message => message.messageId === messageId)?.id;
-}
-
-/** What the editor begins with: a text without HTML has a paragraph for each of its parts. */
-export function firstContent({ html, text }: Pick<ComposedDraft, 'html' | 'text'>): string {
-  if (html) return html;
-  const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
-  const parts = text.split(/(?:\r?\n){2,}/).map(part => {
-    const escaped = part.replace(/[&<>"]/g, character => entities[character]!);
-    return `<p>${escaped.replace(/\r?\n/g, '<br>')}</p>`;
-  });
-  return parts.join('');
 }

@@ -7,7 +7,8 @@ import {
   getText,
   getTextSerializersFromSchema,
 } from '@tiptap/vue-3';
-import { type ComposedDraft, firstContent } from './draft.ts';
+import type { ComposedDraft } from './draft.ts';
+import { firstContent } from './firstContent.ts';
 
 /** What a letter can hold. */
 export const LETTER = StarterKit.configure({
@@ -27,7 +28,16 @@ export const letterHtml = (letter: Pick<ComposedDraft, 'html' | 'text'>): string
 export const letterText = (html: string): string => plainText(createDocument(html, schema));
 
 /** What those read whose programs show no HTML. The editor leaves empty lines for every level of a list or quote. */
-export const plainText = (page: Node): string =>
-  getText(page, { textSerializers: getTextSerializersFromSchema(page.type.schema) })
+export function plainText(page: Node): string {
+  const textSerializers = {
+    ...getTextSerializersFromSchema(page.type.schema),
+    blockquote: ({ node }: { node: Node }) =>
+      plainText(node)
+        .split('\n')
+        .map(line => `> ${line}`)
+        .join('\n'),
+  };
+  return getText(page, { textSerializers })
     .replace(/\n{3,}/g, '\n\n')
     .trim();
+}

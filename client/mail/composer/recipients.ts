@@ -1,19 +1,15 @@
 import type { MailAddress } from '../../../server/shared/records/mail.ts';
+import { readPerson } from '../../../server/shared/rules/mailAddress.ts';
 
 export type Recipient = Partial<MailAddress> & Pick<MailAddress, 'address'>;
 
 /** Commas and semicolons part addresses, in Chinese writing too; those inside quotes belong to a name. */
 const PIECES = /(?:"[^"]*"|[^,;，；])+/g;
-const WITH_NAME = /^([^<]*)<([^<>]*)>$/;
 
 /** The people in a typed or pasted text, with their names where it has them. */
 export function readRecipients(text: string): Recipient[] {
   const pieces = (text.match(PIECES) ?? []).map(piece => piece.trim()).filter(Boolean);
-  return pieces.map(piece => {
-    const [, name, address] = WITH_NAME.exec(piece) ?? [];
-    if (!address?.trim()) return { address: piece };
-    return { name: name!.trim().replace(/^"(.*)"$/, '$1'), address: address.trim() };
-  });
+  return pieces.map(readPerson);
 }
 
 /** Whether what is typed ends with a sign that parts addresses, and not inside a quoted name. */

@@ -3,8 +3,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { effectScope } from 'vue';
 import type { MailDraft, MailDraftInput, MailOutboxItem } from '../../../server/shared/records/mail.ts';
 import { api, RequestError } from '../../shared/api/index.ts';
+import { sseBus } from '../../shared/live/liveEvents.ts';
 import { mailStatus } from '../status.ts';
-import { type ComposedDraft, firstContent, newDraft } from './draft.ts';
+import { type ComposedDraft, newDraft } from './draft.ts';
+import { firstContent } from './firstContent.ts';
 import { letterText } from './letter.ts';
 import { useDraft } from './useDraft.ts';
 
@@ -189,6 +191,20 @@ test('a draft that the user deletes is not made anew by a save that was waiting'
   expect(saved).not.toHaveBeenCalled();
 });
 
+test.each([
+  ['sent', [{ draftId: 'draft-1', status: 'sent' }]],
+  ['deleted', [{ draftId: 'other', status: 'sent' }]],
+])('a draft that another window has %s is not called saved', async (fate, outbox) => {
+  vi.spyOn(api, 'getMailOutbox').mockResolvedValue({ outbox: outbox as MailOutboxItem[] });
+  const follow = vi.spyOn(sseBus, 'follow');
+  const letter = write({ id: 'draft-1', updatedAt: 'before' });
+  follow.mock.lastCall![0].mail_outbox_updated!({} as never);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(letter.fate.value).toBe(fate);
+  letter.edit({ subject: 'more' });
+  expect(letter.fate.value).toBeNull();
+});
+
 test('an uncertain send is no success and shows what the server knows', async () => {
   const { send, error } = write({ id: 'draft-1', to: [{ address: 'a@x.example' }] });
   sent.mockResolvedValueOnce({ outbox: { status: 'uncertain', error: 'no answer' } as MailOutboxItem });
@@ -201,6 +217,17 @@ test('a text without HTML becomes paragraphs in which every character is itself'
     '<p></p><p>A &lt;b&gt;<br>B</p><p>C &amp; D</p>',
   );
   expect(firstContent({ html: '', text: '' })).toBe('<p></p>');
+});
+
+test('quoted words are a quote in the editor, and in the text that it writes', () => {
+  const text = 'Yes.\n\n---- Original ----\nBob wrote:\n> One\n> two\n> \n> > three';
+  const html = firstContent({ html: '', text });
+  expect(html).toBe(
+    '<p>Yes.</p><p>---- Original ----<br>Bob wrote:</p>' +
+      '<blockquote><p>One<br>two</p><blockquote><p>three</p></blockquote></blockquote>',
+  );
+  expect(letterText(html)).toBe(text.replace('wrote:\n', 'wrote:\n\n'));
+  expect(firstContent({ html: '', text: '> '.repeat(100_000) })).toMatch(/^<blockquote>/);
 });
 
 test('the text beside the HTML has a line for each line, and no others', () => {

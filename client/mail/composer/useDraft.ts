@@ -5,7 +5,7 @@ import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { subscribeMailEvents } from '../../shared/live/mailEvents.ts';
 import { showFailure, showStatus } from '../status.ts';
-import { type ComposedDraft, hasContent, inputOf, wrongAddress } from './draft.ts';
+import { type ComposedDraft, composed, hasContent, inputOf, wrongAddress } from './draft.ts';
 import { mergeDrafts } from './mergeDrafts.ts';
 import { storeAnew } from './storeAnew.ts';
 import { unsavedLetter } from './unsavedLetter.ts';
@@ -36,6 +36,10 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
   let changes = 0;
   let busy: Promise<unknown> | null = null;
   let isOver = false;
+  /** What has become of the draft elsewhere. */
+  const fate = ref<'sent' | 'deleted' | null>(null);
+  /** Whether anybody has changed it since it was opened. */
+  const isTouched = ref(isDirty.value);
 
   /** One request at a time, or an answer could be older than what has been done since. */
   async function inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
@@ -51,6 +55,8 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
     if (isSending.value || isOver) return;
     draft.value = { ...draft.value, ...fields };
     isDirty.value = true;
+    isTouched.value = true;
+    fate.value = null;
     changes++;
     error.value = '';
     void saveSoon();
@@ -97,7 +103,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
     // A stored draft keeps its account, even if the user has chosen another one during the first save.
     const { id, accountId, createdBy, updatedAt } = stored;
     draft.value = { ...draft.value, id, accountId, createdBy, updatedAt };
-    known = stored;
+    known = composed(stored);
     if (changes === before) isDirty.value = false;
     if (error.value === unsaved) error.value = '';
     savedAt.value = updatedAt || new Date().toISOString();
@@ -169,8 +175,11 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
     const { id, accountId } = draft.value;
     if (!id || isOver) return false;
     const { drafts } = await api.getMailDrafts(accountId);
-    const theirs = drafts.find(other => other.id === id);
-    if (!theirs || isOver || theirs.updatedAt === known.updatedAt) return false;
+    const found = drafts.find(other => other.id === id);
+    if (!found) await findFate(id, accountId);
+    if (!found || isOver || found.updatedAt === known.updatedAt) return false;
+    isTouched.value = true;
+    const theirs = composed(found);
     const { html, text, subject } = theirs;
     const isOwn = unanswered?.html === html && unanswered.text === text && unanswered.subject === subject;
     unanswered = null;
@@ -183,6 +192,11 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
     showStatus(t(merged.isContested ? 'mail.draftContested' : 'mail.draftChanged'));
     return true;
   }
+  async function findFate(id: string, accountId: string): Promise<void> {
+    const answer = await api.getMailOutbox(accountId).catch(() => null);
+    const isSent = answer?.outbox.some(({ draftId, status }) => draftId === id && status === 'sent');
+    if (answer && !isDirty.value) fate.value = isSent ? 'sent' : 'deleted';
+  }
   const look = () => isSending.value || inTurn(takeOver).catch(() => {});
   onScopeDispose(subscribeMailEvents(() => void look()));
 
@@ -194,7 +208,10 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
     end();
   });
 
-  return { draft, begun, isDirty, isSaving, isSending, savedAt, error, edit, save, send, remove, end };
+  return {
+    ...{ draft, begun, isDirty, isTouched, isSaving, isSending, savedAt, fate, error },
+    ...{ edit, save, send, remove, end },
+  };
 }
 
 const isGone = (failure: unknown): boolean => failure instanceof RequestError && failure.status === 404;

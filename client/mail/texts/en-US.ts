@@ -138,6 +138,8 @@ export default {
     insert: 'Insert',
     undo: 'Undo',
     redo: 'Redo',
+    forwarded: 'Forwarded message',
+    leaveForwarded: 'Leave the forwarded message out',
     addAttachment: 'Add attachment',
     attachmentTooLarge: 'Each attachment must be 25MB or smaller',
     send: 'Send',
@@ -154,6 +156,7 @@ export default {
     draftChanged: 'This draft was just changed. Look at it again before you send it.',
     draftContested:
       'Somebody changed the same place of this draft. Your words were kept there, and all other changes taken over.',
+    draftFate: { sent: 'This message has already been sent', deleted: 'This draft was deleted elsewhere' },
     draftGone:
       'This draft was sent or deleted meanwhile. Your text is kept as a new draft and was not sent; check Send activity before you send it.',
 

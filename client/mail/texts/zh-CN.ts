@@ -133,6 +133,8 @@ export default {
     insert: '插入',
     undo: '撤销',
     redo: '重做',
+    forwarded: '转发的邮件',
+    leaveForwarded: '不附带原邮件',
     addAttachment: '添加附件',
     attachmentTooLarge: '单个附件不能超过 25MB',
     send: '发送',
@@ -148,6 +150,7 @@ export default {
     deleteDraftConfirm: '确定删除这封草稿吗？',
     draftChanged: '这封草稿刚被修改，请重新查看后再发送。',
     draftContested: '其他人修改了这封草稿中您正在编辑的内容。该处保留了您的文字，其余修改均已合并。',
+    draftFate: { sent: '这封邮件已经发送', deleted: '这封草稿已在别处删除' },
     draftGone: '这封草稿已被发送或删除。您的内容已另存为新草稿，尚未发送；发送前请先查看发送记录。',
 
     outboxTitle: '发送记录',

@@ -2,7 +2,10 @@ import type { MailAttachment, MailMessage } from '../../../server/shared/records
 import { contentId, decoded } from './cleanHtml.ts';
 
 /** The pictures that the text of a mail shows by itself; whatever else came with it is listed below. */
-export function inlinePictures({ html, attachments }: MailMessage): MailAttachment[] {
+export function inlinePictures({
+  html,
+  attachments,
+}: Pick<MailMessage, 'html' | 'attachments'>): MailAttachment[] {
   const shown = new Set(
     [...html.matchAll(/\bcid:([^"'\s<>]{1,998})/gi)].map(([, id = '']) => contentId(decoded(id))),
   );

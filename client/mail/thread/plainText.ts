@@ -1,5 +1,4 @@
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
-const escaped = (text: string): string => text.replace(/[&<>"]/g, character => ENTITIES[character]!);
+import { escapeHtml } from '../../../server/shared/rules/escapeHtml.ts';
 
 /** Web and mail addresses. They end where a sentence goes on, in Chinese too, and every repetition has its limit. */
 const ADDRESS =
@@ -12,12 +11,12 @@ export function plainTextBody(text: string): string {
   for (const { 0: found, index } of text.matchAll(ADDRESS)) {
     const address = withoutPunctuation(found);
     parts.push(
-      escaped(text.slice(end, index)),
-      `<a href="${escaped(targetOf(address))}">${escaped(address)}</a>`,
+      escapeHtml(text.slice(end, index)),
+      `<a href="${escapeHtml(targetOf(address))}">${escapeHtml(address)}</a>`,
     );
     end = index + address.length;
   }
-  const body = [...parts, escaped(text.slice(end))].join('');
+  const body = [...parts, escapeHtml(text.slice(end))].join('');
   return `<pre style="white-space:pre-wrap;font-family:inherit">${body}</pre>`;
 }
 

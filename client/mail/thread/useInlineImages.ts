@@ -5,7 +5,9 @@ import { contentId } from './cleanHtml.ts';
 import { inlinePictures } from './inlinePictures.ts';
 
 /** The pictures that came with a mail, as addresses of this page by their content ids. */
-export function useInlineImages(message: () => MailMessage): Ref<ReadonlyMap<string, string>> {
+export function useInlineImages(
+  message: () => Pick<MailMessage, 'html' | 'attachments'>,
+): Ref<ReadonlyMap<string, string>> {
   const images = shallowRef<ReadonlyMap<string, string>>(new Map());
   let made: string[] = [];
   let begun = 0;

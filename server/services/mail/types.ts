@@ -80,7 +80,7 @@ export interface OutgoingMessage {
   to: MailAddress[];
   cc: MailAddress[];
   bcc: MailAddress[];
-  attachments?: { filename: string; contentType: string; content: Buffer }[];
+  attachments?: { filename: string; contentType: string; content: Buffer; cid?: string }[];
   /** A failed item of the same draft, which keeps its id and its Message-ID. */
   existing?: OutboxRow;
 }

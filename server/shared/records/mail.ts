@@ -187,6 +187,8 @@ export interface MailDraft {
   subject: string;
   text: string;
   html: string;
+  /** The HTML of a forwarded mail. It goes out below what is typed; the text holds what it says. */
+  forwarded?: string;
   attachments: DraftAttachment[];
   createdBy: MailSender;
   createdAt: string;
@@ -198,6 +200,8 @@ export type MailSender = 'user' | 'agent';
 /** Names an attachment of a received message, or an upload. */
 export interface DraftAttachment {
   attachmentId?: string;
+  /** By which a forwarded mail shows it. */
+  contentId?: string;
   uploadId?: string;
   filename: string;
   mimeType: string;
@@ -217,6 +221,8 @@ export interface MailDraftInput {
   subject?: string;
   text?: string;
   html?: string;
+  /** An empty text leaves a forwarded mail away. */
+  forwarded?: '';
   attachments?: { attachmentId?: string; uploadId?: string; id?: string }[];
   /** When the draft was last changed as far as the author knows; a newer version is then never written over. */
   replaces?: string;
@@ -233,6 +239,8 @@ export interface MailOutboxItem {
   /** The Message-ID, the same in every attempt. */
   messageId: string;
   subject: string;
+  /** Everybody's address, those in copy included. */
+  recipients: string[];
   status: OutboxStatus;
   providerId: string | null;
   error: string | null;

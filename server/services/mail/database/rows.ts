@@ -106,6 +106,7 @@ export interface DraftRow {
   subject: string;
   text_body: string;
   html_body: string;
+  forwarded_html: string;
   /** JSON of `StoredAttachment[]`. */
   attachments_json: string;
   created_by: MailSender;
@@ -115,7 +116,7 @@ export interface DraftRow {
 
 /** What a draft carries: a cached attachment of a received message, or an uploaded file. */
 export type StoredAttachment = { filename: string; mimeType: string; size: number } & (
-  | { kind: 'mail'; attachmentId: string }
+  | { kind: 'mail'; attachmentId: string; contentId?: string }
   | { kind: 'upload'; uploadId: string }
 );
 

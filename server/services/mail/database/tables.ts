@@ -135,6 +135,7 @@ export const TABLES = `
     subject TEXT NOT NULL DEFAULT '',
     text_body TEXT NOT NULL DEFAULT '',
     html_body TEXT NOT NULL DEFAULT '',
+    forwarded_html TEXT NOT NULL DEFAULT '',
     attachments_json TEXT NOT NULL DEFAULT '[]',
     created_by TEXT NOT NULL DEFAULT 'user',
     created_at TEXT NOT NULL,

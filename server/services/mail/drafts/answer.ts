@@ -3,9 +3,9 @@ import type { DraftMode } from '../../../shared/records/mail.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import type { MailDatabase } from '../database/index.ts';
 import type { AccountRow, AttachmentRow, MessageRow } from '../database/rows.ts';
-import { textOfHtml } from '../mime/htmlText.ts';
 import { storedList } from '../storedList.ts';
-import { type DraftContent, MAX_TEXT_LENGTH } from './content.ts';
+import type { DraftContent } from './content.ts';
+import { quote } from './quote.ts';
 import { defaultRecipients } from './recipients.ts';
 
 /** What a new draft begins with that answers or forwards a message. */
@@ -28,19 +28,13 @@ export function answerTo(
     ...defaultRecipients(mode, message, account.email),
     bcc: [],
     subject: `${isForward ? 'Fwd' : 'Re'}: ${subject}`,
-    text: quote(message.text_body.trim() ? message.text_body : textOfHtml(message.html_body)),
+    ...quote(mode, message),
     html: '',
     attachments: isForward ? attachmentsOf(store, message.id) : [],
     inReplyTo: message.rfc_message_id,
     references: references.filter(id => id !== null),
     threadId: message.thread_id,
   };
-}
-
-/** Below two empty lines for what the author writes. The end of a very long text stays away. */
-function quote(text: string): string {
-  const lines = text.split(/\r?\n/).map(line => `> ${line}`);
-  return ['', '', t('mail.draft.original'), ...lines].join('\n').slice(0, MAX_TEXT_LENGTH);
 }
 
 function attachmentsOf(store: MailDatabase, messageId: string): DraftContent['attachments'] {

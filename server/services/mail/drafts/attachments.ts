@@ -29,7 +29,8 @@ export function normalizeAttachments(
       if (caller === 'agent' && row.account_id !== accountId) {
         throw new Refusal(400, t('mail.agent.noAttachment'));
       }
-      return { kind: 'mail', attachmentId, filename: row.filename, mimeType: row.mime_type, size: row.size };
+      const { filename, mime_type: mimeType, size, content_id: contentId } = row;
+      return { kind: 'mail', attachmentId, ...(contentId && { contentId }), filename, mimeType, size };
     }
     const chosen = uploadId ?? id;
     if (!isLocalId(chosen)) throw new Refusal(400, t('mail.draft.foreignAttachment'));
@@ -49,6 +50,7 @@ export function normalizeAttachments(
 export async function readAttachments(
   store: MailDatabase,
   attachments: StoredAttachment[],
+  forwarded: string,
 ): Promise<NonNullable<OutgoingMessage['attachments']>> {
   if (attachments.reduce((sum, { size }) => sum + size, 0) > MAX_TOTAL_BYTES) {
     throw new Refusal(400, t('mail.draft.attachmentsTooLarge'));
@@ -57,9 +59,17 @@ export async function readAttachments(
     attachments.map(async attachment => ({
       filename: attachment.filename,
       contentType: attachment.mimeType,
+      ...cidIn(forwarded, attachment),
       content: await readContent(store, attachment),
     })),
   );
+}
+
+/** A picture that a forwarded mail shows stays where it is. */
+function cidIn(forwarded: string, attachment: StoredAttachment): { cid?: string } {
+  const cid = attachment.kind === 'mail' && attachment.contentId;
+  const ways = cid ? [cid, encodeURIComponent(cid), encodeURI(cid)] : [];
+  return cid && ways.some(way => forwarded.includes(`cid:${way}`)) ? { cid } : {};
 }
 
 async function readContent(store: MailDatabase, attachment: StoredAttachment): Promise<Buffer> {

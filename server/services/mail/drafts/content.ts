@@ -12,6 +12,8 @@ export interface DraftContent {
   subject: string;
   text: string;
   html: string;
+  /** The HTML of a forwarded mail, which goes out below the rest. */
+  forwarded: string;
   attachments: NonNullable<MailDraftInput['attachments']>;
   inReplyTo: string | null;
   references: string[];
@@ -25,6 +27,7 @@ export const EMPTY_CONTENT: DraftContent = {
   subject: '',
   text: '',
   html: '',
+  forwarded: '',
   attachments: [],
   inReplyTo: null,
   references: [],
@@ -39,6 +42,7 @@ export function contentOf(row: DraftRow): DraftContent {
     subject: row.subject,
     text: row.text_body,
     html: row.html_body,
+    forwarded: row.forwarded_html,
     attachments: storedList<StoredAttachment>(row.attachments_json),
     inReplyTo: row.in_reply_to,
     references: storedList(row.references_json),

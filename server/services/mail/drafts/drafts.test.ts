@@ -6,6 +6,7 @@ import { type ImapServer, mail as source, startImapServer } from '../../../../te
 import { startSmtpServer, type TestSmtpServer } from '../../../../testing/smtpServer.ts';
 import type { MailAddress, MailDraftInput } from '../../../shared/records/mail.ts';
 import { addAccount, updateAccount } from '../accounts/index.ts';
+import { parseMime } from '../mime/parse.ts';
 import { listOutbox, resolveOutbox } from '../outbox/operations.ts';
 import { createMailService, stopMailService } from '../service.ts';
 import type { MailService } from '../types.ts';
@@ -72,11 +73,61 @@ test.each([
   [{ mode: 'replyAll' }, 'Re: Plan', ['bob cy', 'dee']],
   [{ mode: 'forward' }, 'Fwd: Plan', ['', '']],
   [{ mode: 'reply', to: 'X@example.org , y@example.org', cc: [] }, 'Re: Plan', ['x y', '']],
+  [
+    { mode: 'reply', to: '"Li, Wei" <li@example.org>,y@example.org', cc: ['Bob <bob@b.c>'] },
+    'Re: Plan',
+    ['li y', 'bob'],
+  ],
 ] as const)('answers with %j', (input, subject, [to, cc]) => {
   const answer = draft({ ...(input as MailDraftInput), messageId: messageId('Re: Plan') });
   expect([answer.subject, addresses(answer.to), addresses(answer.cc)]).toEqual([subject, to, cc]);
-  expect(answer.text).toBe('\n\n---- Original message ----\n> One\n> Two\n> ');
+  const [, , title, ...lines] = answer.text.split('\n');
+  expect([title, ...lines.slice(-3)]).toEqual(['---- Original message ----', '> One', '> Two', '> ']);
   expect(answer).toMatchObject({ messageId: '<l@x>', createdBy: 'user' });
+});
+
+test('says whose words an answer quotes, and keeps a forwarded mail as it was laid out', async () => {
+  const about = { from: 'Marta <m@example.org>', to: 'Ann <ann@example.com>', subject: 'Offer' };
+  const headers = ['Content-Type: multipart/related; boundary=x'];
+  const parts = [
+    '--x\r\nContent-Type: text/html\r\n',
+    '<html><head><title>x</title></head><body bgcolor="red"><table><tr><td>3.42</td></tr></table><img src="cid:l@x"></body>',
+    '--x\r\nContent-Type: image/png; name=l.png\r\nContent-ID: <l@x>\r\n',
+    'picture\r\n--x--',
+  ];
+  imap.folder('INBOX').add(source({ ...about, headers, text: parts.join('\r\n') }));
+  await mail.imap.syncAccount(accountId);
+  const to = 'bob@example.org';
+  const reply = draft({ mode: 'reply', messageId: messageId('Offer') });
+  expect(reply.text).toBe('\n\n---- Original message ----\nOn 2 March 2026, 10:00, Marta wrote:\n> 3.42');
+  expect(reply.forwarded).toBeUndefined();
+  const { id, text } = draft({ mode: 'forward', messageId: messageId('Offer'), to });
+  const head = [
+    'From: Marta <m@example.org>',
+    'Date: 2 March 2026 10:00',
+    'Subject: Offer',
+    'To: Ann <ann@example.com>',
+  ];
+  expect(text.split('\n').slice(2)).toEqual(['---- Original message ----', ...head, '> 3.42']);
+  draft({ id, text: `Have a look${text}`, html: '<p>Have a <b>look</b></p>' });
+  await sendDraft(mail, id);
+  const { attachments, htmlBody, textBody } = await parseMime(Buffer.from(smtp.mails[0]!.source), {
+    attachmentsDir: join(dataDir, 'sent'),
+    accountId,
+    messageKey: 'k',
+  });
+  expect(htmlBody).toContain('<p>Have a <b>look</b></p>');
+  expect(htmlBody).toContain(
+    '<div bgcolor="red"><table><tr><td>3.42</td></tr></table><img src="cid:l@x"></div>',
+  );
+  expect(htmlBody).toContain('<p>---- Original message ----<br>From: Marta &lt;m@example.org&gt;<br>');
+  expect(textBody).toMatch(/^Have a look\n\n---- Original message ----\nFrom: Marta/);
+  expect(attachments).toMatchObject([{ filename: 'l.png', contentId: 'l@x', inline: true }]);
+
+  const brief = draft({ mode: 'forward', messageId: messageId('Offer'), to, text: '1 < 2' });
+  await sendDraft(mail, brief.id);
+  expect(smtp.mails[1]!.source).toMatch(/<p>1 &lt; 2<\/p>[\s\S]*<table>/);
+  expect(smtp.mails[1]!.source).toMatch(/1 < 2\r\n\r\n---- Original message/);
 });
 
 test('keeps what a change leaves open', () => {
@@ -137,7 +188,8 @@ test('sends a draft once, with what it carries', async () => {
   for (const part of ['a.csv', 'a.txt', 'References: ', 'Subject: Fwd: News']) {
     expect(smtp.mails[0]!.source).toContain(part);
   }
-  expect(imap.folder('Sent').mails).toHaveLength(1);
+  const copies = imap.folder('Sent').mails.filter(({ raw }) => raw.includes('Fwd: News'));
+  expect(copies).toHaveLength(1);
   expect(listDrafts(mail).map(({ id }) => id)).not.toContain(forward.id);
   expect(uploads()).toBe(0);
   await expect(sendDraft(mail, 'draft-none')).rejects.toMatchObject({ status: 404 });

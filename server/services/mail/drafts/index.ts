@@ -59,6 +59,7 @@ export function saveDraft(mail: MailService, input: MailDraftInput, caller: Mail
     subject: String(input.subject ?? base.subject).slice(0, MAX_SUBJECT_LENGTH),
     text_body: text,
     html_body: html,
+    forwarded_html: input.forwarded === '' ? '' : base.forwarded,
     attachments_json: attachments,
     updated_at: new Date().toISOString(),
   };
@@ -120,7 +121,7 @@ function beginningOf(
 }
 
 function publicDraft(row: DraftRow): MailDraft {
-  const { to, cc, bcc, subject, text, html, inReplyTo, threadId } = contentOf(row);
+  const { to, cc, bcc, subject, text, html, forwarded, inReplyTo, threadId } = contentOf(row);
   return {
     id: row.id,
     accountId: row.account_id,
@@ -133,6 +134,7 @@ function publicDraft(row: DraftRow): MailDraft {
     subject,
     text,
     html,
+    ...(forwarded && { forwarded }),
     attachments: storedList<StoredAttachment>(row.attachments_json).map(({ kind: _kind, ...rest }) => rest),
     createdBy: row.created_by,
     createdAt: row.created_at,

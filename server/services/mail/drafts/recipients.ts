@@ -1,7 +1,7 @@
 import { t } from '../../../i18n/index.ts';
 import type { AddressInput, DraftMode, MailAddress } from '../../../shared/records/mail.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { isMailAddress } from '../../../shared/rules/mailAddress.ts';
+import { isMailAddress, readPerson } from '../../../shared/rules/mailAddress.ts';
 import type { MessageRow } from '../database/rows.ts';
 import { storedList } from '../storedList.ts';
 
@@ -10,20 +10,33 @@ const MAX_NAME_LENGTH = 200;
 
 /** The people in one line of a draft; a text holds addresses with commas between them. */
 export function readRecipients(input: AddressInput | null | undefined): MailAddress[] {
-  const entries = typeof input === 'string' ? input.split(',') : (input ?? []);
+  const entries = typeof input === 'string' ? partPeople(input) : (input ?? []);
   if (!Array.isArray(entries) || entries.length > MAX_RECIPIENTS) {
     throw new Refusal(400, t('mail.draft.tooManyRecipients'));
   }
   return entries.map(entry => {
-    const { name = '', address = '' } = typeof entry === 'string' ? { address: entry } : (entry ?? {});
+    const given: Partial<MailAddress> = typeof entry === 'string' ? { address: entry } : (entry ?? {});
+    const { name, address } = readPerson(String(given.address ?? ''));
     return {
-      name: String(name ?? '')
+      name: String(given.name || name || '')
         .replace(/[\r\n]+/g, ' ')
         .trim()
         .slice(0, MAX_NAME_LENGTH),
-      address: readAddress(String(address ?? '')),
+      address: readAddress(address),
     };
   });
+}
+
+/** Commas stand between addresses, and sometimes in a quoted name. */
+function partPeople(text: string): string[] {
+  const people: string[] = [];
+  let isQuoted = false;
+  for (const piece of text.split(',')) {
+    if (isQuoted) people.push(`${people.pop()},${piece}`);
+    else people.push(piece);
+    if (piece.split('"').length % 2 === 0) isQuoted = !isQuoted;
+  }
+  return people;
 }
 
 function readAddress(text: string): string {

@@ -10,6 +10,7 @@ import type { MailService } from '../types.ts';
 import { cleanupUploads, uploadIds } from '../uploads.ts';
 import { readAttachments } from './attachments.ts';
 import { contentOf } from './content.ts';
+import { outgoingBody } from './outgoing.ts';
 
 /** Sends a draft at most once, however often it is asked to: what became of earlier attempts decides. */
 export async function sendDraft(
@@ -61,8 +62,11 @@ async function sendAnew(
   draft: DraftRow,
   existing: OutboxRow | undefined,
 ): Promise<OutboxRow> {
-  const { to, cc, bcc, subject, text, html, inReplyTo, references } = contentOf(draft);
-  const attachments = await readAttachments(store, storedList<StoredAttachment>(draft.attachments_json));
+  const content = contentOf(draft);
+  const { to, cc, bcc, subject, forwarded, inReplyTo, references } = content;
+  const { text, html } = outgoingBody(content);
+  const carried = storedList<StoredAttachment>(draft.attachments_json);
+  const attachments = await readAttachments(store, carried, forwarded);
   const { id } = await outbox.enqueue({
     account: accountRow(store, draft.account_id),
     draft: { id: draft.id, subject, textBody: text, htmlBody: html, inReplyTo, references },

@@ -4,8 +4,10 @@ interface SmtpError {
   code?: unknown;
   command?: unknown;
   responseCode?: unknown;
+  /** What the server said. */
+  response?: unknown;
   /** Set when every recipient was refused. */
-  rejectedErrors?: unknown[];
+  rejectedErrors?: { recipient?: string }[];
 }
 
 /**
@@ -18,15 +20,29 @@ export function isUncertain(error: unknown, hasTextLeft: boolean): boolean {
 
 /** What may be told of a failure: never the server's words, which may repeat a secret. */
 export function publicSmtpError(error: unknown): string {
-  const { code, responseCode, command } = (error as SmtpError).rejectedErrors
+  const { rejectedErrors } = error as SmtpError;
+  const { code, responseCode, command } = rejectedErrors
     ? { code: undefined, responseCode: 550, command: 'RCPT TO' }
     : (error as SmtpError);
+  const refused = (rejectedErrors ?? []).flatMap(({ recipient }) => recipient ?? []);
   return [
     t('mail.outbox.failed'),
+    isTooLarge(error as SmtpError) && t('mail.outbox.tooLarge'),
     code && String(code).slice(0, 80),
     responseCode && t('mail.outbox.serverStatus', { responseCode }),
     command && t('mail.outbox.stage', { command: String(command).slice(0, 40) }),
+    refused.length > 0 && t('mail.outbox.refused', { people: refused.join(', ') }),
   ]
     .filter(Boolean)
     .join(' · ');
+}
+
+/** Some servers say before the message how large it may be, others once they have it. */
+function isTooLarge({ code, responseCode, command, response, rejectedErrors }: SmtpError): boolean {
+  if (rejectedErrors) return false;
+  if (!responseCode) return code === 'EMESSAGE' && command === 'MAIL FROM';
+  const words = String(response);
+  // The same number tells that a mailbox is full.
+  if (responseCode === 552) return !/\b5\.2\.2\b/.test(words);
+  return /\b5\.3\.4\b|too (?:big|large)|size (?:limit|exceed)/i.test(words);
 }

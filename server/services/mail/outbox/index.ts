@@ -161,7 +161,10 @@ export class Outbox implements OutboxService {
         provider_id: serverMessageId ?? item.rfc_message_id,
         sent_at: new Date().toISOString(),
         sent_append_status: 'pending',
-        error: refused > 0 ? t('mail.outbox.partlyRefused', { count: refused }) : null,
+        error:
+          refused.length > 0
+            ? `${t('mail.outbox.partlyRefused', { count: refused.length })} · ${refused.join(', ')}`
+            : null,
       });
       endAttempt(store, attemptId, 'accepted', null);
       this.#deleteDraft(item);

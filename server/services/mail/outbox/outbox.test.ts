@@ -138,15 +138,21 @@ test.each(['half the text', 'answer'] as SmtpMishap[])(
 
 test('tells what the server refused, and nothing else', async () => {
   const { id } = await enqueue({ to: people('refused@example.org'), cc: [], bcc: [] });
-  await expect(outbox.send(id)).rejects.toThrow('SMTP sending failed · server status 550 · at RCPT TO');
+  await expect(outbox.send(id)).rejects.toThrow(
+    'SMTP sending failed · server status 550 · at RCPT TO · refused: refused@example.org',
+  );
   const existing = outbox.get(id);
   await enqueue({ existing, cc: people('refused@example.org'), bcc: [] });
   await expect(enqueue({ existing })).rejects.toThrow('changed meanwhile');
   server.refuse(552);
   await expect(outbox.send(id)).rejects.toMatchObject({ details: { outboxStatus: 'failed' } });
-  expect(outbox.get(id).error).toMatch(/server status 552/);
+  expect(outbox.get(id).error).toMatch(/too large for the server · .*server status 552/);
   server.refuse(null);
-  expect(await outbox.retry(id)).toMatchObject({ status: 'sent', attempts: 3, error: /refused 1 of/ });
+  expect(await outbox.retry(id)).toMatchObject({
+    status: 'sent',
+    attempts: 3,
+    error: /refused 1 of.* · refused@example.org$/,
+  });
   base.secrets.save('mail-1', 'wrong');
   await expect(outbox.testAccount('mail-1')).rejects.toMatchObject({ responseCode: 535 });
   await expect(enqueue({ to: [], cc: [], bcc: [] })).rejects.toThrow('at least one recipient');

@@ -1,5 +1,6 @@
 import type { MailOutboxItem } from '../../../shared/records/mail.ts';
 import type { OutboxRow } from '../database/rows.ts';
+import type { Envelope } from './smtp.ts';
 
 export function publicItem(row: OutboxRow): MailOutboxItem {
   return {
@@ -8,6 +9,7 @@ export function publicItem(row: OutboxRow): MailOutboxItem {
     accountId: row.account_id,
     messageId: row.rfc_message_id,
     subject: row.subject,
+    recipients: (JSON.parse(row.envelope_json) as Partial<Envelope>).to ?? [],
     status: row.status,
     providerId: row.provider_id,
     error: row.error,

@@ -16,8 +16,8 @@ export interface Envelope {
 export interface Delivery {
   /** The id that the server has given the message, if it told one. */
   serverMessageId?: string;
-  /** How many recipients it refused while it took the message for others. */
-  refused: number;
+  /** The recipients that it refused while it took the message for others. */
+  refused: string[];
 }
 
 interface SmtpOptions {
@@ -83,7 +83,7 @@ export class SmtpClient {
     const { rejected, serverMessageId } = await this.#do<SMTPConnection.SentMessageInfo>(done =>
       this.#connection.send({ ...envelope, size: message.length }, text, done),
     );
-    return { serverMessageId, refused: rejected.length };
+    return { serverMessageId, refused: rejected.map(String) };
   }
 
   readonly close = (): void => {
