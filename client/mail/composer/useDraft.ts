@@ -144,8 +144,10 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
       const { outbox } = await api
         .sendMailDraft(id)
         .catch(failure => (isGone(failure) ? keepAsNew(draft.value, changes) : Promise.reject(failure)));
+      // Some of the recipients may have been refused.
+      error.value = outbox.error ?? '';
       if (outbox.status === 'sent') return true;
-      error.value = outbox.error || t(`mail.outbox.${outbox.status}`);
+      error.value ||= t(`mail.outbox.${outbox.status}`);
     } catch (failure) {
       tell(failure as Error);
     } finally {
