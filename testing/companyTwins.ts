@@ -114,6 +114,15 @@ export function shareTwins(company: CompanyServer): CompanyTwins {
     audience: twin.audience,
   });
 
+  /** Large files go to the storage, where nobody's credentials belong. */
+  function placeInStorage(twin: SharedTwin, sha256: string): string {
+    company.storage[`/${sha256}`] = ({ method }, res, body) => {
+      if (method === 'PUT') twin.artifacts.set(sha256, body);
+      res.end(twin.artifacts.get(sha256));
+    };
+    return `${company.storageUrl}/${sha256}`;
+  }
+
   const calls: Record<
     string,
     (twin: SharedTwin, query: URLSearchParams, body: Buffer, rest: string[]) => unknown
@@ -136,7 +145,12 @@ export function shareTwins(company: CompanyServer): CompanyTwins {
       activate(twin, release);
       return { release };
     },
-    'POST artifacts': (twin, _query, body) => {
+    'POST artifacts': (twin, _query, body, [, uploadId, isDone]) => {
+      if (isDone) return { upload: { ready: twin.artifacts.has(uploadId!) } };
+      if (shared.capabilities.directUploads) {
+        const id = JSON.parse(String(body)).sha256;
+        return { upload: { id, uploadUrl: placeInStorage(twin, id), headers: { 'x-kind': 'file' } } };
+      }
       const sha256 = createHash('sha256').update(body).digest('hex');
       twin.artifacts.set(sha256, body);
       return { sha256 };
@@ -149,9 +163,10 @@ export function shareTwins(company: CompanyServer): CompanyTwins {
     respond(res, () => {
       const twin = find(twinId!);
       if (what === 'artifacts' && rest[1] === 'content') {
-        const file = twin.artifacts.get(twin.projection.artifacts[rest[0]!]?.sha256 ?? '');
+        const { sha256 = '' } = twin.projection.artifacts[rest[0]!] ?? {};
+        const file = twin.artifacts.get(sha256);
         if (!file) throw new Refused(404, 'ARTIFACT_NOT_FOUND');
-        return file;
+        return searchParams.get('direct') === '1' ? { url: placeInStorage(twin, sha256) } : file;
       }
       const call = calls[`${req.method} ${what}`];
       if (!call) throw new Refused(404, 'UNKNOWN_CALL');

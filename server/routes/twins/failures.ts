@@ -1,4 +1,4 @@
-import type { Request, RequestHandler, Response } from 'express';
+import type { NextFunction, Request, RequestHandler, Response } from 'express';
 import { storageCode } from '../../middleware/errors.ts';
 import { CompanyRefusal } from '../../services/twins/index.ts';
 import { messageOf } from '../../shared/messageOf.ts';
@@ -14,15 +14,15 @@ interface Telling {
   details?: () => object;
 }
 
-type Handler<Params> = (req: Request<Params>, res: Response) => unknown;
+type Handler<Params> = (req: Request<Params>, res: Response, next: NextFunction) => unknown;
 
 /** Has a route tell all that goes wrong with one status, as its clients know it. */
 export const failingWith =
   (status: number, { isCoded = false, passesOn = false, details }: Telling = {}) =>
   <Params>(handler: Handler<Params>): RequestHandler<Params> =>
-  async (req, res) => {
+  async (req, res, next) => {
     try {
-      await handler(req, res);
+      await handler(req, res, next);
     } catch (error) {
       const isNamed = error instanceof Refusal || error instanceof TwinProtocolError;
       const code = (isNamed ? error.code : storageCode(error)) ?? null;

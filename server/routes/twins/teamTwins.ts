@@ -3,6 +3,8 @@ import { tellFailuresAs } from '../../middleware/errors.ts';
 import * as twins from '../../services/twins/index.ts';
 import { setupExecutionRoutes } from './executions.ts';
 import { failingWith } from './failures.ts';
+import { setupReleaseRoutes } from './releases.ts';
+import { setupResourceRoutes } from './resources.ts';
 
 const readable = failingWith(404);
 const writable = failingWith(400);
@@ -23,6 +25,8 @@ export function setupTeamTwinRoutes(app: Express): void {
   );
 
   setupExecutionRoutes(app);
+  setupReleaseRoutes(app);
+  setupResourceRoutes(app);
 
   app.get(
     '/api/team-twins/:id/outbox',

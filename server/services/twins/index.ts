@@ -4,3 +4,5 @@ export { resumeTeamTwins, synchronize } from './resume.ts';
 export * from './teamMap/index.ts';
 export { TwinExecutionService } from './twinExecution/index.ts';
 export * from './twinReplica/index.ts';
+export * from './twinResources/index.ts';
+export * from './twinUpgrade/index.ts';

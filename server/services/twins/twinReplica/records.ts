@@ -3,6 +3,7 @@ import type { AcceptedFact, TwinProjection } from '../../../shared/records/twins
 import {
   type Collection,
   canonicalStringify,
+  createProjection,
   judgeFact,
   type RecordChange,
   TwinProtocolError,
@@ -90,6 +91,20 @@ export class TwinRecords {
     const text = Buffer.from(`${JSON.stringify(key)}:${canonicalStringify(record)}`);
     this.#texts.set(record, text);
     return text;
+  }
+
+  toProjection(): TwinProjection {
+    const { seq, activeShellReleaseId } = this;
+    const collections = [
+      'entities',
+      'requests',
+      'claims',
+      'responsibilities',
+      'knowledge',
+      'artifacts',
+    ] as const;
+    const maps = collections.map(name => [name, Object.fromEntries(this.all(name))]);
+    return { ...createProjection(), ...Object.fromEntries(maps), seq, activeShellReleaseId };
   }
 
   /** The canonical text of the projection. */

@@ -1,0 +1,110 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { waitUntil } from '../../../testing/backend.ts';
+import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
+import { BEN, type CompanyTwins, OFFERS, shareTwins } from '../../../testing/companyTwins.ts';
+import { openWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
+import { createShellRelease } from '../../shared/twinProtocol/index.ts';
+
+let company: CompanyServer;
+let shared: CompanyTwins;
+let ada: TeamWorkbench;
+let ben: TeamWorkbench;
+const twinId = 'twin-1';
+
+beforeAll(async () => {
+  company = await startCompanyServer();
+  shared = shareTwins(company);
+  shared.publish(OFFERS, 'Our offers', twinId);
+  [ada, ben] = await Promise.all([
+    openWorkbench(company, MEMBER, twinId),
+    openWorkbench(company, BEN, twinId),
+  ]);
+}, 60_000);
+afterAll(async () => {
+  await Promise.all([ada, ben].map(one => one?.[Symbol.asyncDispose]()));
+  await company[Symbol.asyncDispose]();
+});
+
+const sync = (one: TeamWorkbench) => one.backend.json('/api/team-twins/sync', { body: {} });
+
+test('what the team knows is changed by all, and one change after another', async () => {
+  const page = { title: 'Prices', content: 'Chairs: 10' };
+  const { id: key, syncStatus } = await ada.twin('POST /knowledge', page);
+  expect(syncStatus).toBe('synced');
+  await sync(ben);
+  await ben.twin(`PUT /knowledge/${key}`, { ...page, content: 'Chairs: 12' });
+  await sync(ada);
+  expect((await ada.twin('GET /resources')).knowledge).toMatchObject([
+    { key, content: 'Chairs: 12', version: 2, status: 'published', syncStatus: 'synced', syncError: null },
+  ]);
+  expect(await ada.twin(`DELETE /knowledge/${key}`, { reason: 'old' })).toMatchObject({
+    syncStatus: 'synced',
+  });
+  const late = await ada.twin(`PUT /knowledge/${key}`, page);
+  expect(late).toMatchObject({ success: false, error: '团队知识不存在或已撤回' });
+  expect(await ada.twin('POST /knowledge', { title: ' ' })).toMatchObject({
+    success: false,
+    code: 'INVALID_KNOWLEDGE_TITLE',
+  });
+});
+
+test.each([false, true])(
+  'a file that is shared on one device opens on the other (direct: %s)',
+  async isDirect => {
+    Object.assign(shared.capabilities, { directUploads: isDirect, directDownloads: isDirect });
+    await Promise.all([sync(ada), sync(ben)]);
+    const filePath = join(ada.backend.dataDir, `${'报价'.repeat(40)}.txt`);
+    writeFileSync(filePath, `Chairs, ${isDirect}`);
+    const { artifact, success, syncStatus } = await ada.twin('POST /artifacts', { filePath });
+    expect([success, syncStatus]).toEqual([true, 'synced']);
+    const { id: rowId } = await ada.addOffer({ title: `File ${isDirect}`, file: artifact });
+    await waitUntil(async () => (await ben.offers())[`File ${isDirect}`], 10_000);
+    expect((await ben.offers())[`File ${isDirect}`]).toMatchObject({ id: rowId, file: artifact });
+
+    const path = `/api/team-twins/${twinId}/artifacts/${artifact.artifactId}/content`;
+    const opened = await ben.backend.request(`${path}?download=1`);
+    expect(await opened.text()).toBe(`Chairs, ${isDirect}`);
+    expect(opened.headers.get('content-security-policy')).toBe('sandbox');
+    expect(opened.headers.get('content-disposition')).toContain('attachment');
+    await ada.twin(`DELETE /artifacts/${artifact.artifactId}`);
+    await sync(ben);
+    expect((await ben.backend.request(path)).status).toBe(404);
+  },
+);
+
+test.each([
+  ['config', '只能共享普通文件'],
+  ['db/morlith.db', '密钥和密码文件不能共享'],
+  ['empty', '共享产物必须大于 0 且不超过 25MB'],
+  ['large', '共享产物必须大于 0 且不超过 25MB'],
+])('%s is not shared', async (name, error) => {
+  writeFileSync(join(ada.backend.dataDir, 'empty'), '');
+  writeFileSync(join(ada.backend.dataDir, 'large'), Buffer.alloc(25 * 1024 * 1024 + 1));
+  const filePath = join(ada.backend.dataDir, name);
+  expect(await ada.twin('POST /artifacts', { filePath })).toMatchObject({ success: false, error });
+});
+
+test('a new release says first what it changes, and then holds on all devices', async () => {
+  await ada.addOffer({ title: 'Beds', amount: 3 });
+  const { releaseId: _, ...shell } = structuredClone(OFFERS);
+  const [table] = shell.definition.tables!;
+  table!.fields = table!.fields.filter(({ key }) => key !== 'amount');
+  const next = createShellRelease({ ...shell, version: '2.0.0', minimumClientVersion: '999.0.0' });
+  const published = await ada.twin('POST /releases', { release: next });
+  expect(published).toMatchObject({ success: true });
+  const { releases } = await ada.twin('GET /releases');
+  expect(releases.map(({ version }: any) => version)).toEqual(['1.0.0', '2.0.0']);
+
+  await sync(ben);
+  expect(await ben.status()).toMatchObject({ activeReleaseId: next.releaseId });
+  const { preview } = await ben.twin(`GET /upgrade-preview/${OFFERS.releaseId}`);
+  expect(preview).toMatchObject({ fromVersion: '2.0.0', toVersion: '1.0.0', compatible: true, issues: [] });
+  const back = await ben.twin(`GET /upgrade-preview/${next.releaseId}`);
+  expect(back.preview.issues).toMatchObject([{ code: 'CLIENT_UPGRADE_REQUIRED', required: '999.0.0' }]);
+  expect(await ben.twin('GET /upgrade-preview/none')).toMatchObject({
+    success: false,
+    error: '目标壳版本不存在',
+  });
+});

@@ -1,0 +1,2 @@
+export { previewUpgrade } from './preview.ts';
+export { listReleases, publishLocal, publishRelease } from './publish.ts';
