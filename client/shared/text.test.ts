@@ -15,6 +15,14 @@ test.each([
 });
 
 test.each([
+  ['The blue kettle is tidy', 'kettle, i blue', ['The ', '[blue]', ' ', '[kettle]', ' is tidy']],
+  ['系统升级后重启', '如何升级系统', ['[系统]', '[升级]', '后重启']],
+])('in %j the words of %j are marked one by one', (text, query, pieces) => {
+  const found = highlightMatch(text, query, { byWords: true });
+  expect(found.map(piece => (piece.isMatch ? `[${piece.text}]` : piece.text))).toEqual(pieces);
+});
+
+test.each([
   ['abc', undefined, 'hsl(234, 55%, 52%)'],
   [undefined, undefined, 'hsl(0, 55%, 52%)'],
   ['abc', '#12abEF', '#12abEF'],

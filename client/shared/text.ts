@@ -1,3 +1,4 @@
+import { searchWords } from '../../server/shared/rules/searchWords.ts';
 import { clientI18n } from './i18n.ts';
 
 /** A date and time of this year as short as each language writes it, in local time: 3月7日 09:05, 3/7 09:05. */
@@ -21,15 +22,30 @@ export interface TextPiece {
   isMatch: boolean;
 }
 
-/** Cuts a text at the places where it holds the query, whatever the letters' case. */
-export function highlightMatch(text: string | null | undefined, query?: string): TextPiece[] {
+/**
+ * Cuts a text at the places where it holds the query, whatever the letters' case; where its words are searched for one by
+ * one, also at these.
+ */
+export function highlightMatch(
+  text: string | null | undefined,
+  query?: string,
+  { byWords = false } = {},
+): TextPiece[] {
   const wanted = query?.trim();
   if (!text) return [];
   if (!wanted) return [{ text, isMatch: false }];
+  const places = [escapeRegExp(wanted), ...(byWords ? searchWords(wanted).flatMap(placesOf) : [])];
   return text
-    .split(new RegExp(`(${escapeRegExp(wanted)})`, 'i'))
+    .split(new RegExp(`(${places.join('|')})`, 'iu'))
     .map((piece, at) => ({ text: piece, isMatch: at % 2 === 1 }))
     .filter(piece => piece.text);
+}
+
+/** Short words such as "a" stand in nearly every other; Chinese ones don't. */
+function placesOf(word: string): string[] {
+  const isParted = /^[\p{sc=Latin}\d]/u.test(word);
+  if (isParted && word.length < 3) return [];
+  return [`${isParted ? '(?<![\\p{L}\\p{N}])' : ''}${escapeRegExp(word)}`];
 }
 
 export function escapeRegExp(text: string): string {

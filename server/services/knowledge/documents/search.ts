@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { canEmbed, embeddings } from '../../../runtime/embeddings/index.ts';
+import { bestPlaces, searchWords } from '../../../shared/rules/searchWords.ts';
 import { type ChunkHit, KB_LIBRARY_ID, vectorStore } from '../store/index.ts';
 import { type DocDir, listDocDirs } from './files.ts';
 import { CONTENT_FILE, logicalPath } from './folderPath.ts';
@@ -75,32 +76,39 @@ function asKbHit(hit: ChunkHit, method: KbHit['method']): KbHit {
 
 /**
  * Reads the documents themselves, so that it also finds what is in no index. Those in which the query stands as it is
- * come before those that have all of its words somewhere.
+ * come before those that have its words somewhere.
  */
 async function searchTexts(docs: DocDir[], query: string, limit: number): Promise<KbHit[]> {
-  const wanted = query.toLowerCase();
-  const words = wanted.split(/\s+/).filter(Boolean);
+  const wanted = query.trim().toLowerCase();
+  const words = searchWords(wanted);
   const exact: KbHit[] = [];
-  const scattered: KbHit[] = [];
+  const scattered: { doc: DocDir; words: number[] }[] = [];
   if (words.length === 0) return exact;
   for (const doc of docs) {
     if (exact.length >= limit) break;
-    const content = await readFile(join(doc.dir, CONTENT_FILE), 'utf8').catch(() => '');
+    const content = await textOf(doc);
     const text = content.toLowerCase();
-    const found = text.indexOf(wanted);
-    if (found >= 0) exact.push(asTextHit(doc, content, found, wanted.length));
-    else if (words.every(word => text.includes(word))) {
-      scattered.push(asTextHit(doc, content, text.indexOf(words[0]!), words[0]!.length));
-    }
+    if (text.includes(wanted)) exact.push(asTextHit(doc, content, wanted));
+    else scattered.push({ doc, words: [...words.keys()].filter(at => text.includes(words[at]!)) });
   }
-  return [...exact, ...scattered].slice(0, limit);
+  const others = bestPlaces(scattered).slice(0, limit - exact.length);
+  const hits = others.map(async ({ doc, words: found }) => {
+    // The longest says most.
+    const [word] = found.map(at => words[at]!).sort((a, b) => b.length - a.length);
+    return asTextHit(doc, await textOf(doc), word!);
+  });
+  return [...exact, ...(await Promise.all(hits))];
 }
 
-function asTextHit(doc: DocDir, content: string, start: number, length: number): KbHit {
+const textOf = ({ dir }: DocDir): Promise<string> =>
+  readFile(join(dir, CONTENT_FILE), 'utf8').catch(() => '');
+
+function asTextHit(doc: DocDir, content: string, found: string): KbHit {
+  const start = content.toLowerCase().indexOf(found);
   return {
     docId: doc.id,
     score: null,
-    text: content.slice(Math.max(0, start - BEFORE_MATCH), start + length + BEHIND_MATCH),
+    text: content.slice(Math.max(0, start - BEFORE_MATCH), start + found.length + BEHIND_MATCH),
     source_path: logicalPath(doc.id, doc.folder),
     chunk_id: null,
     indexed_at: doc.changedAt.toISOString(),

@@ -47,6 +47,8 @@ test('finds documents by their words as long as there are no models', async () =
   ]);
   expect(found(await searchKb('hall  beans'))).toEqual([[coffee, 'keyword']]);
   expect(await searchKb('hall Hangzhou')).toEqual([]);
+  expect(found(await searchKb('Where are the coffee beans roasted?'))).toEqual([[coffee, 'keyword']]);
+  expect(found(await searchKb('如何增长仓库茶叶'))).toEqual([[tea, 'keyword']]);
   expect(found(await searchKbScoped([coffee, tea], '茶叶'))).toEqual([[tea, 'keyword']]);
   expect(await searchKbScoped(tea, ' ')).toEqual([]);
 });

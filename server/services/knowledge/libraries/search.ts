@@ -99,7 +99,7 @@ async function searchByWords(
   const found = new Map(findEntryRows(query, scope).map(row => [row.id, asFound(row)]));
   const hits = await Promise.all([
     vectorStore.keywordSearchChunks(query, scope),
-    isScattered ? vectorStore.keywordSearchChunks(query, { ...scope, isScattered }) : [],
+    isScattered ? vectorStore.searchChunksByWords(query, scope) : [],
   ]);
   for (const { library_id, entry_id, text } of hits.flat()) {
     const entry = found.get(entry_id) ?? find(library_id, entry_id);

@@ -8,8 +8,6 @@ import { type Channel, type ChunkHit, DIM, type EntryKeywordHit, KB_LIBRARY_ID }
 const MAX_NEIGHBOURS = 4096;
 /** Shorter texts have no entry in an index of three characters each, such as most Chinese words. */
 const SHORTEST_INDEXED = 3;
-/** Of a question whose words are searched one by one. */
-const MAX_WORDS = 20;
 
 const HIT_COLUMNS = `chunks.entry_id, chunks.library_id, chunks.text, chunks.source_path, chunks.media_type,
   chunks.rowid, nullif(chunks.id, '') AS chunk_id, nullif(chunks.indexed_at, '') AS indexed_at`;
@@ -23,7 +21,8 @@ interface SearchOptions {
   channel?: Channel;
 }
 
-const within = (libraryId: string | null | undefined): string => `${libraryId ? '=' : '<>'} @libraryId`;
+export const within = (libraryId: string | null | undefined): string =>
+  `${libraryId ? '=' : '<>'} @libraryId`;
 
 /** The chunks nearest to a vector. */
 export function searchChunks(
@@ -91,20 +90,14 @@ export function getAdjacentChunkTexts(
   return { prev: text('< ? ORDER BY rowid DESC'), next: text('> ? ORDER BY rowid') };
 }
 
-interface WordSearchOptions extends Pick<SearchOptions, 'libraryId' | 'limit'> {
-  /** Whether the words of the text may stand apart from each other. */
-  isScattered?: boolean;
-}
-
 /** The documents and files in whose chunks a text stands, each with one of these chunks. */
 export function keywordSearchChunks(
   db: Database,
   query: string,
-  { libraryId, limit = 20, isScattered = false }: WordSearchOptions = {},
+  { libraryId, limit = 20 }: Pick<SearchOptions, 'libraryId' | 'limit'> = {},
 ): EntryKeywordHit[] {
-  const texts = isScattered ? query.split(/\s+/).filter(Boolean).slice(0, MAX_WORDS) : [query];
-  if (!texts[0]) return [];
-  const { from, condition, values } = containing(db, texts);
+  if (!query) return [];
+  const { from, condition, values } = containing(db, query);
   return db
     .prepare(
       `SELECT chunks.entry_id, chunks.library_id, min(chunks.text) AS text FROM ${from}
@@ -122,7 +115,7 @@ export function keywordSearchChunksScoped(
 ): ChunkHit[] {
   const ids = idList(entryIds);
   if (!query || !libraryId || ids.length === 0) return [];
-  const { from, condition, values } = containing(db, [query]);
+  const { from, condition, values } = containing(db, query);
   return db
     .prepare(
       `SELECT ${HIT_COLUMNS}, NULL AS score FROM ${from}
@@ -151,22 +144,20 @@ export function getEntryVector(
   return bytes ? { vector: vectorOf(bytes), channel } : null;
 }
 
-/** How chunks that contain all of these texts are found: through the index as far as possible, else by reading them. */
-function containing(db: Database, texts: string[]) {
-  const isIndexed = (text: string) => [...text].length >= SHORTEST_INDEXED && hasWordIndex(db);
-  // Each is a phrase, so that nothing in it is taken for an operator.
-  const phrases = texts.filter(isIndexed).map(text => `"${text.replaceAll('"', '""')}"`);
-  const others = texts.filter(text => !isIndexed(text));
-  const conditions = others.map((_, index) => `chunks.text LIKE @text${index} ESCAPE '\\'`);
-  if (phrases.length > 0) conditions.push('chunks_fts MATCH @phrases');
-  return {
-    from: phrases.length > 0 ? 'chunks_fts JOIN chunks ON chunks.rowid = chunks_fts.rowid' : 'chunks',
-    condition: conditions.join(' AND '),
-    values: {
-      ...(phrases.length > 0 && { phrases: phrases.join(' AND ') }),
-      ...Object.fromEntries(others.map((text, index) => [`text${index}`, likePattern(text)])),
-    },
-  };
+/** How chunks that contain a text are found: through the index if it can be, else by reading them. */
+export function containing(db: Database, text: string) {
+  return [...text].length >= SHORTEST_INDEXED && hasWordIndex(db)
+    ? {
+        from: 'chunks_fts JOIN chunks ON chunks.rowid = chunks_fts.rowid',
+        condition: 'chunks_fts MATCH @text',
+        // A phrase, so that nothing in it is taken for an operator.
+        values: { text: `"${text.replaceAll('"', '""')}"` },
+      }
+    : {
+        from: 'chunks',
+        condition: "chunks.text LIKE @text ESCAPE '\\'",
+        values: { text: likePattern(text) },
+      };
 }
 
 function idList(ids: string | string[]): string[] {

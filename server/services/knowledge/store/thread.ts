@@ -35,6 +35,7 @@ import {
   restampChunkVersion,
   triageEntryForHeal,
 } from './upkeep.ts';
+import { searchChunksByWords } from './wordSearch.ts';
 
 const operations = {
   addChunks,
@@ -54,6 +55,7 @@ const operations = {
   getAdjacentChunkTexts,
   keywordSearchChunks,
   keywordSearchChunksScoped,
+  searchChunksByWords,
   getEntryVector,
   addMemory,
   recallMemories,
