@@ -11,7 +11,7 @@ export const EMBED_VERSION = 'v3-mgte512-clipimg';
 export const KB_LIBRARY_ID = 'kb';
 
 /** Chunks that are written or deleted at once. While there are more of them, searches have their turn in between. */
-export const PORTION = 1000;
+export const PORTION = 400;
 
 /** Texts and pictures have vectors of different models, which can't be compared. */
 export type Channel = 'text' | 'image';
