@@ -54,6 +54,7 @@ export async function appPayload(job: Job, options: { contentRevision?: boolean 
   const revision = options.contentRevision
     ? (!result?.stale && result?.contentRevision) || (await contentRevision(job))
     : undefined;
+  const external = (runtime?.external ?? []).filter(resource => typeof resource?.id === 'string');
   const asked = meta.permissions?.runtimeExternal;
   return {
     id: job.id,
@@ -75,7 +76,7 @@ export async function appPayload(job: Job, options: { contentRevision?: boolean 
       reason: result.staleReason ?? result.reason ?? null,
     },
     granted,
-    externalResources: (runtime?.external ?? []).map(resource => ({
+    externalResources: external.map(resource => ({
       id: resource.id,
       kind: resource.kind,
       declared: Array.isArray(asked) && asked.includes(resource.id),

@@ -7,5 +7,11 @@ export type Report = (where: string, why: keyof typeof texts, params?: Record<st
 /** Collects what is wrong in words for the app's author. */
 export const reportTo =
   (errors: string[]): Report =>
-  (where, why, params) =>
-    errors.push(`${where}: ${t(`appFaults.${why}`, params)}`);
+  (where, why, params = {}) => {
+    // What was declared instead may be anything.
+    const shown = Object.entries(params).map(([name, value]) => [
+      name,
+      typeof value === 'object' ? JSON.stringify(value) : value,
+    ]);
+    errors.push(`${where}: ${t(`appFaults.${why}`, Object.fromEntries(shown))}`);
+  };

@@ -31,7 +31,7 @@ export function validateRuntime(runtime: unknown, report: Report): void {
       continue;
     }
     if (!isRuntimeId(process.id)) report(`${at}.id`, 'id');
-    if (ids.has(process.id)) report(`${at}.id`, 'repeatedId', { id: process.id });
+    if (process.id !== undefined && ids.has(process.id)) report(`${at}.id`, 'repeatedId', { id: process.id });
     ids.add(process.id);
     validateProcess(process, at, report);
     validatePackages(process, projects, at, report);

@@ -7,8 +7,9 @@ import { getPlandeck } from '../../../storage/plandecks/index.ts';
 
 /** What the app asks its user for: its own fields, else those of the cards that its job and steps carry out. */
 export function getAppInputs(job: Job): AppInput[] {
-  const own = job.appMeta?.inputs;
-  if (Array.isArray(own) && own.length > 0) return own;
+  const stored = job.appMeta?.inputs;
+  const own = Array.isArray(stored) ? stored.filter(input => typeof input?.key === 'string') : [];
+  if (own.length > 0) return own;
   const cards = [job.plandeck_id, ...getStepsForJob(job.id).map(step => step.plandeck_id)];
   const fields = new Map<string, AppInput>();
   for (const id of new Set(cards)) {

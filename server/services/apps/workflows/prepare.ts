@@ -6,7 +6,7 @@ import type { Job } from '../../../shared/records/jobs.ts';
 import { WORKFLOW_ALIAS } from '../../../shared/rules/appForms.ts';
 import { refuse } from '../refusals.ts';
 import type { WorkflowSnapshot } from './snapshots.ts';
-import { stepsForWrite } from './steps.ts';
+import { stepsForWrite, textOf } from './steps.ts';
 
 /** A workflow that an app is to get. */
 export interface WorkflowRef {
@@ -72,13 +72,12 @@ export function prepareWorkflowSnapshots(
     const snapshot = isRecord(given) ? given : {};
     const alias = checkAlias(snapshot.alias, name => taken.has(name));
     taken.add(alias);
-    const text = (value: unknown) => (value ? String(value) : null);
     return {
       alias,
-      title: text(snapshot.title) ?? alias,
-      description: text(snapshot.description) ?? '',
-      agent: text(snapshot.agent),
-      plandeckId: text(snapshot.plandeckId),
+      title: textOf(snapshot.title) ?? alias,
+      description: textOf(snapshot.description) ?? '',
+      agent: textOf(snapshot.agent),
+      plandeckId: textOf(snapshot.plandeckId),
       sourceJobId: eligibleSource(snapshot.sourceJobId)?.id ?? null,
       steps: stepsForWrite(snapshot.steps),
     };

@@ -22,23 +22,26 @@ export function stepsForWrite(steps: unknown): WrittenStep[] {
   if (!Array.isArray(steps) || steps.length === 0) throw refuse('workflowSourceNoSteps');
   return steps.map((given, position) => {
     const step = isRecord(given) ? given : {};
-    const text = (value: unknown) => (value ? String(value) : null);
     return {
       stepOrder: typeof step.stepOrder === 'number' ? step.stepOrder : position,
-      stepType: text(step.stepType) ?? 'task',
-      title: text(step.title) ?? `Step ${position + 1}`,
-      description: text(step.description) ?? '',
-      agent: bare(step.agent) || bare(step.agentId) || null,
-      plandeckId: text(step.plandeckId),
+      stepType: textOf(step.stepType) ?? 'task',
+      title: textOf(step.title) ?? `Step ${position + 1}`,
+      description: textOf(step.description) ?? '',
+      agent: bare(textOf(step.agent)) || bare(textOf(step.agentId)) || null,
+      plandeckId: textOf(step.plandeckId),
       transitions: writtenTransitions(step.transitions),
-      nodeId: text(step.nodeId),
+      nodeId: textOf(step.nodeId),
     };
   });
 }
 
+/** Null for what says nothing. */
+export const textOf = (value: unknown): string | null =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) || null : null;
+
 /** Agents send them as an object. */
 function writtenTransitions(value: unknown): string | null {
-  return isRecord(value) ? JSON.stringify(value) : typeof value === 'string' && value ? value : null;
+  return isRecord(value) ? JSON.stringify(value) : textOf(value);
 }
 
 /**
