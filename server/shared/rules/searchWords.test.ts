@@ -10,11 +10,11 @@ test.each([
 });
 
 test.each([
-  ['all words', [[0], [0, 1], [1]], [1]],
-  ['all words that stand anywhere', [[0], [0, 2], []], [1]],
-  ['most of the words, of which common ones count little', [[0], [0, 1, 2], [0, 3], [0]], [1]],
-  ['nothing where each has one of two', [[0], [1]], []],
-])('a question is answered by the places with %s', (_, words, found) => {
+  ['all of a few words', 'blue kettle', [[0], [0, 1], [1]], [1]],
+  ['nothing where one of them is missing', 'blue kettle', [[0], [0]], []],
+  ['all words of a question that stand anywhere', '如何升级系统', [[1], [1, 2], []], [1]],
+  ['most of them; common ones count little', 'how to fix a blue kettle', [[0], [0, 1, 2], [0, 3], [0]], [1]],
+])('finds %s', (_, text, words, found) => {
   const places = words.map((words, at) => ({ words, at }));
-  expect(bestPlaces(places).map(({ at }) => at)).toEqual(found);
+  expect(bestPlaces(text, places).map(({ at }) => at)).toEqual(found);
 });

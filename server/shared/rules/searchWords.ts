@@ -18,20 +18,27 @@ const parted = (text: string): string[] =>
     .filter(({ isWordLike }) => isWordLike)
     .map(({ segment }) => segment);
 
-/** A place in which words of a question stand, by their numbers. */
+/** So many words are meant, each of them; more are a question. */
+const FEW = 4;
+
+/** A place in which words of a text stand, by their numbers. */
 interface Place {
   words: readonly number[];
 }
 
 /**
- * The places that answer a question: those with all of its words, but for words that stand nowhere. Where there are none,
- * those with more than half of what the words weigh; a word that stands in many places says little.
+ * The places that fit a text best: those with all of its words. In a question, words that stand nowhere don't count; and
+ * where no place has all the others, more than half of what they weigh is enough: a word that stands in many places says
+ * little.
  */
-export function bestPlaces<Found extends Place>(places: Found[]): Found[] {
+export function bestPlaces<Found extends Place>(text: string, places: Found[]): Found[] {
   const counts = new Map<number, number>();
   for (const { words } of places) for (const word of words) counts.set(word, (counts.get(word) ?? 0) + 1);
-  const complete = places.filter(({ words }) => words.length > 0 && words.length === counts.size);
-  if (complete.length > 0) return complete;
+  const { length } = searchWords(text);
+  const isQuestion = length > FEW || !/\s/.test(text.trim());
+  const wanted = isQuestion ? counts.size : length;
+  const complete = places.filter(({ words }) => words.length > 0 && words.length === wanted);
+  if (complete.length > 0 || !isQuestion) return complete;
   const weigh = (words: Iterable<number>) =>
     [...words].reduce((sum, word) => sum + Math.log(1 + places.length / counts.get(word)!), 0);
   const half = weigh(counts.keys()) / 2;

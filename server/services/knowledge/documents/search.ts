@@ -91,7 +91,7 @@ async function searchTexts(docs: DocDir[], query: string, limit: number): Promis
     if (text.includes(wanted)) exact.push(asTextHit(doc, content, wanted));
     else scattered.push({ doc, words: [...words.keys()].filter(at => text.includes(words[at]!)) });
   }
-  const others = bestPlaces(scattered).slice(0, limit - exact.length);
+  const others = bestPlaces(wanted, scattered).slice(0, limit - exact.length);
   const hits = others.map(async ({ doc, words: found }) => {
     // The longest says most.
     const [word] = found.map(at => words[at]!).sort((a, b) => b.length - a.length);

@@ -29,7 +29,7 @@ export function searchChunksByWords(
   }
   const read = db.prepare('SELECT entry_id, library_id, text FROM chunks WHERE rowid = ?');
   const hits = new Map<string, EntryKeywordHit>();
-  for (const { rowid } of bestPlaces([...chunks.values()])) {
+  for (const { rowid } of bestPlaces(question, [...chunks.values()])) {
     const hit = read.get(rowid) as EntryKeywordHit;
     if (!hits.has(hit.entry_id)) hits.set(hit.entry_id, hit);
     if (hits.size === limit) break;
