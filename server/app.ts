@@ -25,6 +25,7 @@ import { setupDocsRoutes } from './routes/knowledge/docs.ts';
 import { setupLibrariesRoutes } from './routes/knowledge/libraries.ts';
 import { setupMailRoutes } from './routes/mail/mail.ts';
 import { setupMapRoutes } from './routes/map/map.ts';
+import { setupMapPackageRoutes } from './routes/map/mapPackages.ts';
 import { setupMapTablesRoutes } from './routes/map/mapTables.ts';
 import { setupOfflineHelp, setupPage } from './routes/page.ts';
 import { setupPlandecksRoutes } from './routes/plandecks/plandecks.ts';
@@ -88,6 +89,7 @@ export function createApp(): Express {
   setupDocsRoutes(app);
   setupLibrariesRoutes(app);
   setupMapRoutes(app);
+  setupMapPackageRoutes(app);
   setupMapTablesRoutes(app);
   setupAppsRoutes(app);
   setupAppContainerRoutes(app);

@@ -13,6 +13,13 @@ export function listMounts(nodeId: string, ...types: MountType[]): MapMount[] {
   return types.length > 0 ? mounts.filter(({ item_type: type }) => types.includes(type)) : mounts;
 }
 
+/** What hangs on some nodes, in one order. */
+export const listMountsAt = (nodeIds: string[]): MapMount[] =>
+  queryAll(
+    'SELECT * FROM map_mounts WHERE node_id IN (SELECT value FROM json_each(?)) ORDER BY sort, created_at, rowid',
+    [JSON.stringify(nodeIds)],
+  );
+
 /** Where an item hangs. */
 export const listMountsOf = (type: MountType, itemId: string): MapMount[] =>
   queryAll('SELECT * FROM map_mounts WHERE item_type = ? AND item_id = ? ORDER BY created_at, rowid', [

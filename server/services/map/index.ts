@@ -12,6 +12,7 @@ export * from './contracts/index.ts';
 export * from './knowledge/index.ts';
 export * from './mapTableGateway/index.ts';
 export { getContract, nodeContext } from './nodes.ts';
+export * from './packages/index.ts';
 export * from './runs/index.ts';
 export * from './structure/index.ts';
 export {

@@ -126,6 +126,16 @@ export async function readTitle({ id, dir, changedAt }: DocDir): Promise<string>
 export const titleOf = (content: string, id: string): string =>
   docTitle(content, id) || t('api.docs.untitled');
 
+/** The heading of a document; null when it has none, or there is no such document. */
+export function getDocumentTitle(id: string): string | null {
+  const doc = findDocument(id);
+  try {
+    return doc && (docTitle(readContent(doc), '') || null);
+  } catch {
+    return null;
+  }
+}
+
 export const readContent = ({ dir }: DocDir): string => readFileSync(join(dir, CONTENT_FILE), 'utf8');
 
 export function writeContent(dir: string, content: string): void {

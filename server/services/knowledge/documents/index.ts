@@ -1,5 +1,5 @@
 export { agentDocuments } from './agentDocuments.ts';
-export { findDocument } from './files.ts';
+export { findDocument, getDocumentTitle } from './files.ts';
 export { CONTENT_FILE } from './folderPath.ts';
 export {
   addAsset,
