@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
   chmodSync,
@@ -91,9 +91,18 @@ namespace inbox {
 }
 `,
   );
-  const server = spawn('dovecot', ['-F', '-c', config], { stdio: 'ignore' });
-  endWithBackend(server);
-  await waitUntil(() => canConnect(port), 10_000);
+  let server: ChildProcess;
+  async function start(): Promise<void> {
+    server = spawn('dovecot', ['-F', '-c', config], { stdio: 'ignore' });
+    endWithBackend(server);
+    await waitUntil(() => canConnect(port), 10_000);
+  }
+  async function stop(): Promise<void> {
+    const ended = once(server, 'exit');
+    server.kill();
+    await ended;
+  }
+  await start();
   let delivered = 0;
   return {
     port,
@@ -103,18 +112,18 @@ namespace inbox {
     pass: 'secret',
     log: () => readFileSync(join(dir, 'log'), 'utf8'),
     /** Puts a mail into the inbox, as a mail transport would. */
-    deliver(source: string): void {
+    deliver(source: string | Buffer): void {
       const file = join(maildir, 'new', `${Date.now()}.${++delivered}.test`);
-      writeFileSync(file, source.replaceAll('\r\n', '\n'));
+      writeFileSync(file, typeof source === 'string' ? source.replaceAll('\r\n', '\n') : source);
       chownSync(file, uid!, gid!);
     },
     /** How many mails a folder holds; the inbox has no name. */
     count: (folder = ''): number =>
       ['new', 'cur'].flatMap(name => readdirSync(join(maildir, folder && `.${folder}`, name))).length,
+    start,
+    stop,
     [Symbol.asyncDispose]: async () => {
-      const ended = once(server, 'exit');
-      server.kill();
-      await ended;
+      await stop();
       rmSync(dir, { recursive: true });
     },
   };

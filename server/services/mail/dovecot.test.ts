@@ -1,3 +1,4 @@
+import { ImapFlow } from 'imapflow';
 import { expect, test, vi } from 'vitest';
 import { startBackend } from '../../../testing/backend.ts';
 import { hasDovecot, startDovecot } from '../../../testing/dovecot.ts';
@@ -7,6 +8,29 @@ import type { MailActionType } from '../../shared/records/mail.ts';
 import { performAction } from './actions/index.ts';
 
 const WAIT = { timeout: 15_000, interval: 50 };
+
+/** As another mail program of the user. */
+async function connect({
+  port,
+  user,
+  pass,
+}: {
+  port: number;
+  user: string;
+  pass: string;
+}): Promise<ImapFlow> {
+  const auth = { user, pass };
+  const client = new ImapFlow({
+    host: '127.0.0.1',
+    port,
+    auth,
+    secure: false,
+    doSTARTTLS: false,
+    logger: false,
+  });
+  await client.connect();
+  return client;
+}
 
 test.skipIf(!hasDovecot)(
   'fetches, watches and moves mail of a real server',
@@ -105,5 +129,90 @@ test.skipIf(!hasDovecot)(
       [false, true],
       [false, true],
     ]);
+  },
+);
+
+test.skipIf(!hasDovecot)(
+  'each customer gets their own answer, and what was done while the server was away is as last wished',
+  { timeout: 120_000 },
+  async () => {
+    await using server = await startDovecot();
+    const others = await connect(server);
+    await others.mailboxCreate('Suppliers');
+    await others.append('Suppliers', mail({ subject: 'Cloth' }));
+    await others.append('Suppliers', mail({ subject: 'Poles' }));
+    await others.logout();
+    for (const from of ['Bob <bob@b.example>', 'Cy <cy@c.example>'])
+      server.deliver(mail({ subject: 'Invoice', from }));
+    for (const subject of ['Old', 'News']) server.deliver(mail({ subject }));
+
+    const first = await startBackend();
+    let backend = first;
+    const ask = (path: string, body?: object) => backend.json(`/api/mail${path}`, body && { body });
+    const login = { email: server.user, password: server.pass, imapHost: '127.0.0.1', smtpHost: '127.0.0.1' };
+    const { account } = await ask('/accounts', { ...login, imapPort: server.port, imapSecurity: 'none' });
+    const threads = async (query = ''): Promise<any[]> => (await ask(`/threads?query=${query}`)).items;
+    await vi.waitFor(async () => expect(await threads()).toHaveLength(6), WAIT);
+
+    const accountId = account.id;
+    const invoices = await threads('subject:invoice');
+    expect(invoices).toHaveLength(2);
+    for (const { messageId, from } of invoices) {
+      const { draft } = await ask('/drafts', { accountId, mode: 'reply', messageId });
+      expect(draft.to).toEqual(from);
+    }
+
+    const folders = async (): Promise<any[]> => (await ask(`/accounts/${accountId}/folders`)).folders;
+    const folder = async (path: string) => (await folders()).find(folder => folder.path === path)?.id;
+    const act = async (type: string, subject: string, more = {}) => {
+      const [{ messageId }] = await threads(`subject:${subject}`);
+      const { operation } = await ask(`/actions/${type}`, { accountId, messageIds: [messageId], ...more });
+      return operation.status;
+    };
+    const [archive, suppliers] = [await folder('Archive'), await folder('Suppliers')];
+    await server.stop();
+    expect(await act('delete', 'old')).toBe('queued');
+    await act('move', 'news', { destinationFolderId: suppliers });
+    await act('move', 'news', { destinationFolderId: archive });
+    await act('delete', 'cloth', { folderId: suppliers });
+    await act('star', 'poles');
+    await act('read', 'poles');
+    await act('read', 'poles', { value: false });
+    expect((await threads('subject:news'))[0].unfinished.status).toBe('queued');
+    await first.stop('SIGKILL');
+
+    await server.start();
+    const program = await connect(server);
+    await using second = await startBackend({ dataDir: first.dataDir });
+    backend = second;
+    await program.mailboxRename('Suppliers', 'Partners');
+    const held = async (path: string) => {
+      const lock = await program.getMailboxLock(path);
+      try {
+        const found = await program.fetchAll('1:*', { envelope: true, flags: true });
+        return found
+          .map(({ envelope, flags }) =>
+            [envelope?.subject, ...[...flags!].filter(flag => flag !== '\\Recent')].join(' '),
+          )
+          .sort();
+      } finally {
+        lock.release();
+      }
+    };
+    await vi.waitFor(
+      async () => {
+        const places = ['INBOX', 'Archive', 'Partners', 'Trash'];
+        const found = [];
+        for (const path of places) found.push((await held(path)).join(', '));
+        expect(found).toEqual(['Invoice, Invoice', 'News', 'Poles \\Flagged', 'Cloth, Old']);
+      },
+      { timeout: 90_000, interval: 500 },
+    );
+    await vi.waitFor(
+      async () => expect((await folders()).map(({ path }) => path)).not.toContain('Suppliers'),
+      WAIT,
+    );
+    expect((await threads()).filter(thread => thread.unfinished)).toEqual([]);
+    await program.logout();
   },
 );

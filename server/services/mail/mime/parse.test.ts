@@ -127,12 +127,17 @@ test('reads texts by their bytes, whatever they claim to be', async () => {
     textBody: expect.stringContaining('报价见附件'),
     htmlBody: expect.stringContaining('你好'),
   });
-  const known = { 'windows-1251': '\xcf\xf0\xe8', 'x-none': 'plain', utf8: '\xe4\xbd\xa0' };
+  const known = {
+    'windows-1251': '\xcf\xf0\xe8',
+    'x-none': '\xb1\xa8\xbc\xdb',
+    cp437: 'f\x81r',
+    utf8: '\xe4\xbd\xa0',
+  };
   const bodies = Object.entries(known).map(async ([charset, text]) => {
     const headers = [`Content-Type: text/plain; charset=${charset}; format=flowed`];
     return (await read(mail({ headers, text }))).textBody.trim();
   });
-  expect(await Promise.all(bodies)).toEqual(['При', 'plain', '你']);
+  expect(await Promise.all(bodies)).toEqual(['При', '报价', 'für', '你']);
 });
 
 test('a mail without a date that can be true has that of its arrival', async () => {

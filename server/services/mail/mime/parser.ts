@@ -40,10 +40,7 @@ export async function createParser(maxTextLength: number): Promise<MailParser> {
     return node;
   };
   const decodeStream = inside.decoder.decodeStream.bind(inside.decoder);
-  inside.decoder.decodeStream = charset => {
-    const declared = charset.slice(DECLARED.length);
-    return !declared || knownEncoding(declared) ? new TextReader(declared) : decodeStream(declared);
-  };
+  inside.decoder.decodeStream = charset => new TextReader(charset.slice(DECLARED.length), decodeStream);
   return parser;
 }
 
@@ -52,11 +49,14 @@ const DECLARED = 'declared:';
 /** Makes UTF-8 of a text once all of it is there. */
 class TextReader extends Transform {
   readonly #declared: string;
+  readonly #decodeRare: (charset: string) => Transform;
   readonly #chunks: Buffer[] = [];
 
-  constructor(declared: string) {
+  /** `decodeRare` knows some encodings that this computer doesn't, and takes all other names for UTF-8. */
+  constructor(declared: string, decodeRare: (charset: string) => Transform) {
     super();
     this.#declared = declared;
+    this.#decodeRare = decodeRare;
   }
 
   override _transform(chunk: Buffer, _encoding: string, done: TransformCallback): void {
@@ -65,8 +65,17 @@ class TextReader extends Transform {
   }
 
   override _flush(done: TransformCallback): void {
-    const bytes = Buffer.concat(this.#chunks);
+    this.#read(Buffer.concat(this.#chunks)).then(text => done(null, text), done);
+  }
+
+  async #read(bytes: Buffer): Promise<Buffer> {
+    if (this.#declared && !knownEncoding(this.#declared)) {
+      const stream = this.#decodeRare(this.#declared);
+      stream.end(bytes);
+      const text = Buffer.concat(await stream.toArray());
+      if (!text.includes('\ufffd')) return text;
+    }
     const encoding = encodingOf(bytes, this.#declared);
-    done(null, encoding === 'utf-8' ? bytes : Buffer.from(new TextDecoder(encoding).decode(bytes)));
+    return encoding === 'utf-8' ? bytes : Buffer.from(new TextDecoder(encoding).decode(bytes));
   }
 }
