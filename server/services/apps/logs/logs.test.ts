@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { setLocale } from '../../../i18n/index.ts';
 import { initDb } from '../../../models/db.ts';
-import { endDisk } from '../disk/index.ts';
+import { endSlowDisk } from '../disk/index.ts';
 import { dataDir } from '../files/folders.ts';
 import { attempts, createWriter, normalizeError, query } from './index.ts';
 
@@ -12,7 +12,7 @@ beforeAll(() => {
   initDb();
   setLocale('zh-CN');
 });
-afterAll(endDisk);
+afterAll(endSlowDisk);
 
 const textsOf = async (appId: string, wanted = {}) =>
   (await query(appId, wanted)).entries.map(({ text }) => text);

@@ -29,6 +29,7 @@ interface Summary {
   counts: Record<string, number>;
   first: string;
   last: string;
+  end?: LogRecord;
 }
 
 /** Segments whose lines may alternate. */
@@ -97,7 +98,9 @@ function readLines(blocks: Block[], start: number, end: number, stream?: string)
 function summaryOf(segment: Segment): Summary {
   return learnOnce(segment.file, segment.stats, 'log', () => {
     const summary: Summary = { counts: {}, first: '', last: '' };
-    for (const { stream, timestamp } of readSegment(segment)) {
+    const records = readSegment(segment);
+    summary.end = records.at(-1);
+    for (const { stream, timestamp } of records) {
       summary.counts[stream] = (summary.counts[stream] ?? 0) + 1;
       if (!summary.first || timestamp < summary.first) summary.first = timestamp;
       if (timestamp > summary.last) summary.last = timestamp;
