@@ -33,6 +33,8 @@ export async function initializeTwin(twinId: string): Promise<void> {
     await nextTurn();
   }
 
+  const text = records.toText();
+  await nextTurn();
   const before = getTwin(twinId);
   const member = identity();
   const companyId = defined.companyId || member?.companyId || '';
@@ -63,7 +65,7 @@ export async function initializeTwin(twinId: string): Promise<void> {
       active_release_id: twin.activeReleaseId,
       shell_json: textOf(twin.shell),
       audience_json: textOf(twin.audience),
-      projection: records.toText(),
+      projection: text,
       cursor: seq,
     });
   });

@@ -29,7 +29,9 @@ export class TwinRecords {
   seq: number;
   activeShellReleaseId: string | null;
   /** By record, with its key in front. */
-  #texts = new WeakMap<object, Buffer>();
+  readonly #texts = new WeakMap<object, Buffer>();
+  /** In the order of the text, until there is another one. */
+  readonly #keys = new Map<Collection, string[]>();
 
   constructor(projection: TwinProjection) {
     const read = <Of extends Collection>(collection: Of): Records<Of> =>
@@ -68,6 +70,7 @@ export class TwinRecords {
   #put({ collection, key, record }: RecordChange): RecordChange {
     const records = this[collection] as Map<string, unknown>;
     const before = { collection, key, record: records.get(key) } as RecordChange;
+    if (!before.record || !record) this.#keys.delete(collection);
     if (record) records.set(key, record);
     else records.delete(key);
     return before;
@@ -85,10 +88,11 @@ export class TwinRecords {
     }
   }
 
+  /** With a comma in front. */
   #textOf(key: string, record: object): Buffer {
     const known = this.#texts.get(record);
     if (known) return known;
-    const text = Buffer.from(`${JSON.stringify(key)}:${canonicalStringify(record)}`);
+    const text = Buffer.from(`,${JSON.stringify(key)}:${canonicalStringify(record)}`);
     this.#texts.set(record, text);
     return text;
   }
@@ -114,10 +118,9 @@ export class TwinRecords {
     const writeAll = (name: Collection) => {
       write(`"${name}":{`);
       const records = this[name] as Map<string, object>;
-      for (const [at, key] of [...records.keys()].sort().entries()) {
-        if (at > 0) pieces.push(COMMA);
-        pieces.push(this.#textOf(key, records.get(key)!));
-      }
+      const first = pieces.length;
+      for (const key of this.#keysOf(name)) pieces.push(this.#textOf(key, records.get(key)!));
+      if (pieces[first]) pieces[first] = pieces[first].subarray(1);
       write('},');
     };
     write(`{"activeShellReleaseId":${JSON.stringify(this.activeShellReleaseId)},`);
@@ -127,6 +130,13 @@ export class TwinRecords {
     write(`"seq":${this.seq}}`);
     return Buffer.concat(pieces);
   }
-}
 
-const COMMA = Buffer.from(',');
+  #keysOf(name: Collection): string[] {
+    let keys = this.#keys.get(name);
+    if (!keys) {
+      keys = [...this[name].keys()].sort();
+      this.#keys.set(name, keys);
+    }
+    return keys;
+  }
+}
