@@ -88,11 +88,12 @@ export interface TeamRowNews {
   twinId: string;
   /** Absent for a change that the company has refused. */
   seq?: number;
-  /** The type of the fact, such as `row_created`. */
+  /** The type of the fact, such as `row_created`; `table_changed` if all of the table is to be read again. */
   action: string;
   tableId: string;
-  rowId: string;
-  entityKey: string;
+  /** These two only of a change of a row. */
+  rowId?: string;
+  entityKey?: string;
 }
 
 /** A change that was made on this device. */

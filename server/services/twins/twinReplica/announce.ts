@@ -1,5 +1,7 @@
 import { broadcast } from '../../../events/sse.ts';
 import type { AcceptedFact, TwinFact } from '../../../shared/records/twins.ts';
+import { teamId } from '../../../shared/rules/teamId.ts';
+import type { Twin } from './twins.ts';
 
 /** Tells the open pages of something that the team has done. */
 export function broadcastFact({ twinId, seq, type, entityKey }: AcceptedFact): void {
@@ -20,14 +22,26 @@ export function broadcastFact({ twinId, seq, type, entityKey }: AcceptedFact): v
   }
 }
 
+/** Has the open pages read everything anew: a business has another structure, or another history. */
+export function tellAll({ id: twinId, shell }: Pick<Twin, 'id' | 'shell'>): void {
+  broadcast('map_updated', {});
+  for (const { key } of shell?.definition.tables ?? []) {
+    broadcast('twin_table_changed', {
+      twinId,
+      action: 'table_changed',
+      tableId: teamId(twinId, 'table', key),
+    });
+  }
+}
+
 /** What a fact about a row says to those who show the row. */
 export function rowNews({ twinId, type, entityKey }: Pick<TwinFact, 'twinId' | 'type' | 'entityKey'>) {
   const tableKey = entityKey.split(':')[0];
   return {
     twinId,
     action: type.replace('.', '_'),
-    tableId: `${twinId}:table:${tableKey}`,
-    rowId: `${twinId}:row:${entityKey}`,
+    tableId: teamId(twinId, 'table', tableKey!),
+    rowId: teamId(twinId, 'row', entityKey),
     entityKey,
   };
 }

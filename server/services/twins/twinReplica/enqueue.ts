@@ -1,3 +1,4 @@
+import { broadcast } from '../../../events/sse.ts';
 import { runTransaction } from '../../../models/db.ts';
 import {
   addToOutbox,
@@ -11,6 +12,7 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import type { SentFact } from '../../../shared/records/twinReplica.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { canonicalStringify } from '../../../shared/twinProtocol/index.ts';
+import { rowNews } from './announce.ts';
 import { type FactInput, makeFact } from './facts.ts';
 import { awaitingAnswer } from './refusals.ts';
 import { tellMap } from './status.ts';
@@ -71,8 +73,10 @@ export const outbox = (twinId: string): OutboxItem[] => listOutbox(twinId);
 
 /** Gives up a change that the company has refused, and with that lets the others go on. */
 export function discardConflict(twinId: string, factId: string): void {
-  if (!removeConflict(twinId, factId)) {
+  const fact = getOutboxItem(twinId, factId)?.fact;
+  if (!fact || !removeConflict(twinId, factId)) {
     throw new Refusal(400, '冲突项不存在或已处理', { code: 'CONFLICT_GONE' });
   }
+  if (fact.type.startsWith('row.')) broadcast('twin_table_changed', rowNews(fact));
   tellMap();
 }

@@ -7,9 +7,10 @@ import { storeReplica } from '../../../models/twins/replicas.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { assertAcceptedFact, canonicalStringify } from '../../../shared/twinProtocol/index.ts';
 import { identity } from '../identity.ts';
+import { tellAll } from './announce.ts';
 import { fetchDefinition, fetchFacts, fetchSnapshot } from './company.ts';
 import { TwinRecords } from './records.ts';
-import { changeTwin, getTwin, keepTwin, type Twin, textOf } from './twins.ts';
+import { changeTwin, getTwin, keepTwin, requireTwin, type Twin, textOf } from './twins.ts';
 
 /** As many facts as are stored in a few milliseconds. */
 const AT_ONCE = 1000;
@@ -70,6 +71,7 @@ export async function initializeTwin(twinId: string): Promise<void> {
     });
   });
   keepTwin(twin);
+  tellAll(twin);
 }
 
 /** All facts up to one, as they are stored. */
@@ -92,6 +94,7 @@ async function fetchHistory(twinId: string, last: number) {
 /** Takes over what the author has published since. */
 export async function refreshDefinition(twinId: string): Promise<void> {
   const { twin, activeRelease } = await fetchDefinition(twinId);
+  const before = requireTwin(twinId).activeReleaseId;
   const member = identity();
   changeTwin(twinId, {
     companyId: twin.companyId || member?.companyId,
@@ -102,4 +105,5 @@ export async function refreshDefinition(twinId: string): Promise<void> {
     audience: twin.audience ?? null,
     accessState: 'active',
   });
+  if (requireTwin(twinId).activeReleaseId !== before) tellAll(requireTwin(twinId));
 }

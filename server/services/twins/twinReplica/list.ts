@@ -66,7 +66,7 @@ async function openTwin(
 ): Promise<void> {
   const twin = getTwin(id);
   if (!twin) await startAfresh(id);
-  else if (twin.activeReleaseId !== activeReleaseId) await refreshDefinition(id);
+  else if (twin.activeReleaseId !== (activeReleaseId ?? null)) await refreshDefinition(id);
   changeTwin(id, { name, customerId, audience: audience ?? null, accessState: 'active' });
 }
 
