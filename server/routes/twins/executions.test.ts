@@ -3,7 +3,8 @@ import { waitUntil } from '../../../testing/backend.ts';
 import { withModel } from '../../../testing/chat.ts';
 import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
 import { BEN, type CompanyTwins, OFFERS, shareTwins } from '../../../testing/companyTwins.ts';
-import { type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
+import { addJob, askedIn, markerIn } from '../../../testing/jobs.ts';
+import { type ModelAnswer, type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
 import { openWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
 
 let company: CompanyServer;
@@ -111,6 +112,44 @@ test('a result is not written over what a colleague has changed meanwhile', asyn
     error: expect.stringContaining('其他成员修改'),
   });
   expect((await ben.offers()).Lamps).toMatchObject({ state: 'draft', amount: 6 });
+});
+
+test('a job of this device works for the team, and its place is free once it is deleted', async () => {
+  const { id: jobId } = await addJob(ben.backend, [{ title: 'Price', description: 'Find it for {{title}}' }]);
+  await ben.twin('PUT /bindings/price', { itemType: 'workflow', itemId: jobId });
+  const { id: rowId } = await ben.addOffer({ title: 'Shelves' });
+  model.answerAlways(request => {
+    const title = /Find it for (\w+)/.exec(askedIn(request))?.[1];
+    return `{"price": ${title === 'Shelves' ? 7 : 0}}\n${markerIn(request)}\nstatus: complete\nmessage: Done`;
+  });
+  const input = { vars: { title: 'Shelves' }, outputMapping: { amount: 'price' } };
+  const result = await run(ben, rowId, { capabilityKey: 'price', input });
+  expect(result).toMatchObject({ success: true, status: 'completed' });
+  expect((await ben.offers()).Shelves).toMatchObject({ amount: 7 });
+  await ben.backend.request(`/api/jobs/${jobId}`, { method: 'DELETE' });
+  expect((await ben.twin('GET /bindings')).bindings).toMatchObject([{ capabilityKey: 'check' }]);
+});
+
+test('agents write into the rows of the team themselves', async () => {
+  const { id: rowId } = await ben.addOffer({ title: 'Desks' });
+  const call = (name: string, args: object): ModelAnswer => [{ toolCall: { name, arguments: args } }];
+  const field = (key: string) => `${twinId}:field:offers:${key}`;
+  const table = { table_id: `${twinId}:table:offers` };
+  model.answer(
+    call('update_table_row', { row_id: rowId, values_json: JSON.stringify({ [field('amount')]: 3 }) }),
+    call('list_table_rows', { ...table, filters_json: JSON.stringify({ [field('amount')]: 3 }) }),
+    call('claim_table_rows', { ...table, field_id: field('state'), from_state: 'draft', to_state: 'ready' }),
+    'Done.',
+  );
+  expect(await run(ben, rowId, { input: {} })).toMatchObject({ success: true, output: 'Done.' });
+  const answers = model.requests.map(({ body }) => body.messages.at(-1).content);
+  expect(answers.slice(1)).toEqual([
+    `Row ${rowId} updated.`,
+    expect.stringContaining(rowId),
+    expect.stringContaining('requires an accepted execution claim'),
+  ]);
+  const row = shared.twins.get(twinId)!.projection.entities[rowId.split(':row:')[1]]!;
+  expect(row).toMatchObject({ values: { amount: 3 }, updatedBy: { kind: 'agent', memberId: BEN.member_id } });
 });
 
 test('who works on a request can cancel it', async () => {
