@@ -10,3 +10,4 @@ export const REPLACED_BY = member('replacedByExecutionId');
 /** Read at a start alone, and without an index. */
 export const BATCH_ID = member('batchId');
 export const ROW_ID = member('rowId');
+export const IS_UNSETTLED = member('deferCloseoutUntilWriteback');

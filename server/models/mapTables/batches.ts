@@ -1,4 +1,4 @@
-import { BATCH_ID, ROW_ID } from '../contextMembers.ts';
+import { BATCH_ID, IS_UNSETTLED, ROW_ID } from '../contextMembers.ts';
 import { queryAll, queryRun, runTransaction } from '../db.ts';
 
 /** Rows of a table, for each of which a job is to run. */
@@ -22,17 +22,23 @@ export function forgetBatch(id: string): void {
   queryRun('DELETE FROM map_batches WHERE id = ?', [id]);
 }
 
-/** Forgets all batches; answers the rows that no run was started for. */
-export function endBatches(): KeptBatch[] {
+export interface UnfinishedBatch extends Omit<KeptBatch, 'rowIds'> {
+  /** Those that no run has settled, and whether one has begun. */
+  rows: { id: string; isBegun: boolean }[];
+}
+
+/** Forgets all batches; answers what they had still to do. */
+export function endBatches(): UnfinishedBatch[] {
+  const runs = `SELECT 1 FROM job_executions
+    WHERE job_id = batch.job_id AND ${BATCH_ID} = batch.id AND ${ROW_ID} = row.value`;
   return runTransaction(() => {
     const batches = queryAll<Omit<KeptBatch, 'rowIds'> & { rows: string }>(
-      `SELECT batch.id, table_id AS tableId, job_id AS jobId, json_group_array(row.value) AS rows
+      `SELECT batch.id, table_id AS tableId, job_id AS jobId,
+          json_group_array(json_object('id', row.value, 'isBegun', EXISTS (${runs}))) AS rows
         FROM map_batches AS batch, json_each(rows_json) AS row
-        WHERE NOT EXISTS (SELECT 1 FROM job_executions
-          WHERE job_id = batch.job_id AND ${BATCH_ID} = batch.id AND ${ROW_ID} = row.value)
-        GROUP BY batch.id`,
+        WHERE NOT EXISTS (${runs} AND NOT ${IS_UNSETTLED}) GROUP BY batch.id`,
     );
     queryRun('DELETE FROM map_batches');
-    return batches.map(({ rows, ...batch }) => ({ ...batch, rowIds: JSON.parse(rows) }));
+    return batches.map(({ rows, ...batch }) => ({ ...batch, rows: JSON.parse(rows) }));
   });
 }

@@ -146,6 +146,10 @@ export interface TableEvents {
     failed: number;
     failedRows: string[];
     failures?: { rowId: string; reason: string }[];
+    /** What the rows are called that failed or weren't begun, by id. */
+    titles?: Record<string, string>;
+    /** Present when the user has stopped the job: the rows that it had still to come to. */
+    unstarted?: string[];
     aborted?: true;
   };
 }

@@ -2,5 +2,9 @@ export default {
   rowsLeft:
     '工作中断：表《{table}》仍有 {count} 行停在「{state}」，但没有人在处理。把它们移回原状态即可重新处理。',
   batchBroken:
-    '表《{table}》的批量驱动因后端重启而中断。工作《{job}》还没有为这些行执行，如仍需要，请选中它们重新驱动：\n{rows}',
+    '表《{table}》的批量驱动因后端重启而中断。工作《{job}》还没有为这些行完成，如仍需要，请选中它们重新驱动：\n{rows}',
+  rowInWork: '中断时正在处理',
+  batchStopped:
+    '表《{table}》的批量驱动已停止。工作《{job}》还没有为这些行完成，如仍需要，请选中它们重新驱动：\n{rows}',
+  batchFailed: '表《{table}》的批量驱动中，工作《{job}》在这些行上失败：\n{rows}',
 };

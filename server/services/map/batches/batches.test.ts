@@ -120,7 +120,9 @@ test('a batch that was killed is taken up where it was, and does no row twice', 
   const call = mapCalls(backend);
   const runs = async () => (await call(`GET /nodes/${nodeId}/runs`)).runs;
   const { messages: notices } = await backend.json('/api/messages/history?type=system');
-  expect(notices.at(-1).content).toMatch(/Topics.*Report[^-]*- Birds$/);
+  expect(notices.at(-1).content).toMatch(
+    /Topics.*Report[^-]*- \[Dogs\]\(#row\/[^)]+\): was being worked on\n- \[Birds\]\(#row\/[^)]+\)$/,
+  );
   expect(await runs()).toMatchObject([
     {
       status: 'error',
@@ -142,6 +144,54 @@ test('a batch that was killed is taken up where it was, and does no row twice', 
   const { nodes } = await call('GET /overview');
   expect(nodes[nodeId].status).toBe('closed');
 }, 120_000);
+
+test('who stops the job ends the whole batch, and hears which rows are left; a retried row goes on', async () => {
+  await using model = await startModelServer();
+  const isAbout = (request: ModelRequest, title: string) => askedIn(request).includes(`Write about ${title}`);
+  const countOf = (title: string) => model.requests.filter(request => isAbout(request, title)).length;
+  const isDeleted = Promise.withResolvers<void>();
+  model.answerAlways(request => {
+    if (isAbout(request, 'Dogs') || (isAbout(request, 'Cats') && countOf('Cats') === 1)) {
+      return [{ wait: 60_000 }];
+    }
+    return [{ until: isDeleted.promise }, { text: String(work(request, json)) }];
+  });
+  await using backend = await startBackend(withModel(model, AGENTS));
+  const studio = await openStudio(backend, ['Gone', 'Cats', 'Dogs', 'Birds', 'Fish']);
+  const { call, tableId, jobId, stepIds } = studio;
+  const [gone] = (await call(`GET /tables/${tableId}/rows`)).rows;
+  const events = await backend.events();
+  await studio.run();
+  await waitUntil(() => countOf('Gone') === 1, 20_000);
+  await call(`DELETE /rows/${gone.id}`);
+  isDeleted.resolve();
+
+  await waitUntil(() => countOf('Cats') === 1, 20_000);
+  const body = { jobId, stepId: stepIds[0] };
+  expect(await backend.json('/api/workflow/retry-step', { body })).toMatchObject({ success: true });
+  await waitUntil(() => countOf('Dogs') === 1, 20_000);
+  expect(await studio.texts()).toEqual(['On Cats', null, null, null]);
+
+  await backend.json(`/api/jobs/${jobId}/cancel`, { method: 'POST' });
+  const end = await events.next('table_batch_done');
+  expect(end).toMatchObject({
+    total: 5,
+    done: 1,
+    failed: 2,
+    unstarted: [expect.any(String), expect.any(String)],
+  });
+  expect(end.failures.map(({ rowId, reason }: any) => [end.titles[rowId], reason])).toEqual([
+    ['Gone', `row not found: ${gone.id}`],
+    ['Dogs', 'workflow execution cancelled'],
+  ]);
+  const { messages: notices } = await backend.json('/api/messages/history?type=system');
+  const told = notices.map((notice: any) => notice.content).filter((text: string) => text.includes('Topics'));
+  expect(told.map((text: string) => [...text.matchAll(/\[(\w+)\]\(/g)].map(([, title]) => title))).toEqual([
+    ['Gone'],
+    ['Dogs', 'Birds', 'Fish'],
+  ]);
+  expect(countOf('Birds')).toBe(0);
+}, 60_000);
 
 test('a job without steps works on rows, too', async () => {
   await using model = await startModelServer();

@@ -3,7 +3,8 @@ import { getTable } from '../../../models/mapTables/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { validateMapLaunch, validateReturnWorker } from '../runs/launch.ts';
 import { canMountDriveTable, getMountTableConfig } from '../structure/mounts.ts';
-import { type BatchRequest, type StartWorkflow, startBatch } from './startBatch.ts';
+import type { StartWorkflow } from './runRow.ts';
+import { type BatchRequest, startBatch } from './startBatch.ts';
 
 interface DriveRequest extends Omit<BatchRequest, 'jobId' | 'nodeId' | 'outputMapping'> {
   /** What is mounted there knows how it works on the table; else the request says it, and nothing is written back. */

@@ -1,9 +1,10 @@
 import { finalOutput, getExecution } from '../../../models/jobExecutions.ts';
+import { getRow } from '../../../models/mapTables/rows.ts';
 import type { JobExecution } from '../../../shared/records/jobs.ts';
 import { afterBatchWriteback } from '../closeout/index.ts';
 import { updateRow } from '../tables/index.ts';
 import { readOutput } from './output.ts';
-import { waitForExecution } from './waiting.ts';
+import { JobStopped, waitForExecution } from './waiting.ts';
 
 /** The rows whose runs somebody waits for, so that nothing is written back twice. */
 const watched = new Set<string>();
@@ -63,7 +64,10 @@ async function release(executionId: string, work: () => 'written' | 'skipped'): 
 
 function writeBack(run: JobExecution): 'written' | 'skipped' {
   const { rowId = '', outputMapping, writebackActor, executionError } = run.context ?? {};
-  if (run.status !== 'completed') throw new Error(executionError || `workflow execution ${run.status}`);
+  const reason = executionError || `workflow execution ${run.status}`;
+  if (run.status === 'cancelled') throw new JobStopped(reason);
+  if (run.status !== 'completed') throw new Error(reason);
+  if (!getRow(rowId)) throw new Error(`row not found: ${rowId}`);
   const values = readOutput(finalOutput(run), (outputMapping ?? {}) as Record<string, string>);
   if (Object.keys(values).length === 0) return 'skipped';
   updateRow(rowId, values, writebackActor);

@@ -1,18 +1,12 @@
 import { t } from '../../../i18n/index.ts';
 import { runTransaction } from '../../../models/db.ts';
-import { getJob } from '../../../models/job.ts';
-import { endBatches, type KeptBatch } from '../../../models/mapTables/batches.ts';
+import { endBatches, type UnfinishedBatch } from '../../../models/mapTables/batches.ts';
 import { getRow } from '../../../models/mapTables/rows.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
-import { notifyUser } from '../../../models/notices.ts';
 import { titleOfRow } from '../../../shared/rules/rowTitles.ts';
+import { tellRows } from './tellRows.ts';
 
-const MAX_TITLE_CHARS = 60;
-
-/**
- * Tells the user which rows an earlier backend had still to come to when it ended. Those that it was working on have runs,
- * which say so themselves.
- */
+/** Tells the user which rows an earlier backend was working on, and which it had still to come to, when it ended. */
 export function reconcileBatches(): void {
   try {
     runTransaction(() => endBatches().forEach(tell));
@@ -22,16 +16,12 @@ export function reconcileBatches(): void {
   }
 }
 
-function tell({ tableId, jobId, rowIds }: KeptBatch): void {
+function tell({ tableId, jobId, rows }: UnfinishedBatch): void {
   const table = getTable(tableId);
-  const rows = rowIds.map(getRow).filter(row => row !== null);
-  if (!table || rows.length === 0) return;
-  const titles = rows.map(row => `- ${shorten(titleOfRow(row, table))}`);
-  const names = { table: table.name, job: getJob(jobId)?.title ?? jobId };
-  notifyUser('agent_notice', t('map.batchBroken', { ...names, rows: titles.join('\n') }));
-}
-
-function shorten(title: string): string {
-  const line = title.replaceAll(/\s+/g, ' ');
-  return line.length > MAX_TITLE_CHARS ? `${line.slice(0, MAX_TITLE_CHARS)}…` : line;
+  if (!table) return;
+  const named = rows.flatMap(({ id, isBegun }) => {
+    const row = getRow(id);
+    return row ? { id, title: titleOfRow(row, table), ...(isBegun && { remark: t('map.rowInWork') }) } : [];
+  });
+  tellRows('batchBroken', { table, jobId }, named);
 }

@@ -1,6 +1,7 @@
 import { addListener } from '../../../events/sse.ts';
 import { getJob } from '../../../models/job.ts';
 import { getExecution } from '../../../models/jobExecutions.ts';
+import { getWorkflowState } from '../../../models/workflowState.ts';
 import type { JobExecution } from '../../../shared/records/jobs.ts';
 
 /** Longer than a step may be worked on. */
@@ -8,12 +9,22 @@ const MAX_WAIT_MS = 90 * 60_000;
 /** Nobody has to be told of every end: it is looked at now and then, too. */
 const LOOK_MS = 5000;
 
+/** The user has stopped the job, while it ran for a row or for somebody else. */
+export class JobStopped extends Error {}
+
 /** Waits until a job can be started. */
 export async function waitForJob(jobId: string): Promise<void> {
+  let wasRunning = false;
   await lookUntil(`job ${jobId} still in-progress`, () => {
     const job = getJob(jobId);
     if (!job) throw new Error(`job disappeared: ${jobId}`);
-    return job.status === 'in-progress' ? null : job;
+    if (job.status !== 'in-progress') {
+      const isStopped = wasRunning && getWorkflowState(jobId)?.status === 'cancelled';
+      if (isStopped) throw new JobStopped(`job stopped: ${jobId}`);
+      return job;
+    }
+    wasRunning = true;
+    return null;
   });
 }
 

@@ -1,0 +1,72 @@
+import { getRow } from '../../../models/mapTables/rows.ts';
+import type { LaunchContext } from '../../../shared/records/jobs.ts';
+import type { TableMapping } from '../../../shared/records/map.ts';
+import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
+import { JOB_IN_PROGRESS } from '../../../shared/rules/runFaults.ts';
+import { WHOLE_TEXT } from './output.ts';
+import { fail, settleRun } from './settle.ts';
+import { jobChange, waitForJob } from './waiting.ts';
+
+export type StartWorkflow = (
+  jobId: string,
+  input: string | null,
+  vars: Record<string, unknown>,
+  options: Omit<LaunchContext, 'vars'>,
+) => Promise<
+  { success: true; executionId: string } | { success: false; error: string; executionId?: string }
+>;
+
+/** A job that runs for rows of a table. */
+export interface Batch extends TableMapping {
+  id: string;
+  table: BusinessTable;
+  jobId: string;
+  /** Where the job works. */
+  nodeId: string;
+  actor: string;
+  returnToAgentId: string | null;
+  startWorkflow: StartWorkflow;
+}
+
+/** Runs the job for one row as soon as it is free; throws why the row has failed. */
+export async function runRow(batch: Batch, rowId: string): Promise<void> {
+  const { jobId, table, outputMapping } = batch;
+  for (;;) {
+    await waitForJob(jobId);
+    const row = getRow(rowId);
+    if (!row) throw new Error(`row not found: ${rowId}`);
+    const { input, vars } = inputOf(row, batch);
+    const started = await batch.startWorkflow(jobId, input, vars, {
+      nodeId: batch.nodeId,
+      tableId: table.id,
+      rowId,
+      batchId: batch.id,
+      returnToAgentId: batch.returnToAgentId ?? undefined,
+      deferCloseoutUntilWriteback: true,
+      outputMapping,
+      writebackActor: batch.actor,
+      outputFields: [...new Set(Object.values(outputMapping))].filter(name => name !== WHOLE_TEXT),
+    });
+    if (started.success) return settleRun(started.executionId);
+    const error = new Error(started.error || 'workflow start failed');
+    if (started.executionId) return fail(started.executionId, error);
+    if (started.error !== JOB_IN_PROGRESS) throw error;
+    // Somebody else was faster.
+    await jobChange();
+  }
+}
+
+/** What the job gets of a row: the fields that it has inputs for, or else all. */
+function inputOf({ values }: TableRow, { table, inputMapping }: Batch) {
+  const wanted = Object.entries(inputMapping);
+  const pairs = wanted.length > 0 ? wanted : table.fields.map(({ id }) => [null, id] as const);
+  const lines: string[] = [];
+  const vars: Record<string, string> = {};
+  for (const [key, fieldId] of pairs) {
+    const value = values[fieldId] ?? null;
+    if (value === null || (key === null && value === '')) continue;
+    if (key !== null) vars[key] = String(value);
+    lines.push(`${table.fields.find(({ id }) => id === fieldId)?.name}：${value}`);
+  }
+  return { input: lines.join('\n') || null, vars };
+}
