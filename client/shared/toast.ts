@@ -6,6 +6,13 @@ export interface ToastEntry {
   id: number;
   type: ToastType;
   message: string;
+  /** What the user can do about it. */
+  action?: ToastAction;
+}
+
+export interface ToastAction {
+  label: string;
+  run: () => unknown;
 }
 
 const DURATION_MS = 3000;
@@ -15,10 +22,10 @@ const toasts = shallowRef<ToastEntry[]>([]);
 let nextId = 0;
 
 /** A notice that is still there isn't told twice: it stays longer. */
-function add(type: ToastType, message: string, duration: number): void {
+function add(type: ToastType, message: string, duration: number, action?: ToastAction): void {
   const id = nextId++;
   const others = toasts.value.filter(entry => entry.type !== type || entry.message !== message);
-  toasts.value = [...others, { id, type, message }];
+  toasts.value = [...others, { id, type, message, action }];
   if (duration > 0) setTimeout(() => removeToast(id), duration);
 }
 
@@ -40,6 +47,8 @@ const toast = Object.assign((message: string, duration = DURATION_MS) => add('in
   warn: (message: string, duration = DURATION_MS) => add('warning', message, duration),
   info: (message: string, duration = DURATION_MS) => add('info', message, duration),
   error: (message: string, duration = 0) => add('error', message, duration || ERROR_DURATION_MS),
+  /** An error that the user can do something about: it stays until they have decided. */
+  offer: (message: string, action: ToastAction) => add('error', message, 0, action),
 });
 
 export function useToast() {

@@ -120,6 +120,7 @@ export default {
       clearHistory: 'Clear all history',
       noExecutions: 'No runs yet',
       noExecutionsHint: 'Runs will appear here after execution',
+      row: 'For the row',
       startTime: 'Started',
       endTime: 'Finished',
       stepResults: 'Step results',

@@ -106,6 +106,7 @@ export default {
       clearHistory: '清空全部历史',
       noExecutions: '暂无执行记录',
       noExecutionsHint: '执行工作后将在此显示',
+      row: '处理的行',
       startTime: '开始时间',
       endTime: '结束时间',
       stepResults: '步骤执行结果',

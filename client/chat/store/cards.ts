@@ -19,7 +19,7 @@ export function useCards(
     const add = (session: ChatSession | undefined, fields: Partial<Parameters<typeof append>[1]>) => {
       if (!session || session.messages.some(message => id && message.id === id)) return;
       append(session, { id, sender: nameOf(from), text: textOf(card), timestamp, ...fields });
-      noteActivity(session);
+      noteActivity(session, { isNews: type !== 'node_closeout' });
     };
 
     if (type === 'node_closeout' && to) {

@@ -138,7 +138,7 @@ export function useHistory(
     const newest = read([row], nameOf).at(-1);
     if (!newest || session.glimpse?.id === row.id) return;
     // It came while the connection was lost.
-    if (session.glimpse) noteActivity(session);
+    if (session.glimpse) noteActivity(session, { isNews: !row.job_id });
     session.glimpse = { id: row.id, text: newest.text };
     session.lastMessageTime = Math.max(session.lastMessageTime, Date.parse(newest.timestamp!));
   }

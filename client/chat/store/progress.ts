@@ -72,6 +72,7 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
         break;
       case 'complete':
         complete(session, speaker, event.data);
+        noteActivity(session, { isNews: !event.workflowJobId && !isCloseout(session, taskId) });
         break;
       case 'error':
       case 'cancelled':
@@ -141,7 +142,6 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
     if (thinking) reply.thinking = thinking;
     reply.durationMs = durationMs;
     reply.isStreaming = false;
-    noteActivity(session);
     if (session.type === 'p2p' && speaker.taskId) void history.readBack(reply);
   }
 
@@ -159,6 +159,10 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
 
   return onProgress;
 }
+
+/** Whether a turn takes over what a run has done for a business node. */
+const isCloseout = ({ messages }: ChatSession, taskId: string | null): boolean =>
+  messages.some(message => message.kind === 'node_closeout' && message.taskId === taskId);
 
 function followSubagent(reply: ChatMessage, progress: SubagentProgress): void {
   const { id, status, count } = progress;

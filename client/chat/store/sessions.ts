@@ -100,10 +100,11 @@ export function useSessions() {
     return message;
   }
 
-  /** Something happened that the user should see. */
-  function noteActivity(session: ChatSession): void {
+  /** Something happened that the user should see, unless they hear of it where it was asked for. */
+  function noteActivity(session: ChatSession, { isNews = true } = {}): void {
     session.lastMessageTime = Date.now();
-    session.unreadCount = isViewed(session) ? 0 : session.unreadCount + 1;
+    if (isViewed(session)) session.unreadCount = 0;
+    else if (isNews) session.unreadCount++;
   }
 
   return {

@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
+import type { RowLink } from '../../../server/shared/rules/rowLink.ts';
 import { api, RequestError } from '../../shared/api/index.ts';
 import { translate } from '../../shared/i18n.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';
@@ -26,6 +27,7 @@ export const useMapTablesStore = defineStore('mapTables', () => {
 
   const currentTable = shallowRef<BusinessTable | null>(null);
   const openingId = ref<string | null>(null);
+  const pendingRowId = ref<string | null>(null);
   const { main, follow, refreshTitles, ...rowsOfTable } = openRows(currentTable);
   /** Counts the openings and closings: answers to earlier questions don't matter any more. */
   let opened = 0;
@@ -60,6 +62,13 @@ export const useMapTablesStore = defineStore('mapTables', () => {
       toast.error((error as Error).message || translate('table.loadFailed'));
       return false;
     }
+  }
+
+  /** Opens a row in its table; whoever shows the table takes and empties `pendingRowId`. */
+  async function openRow({ tableId, rowId }: RowLink): Promise<boolean> {
+    const isOpen = await openTable(tableId);
+    if (isOpen) pendingRowId.value = rowId;
+    return isOpen;
   }
 
   function closeTable(): void {
@@ -127,6 +136,8 @@ export const useMapTablesStore = defineStore('mapTables', () => {
     currentTable,
     loading: computed(() => openingId.value !== null),
     openTable,
+    openRow,
+    pendingRowId,
     closeTable,
     refreshCurrent,
 

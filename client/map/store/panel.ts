@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
+import type { RowLink } from '../../../server/shared/rules/rowLink.ts';
 import { useMapStore } from './map.ts';
 import { useMapTablesStore } from './mapTables.ts';
 
@@ -55,6 +56,14 @@ export const useMapPanelStore = defineStore('mapPanel', () => {
     await tables.openTable(tableId);
   }
 
+  /** Shows a row in its table, over the business that this belongs to. */
+  async function openRow(link: RowLink): Promise<void> {
+    close();
+    if (!(await tables.openRow(link))) return;
+    const business = map.businessOf(tables.currentTable);
+    if (business) map.currentBusinessId = business.id;
+  }
+
   function closeTable(): void {
     tableNodeId.value = null;
     tables.closeTable();
@@ -78,6 +87,7 @@ export const useMapPanelStore = defineStore('mapPanel', () => {
     openHandOff,
     close,
     openTable,
+    openRow,
     closeTable,
     jumpToNode,
   };

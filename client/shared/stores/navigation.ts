@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { ref, shallowRef } from 'vue';
+import type { RowLink } from '../../../server/shared/rules/rowLink.ts';
 import { whileShown } from '../live/whileShown.ts';
 
 export type TabId =
@@ -25,6 +26,9 @@ export const useNavigation = defineStore('navigation', () => {
   /** A tab of the settings screen that it should open; the screen takes it and empties it. */
   const settingsInitialTab = ref<string | null>(null);
 
+  /** A row of a business table that the map should open; it takes and empties it as well. */
+  const pendingRow = shallowRef<RowLink | null>(null);
+
   /** Switches to a tab unless the current screen holds the user back; answers whether the tab is shown. */
   async function openTab(tab: TabId): Promise<boolean> {
     if (tab === currentAppTab.value) return true;
@@ -37,7 +41,11 @@ export const useNavigation = defineStore('navigation', () => {
     if (await openTab('settings')) settingsInitialTab.value = settingsTab;
   }
 
-  return { currentAppTab, activeTabGuard, settingsInitialTab, openTab, openSettings };
+  async function openRow(link: RowLink): Promise<void> {
+    if (await openTab('map')) pendingRow.value = link;
+  }
+
+  return { currentAppTab, activeTabGuard, settingsInitialTab, pendingRow, openTab, openSettings, openRow };
 });
 
 /** Asks `guard` before the user leaves the calling screen for another tab. */

@@ -114,6 +114,7 @@ export default {
     noSteps: 'No step data',
     step: 'Step {n}',
     output: 'Output',
+    row: 'For the row',
     writeback: 'Written back by the system: {result}',
     written: { written: 'yes', skipped: 'not needed', failed: 'failed' },
     takenBy: 'Resident agent: {name}',

@@ -105,6 +105,7 @@ export default {
     noSteps: '没有步骤数据',
     step: '步骤 {n}',
     output: '输出',
+    row: '处理的行',
     writeback: '系统写回：{result}',
     written: { written: '成功', skipped: '无需写回', failed: '失败' },
     takenBy: '值守 Agent：{name}',
