@@ -42,6 +42,45 @@ async function addLibrary(backend: TestBackend, businessId: string, name: string
   return (await mapCalls(backend)('POST /data-refs', { businessId, kind: 'library', refId })).id as string;
 }
 
+test('a row that fails in a batch is told by its name, and opened from wherever that stands', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(request => closeoutIn(request) ?? finish(request));
+  await using workbench = await openWorkbench(withMap(model));
+  const { page, backend, problems } = workbench;
+  const call = mapCalls(backend);
+  const [nodeId = ''] = await addNodes(backend, 'Rating');
+  const job = await addJob(backend, [{ title: 'Rate' }], { title: 'Rate all', agent: 'ada' });
+  const { id: tableId, ids } = await addTable(backend, nodeId, 'Films', [{ name: 'Title' }]);
+  await call(`POST /tables/${tableId}/rows`, { values: { [ids.Title!]: 'Up [2009]' } });
+  await call('POST /mounts', { nodeId, itemType: 'agent', itemId: 'ben' });
+  const { id: mountId } = await call('POST /mounts', { nodeId, itemType: 'workflow', itemId: job.id });
+  await call(`PUT /mounts/${mountId}/table-config`, { tableId, outputMapping: { [ids.Title!]: 'title' } });
+  const row = panel(page, 'Edit row');
+  const seeRow = async () => {
+    await expect.poll(() => row.getByLabel('Title').inputValue()).toBe('Up [2009]');
+    await page.keyboard.press('Escape');
+    await row.waitFor({ state: 'detached' });
+  };
+
+  await openScreen(page, 'Workflows');
+  await call(`POST /tables/${tableId}/run-batch`, { mountId, returnToAgentId: 'ben' });
+  await page.getByText('row Up [2009]: invalid JSON').waitFor();
+  await button(page, 'Open row').press('Enter');
+  await seeRow();
+  expect(await page.getByRole('navigation').getByTitle('Chat', { exact: true }).innerText()).toBe('Chat');
+
+  await openScreen(page, 'Chat');
+  await page.getByText('System Notifications').click();
+  await page.getByRole('link', { name: 'Up [2009]' }).click();
+  await seeRow();
+  await page.keyboard.press('Escape');
+  await page.locator('.layers').getByRole('button', { name: 'Rating' }).first().press('Enter');
+  await openRun(page);
+  await button(page, 'Films · Up [2009]').press('Enter');
+  await seeRow();
+  expect(problems).toEqual([]);
+});
+
 test('when a node is deleted, another one takes over from its tables', async () => {
   await using model = await startModelServer();
   await using workbench = await openWorkbench(withMap(model));

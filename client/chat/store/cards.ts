@@ -15,11 +15,11 @@ export function useCards(
   const board = useBoardStore();
 
   function onMessage(card: AgentMessage): void {
-    const { id, type = '', from = '', to = '', taskId, crewId, timestamp } = card;
+    const { id, type = '', from = '', to = '', taskId, crewId, nodeId, timestamp } = card;
     const add = (session: ChatSession | undefined, fields: Partial<Parameters<typeof append>[1]>) => {
       if (!session || session.messages.some(message => id && message.id === id)) return;
-      append(session, { id, sender: nameOf(from), text: textOf(card), timestamp, ...fields });
-      noteActivity(session, { isNews: type !== 'node_closeout' });
+      append(session, { id, sender: nameOf(from), text: textOf(card), timestamp, nodeId, ...fields });
+      noteActivity(session, { isNews: !nodeId });
     };
 
     if (type === 'node_closeout' && to) {
@@ -32,7 +32,7 @@ export function useCards(
       if (crew) append(crew, notice);
       activeSessionId.value ??= systemSession.id;
     } else if (from === 'hook') {
-      add(sessionOfAgent(to), { sender: t('chat.hooks.title'), kind: 'hook' });
+      add(sessionOfAgent(to), { sender: t('chat.hooks.title'), kind: 'hook', taskId });
     } else if (type === 'agent_msg') {
       const fields = { kind: 'agent_msg', agentId: from, agentFrom: from, agentTo: to } as const;
       for (const session of new Set([sessionOfAgent(from), sessionOfAgent(to)])) add(session, fields);

@@ -72,7 +72,7 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
         break;
       case 'complete':
         complete(session, speaker, event.data);
-        noteActivity(session, { isNews: !event.workflowJobId && !isCloseout(session, taskId) });
+        noteActivity(session, { isNews: !event.workflowJobId && !isForNode(session, taskId) });
         break;
       case 'error':
       case 'cancelled':
@@ -160,9 +160,9 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
   return onProgress;
 }
 
-/** Whether a turn takes over what a run has done for a business node. */
-const isCloseout = ({ messages }: ChatSession, taskId: string | null): boolean =>
-  messages.some(message => message.kind === 'node_closeout' && message.taskId === taskId);
+/** Whether an agent works for a node of the business map, which shows what comes of it. */
+const isForNode = ({ messages }: ChatSession, taskId: string | null): boolean =>
+  messages.some(message => message.nodeId && message.taskId === taskId);
 
 function followSubagent(reply: ChatMessage, progress: SubagentProgress): void {
   const { id, status, count } = progress;

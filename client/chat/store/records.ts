@@ -79,6 +79,8 @@ export interface ChatMessage {
   agentTo?: string;
   /** The chat platform that brought the message. */
   connectorType?: string;
+  /** The node of the business map that the agent works for. */
+  nodeId?: string;
   /** What a notice offers to do, and about which job. */
   action?: string;
   jobId?: string;

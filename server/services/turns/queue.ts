@@ -189,13 +189,14 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
 }
 
 /** Stores the message's own card, once, and shows it. */
-function storeCard(taskId: string, { inter }: TurnMessage): void {
+function storeCard(taskId: string, { inter, nodeId }: TurnMessage): void {
   if (!inter || inter.persisted) return;
   const { id, type, from, to, content, timestamp } = inter;
+  const card = { id, type, from, to, content, timestamp, taskId };
   try {
-    addMessage({ id, type, from, to, content, timestamp, taskId });
+    addMessage(card);
     inter.persisted = true;
-    broadcast('agent_message', { id, type, from, to, content, timestamp, taskId });
+    broadcast('agent_message', { ...card, ...(nodeId && { nodeId }) });
   } catch (error) {
     console.error('[NodeRuntimeChat] Failed to persist message card:', (error as Error).message);
   }

@@ -346,6 +346,8 @@ export interface AgentMessage extends Partial<Omit<ChatCard, 'content'>> {
   jobId?: string;
   /** The crew that the job was made in. */
   crewId?: string;
+  /** The node of the business map that the turn works for. */
+  nodeId?: string;
 }
 
 /** A message that a chat platform brought for an agent. */

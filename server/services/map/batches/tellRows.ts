@@ -27,9 +27,9 @@ export function tellRows(
   notifyUser('agent_notice', t(`map.${what}`, { ...names, rows: lines.join('\n') }));
 }
 
-/** As the text of a link in Markdown. */
+/** As the text of a link in Markdown, in which none of its signs is one. */
 function asLabel(title: string): string {
   const line = title.replaceAll(/\s+/g, ' ');
   const short = line.length > MAX_TITLE_CHARS ? `${line.slice(0, MAX_TITLE_CHARS)}…` : line;
-  return short.replaceAll(/[\\`*_[\]<>&!$]/g, '\\$&');
+  return short.replaceAll(/[\\`*_[\]<>&$~|]/g, sign => `&#${sign.codePointAt(0)};`);
 }
