@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { waitUntil } from '../../../testing/backend.ts';
 import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
 import { BEN, type CompanyTwins, OFFERS, shareTwins } from '../../../testing/companyTwins.ts';
+import { addNodes, addTable } from '../../../testing/map.ts';
 import { openWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
 import { createShellRelease } from '../../shared/twinProtocol/index.ts';
 
@@ -84,6 +85,34 @@ test.each([
   writeFileSync(join(ada.backend.dataDir, 'large'), Buffer.alloc(25 * 1024 * 1024 + 1));
   const filePath = join(ada.backend.dataDir, name);
   expect(await ada.twin('POST /artifacts', { filePath })).toMatchObject({ success: false, error });
+});
+
+test('a business of the user is shared, and stays theirs', async () => {
+  const [nodeId] = await addNodes(ada.backend, 'Cut');
+  await addTable(ada.backend, nodeId!, 'Films', [{ name: 'Title', required: true }]);
+  const { businesses } = await ada.map('GET ');
+  const own = businesses.find(({ scope }: any) => !scope);
+  const publish = (body: object) => ada.backend.request(`/api/map/businesses/${own.id}/publish`, { body });
+  const answer = await publish({ version: '1.0.0', audience: { scope: 'customer', teamIds: [] } });
+  expect(answer.status).toBe(201);
+  const { twin, release, sourceRemainsIndependent } = (await answer.json()) as any;
+  expect([twin.name, release.shellId, sourceRemainsIndependent]).toEqual([own.name, `local:${own.id}`, true]);
+  expect((await ada.map('GET ')).businesses).toHaveLength(businesses.length + 1);
+
+  await sync(ben);
+  const shownToBen = (await ben.map('GET ')).businesses.find(({ teamTwinId }: any) => teamTwinId === twin.id);
+  const [node] = shownToBen.pipelines[0].nodes;
+  const [films] = (await ben.map(`GET /tables?nodeId=${node.id}`)).tables;
+  expect([shownToBen.name, node.name, films.name]).toEqual([own.name, 'Cut', 'Films']);
+  const [title] = films.fields;
+  expect(await ben.map(`POST /tables/${films.id}/rows`, { values: { [title.id]: 'Cats' } })).toMatchObject({
+    syncStatus: 'synced',
+  });
+
+  expect((await publish({ version: '1.1.0', twinId: twin.id })).status).toBe(200);
+  expect((await ada.backend.json(`/api/team-twins/${twin.id}/releases`)).releases).toHaveLength(2);
+  const missing = await ada.backend.request('/api/map/businesses/none/publish', { body: {} });
+  expect([missing.status, await missing.json()]).toMatchObject([400, { code: 'BUSINESS_NOT_FOUND' }]);
 });
 
 test('a new release says first what it changes, and then holds on all devices', async () => {
