@@ -14,7 +14,7 @@ export async function offerPlan(session: ChatSession, plan: Plan): Promise<void>
   const job = await openDialog(PlanConfirmationModal, { plan, session });
   if (!job) return;
   const { jobId, title, stepCount } = job;
-  await useChatStore().addNote(session, { type: 'job-started', jobId, stepCount });
+  await useChatStore().addNote(session, { type: 'job-started', jobId, title, stepCount });
   void start(jobId, title);
 }
 

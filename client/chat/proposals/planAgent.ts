@@ -5,5 +5,9 @@ import { bare, isSameAgent } from '../../../server/shared/rules/agentId.ts';
 export function findPlanAgent(agents: ChatAgent[], written: string): ChatAgent | null | undefined {
   const text = written.trim();
   if (!bare(text)) return undefined;
-  return agents.find(({ id }) => isSameAgent(id, text)) ?? agents.find(({ name }) => name === text) ?? null;
+  return (
+    agents.find(({ id }) => isSameAgent(id, text)) ??
+    agents.find(({ name }) => name.toLowerCase() === text.toLowerCase()) ??
+    null
+  );
 }

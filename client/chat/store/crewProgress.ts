@@ -1,6 +1,8 @@
-import type { CrewStep, RelayedProgress } from '../../../server/shared/records/chat.ts';
+import type { CrewStep, ProgressData, RelayedProgress } from '../../../server/shared/records/chat.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { useBoardStore } from '../../shared/stores/board.ts';
 import { explainFailure } from './failures.ts';
+import { describeJob } from './notes.ts';
 import type { Tasks } from './recentTasks.ts';
 import type { ChatMessage, ChatSession } from './records.ts';
 import { closeReplies, dropUnspoken, type Replies, type Speaker } from './replies.ts';
@@ -16,6 +18,7 @@ export function useCrewProgress(
   { findReply, openReply, appendReply, speakerName }: Replies,
   { finished }: Tasks,
 ) {
+  const board = useBoardStore();
   const note = (session: ChatSession, text: string, more: Partial<ChatMessage> = {}) =>
     append(session, { sender: 'system', text, ...more });
 
@@ -34,6 +37,17 @@ export function useCrewProgress(
     if (!reply) return;
     session.messages = [...session.messages.filter(message => message !== reply), reply];
     reply.timestamp = new Date().toISOString();
+  }
+
+  /** The page hears of a new job at the same time, and may not have read it yet. */
+  async function noteJob(session: ChatSession, job: ProgressData['crew_job_created']): Promise<void> {
+    const { jobId, sourceJobId, stepsCount: count = 0, mode } = job;
+    const id = (mode === 'reuse' && sourceJobId) || jobId;
+    const findTitle = () => board.jobs.find(job => job.id === id)?.title;
+    if (!findTitle()) await board.fetchJobs();
+    const key = mode === 'reuse' ? 'jobReused' : 'jobCreated';
+    note(session, t(`chat.systemMsg.${key}`, { job: describeJob(id, findTitle()), count }), { jobId });
+    noteActivity(session);
   }
 
   return function followCrew(session: ChatSession, event: CrewEvent): void {
@@ -86,16 +100,9 @@ export function useCrewProgress(
         else note(session, t('chat.systemMsg.crewCompleted'));
         noteActivity(session);
         return;
-      case 'crew_job_created': {
-        const { jobId, sourceJobId, stepsCount: count = 0, mode } = data;
-        const isReused = mode === 'reuse' && sourceJobId;
-        const text = isReused
-          ? t('chat.systemMsg.jobReused', { id: sourceJobId, count })
-          : t('chat.systemMsg.jobCreated', { id: jobId, count });
-        note(session, text, { jobId });
-        noteActivity(session);
+      case 'crew_job_created':
+        void noteJob(session, data);
         return;
-      }
     }
   };
 }

@@ -4,6 +4,7 @@ import { CHAT_NOTE } from '../../../server/shared/rules/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
 import { resetContext } from '../../shared/contextResets.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { useBoardStore } from '../../shared/stores/board.ts';
 import { addressOfCrew, type ChatMessage, type ChatSession } from './records.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -25,6 +26,10 @@ export function useNotes({ append }: Sessions, nameOf: (id: string | null) => st
   };
 }
 
+/** A job as notices call it; the title of one that is gone may be unknown. */
+export const describeJob = (id: string, title = ''): string =>
+  `#${id}${title && t('chat.systemMsg.jobTitle', { title })}`;
+
 /** The same when it happens and after a reload. */
 export function describeNote(note: ChatNote, { agentId, name }: { agentId: string; name: string }): Fields[] {
   switch (note.type) {
@@ -37,7 +42,8 @@ export function describeNote(note: ChatNote, { agentId, name }: { agentId: strin
       ];
     case 'job-started': {
       const { jobId, stepCount: count } = note;
-      const text = t('chat.systemMsg.jobCreated', { id: jobId.slice(0, 8), count });
+      const title = note.title ?? useBoardStore().jobs.find(({ id }) => id === jobId)?.title;
+      const text = t('chat.systemMsg.jobCreated', { job: describeJob(jobId.slice(0, 8), title), count });
       return [{ ...NOTICE, text, action: 'view-job-history', jobId }];
     }
   }

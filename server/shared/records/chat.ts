@@ -54,7 +54,7 @@ export type ChatNote =
   | { type: 'context-cleared' }
   | { type: 'context-compacted'; summary: string }
   /** From a plan that the user has agreed to. */
-  | { type: 'job-started'; jobId: string; stepCount: number };
+  | { type: 'job-started'; jobId: string; title?: string; stepCount: number };
 
 /** A reply that is still being written. */
 export interface RunningReply {

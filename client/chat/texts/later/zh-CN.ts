@@ -260,7 +260,7 @@ export default {
         once: '一次性 · {at}',
         interval: '每 {minutes} 分钟',
         daily: '每天 {times}',
-        weekly: '每周{days} {times}',
+        weekly: '每{days} {times}',
         event: '事件 {event}',
         eventFilters: '，条件 {filters}',
       },

@@ -1,0 +1,39 @@
+// @vitest-environment jsdom
+import { createPinia, setActivePinia } from 'pinia';
+import { expect, test } from 'vitest';
+import { setClientLocale } from '../../shared/i18n.ts';
+import { useBoardStore } from '../../shared/stores/board.ts';
+import { describeCloseout, describeWake } from './wakes.ts';
+
+setClientLocale('en-US');
+setActivePinia(createPinia());
+Object.assign(useBoardStore(), { jobs: [{ id: 'j1', title: 'Report' }] });
+
+const HEADER =
+  '[本回合由钩子「Tell me」自动唤醒（hookId: h1）。注意：不要在本回合注册与该触发器相同的触发器，避免循环。]';
+const KNOWLEDGE = '[MANDATORY KNOWLEDGE]\n请根据环节职责验收产出\n[/MANDATORY KNOWLEDGE]';
+
+test.each([
+  ['by the clock', `${HEADER}\n\nWrite it`, { name: 'Tell me', instruction: 'Write it', cause: '' }],
+  [
+    'by an event whose data is cut off',
+    `${HEADER}\n\nLook\n\n[触发事件] workflow_completed\n{\n  "jobId": "j1",\n  "x": "…(truncated)`,
+    { name: 'Tell me', instruction: 'Look', cause: 'A job is complete · Report' },
+  ],
+  [
+    'for rows of a table',
+    `${HEADER}\n\n你值守的节点《Sales》里的表《Orders》有待处理行。调用 claim_table_rows\n\n[触发事件] table_updated\n{}\n\n---\n\n${KNOWLEDGE}\n`,
+    { name: '', instruction: 'New rows of “Orders” wait for “Sales”', cause: '' },
+  ],
+])('tells in the words of the user that an agent was woken %s', (_, text, wake) => {
+  expect(describeWake(text)).toEqual(wake);
+});
+
+test('tells what result an agent is to take over, and nothing that is for the agent', () => {
+  const text = `[业务环节收尾任务]\n\n业务：Shop——Sells chairs\n链路：未知\n环节：Sales\n原执行状态：completed\n最终业务产出：\nTwo\n\nlines\n\n${KNOWLEDGE}\n请根据环节职责验收产出，推进业务状态`;
+  expect(describeCloseout(text)).toEqual({
+    place: 'Shop › Sales',
+    state: 'completed',
+    output: 'Two\n\nlines',
+  });
+});
