@@ -4,19 +4,21 @@ import { askToConfirm } from '../shared/dialogs/index.ts';
 import { translate as t } from '../shared/i18n.ts';
 import { usePlandecksStore } from '../shared/stores/plandecks.ts';
 import { useToast } from '../shared/toast.ts';
+import { explainFault, explainGaps } from './faults.ts';
 
 /** Makes a card of a Markdown file. Answers nothing when there is none; the user knows why. */
 export async function importCard(file: File): Promise<Plandeck | undefined> {
   const { toast } = useToast();
+  let markdown = '';
   try {
-    const card = await store(await file.text());
+    markdown = await file.text();
+    const card = await store(markdown);
     if (card) toast.success(t('plandeck.toast.importSuccess', { name: card.name }));
     return card;
   } catch (error) {
-    const { message } = error as Error;
-    // The backend has listed what the text lacks.
-    const isExplained = codeOf(error) === 'VALIDATION_ERROR';
-    toast.error(isExplained ? message : t('plandeck.toast.importFailed', { message }));
+    const isIncomplete = codeOf(error) === 'VALIDATION_ERROR';
+    const message = isIncomplete ? explainGaps(markdown) : explainFault(error as Error);
+    toast.error(t('plandeck.toast.importFailed', { message }));
   }
 }
 

@@ -14,7 +14,7 @@ const cards = [
 ];
 
 test.each<[SortKey, string]>([
-  ['updatedAt', 'PD-003 PD-010 PD-002 PD-001'],
+  ['updatedAt', 'PD-003 PD-002 PD-010 PD-001'],
   ['createdAt', 'PD-010 PD-003 PD-002 PD-001'],
   ['name', 'PD-003 PD-002 PD-001 PD-010'],
 ])('sorts by %s', (key, ids) => {

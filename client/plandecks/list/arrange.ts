@@ -28,9 +28,8 @@ export function findCards(
 
 export function sortCards(cards: PlandeckSummary[], key: SortKey): PlandeckSummary[] {
   if (key === 'name') return cards.toSorted((a, b) => byName(a.name, b.name));
-  if (key === 'updatedAt') {
-    return cards.toSorted((a, b) => byText(b.updatedAt ?? '', a.updatedAt ?? '') || byId(a, b));
-  }
+  // Those of one day come in the order in which they were changed.
+  if (key === 'updatedAt') return cards.toSorted((a, b) => byText(b.updatedAt ?? '', a.updatedAt ?? ''));
   return cards.toSorted(byId);
 }
 

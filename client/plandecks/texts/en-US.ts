@@ -128,6 +128,13 @@ Sums up the sales of last week.
       switchToForm: 'Switching to Form Editor will discard Markdown changes. Continue?',
       switchToMd: 'Switching to Markdown editing will discard form changes. Continue?',
     },
+    fault: {
+      name: 'the name is missing',
+      steps: 'there is no step; at least 1 is needed',
+      stepName: 'step {step} has no name',
+      separator: '; ',
+      inUse: 'It is used by {count} steps of jobs ({jobs}). Please take it out of them first.',
+    },
     toast: {
       importSuccess: 'Plandeck "{name}" imported',
       importFailed: 'Import failed: {message}',

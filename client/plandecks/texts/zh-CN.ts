@@ -128,6 +128,13 @@ tags: 示例, 周报
       switchToForm: '切换为表单编辑后，Markdown 中的修改将不会保存。是否继续？',
       switchToMd: '切换为 Markdown 编辑后，表单中的修改将不会保存。是否继续？',
     },
+    fault: {
+      name: '缺少卡片名称（name）',
+      steps: '缺少执行步骤（workflow 至少包含 1 个步骤）',
+      stepName: '第 {step} 个执行步骤缺少名称',
+      separator: '；',
+      inUse: '它已被 {count} 个工作步骤引用（涉及工作：{jobs}）。请先解绑相关工作步骤。',
+    },
     toast: {
       importSuccess: 'Plandeck「{name}」导入成功',
       importFailed: '导入失败：{message}',

@@ -1,6 +1,11 @@
 import type { Plandeck } from '../../shared/records/plandecks.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { changePlandeckMd, parsePlandeckMd } from '../../shared/rules/plandeckMarkdown/index.ts';
+import {
+  type CardGap,
+  changePlandeckMd,
+  findGaps,
+  parsePlandeckMd,
+} from '../../shared/rules/plandeckMarkdown/index.ts';
 import {
   beginPlandeck,
   generateNextPlandeckId,
@@ -17,7 +22,7 @@ interface ImportOptions {
 /** Makes a card of a Markdown text; one without an id gets the next free one. */
 export function importPlandeck(markdown: string, { replace = false }: ImportOptions = {}): Plandeck {
   const card = parsePlandeckMd(markdown);
-  const gaps = findGaps(card);
+  const gaps = findGaps(card).map(describeGap);
   if (gaps.length > 0) throw new Refusal(422, `导入失败：${gaps.join('；')}`, { code: 'VALIDATION_ERROR' });
 
   const { id } = card;
@@ -32,11 +37,9 @@ export function importPlandeck(markdown: string, { replace = false }: ImportOpti
   return writeWithMarkdown(begun, changePlandeckMd(markdown, card, begun));
 }
 
-function findGaps({ name, workflow }: Plandeck): string[] {
-  const nameless = workflow.find(step => !step.name.trim());
-  return [
-    ...(name.trim() ? [] : ['缺少卡片名称（name）']),
-    ...(workflow.length > 0 ? [] : ['缺少执行步骤（workflow 至少包含 1 个步骤）']),
-    ...(nameless ? [`第 ${nameless.index} 个执行步骤缺少名称`] : []),
-  ];
+/** The page has words of its own for these. */
+function describeGap(gap: CardGap): string {
+  if (gap.type === 'name') return '缺少卡片名称（name）';
+  if (gap.type === 'steps') return '缺少执行步骤（workflow 至少包含 1 个步骤）';
+  return `第 ${gap.step} 个执行步骤缺少名称`;
 }

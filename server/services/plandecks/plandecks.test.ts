@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { CONFIG_DIR } from '../../config.ts';
@@ -76,6 +76,14 @@ test('what no field holds stays through every change and import, and tags are a 
   expect(getPlandeckMd(imported.id)).toBe(
     changed.replace('id: PD-001\n', '').replace(/\n---/, `\nid: ${imported.id}$&`),
   );
+});
+
+test('lists the latest change first, though records only tell the day', () => {
+  for (const id of ['PD-001', 'PD-002', 'PD-003']) create({ id });
+  const long = new Date(Date.now() - 60_000);
+  for (const id of ['PD-001', 'PD-002', 'PD-003']) utimesSync(json(id), long, long);
+  updatePlandeck('PD-002', { name: 'New' });
+  expect(listPlandecks()[0]).toMatchObject({ id: 'PD-002' });
 });
 
 test('a card survives an emptied Markdown file, and gets a missing one back', () => {

@@ -6,6 +6,7 @@ import {
 } from '../../shared/rules/plandeckMarkdown/index.ts';
 import {
   _writePlandeckPair,
+  changeTimeOf,
   hashOf,
   loadPlandeckMd,
   markdownIds,
@@ -15,10 +16,12 @@ import {
   writeRecord,
 } from './files.ts';
 
-/** All cards that can be read; a Markdown file that somebody has put there becomes one. */
+/** All cards that can be read, the latest change first; a Markdown file that somebody has put there becomes one. */
 export function listPlandecks(): PlandeckSummary[] {
   for (const id of markdownIds()) unlessDamaged(() => adoptMarkdown(id));
-  return recordIds().flatMap(id => unlessDamaged(() => summarise(readNewest(id))) ?? []);
+  const read = (id: string) => ({ card: summarise(readNewest(id)), time: changeTimeOf(id) });
+  const cards = recordIds().flatMap(id => unlessDamaged(() => read(id)) ?? []);
+  return cards.toSorted((a, b) => b.time - a.time).map(({ card }) => card);
 }
 
 /** Null when there is no such card, or when it can't be read. */

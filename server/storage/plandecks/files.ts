@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { DATA_DIR } from '../../config.ts';
 import { isRecord } from '../../shared/isRecord.ts';
@@ -32,6 +32,9 @@ const idsIn = (folder: string, ending: string): string[] =>
 
 export const recordIds = (): string[] => idsIn(PLANDECKS_DIR, '.json');
 export const markdownIds = (): string[] => idsIn(PLANDECKS_MD_DIR, '.md');
+
+/** When a card was changed last, in milliseconds; its record only tells the day. */
+export const changeTimeOf = (id: string): number => statSync(jsonFile(id)).mtimeMs;
 
 export const generateNextPlandeckId = (): string => nextPlandeckId(recordIds());
 
