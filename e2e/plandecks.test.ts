@@ -187,7 +187,7 @@ test('cards travel as Markdown files', async () => {
       .locator('input[type=file]')
       .setInputFiles({ name: 'card.md', mimeType: 'text/markdown', buffer: Buffer.from(text) });
   await upload('# Only a name');
-  await page.getByText('导入失败：缺少执行步骤').waitFor();
+  await page.getByText('Import failed: there is no step; at least 1 is needed').waitFor();
   await upload(markdown.replaceAll('Old', 'New 中文'));
   await page.getByText('A Plandeck with ID "PD-001" already exists. Replace it?').waitFor();
   await press(page, 'Confirm');

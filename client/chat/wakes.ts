@@ -1,17 +1,25 @@
-import { agentName } from '../../shared/agents.ts';
-import { translate as t } from '../../shared/i18n.ts';
-import { useBoardStore } from '../../shared/stores/board.ts';
+import { agentName } from '../shared/agents.ts';
+import { translate as t } from '../shared/i18n.ts';
+import { useBoardStore } from '../shared/stores/board.ts';
 
 // What wakes an agent is written for the agent, in one language and with data. These are the words for the user.
 
 const HEADER = /^\[本回合由钩子「([\s\S]*?)」自动唤醒（hookId: [^）]*）[^\]]*\]\n*/;
 const CAUSE = /\n\n\[触发事件\] (\S+)\n([\s\S]*)$/;
+const CLOSEOUT = '[业务环节收尾任务]';
 const KNOWLEDGE = /\n+(?:---\n+)?\[MANDATORY KNOWLEDGE\][\s\S]*?\[\/MANDATORY KNOWLEDGE\]\n*/g;
 /** How the business map tells an agent on duty that rows wait for it. */
 const WAITING_ROWS =
   /^(?:上游节点《.*?》的表《(.*?)》.*?你的节点《(.*?)》|你值守的节点《(.*?)》里的表《(.*?)》)/;
 /** What an event is about; long data is cut off in the middle. */
 const SUBJECT = /"(jobId|agentId|title|name|subject|tableName)": ("(?:[^"\\]|\\.)*")/g;
+
+/** What woke an agent in a few words; other texts stay as they are. */
+export function wordsOfWake(text: string): string {
+  if (HEADER.test(text)) return describeWake(text).instruction;
+  if (!text.startsWith(CLOSEOUT)) return text;
+  return [t('chat.closeout.title'), describeCloseout(text).place].filter(Boolean).join(' · ');
+}
 
 export interface Wake {
   /** What the trigger is called. */

@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, test } from 'vitest';
-import { setClientLocale } from '../../shared/i18n.ts';
-import { useBoardStore } from '../../shared/stores/board.ts';
-import { describeCloseout, describeWake } from './wakes.ts';
+import { setClientLocale } from '../shared/i18n.ts';
+import { useBoardStore } from '../shared/stores/board.ts';
+import { describeCloseout, describeWake, wordsOfWake } from './wakes.ts';
 
 setClientLocale('en-US');
 setActivePinia(createPinia());
@@ -31,6 +31,7 @@ test.each([
 
 test('tells what result an agent is to take over, and nothing that is for the agent', () => {
   const text = `[业务环节收尾任务]\n\n业务：Shop——Sells chairs\n链路：未知\n环节：Sales\n原执行状态：completed\n最终业务产出：\nTwo\n\nlines\n\n${KNOWLEDGE}\n请根据环节职责验收产出，推进业务状态`;
+  expect(wordsOfWake(text)).toBe('Take over the result of a run · Shop › Sales');
   expect(describeCloseout(text)).toEqual({
     place: 'Shop › Sales',
     state: 'completed',
