@@ -1,13 +1,18 @@
 import type { Express } from 'express';
+import { passingUpload } from '../../middleware/upload.ts';
 import * as map from '../../services/map/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { TwinProtocolError } from '../../shared/twinProtocol/index.ts';
+import { sendArchive } from '../files/sendArchive.ts';
+import { expectShapes } from '../input.ts';
+
+const MAX_PACKAGE_BYTES = 256 * 1024 ** 2;
 
 /** Businesses that leave the workbench, and those that come. */
 export function setupMapPackageRoutes(app: Express): void {
-  app.get('/api/map/businesses/:id/shell', (req, res) => {
+  app.get('/api/map/businesses/:id/shell', async (req, res) => {
     const { version } = req.query;
-    const { release, dependencies } = refusing(() => map.buildLocalShell(req.params.id, { version }));
+    const { release, dependencies } = await refusing(() => map.buildLocalShell(req.params.id, { version }));
     const { permissions, verification } = release.definition;
     res.json({
       success: true,
@@ -18,14 +23,31 @@ export function setupMapPackageRoutes(app: Express): void {
       includesProductionFacts: false,
     });
   });
+  app.post('/api/map/businesses/:id/export', async (req, res) => {
+    const { archive, filename } = await refusing(() => map.packBusiness(req.params.id, req.body));
+    // Otherwise a page of another port can't read the name.
+    res.setHeader('Access-Control-Expose-Headers', 'Content-Disposition');
+    await sendArchive(res, archive, `attachment; filename="${encodeURIComponent(filename)}"`);
+  });
+
+  app.post('/api/map/import', passingUpload.package('file', MAX_PACKAGE_BYTES), async (req, res) => {
+    const { file } = req;
+    if (!file) throw new Refusal(400, '请选择 .vnxmap 文件');
+    res.json({ success: true, ...(await refusing(() => map.prepareImport(file.path))) });
+  });
+  app.post('/api/map/import/confirm', async (req, res) => {
+    const { tmpDir, choices } = expectShapes(req.body, { tmpDir: 'text', choices: 'object' });
+    res.json({ success: true, ...(await refusing(() => map.confirmImport(tmpDir, choices ?? {}))) });
+  });
 }
 
-/** What the rules of shared businesses don't allow is no fault of the backend. */
-function refusing<Result>(work: () => Result): Result {
+/** What the rules of shared businesses don't allow, and what is no package, is no fault of the backend. */
+async function refusing<Result>(work: () => Result): Promise<Awaited<Result>> {
   try {
-    return work();
+    return await work();
   } catch (error) {
-    if (!(error instanceof TwinProtocolError)) throw error;
+    const isUnreadable = error instanceof Refusal && error.code === 'ARCHIVE_UNREADABLE';
+    if (!isUnreadable && !(error instanceof TwinProtocolError)) throw error;
     throw new Refusal(400, error.message, { code: error.code, cause: error });
   }
 }

@@ -4,19 +4,6 @@ import type { MapBusiness } from '../../../shared/records/map.ts';
 import type { ShellDefinition } from '../../../shared/records/twinShell.ts';
 import { cleanPermissions, type PackagePermissions } from './permissions.ts';
 
-/** A file that shows what the business works with. */
-export interface MapExample {
-  key: string;
-  name: string;
-  description: string | null;
-  mimeType: string | null;
-  /** Where it is in the package. */
-  file: string;
-  /** In hexadecimal digits. */
-  sha256: string;
-  size: number;
-}
-
 /** What belongs to a business beside its structure. A package brings it, and it travels on with the next one. */
 export interface PackageMetadata extends Pick<ShellDefinition, 'views' | 'migrations' | 'guide'> {
   permissions: PackagePermissions;

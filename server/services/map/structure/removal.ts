@@ -4,6 +4,7 @@ import { listNodes, removeNode } from '../../../models/map/nodes.ts';
 import * as tables from '../../../models/mapTables/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { removeNodeHooks } from '../../hooks/index.ts';
+import { removePackaged } from '../packages/examples.ts';
 import { assertTableDeletable } from '../tables/references.ts';
 import { changeMap } from './changeMap.ts';
 
@@ -25,6 +26,7 @@ export function deleteBusiness(id: string): void {
     removeDataRefsOf(id);
     map.removeBusiness(id);
   });
+  removePackaged(id);
 }
 
 function takePipeline(id: string): void {

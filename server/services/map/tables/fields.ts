@@ -43,7 +43,11 @@ export function deleteField(id: string, actor?: string): void {
 }
 
 /** A field as somebody wants to have it in a table; one that can't be made is refused. */
-export function readFieldSpec(given: unknown, tableId: string): fields.NewField {
+export function readFieldSpec(
+  given: unknown,
+  tableId: string,
+  isTable = (id: string) => getTable(id) !== null,
+): fields.NewField {
   const refuse = (text: string) => new Refusal(400, text);
   if (!isRecord(given)) throw refuse('invalid field');
   const { name, options, refTableId, required } = given;
@@ -55,7 +59,7 @@ export function readFieldSpec(given: unknown, tableId: string): fields.NewField 
   if (type === 'relation') {
     if (!refTableId) throw refuse('relation field requires refTableId');
     if (refTableId === tableId) throw refuse('relation field cannot reference its own table');
-    if (!getTable(String(refTableId))) throw refuse(`ref table not found: ${refTableId}`);
+    if (!isTable(String(refTableId))) throw refuse(`ref table not found: ${refTableId}`);
   }
   return {
     name: name.trim(),

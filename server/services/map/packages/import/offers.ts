@@ -1,0 +1,43 @@
+import { listHooks } from '../../../../models/hooks.ts';
+import { getAllJobs } from '../../../../models/job.ts';
+import { listLibraryRows } from '../../../../models/libraries.ts';
+import type { MapDataRef, MountType } from '../../../../shared/records/map.ts';
+import { agentIds, parseAgentMd } from '../../../../storage/personas/index.ts';
+import { listDocs } from '../../../knowledge/index.ts';
+
+interface Offer<Kind> {
+  id: string;
+  name: string;
+  kind: Kind;
+}
+
+/** What can work at the nodes of a business here. */
+export function localCapabilities(): Offer<MountType>[] {
+  const agents = agentIds()
+    .sort()
+    .flatMap(id => {
+      const persona = parseAgentMd(id);
+      return persona ? [{ id, name: String(persona.name ?? id), kind: 'agent' as const }] : [];
+    });
+  return [
+    ...getAllJobs().map(({ id, title, appMeta }) => ({
+      id,
+      name: title,
+      kind: appMeta?.published ? ('app' as const) : ('workflow' as const),
+    })),
+    ...agents,
+    ...listHooks()
+      .toReversed()
+      .map(({ id, description }) => ({ id, name: description, kind: 'hook' as const })),
+  ];
+}
+
+/** What its nodes can know here. */
+export async function localDataRefs(): Promise<Offer<MapDataRef['kind']>[]> {
+  const libraries = listLibraryRows().sort((a, b) => a.name.localeCompare(b.name));
+  const documents = (await listDocs()).sort((a, b) => a.title.localeCompare(b.title));
+  return [
+    ...libraries.map(({ id, name }) => ({ id, name, kind: 'library' as const })),
+    ...documents.map(({ id, title }) => ({ id, name: title, kind: 'kb' as const })),
+  ];
+}
