@@ -6,11 +6,11 @@ export function registryModelCaps(
   model: string | undefined,
 ): { contextLength: number | null; maxTokens: number | null } | null {
   if (!model) return null;
-  const registry = getCurrentRegistry();
-  const known = lookUp(registry, model) ?? lookUp(registry, model.slice(model.indexOf('/') + 1));
-  return known
-    ? { contextLength: known.max_input_tokens ?? null, maxTokens: known.max_output_tokens ?? null }
-    : null;
+  // An aggregator's models have two prefixes.
+  const [, afterFirst] = /\/(.*)/s.exec(model) ?? [];
+  const known = lookUp(getCurrentRegistry(), model);
+  if (!known) return registryModelCaps(afterFirst);
+  return { contextLength: known.max_input_tokens ?? null, maxTokens: known.max_output_tokens ?? null };
 }
 
 /** The provider of a model, which the registry lists by exactly this name. */

@@ -178,6 +178,19 @@ test('a lost server is back at the next call, and is left alone for longer each 
   expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
 });
 
+test('a server that comes later than the workbench is there a few seconds after that', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const there = join(process.env.VANTREL_DATA_DIR!, 'there');
+  const { command, args } = stdioServer();
+  const script = `[ -e ${there} ] && exec "$0" "$@"; exit 1`;
+  configure(entry({ transport: 'stdio', command: 'sh', args: ['-c', script, command, ...args] }));
+  expect(await offer().then(toolNames)).toEqual([]);
+  writeFileSync(there, '');
+  expect(await offer().then(toolNames)).toEqual([]);
+  vi.advanceTimersByTime(3000);
+  expect(await offer().then(toolNames)).toContain('greet');
+});
+
 test('a server that was started again is greeted anew', async () => {
   await using first = await startMcpServer();
   configure(entry({ url: `${first.url}/mcp` }));

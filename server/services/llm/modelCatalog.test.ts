@@ -84,6 +84,7 @@ test.each<[string, typeof answer]>([
   expect(requests).toBe(1);
 
   expect(registryModelCaps('openai/m1')).toEqual({ contextLength: 1000, maxTokens: null });
+  expect(registryModelCaps('openai/relay/m1')).toEqual({ contextLength: 1000, maxTokens: null });
   expect(registryModelCaps('vendor/m1')).toEqual({ contextLength: null, maxTokens: null });
   expect(registryModelCaps('constructor')).toBeNull();
 });
