@@ -377,7 +377,7 @@ test('a notice calls the agents by their names, and says in the words of the pag
   expect(texts(chat.sessions[0]!)).toEqual([
     'system: IRIS and MAX — Irises by max-2',
     'system: [workflow_complete]',
-    'system: Step 1 failed: Nothing was found in “Seeds”, which the work must know.',
+    expect.stringMatching(/^system: Step 1 failed: Nothing was found in “Seeds”, which the work must know/),
   ]);
 });
 

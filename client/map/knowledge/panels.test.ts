@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { mount } from '@vue/test-utils';
+import { createPinia, setActivePinia } from 'pinia';
 import { beforeAll, expect, test } from 'vitest';
 import type { RunKnowledge } from '../../../server/shared/records/nodeRuns.ts';
 import type { SavedPolicy } from '../../shared/api/map.ts';
@@ -10,6 +11,7 @@ import RunKnowledgePanel from './RunKnowledgePanel.vue';
 beforeAll(async () => {
   await loadLaterTexts();
   setClientLocale('en-US');
+  setActivePinia(createPinia());
 });
 
 const global = { plugins: [clientI18n] };

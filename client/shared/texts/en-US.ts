@@ -78,7 +78,8 @@ export default {
     noAgent: 'The agent no longer exists',
     error: 'It failed while it worked on the result',
     cancelled: 'It was stopped while it worked on the result',
-    noSources: 'Nothing was found in “{name}”, which the work must know.',
+    noSources:
+      'Nothing was found in “{name}”, which the work must know. Write words into its focus that stand there, or leave the focus empty.',
     noRoom: 'What the work must know of “{name}” is too long for it.',
   },
   failure: {

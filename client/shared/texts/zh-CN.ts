@@ -78,7 +78,7 @@ export default {
     noAgent: '这个 Agent 已不存在',
     error: '它处理时出错了',
     cancelled: '它的处理被中断了',
-    noSources: '没有从「{name}」查到必带的知识',
+    noSources: '没有从「{name}」查到必带的知识。请在它的「查询 / 关注点」里填写其中出现的词，或者留空',
     noRoom: '「{name}」里必带的内容太长，放不进这次执行',
   },
   failure: {

@@ -3,7 +3,7 @@ export default {
   nodeKnowledge: 'Node knowledge policies',
   saving: 'Saving…',
   knowledgePolicyExplain:
-    'A required search with no hits or a failure prevents launch. On-demand only freezes the available scope. Business availability alone never injects knowledge; these policies determine execution behavior.',
+    'A required document without a focus is given from its beginning if nothing in it fits. A required search with no hits or a failure prevents launch. On-demand only freezes the available scope. Business availability alone never injects knowledge; these policies determine execution behavior.',
   removePolicy: 'Remove knowledge policy',
   knowledgeMode: 'Knowledge usage mode',
   modeRequired: 'Required before execution',

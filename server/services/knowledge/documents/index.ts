@@ -16,5 +16,5 @@ export {
   updateDoc,
 } from './manage.ts';
 export { migrateFlatDocs } from './migrateFlatDocs.ts';
-export { type KbHit, searchKb, searchKbScoped } from './search.ts';
+export { type KbHit, readPassages, searchKb, searchKbScoped } from './search.ts';
 export { backfillKbIndex, forgetDeletedDocs } from './searchIndex.ts';

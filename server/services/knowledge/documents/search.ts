@@ -14,7 +14,7 @@ export interface KbHit {
   source_path: string;
   chunk_id: string | null;
   indexed_at: string | null;
-  method: 'semantic' | 'keyword';
+  method: 'semantic' | 'keyword' | 'read';
 }
 
 const BEFORE_MATCH = 60;
@@ -100,18 +100,30 @@ async function searchTexts(docs: DocDir[], query: string, limit: number): Promis
   return [...exact, ...(await Promise.all(hits))];
 }
 
+/** All that a document says, from the beginning. */
+export async function readPassages(docId: string): Promise<KbHit[]> {
+  const doc = listDocDirs().find(({ id }) => id === docId);
+  const text = doc ? (await textOf(doc)).trim() : '';
+  if (!doc || !text) return [];
+  const pieces = await embeddings.chunkText(text);
+  // A text can be too short for a piece.
+  return (pieces.length > 0 ? pieces : [text]).map(piece => ({ ...asHit(doc, piece), method: 'read' }));
+}
+
 const textOf = ({ dir }: DocDir): Promise<string> =>
   readFile(join(dir, CONTENT_FILE), 'utf8').catch(() => '');
 
 function asTextHit(doc: DocDir, content: string, found: string): KbHit {
   const start = content.toLowerCase().indexOf(found);
-  return {
-    docId: doc.id,
-    score: null,
-    text: content.slice(Math.max(0, start - BEFORE_MATCH), start + found.length + BEHIND_MATCH),
-    source_path: logicalPath(doc.id, doc.folder),
-    chunk_id: null,
-    indexed_at: doc.changedAt.toISOString(),
-    method: 'keyword',
-  };
+  return asHit(doc, content.slice(Math.max(0, start - BEFORE_MATCH), start + found.length + BEHIND_MATCH));
 }
+
+const asHit = ({ id, folder, changedAt }: DocDir, text: string): KbHit => ({
+  docId: id,
+  score: null,
+  text,
+  source_path: logicalPath(id, folder),
+  chunk_id: null,
+  indexed_at: changedAt.toISOString(),
+  method: 'keyword',
+});

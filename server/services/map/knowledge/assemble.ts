@@ -9,7 +9,7 @@ import type {
 } from '../../../shared/records/nodeKnowledge.ts';
 import { promptBlock } from './promptBlock.ts';
 import { fallbackQuery } from './query.ts';
-import { labelOf, searchRef } from './sources.ts';
+import { labelOf, readFromBeginning, searchRef } from './sources.ts';
 
 /** The share of the window that knowledge may take; the rest is for the work. */
 const BUDGET_SHARE = 0.35;
@@ -25,7 +25,11 @@ export interface KnowledgeRun {
   onDemandSupported?: boolean;
 }
 
-type Found = RequiredKnowledge & { candidates: Citation[] };
+interface Found extends RequiredKnowledge {
+  candidates: Citation[];
+  /** They follow each other in a text, and are not worth anything by themselves. */
+  isText: boolean;
+}
 
 /** Puts together what the agents of a run at a node must know and may look up. Later changes don't reach the run. */
 export async function assembleKnowledge(run: KnowledgeRun): Promise<KnowledgeSnapshot> {
@@ -56,15 +60,16 @@ export async function assembleKnowledge(run: KnowledgeRun): Promise<KnowledgeSna
   const words = fallbackQuery(context, userInput, vars);
   const asked = policies.map(({ dataRefId, kind, refId, alias, mode, query }) => ({
     mode,
+    hasFocus: Boolean(query?.trim()),
     ref: { dataRefId, kind, refId, alias, query: query?.trim() || words },
   }));
   const found: Found[] = [];
-  for (const { mode, ref } of asked) if (mode === 'required') found.push(await find(ref));
+  for (const { mode, ref, hasFocus } of asked) if (mode === 'required') found.push(await find(ref, hasFocus));
   const searchErrors = found.flatMap(({ error }) => error ?? []);
   const fitErrors = fitIn(found, Math.floor(contextLimit * BUDGET_SHARE));
   const errors = [...searchErrors, ...fitErrors];
 
-  const required = found.map(({ candidates: _all, ...entry }) => entry);
+  const required = found.map(({ candidates: _all, isText: _isText, ...entry }) => entry);
   const block = promptBlock(required);
   return {
     ...snapshot,
@@ -81,15 +86,21 @@ export async function assembleKnowledge(run: KnowledgeRun): Promise<KnowledgeSna
   };
 }
 
-async function find(ref: Omit<KnowledgePolicy, 'nodeId' | 'mode'> & { query: string }): Promise<Found> {
-  const entry = { ...ref, sources: [], omittedCount: 0, degraded: false };
+/** Where the user has named no words and those of the run lead nowhere, the text is what is meant. */
+async function find(
+  ref: Omit<KnowledgePolicy, 'nodeId' | 'mode'> & { query: string },
+  hasFocus: boolean,
+): Promise<Found> {
+  const entry = { ...ref, sources: [], omittedCount: 0, degraded: false, isText: false };
   const fail = (status: 'empty' | 'error', reason: string): Found => {
     return { ...entry, status, error: `Required knowledge ${labelOf(ref)} ${reason}`, candidates: [] };
   };
   try {
-    const candidates = await searchRef(ref, ref.query, HITS_PER_REF);
+    const hits = await searchRef(ref, ref.query, HITS_PER_REF);
+    const isText = hits.length === 0 && !hasFocus;
+    const candidates = isText ? await readFromBeginning(ref) : hits;
     if (candidates.length === 0) return fail('empty', 'returned no usable sources');
-    return { ...entry, status: 'ok', error: null, candidates };
+    return { ...entry, status: 'ok', error: null, candidates, isText };
   } catch (error) {
     return fail('error', `failed: ${(error as Error).message}`);
   }
@@ -115,7 +126,10 @@ function fitIn(found: Found[], budget: number): string[] {
     errors.push(error);
   }
   for (const entry of usable.filter(({ status }) => status === 'ok')) {
-    for (const source of entry.candidates.slice(1)) if (!take(entry, source)) entry.omittedCount++;
+    for (const source of entry.candidates.slice(1)) {
+      const isCutOff = entry.isText && entry.omittedCount > 0;
+      if (isCutOff || !take(entry, source)) entry.omittedCount++;
+    }
     entry.degraded = entry.omittedCount > 0;
   }
   return errors;

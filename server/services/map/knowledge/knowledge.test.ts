@@ -71,6 +71,20 @@ test('every run begins with the required knowledge, whole, or does not begin', a
   expect((await assemble()).error).toBe(`Required knowledge Rules (${dataRefId}) returned no usable sources`);
 });
 
+test('a document that the user has named no words for is known from its beginning, as far as there is room', async () => {
+  const words = Array.from({ length: 60 }, (_, at) => `Line ${at} about returns and refunds of every kind.`);
+  const dataRefId = addDoc(words.join('\n\n'));
+  map.replaceNodeKnowledge(nodeId, [{ dataRefId, mode: 'required' }]);
+  const all = await assemble();
+  expect(all).toMatchObject({ status: 'ready', required: [{ omittedCount: 0 }] });
+  const textOf = ({ required }: KnowledgeSnapshot) =>
+    required[0]!.sources.map(({ snippet }) => snippet).join('\n\n');
+  expect(textOf(all)).toBe(words.join('\n\n'));
+  const some = await assemble(2000);
+  expect(some).toMatchObject({ status: 'ready', required: [{ degraded: true }] });
+  expect(words.join('\n\n').startsWith(textOf(some))).toBe(true);
+});
+
 test('the agents of a run look things up where the node allowed it when the run began', async () => {
   const required = addDoc('Discounts are rare.');
   const prices = map.addDataRef(businessId, { kind: 'library', refId: 'prices' });

@@ -1,7 +1,12 @@
 import { createHash } from 'node:crypto';
 import type { KnowledgePolicy } from '../../../shared/records/map.ts';
 import type { Citation } from '../../../shared/records/nodeKnowledge.ts';
-import { searchKbScoped, searchLibraryForKnowledge } from '../../knowledge/index.ts';
+import {
+  type KbHit,
+  readPassages,
+  searchKbScoped,
+  searchLibraryForKnowledge,
+} from '../../knowledge/index.ts';
 
 export type Reference = Pick<KnowledgePolicy, 'dataRefId' | 'kind' | 'refId' | 'alias'>;
 
@@ -17,20 +22,23 @@ export async function searchRef(ref: Reference, query: string, limit: number): P
 
 async function searchDocument(ref: Reference, query: string, limit: number): Promise<Citation[]> {
   const hits = await searchKbScoped(ref.refId, query, limit);
-  return hits
-    .filter(({ docId }) => docId === ref.refId)
-    .map(hit =>
-      cite(ref, {
-        entryId: hit.docId,
-        chunkId: hit.chunk_id,
-        sourcePath: hit.source_path,
-        snippet: hit.text,
-        score: hit.score,
-        indexedAt: hit.indexed_at,
-        method: hit.method,
-      }),
-    );
+  return hits.filter(({ docId }) => docId === ref.refId).map(hit => citeHit(ref, hit));
 }
+
+/** What a document says from its beginning; a library has none. */
+export const readFromBeginning = async (ref: Reference): Promise<Citation[]> =>
+  ref.kind === 'kb' ? (await readPassages(ref.refId)).map(hit => citeHit(ref, hit)) : [];
+
+const citeHit = (ref: Reference, hit: KbHit): Citation =>
+  cite(ref, {
+    entryId: hit.docId,
+    chunkId: hit.chunk_id,
+    sourcePath: hit.source_path,
+    snippet: hit.text,
+    score: hit.score,
+    indexedAt: hit.indexed_at,
+    method: hit.method,
+  });
 
 async function searchLibrary(ref: Reference, query: string, limit: number): Promise<Citation[]> {
   const { entries } = await searchLibraryForKnowledge(ref.refId, query, limit);
