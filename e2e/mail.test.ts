@@ -158,6 +158,65 @@ test('a user adds a mailbox, reads and finds mail in it, and answers with a file
   await row(page, 'Unread Desk: 发票 1024').and(page.locator(':focus')).waitFor();
 });
 
+test('each mail of a thread can be answered, also while the server is away', {
+  timeout: 120_000,
+}, async () => {
+  await using imap = await startImapServer();
+  await using smtp = await startSmtpServer();
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const offer = ['--x\r\nContent-Type: text/html\r\n', '<table><tr><td>3.42</td></tr></table>'];
+  const terms = [
+    '--x\r\nContent-Type: application/pdf; name=terms.pdf\r\nContent-ID: <terms>\r\n',
+    'x\r\n--x--',
+  ];
+  const about = { id: '<offer@example.org>', subject: 'Offer', from: 'Marta <marta@example.org>' };
+  const headers = ['Content-Type: multipart/mixed; boundary=x'];
+  imap.folder('INBOX').add(mail({ ...about, headers, text: [...offer, ...terms].join('\r\n') }), ['\\Seen']);
+  const answer = {
+    subject: 'Re: Offer',
+    from: 'Oskar <oskar@example.org>',
+    date: 'Tue, 03 Mar 2026 10:00:00 +0000',
+    text: 'See https://example.org/colours.',
+  };
+  imap.folder('INBOX').add(mail({ ...answer, headers: ['In-Reply-To: <offer@example.org>'] }), ['\\Seen']);
+  await backend.json('/api/mail/accounts', { body: account(imap, smtp) });
+  await openScreen(page, 'Mail');
+
+  await row(page, /: Offer/).press('Enter');
+  const links = page.frameLocator('iframe').getByRole('link', { name: 'https://example.org/colours' });
+  await links.waitFor();
+  const [first] = await page.locator('.message').all();
+  await first!.getByRole('button', { name: /^M/ }).click();
+  await first!.getByText('terms.pdf').waitFor();
+  await first!.getByTitle('Reply', { exact: true }).click();
+  await page.getByText('marta@example.org').waitFor();
+  await page.getByText(/Marta wrote:/).waitFor();
+  await press(page, 'Close');
+  await page.locator('.compose').waitFor({ state: 'detached' });
+  expect((await backend.json('/api/mail/drafts')).drafts).toEqual([]);
+
+  await first!.getByTitle('Forward').click();
+  await page.getByRole('region', { name: 'Forwarded message' }).waitFor();
+  await page.getByLabel('To', { exact: true }).fill('bob@example.org,');
+  await page.getByRole('textbox', { name: 'Write your message' }).pressSequentially('For you');
+  await press(page, 'Send');
+  await page.getByText('The SMTP server accepted the message.').waitFor();
+  expect(smtp.mails[0]!.source).toMatch(/<p>For you<\/p>[\s\S]*From: Marta[\s\S]*<table>/);
+  await press(page, /^Show or hide folders/);
+  await press(page, 'Sent');
+  await row(page, 'bob@example.org: Offer').press('Enter');
+
+  imap.fail(/^LOGIN/, 'lost before', { always: true });
+  await page.getByTitle('Star').first().click();
+  const note = page.getByText('This is done as soon as the mail server can be reached.');
+  await note.waitFor();
+  imap.recover();
+  await press(page, 'Sync now');
+  await note.waitFor({ state: 'detached' });
+  expect(imap.folder('INBOX').mails.every(({ flags }) => flags.has('\\Flagged'))).toBe(true);
+});
+
 test('nothing that was written is lost, and an uncertain mail is followed to its end', {
   timeout: 120_000,
 }, async () => {

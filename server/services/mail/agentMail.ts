@@ -8,6 +8,10 @@ export const agentMail: AgentMail = {
   search: search => agentSearch(mailService(), search),
   read: page => agentRead(mailService(), page),
   exportAttachment: attachment => agentExportAttachment(mailService(), attachment),
-  saveDraft: draft => saveDraft(mailService(), draft, 'agent'),
+  saveDraft(draft) {
+    // Its text says what a forwarded mail does.
+    const { forwarded: _forwarded, ...saved } = saveDraft(mailService(), draft, 'agent');
+    return saved;
+  },
   sendDraft: draftId => sendDraft(mailService(), draftId, 'agent'),
 };

@@ -12,6 +12,7 @@ export const mailTools: ToolFamily = ({ mail }) => ({
   mail_search: {
     description: `Search locally synchronised mail of the accounts that the user has opened to agents. Returns threads, the latest first, with the local id of their newest message for mail_read, their read state, and nextCursor.
 Operators: from:, to:, subject:, has:attachment, is:unread/read/starred, in:inbox/drafts/sent/junk/archive/all/trash, before/after:YYYY-MM-DD.
+Without in: or folder_id, mail that lies only in junk, trash or drafts is left out.
 Marks nothing as read. An empty result does not prove that the server's mailbox is empty.`,
     parameters: parameters(
       { query: TEXT },

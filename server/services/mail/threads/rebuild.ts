@@ -31,6 +31,10 @@ export async function rebuildThreads(
     ...moved.map(([messageId, threadId]) => () => {
       store.run('UPDATE mail_messages SET thread_id = ? WHERE id = ?', threadId, messageId);
     }),
+    () => {
+      // An answer that is being written stays with what it answers.
+      if (moved.length > 0) followAnswered(store, accountId);
+    },
     ...gone.map(id => () => {
       store.run('DELETE FROM mail_threads WHERE id = ?', id);
     }),
@@ -41,4 +45,14 @@ export async function rebuildThreads(
       for (const write of writes.slice(start, start + WRITTEN_AT_ONCE)) write();
     });
   }
+}
+
+function followAnswered(store: MailDatabase, accountId: string): void {
+  store.run(
+    `UPDATE mail_drafts SET thread_id = coalesce((
+       SELECT m.thread_id FROM mail_messages m
+       WHERE m.account_id = mail_drafts.account_id AND m.rfc_message_id = mail_drafts.in_reply_to), thread_id)
+     WHERE account_id = ? AND in_reply_to IS NOT NULL`,
+    accountId,
+  );
 }
