@@ -18,15 +18,17 @@ const ENDS: Record<string, StepEnd> = {
 };
 
 const REVIEWED = '(?:审核|评审|审查|复核)?(?:结果为?)?';
-const PASSED = new RegExp(
-  `^${REVIEWED}(?:已|予以|一致|全部)?(?:通过|合格|批准|同意)了?$|^(?:pass(?:e[ds])?|approved?|accept(?:ed)?|ok(?:ay)?)$`,
-);
+const WHO = '(?:(?:i|we|it|this|the \\w+) )?(?:(?:is|was|has|has been) )?';
+const PASSED = [
+  new RegExp(`^${REVIEWED}(?:已|予以|一致|全部)?(?:通过|合格|批准|同意)了?$`),
+  new RegExp(`^${WHO}(?:pass(?:e[ds])?|approved?|accept(?:ed)?)(?: it| this)?$|^ok(?:ay)?$`),
+];
 const FAILED = [
   new RegExp(
     `^${REVIEWED}(?:[不未没][予能获有被]?(?:通过|合格|批准|同意)|(?:予以|已|被)?(?:驳回|拒绝|退回|打回|否决))`,
   ),
+  new RegExp(`^${WHO}(?:reject|fail|declin|disapprov|refus)`),
   /^(?:需要?|请).{0,4}修改/,
-  /^(?:reject|fail|declin|disapprov|refus)/,
   /^(?:\w+ ){0,3}(?:not|cannot|\w+n't) (?:yet |be |been )*(?:pass|approv|accept)/,
   /^(?:needs?|requests?|requires?) (?:\w+ )?(?:changes?|revisions?|rework|corrections?)/,
   /^(?:changes?|revisions?|corrections?) (?:needed|required|requested)/,
@@ -42,12 +44,15 @@ export function readStepEnd(words: string | undefined): StepEnd | null {
 /** What a review has decided, as models like to word it. A verdict with a reservation isn't clear: that is null, too. */
 export function readVerdict(words: string | undefined): Verdict | null {
   const phrases = phrasesOf(words);
-  const hasPassed = phrases.some(phrase => PASSED.test(phrase));
-  const hasFailed = phrases.some(phrase => FAILED.some(pattern => pattern.test(phrase)));
+  const hasPassed = saysAnyOf(phrases, PASSED);
+  const hasFailed = saysAnyOf(phrases, FAILED);
   if (hasPassed === hasFailed) return null;
   if (hasFailed) return 'fail';
-  return phrases.some(phrase => DOUBTED.test(phrase)) ? null : 'pass';
+  return saysAnyOf(phrases, [DOUBTED]) ? null : 'pass';
 }
+
+const saysAnyOf = (phrases: string[], patterns: RegExp[]): boolean =>
+  phrases.some(phrase => patterns.some(pattern => pattern.test(phrase)));
 
 /** What stands between signs and markup, which mean nothing here. */
 function phrasesOf(words = ''): string[] {

@@ -9,14 +9,17 @@ export type Item = Record<string, unknown>;
 export async function readSteps(planned: unknown[]): Promise<Item[]> {
   const steps = planned.map(step => (isRecord(step) ? step : {}));
   const agents = listIn(await apiCall('GET', '/api/agents'), 'agents');
-  const isKnown = (agent: string) => agents.some(({ id, name }) => isSameAgent(id, agent) || name === agent);
+  const find = (reference: string) =>
+    agents.find(({ id }) => isSameAgent(id, reference)) ??
+    agents.find(({ name }) => textOf(name).toLowerCase() === reference.toLowerCase());
   return steps.map(({ agent, agentId = agent, transitions, ...step }) => {
-    const reference = bare(agentId);
-    if (reference && !isKnown(reference)) {
+    const reference = bare(agentId).trim();
+    const known = find(reference);
+    if (reference && !known) {
       const ids = agents.map(({ id, name }) => `${bare(id)} (${name})`);
       throw new Error(`there is no agent "${reference}". Agents: ${ids.join(', ')}`);
     }
-    return { ...step, agentId: reference, transitions: nameByPosition(transitions, steps) };
+    return { ...step, agentId: bare(known?.id), transitions: nameByPosition(transitions, steps) };
   });
 }
 

@@ -59,12 +59,15 @@ function findEdits(markdown: string, layout: Layout, { before, after, changed }:
   ];
 }
 
-/** Empty fields are told in several ways. */
-const isAlike = (a: unknown, b: unknown): boolean => {
+/** Empty fields are told in several ways, and prose may end with a blank line. */
+function isAlike(a: unknown, b: unknown): boolean {
   const plain = (value: unknown) =>
-    JSON.stringify(value, (_key, member) => (member === '-' || member === '' ? undefined : member));
+    JSON.stringify(value, (_key, member) => {
+      if (typeof member !== 'string') return member;
+      return ['', '-'].includes(member.trim()) ? undefined : member.trim();
+    });
   return plain(a) === plain(b);
-};
+}
 
 /** What no field holds stands below then. */
 function writeAnew(markdown: string, { sections }: Layout, card: Partial<Plandeck>): string {

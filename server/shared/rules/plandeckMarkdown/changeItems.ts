@@ -130,8 +130,8 @@ function addList(lines: Line[], { sections }: Layout, kind: Kind, items: Item[])
     ({ text, at }) => at > section.from && at < section.to && kind.none.includes(text),
   );
   if (none >= 0) return [{ from: none, to: none + 1, lines: list }];
-  const from = section.from + (lines[section.from + 1]?.text === '' ? 2 : 1);
-  return [{ from, to: from, lines: list }];
+  const { to } = trimPlace(lines, section);
+  return [{ from: to, to, lines: ['', ...list.slice(0, -1)] }];
 }
 
 /** Without the blank line at its end. */
