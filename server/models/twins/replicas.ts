@@ -29,7 +29,7 @@ export const listReplicaIds = (): string[] =>
 export const readReplica = (twinId: string): ReplicaRecord | null =>
   queryGet<ReplicaRecord>('SELECT * FROM twin_replicas WHERE twin_id = ?', [twinId]);
 
-type Stored = Omit<ReplicaRecord, 'created_at' | 'updated_at' | 'access_state' | 'projection_json'> & {
+type Stored = Omit<ReplicaRecord, 'created_at' | 'updated_at' | 'projection_json'> & {
   /** As the bytes of its text: it may be many megabytes. */
   projection: Buffer;
 };
@@ -40,11 +40,11 @@ export function storeReplica(replica: Stored): void {
   queryRun(
     `INSERT INTO twin_replicas (twin_id, company_id, customer_id, name, shell_id, active_release_id, shell_json,
         audience_json, projection_json, cursor, access_state, created_at, updated_at)
-      VALUES (?, ?, ?, ?, ?, ?, ?, ?, CAST(? AS TEXT), ?, 'active', ?, ?)
+      VALUES (?, ?, ?, ?, ?, ?, ?, ?, CAST(? AS TEXT), ?, ?, ?, ?)
       ON CONFLICT (twin_id) DO UPDATE SET company_id = excluded.company_id, customer_id = excluded.customer_id,
         name = excluded.name, active_release_id = excluded.active_release_id, shell_json = excluded.shell_json,
         audience_json = excluded.audience_json, projection_json = excluded.projection_json,
-        cursor = excluded.cursor, access_state = 'active', updated_at = excluded.updated_at`,
+        cursor = excluded.cursor, access_state = excluded.access_state, updated_at = excluded.updated_at`,
     [
       replica.twin_id,
       replica.company_id,
@@ -56,6 +56,7 @@ export function storeReplica(replica: Stored): void {
       replica.audience_json,
       replica.projection,
       replica.cursor,
+      replica.access_state,
       now,
       now,
     ],

@@ -21,3 +21,6 @@ export function identity(): Identity | null {
     }
   );
 }
+
+/** Whether nobody else has registered since; an answer may have been long on its way. */
+export const isStill = (before: Identity | null): boolean => identity()?.deviceToken === before?.deviceToken;

@@ -5,7 +5,7 @@ import { Refusal } from '../../../shared/refusal.ts';
 import { teamId } from '../../../shared/rules/teamId.ts';
 import { TwinProtocolError } from '../../../shared/twinProtocol/index.ts';
 import { virtualNodeContext } from '../teamMap/index.ts';
-import { requireTwin, syncTwin } from '../twinReplica/index.ts';
+import { requireTwin, syncAnew } from '../twinReplica/index.ts';
 import { capabilityOf } from './capabilities.ts';
 import type { Collaborators } from './collaborators.ts';
 import { runWork } from './runner.ts';
@@ -42,7 +42,7 @@ export interface AttemptResult {
 export async function attempt(task: Attempt, { tables, jobs }: Collaborators): Promise<AttemptResult> {
   const { twinId, requestId, signal } = task;
   try {
-    await syncTwin(twinId);
+    await syncAnew(twinId);
     const taken = await takeRequest(task);
     const { request, binding, wasBroken } = taken;
     if (wasBroken) return await settle(twinId, request, { failure: '执行中断：本机在执行期间退出' });

@@ -3,7 +3,7 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { TwinRequest } from '../../../shared/records/twins.ts';
 import { identity } from '../identity.ts';
-import { syncTwin } from '../twinReplica/index.ts';
+import { syncAnew } from '../twinReplica/index.ts';
 import type { Collaborators } from './collaborators.ts';
 import { outputValues } from './outputValues.ts';
 import type { End } from './settle.ts';
@@ -28,7 +28,7 @@ export async function writeBack(
   try {
     const values = outputValues(output, outputMapping as Record<string, string>);
     // Whoever has changed the row meanwhile should be heard first.
-    await syncTwin(twinId).catch(() => {});
+    await syncAnew(twinId).catch(() => {});
     if (hasForeignChange(twinId, request.entityKey, since, identity()?.instanceId ?? '')) {
       return { failure: '执行期间业务行已被其他成员修改，请核对结果后再写回' };
     }

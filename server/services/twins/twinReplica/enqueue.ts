@@ -16,7 +16,7 @@ import { rowNews } from './announce.ts';
 import { type FactInput, makeFact } from './facts.ts';
 import { awaitingAnswer } from './refusals.ts';
 import { tellMap } from './status.ts';
-import { syncTwin } from './sync.ts';
+import { ignore, syncAnew, syncTwin } from './sync.ts';
 import { requireTwin } from './twins.ts';
 
 /** Whoever changes something while the company is away isn't kept waiting; it may just be back. */
@@ -79,4 +79,5 @@ export function discardConflict(twinId: string, factId: string): void {
   }
   if (fact.type.startsWith('row.')) broadcast('twin_table_changed', rowNews(fact));
   tellMap();
+  syncAnew(twinId).catch(ignore);
 }

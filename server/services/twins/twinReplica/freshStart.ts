@@ -6,9 +6,9 @@ import { removeConfirmed, sendAgain } from '../../../models/twins/outbox.ts';
 import { storeReplica } from '../../../models/twins/replicas.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { assertAcceptedFact, canonicalStringify } from '../../../shared/twinProtocol/index.ts';
-import { identity } from '../identity.ts';
+import { identity, isStill } from '../identity.ts';
 import { tellAll } from './announce.ts';
-import { fetchDefinition, fetchFacts, fetchSnapshot } from './company.ts';
+import { fetchDefinition, fetchFacts, fetchSnapshot, type TwinDefinition } from './company.ts';
 import { TwinRecords } from './records.ts';
 import { changeTwin, getTwin, keepTwin, requireTwin, type Twin, textOf } from './twins.ts';
 
@@ -17,7 +17,8 @@ const AT_ONCE = 1000;
 
 /** Takes the state of a business as the company has it, with all that has led there. What waits to go out stays. */
 export async function initializeTwin(twinId: string): Promise<void> {
-  const [{ twin: defined, activeRelease }, { seq, projection }] = await Promise.all([
+  const member = identity();
+  const [definition, { seq, projection }] = await Promise.all([
     fetchDefinition(twinId),
     fetchSnapshot(twinId),
   ]);
@@ -25,7 +26,6 @@ export async function initializeTwin(twinId: string): Promise<void> {
   const history = await fetchHistory(twinId, seq);
   const records = new TwinRecords({ ...projection, seq });
   await records.prepareTexts();
-
   // The facts may be many thousands, and nobody reads them before the copy counts.
   for (let first = 0; first < history.length; first += AT_ONCE) {
     runTransaction(() => {
@@ -33,22 +33,13 @@ export async function initializeTwin(twinId: string): Promise<void> {
     });
     await nextTurn();
   }
-
   const text = records.toText();
   await nextTurn();
-  const before = getTwin(twinId);
-  const member = identity();
-  const companyId = defined.companyId || member?.companyId || '';
-  const twin: Twin = {
-    id: twinId,
-    shellId: before?.shellId ?? defined.shellId,
-    companyId,
-    customerId: member?.customerId ?? companyId,
-    name: defined.name,
-    activeReleaseId: defined.activeReleaseId ?? null,
-    shell: activeRelease ?? null,
-    audience: defined.audience ?? null,
-    accessState: 'active',
+  // Somebody else may have registered meanwhile, who may see other businesses.
+  if (!isStill(member)) return;
+
+  const twin = {
+    ...describe(twinId, definition),
     records,
     lastSyncAt: new Date().toISOString(),
     lastError: null,
@@ -66,12 +57,33 @@ export async function initializeTwin(twinId: string): Promise<void> {
       active_release_id: twin.activeReleaseId,
       shell_json: textOf(twin.shell),
       audience_json: textOf(twin.audience),
+      access_state: twin.accessState,
       projection: text,
       cursor: seq,
     });
   });
   keepTwin(twin);
   tellAll(twin);
+}
+
+function describe(
+  id: string,
+  { twin, activeRelease }: TwinDefinition,
+): Omit<Twin, 'records' | 'lastSyncAt' | 'lastError'> {
+  const before = getTwin(id);
+  const member = identity();
+  const companyId = twin.companyId || member?.companyId || '';
+  return {
+    id,
+    shellId: before?.shellId ?? twin.shellId,
+    companyId,
+    customerId: member?.customerId ?? companyId,
+    name: twin.name,
+    activeReleaseId: twin.activeReleaseId ?? null,
+    shell: activeRelease ?? null,
+    audience: twin.audience ?? null,
+    accessState: before?.accessState ?? 'active',
+  };
 }
 
 /** All facts up to one, as they are stored. */
@@ -93,17 +105,9 @@ async function fetchHistory(twinId: string, last: number) {
 
 /** Takes over what the author has published since. */
 export async function refreshDefinition(twinId: string): Promise<void> {
-  const { twin, activeRelease } = await fetchDefinition(twinId);
+  const definition = await fetchDefinition(twinId);
   const before = requireTwin(twinId).activeReleaseId;
-  const member = identity();
-  changeTwin(twinId, {
-    companyId: twin.companyId || member?.companyId,
-    customerId: member?.customerId,
-    name: twin.name,
-    activeReleaseId: twin.activeReleaseId ?? null,
-    shell: activeRelease ?? null,
-    audience: twin.audience ?? null,
-    accessState: 'active',
-  });
-  if (requireTwin(twinId).activeReleaseId !== before) tellAll(requireTwin(twinId));
+  const { id: _id, shellId: _line, ...news } = describe(twinId, definition);
+  changeTwin(twinId, news);
+  if (news.activeReleaseId !== before) tellAll(requireTwin(twinId));
 }

@@ -3,7 +3,7 @@ import { readMemberIdentity, storeMemberIdentity } from '../../../models/memberI
 import { Lines } from '../../../shared/lines.ts';
 import type { PublicReplica } from '../../../shared/records/twinReplica.ts';
 import { askCompany } from '../companyRequest.ts';
-import { type Identity, identity } from '../identity.ts';
+import { identity, isStill } from '../identity.ts';
 import { refreshDefinition } from './freshStart.ts';
 import { startAll } from './live.ts';
 import { revokeTwin } from './revoke.ts';
@@ -69,9 +69,6 @@ async function openTwin(
   else if (twin.activeReleaseId !== (activeReleaseId ?? null)) await refreshDefinition(id);
   changeTwin(id, { name, customerId, audience: audience ?? null, accessState: 'active' });
 }
-
-/** Somebody else may have registered while an answer was on its way. */
-const isStill = ({ deviceToken }: Identity) => identity()?.deviceToken === deviceToken;
 
 /** The company may know the member better by now. */
 function keepMember({ customer, member, teams }: TwinList): void {

@@ -37,7 +37,11 @@ export async function syncTwin(twinId: string): Promise<PublicReplica> {
   return run;
 }
 
-export const isSyncing = (twinId: string): boolean => running.has(twinId);
+/** One that begins after it was asked for, and so knows all that the company knows by then. */
+export async function syncAnew(twinId: string): Promise<PublicReplica> {
+  await running.get(twinId)?.catch(ignore);
+  return syncTwin(twinId);
+}
 
 async function exchange(twinId: string): Promise<PublicReplica> {
   try {
