@@ -17,6 +17,7 @@ import { setupLogsRoutes } from './routes/chat/logs.ts';
 import { setupMessagesRoutes } from './routes/chat/messages.ts';
 import { setupBrandingRoutes } from './routes/company/branding.ts';
 import { setupCompanyRoutes } from './routes/company/company.ts';
+import { setupTemplateRoutes } from './routes/company/templates.ts';
 import { setupTokenRoutes } from './routes/company/token.ts';
 import { setupLocalFileRoutes, setupStoredUploads, setupUploadRoute } from './routes/files/files.ts';
 import { setupHealthRoutes } from './routes/health.ts';
@@ -94,6 +95,7 @@ export function createApp(): Express {
   setupAppsRoutes(app);
   setupAppContainerRoutes(app);
   setupTeamTwinRoutes(app);
+  setupTemplateRoutes(app);
   setupUploadRoute(app);
   app.use(answerErrors(() => t('api.uploadFailed')));
 

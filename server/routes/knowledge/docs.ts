@@ -1,4 +1,3 @@
-import { extname } from 'node:path';
 import type { Express } from 'express';
 import { tellFailuresAs } from '../../middleware/errors.ts';
 import { passingUpload } from '../../middleware/upload.ts';
@@ -16,20 +15,9 @@ import {
   moveFolder,
   updateDoc,
 } from '../../services/knowledge/index.ts';
+import { assetType } from '../../shared/rules/assetTypes.ts';
 import { sendStoredFile } from '../files/storedFile.ts';
 import { expectShapes } from '../input.ts';
-
-const ASSET_TYPES: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.svg': 'image/svg+xml',
-  '.webp': 'image/webp',
-  '.pdf': 'application/pdf',
-  '.md': 'text/markdown',
-  '.txt': 'text/plain',
-};
 
 /** The documents that the user shares with the agents, in folders. */
 export function setupDocsRoutes(app: Express): void {
@@ -86,7 +74,6 @@ export function setupDocsRoutes(app: Express): void {
   });
   app.get('/api/docs/:id/assets/:filename', (req, res, next) => {
     const { id, filename } = req.params;
-    const type = ASSET_TYPES[extname(filename).toLowerCase()] ?? 'application/octet-stream';
-    sendStoredFile(res, next, findAsset(id, filename), type);
+    sendStoredFile(res, next, findAsset(id, filename), assetType(filename));
   });
 }

@@ -4,3 +4,4 @@ export { downloadToFile, fetchFollowingRedirects } from './companyDownload.ts';
 export { CLIENT_PLATFORM, CLIENT_VERSION, getInstanceId, getRequestAuth } from './companyServer.ts';
 export { bindTokenKey, startExchange, syncToken } from './exchange.ts';
 export { joinCompany, setMemberListener } from './member.ts';
+export * from './templates/index.ts';

@@ -18,3 +18,4 @@ export {
 export { migrateFlatDocs } from './migrateFlatDocs.ts';
 export { type KbHit, readPassages, searchKb, searchKbScoped } from './search.ts';
 export { backfillKbIndex, forgetDeletedDocs } from './searchIndex.ts';
+export { addWholeDocument, readWholeDocument } from './wholeDocuments.ts';

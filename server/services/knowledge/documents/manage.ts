@@ -22,7 +22,13 @@ import {
   writeContent,
 } from './files.ts';
 import { ASSETS, cleanFolderPath } from './folderPath.ts';
-import { deleteDocVectors, reindexDoc, updateDocPath, updateFolderPathPrefix } from './searchIndex.ts';
+import {
+  deleteDocVectors,
+  indexLater,
+  logIndexFailure,
+  updateDocPath,
+  updateFolderPathPrefix,
+} from './searchIndex.ts';
 
 export const getDocTree = readTree;
 
@@ -180,13 +186,4 @@ function existingFolder(path: string): string {
     throw new Refusal(404, 'Folder not found');
   }
   return dir;
-}
-
-/** The answer doesn't wait: whatever fails is made up for at the next start. */
-function indexLater(id: string, content: string): void {
-  reindexDoc(id, content).catch(logIndexFailure);
-}
-
-function logIndexFailure(error: Error): void {
-  console.warn('[Docs] 知识库索引失败:', error.message);
 }

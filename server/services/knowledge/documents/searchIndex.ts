@@ -44,6 +44,15 @@ export async function reindexDoc(id: string, content: string): Promise<void> {
   }
 }
 
+/** The answer doesn't wait: whatever fails is made up for at the next start. */
+export function indexLater(id: string, content: string): void {
+  reindexDoc(id, content).catch(logIndexFailure);
+}
+
+export function logIndexFailure(error: Error): void {
+  console.warn('[Docs] 知识库索引失败:', error.message);
+}
+
 export async function deleteDocVectors(id: string): Promise<void> {
   if (!canBeIndexed(id)) return;
   latestRun.delete(id);
