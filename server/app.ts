@@ -11,7 +11,9 @@ import { PROGRESS_PATH, setupProgressRoute } from './routes/adapters/progress.ts
 import { setupWebhookRoutes } from './routes/adapters/webhook.ts';
 import { setupAgentsRoutes } from './routes/agents/agents.ts';
 import { setupAppsRoutes } from './routes/apps/apps.ts';
+import { setupAppBridgeRoutes, setupAppPageActionRoutes, setupAppUploadRoute } from './routes/apps/bridge.ts';
 import { setupAppContainerRoutes } from './routes/apps/container.ts';
+import { setupAppPages } from './routes/apps/pages.ts';
 import { setupCrewaiChatRoutes } from './routes/chat/crewaiChat.ts';
 import { setupLogsRoutes } from './routes/chat/logs.ts';
 import { setupMessagesRoutes } from './routes/chat/messages.ts';
@@ -56,6 +58,7 @@ export function createApp(): Express {
   app.use(allowLocalPages);
   // Outside agent frameworks report whole turns, and a reply is never too large to be kept.
   app.use(PROGRESS_PATH, apiKeyAuth, express.json({ limit: Number.POSITIVE_INFINITY }));
+  setupAppUploadRoute(app);
   app.use(express.json({ limit: MAX_JSON_BYTES }));
   app.use((req, _res, next) => {
     // Routes read members of the body without asking whether there was one.
@@ -94,6 +97,9 @@ export function createApp(): Express {
   setupMapTablesRoutes(app);
   setupAppsRoutes(app);
   setupAppContainerRoutes(app);
+  setupAppBridgeRoutes(app);
+  setupAppPageActionRoutes(app);
+  setupAppPages(app);
   setupTeamTwinRoutes(app);
   setupTemplateRoutes(app);
   setupUploadRoute(app);

@@ -53,6 +53,8 @@ export function programEnvironment(): NodeJS.ProcessEnv {
   return others;
 }
 
+/** What the pages of mini apps load of ours; it is built, also for a backend that runs from its source. */
+export const PUBLIC_DIR = join(APP_DIR, 'build', 'public');
 /** The help that needs neither the network nor a backend. */
 export const OFFLINE_HELP_FILE = resource('help-offline.html', join('desktop', 'help-offline.html'));
 /** The weights of the embedding models. No build empties this folder. */

@@ -61,6 +61,7 @@ const NAMES: Record<LiveEventName, true> = {
   app_updated: true,
   app_deleted: true,
   vnxapp_open: true,
+  vnxapp_browser_request: true,
   mail_account_updated: true,
   mail_thread_updated: true,
   mail_outbox_updated: true,

@@ -30,11 +30,15 @@ export function isDamagedJsonFile(file: string): boolean {
 }
 
 /** Replaces a JSON file whole or not at all, and never overwrites a damaged one. */
-export function writeJsonFile(file: string, value: JsonRoot, options: { ownerOnly?: boolean } = {}): void {
+export function writeJsonFile(
+  file: string,
+  value: JsonRoot,
+  { isCompact = false, ...options }: { ownerOnly?: boolean; isCompact?: boolean } = {},
+): void {
   const found = inspect(file);
   if (found.state === 'damaged' || (found.state === 'sound' && !sameShape(found.value, value)))
     setAside(file);
-  replaceFile(file, JSON.stringify(value, null, 2), options);
+  replaceFile(file, JSON.stringify(value, null, isCompact ? undefined : 2), options);
 }
 
 interface NewFile {
@@ -59,8 +63,7 @@ export function replaceFiles(files: NewFile[]): void {
   const written: { temporary: string; file: string }[] = [];
   try {
     for (const { file, content, ownerOnly = false, mode } of files) {
-      const name = `.${basename(file).slice(0, 50)}.${randomBytes(6).toString('hex')}.tmp`;
-      const temporary = join(dirname(file), name);
+      const temporary = temporaryFor(file);
       mkdirSync(dirname(file), { recursive: true });
       written.push({ temporary, file });
       const handle = openSync(temporary, 'wx', ownerOnly ? 0o600 : mode);
@@ -78,6 +81,10 @@ export function replaceFiles(files: NewFile[]): void {
     throw error;
   }
 }
+
+/** A free name beside a file, for what is to take its place. */
+export const temporaryFor = (file: string): string =>
+  join(dirname(file), `.${basename(file).slice(0, 50)}.${randomBytes(6).toString('hex')}.tmp`);
 
 /** Removes the temporary files of writes that a killed process left unfinished. */
 export function removeUnfinishedFiles(folder: string): void {

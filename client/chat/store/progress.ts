@@ -104,8 +104,9 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
     question.state = isSilent && !event.data.response?.trim() ? 'dropped' : undefined;
   }
 
-  /** A crew's job has its members speak in the crew; otherwise they speak in their own chats. */
-  function sessionOf({ crewId, agentId }: LiveProgress): ChatSession | undefined {
+  /** A crew's job has its members speak in the crew; otherwise they speak in their own chats, or to the page of an app. */
+  function sessionOf({ crewId, agentId, appId }: LiveProgress): ChatSession | undefined {
+    if (appId) return undefined;
     const isCrew = (session: ChatSession, id: string | null) =>
       session.type === 'crew' && id !== null && (session.crewId === id || session.id === id);
     const find = (id: string | null) => sessions.list.value.find(session => isCrew(session, id));

@@ -4,6 +4,7 @@ export { createContainer } from './authoring/create.ts';
 export { hideCredentials, restoreCredentials } from './authoring/credentials.ts';
 export { isPublished, publishedApp } from './authoring/line.ts';
 export { saveContainer } from './authoring/save.ts';
+export * as bridge from './bridge/index.ts';
 export { addWorkflow, listWorkflows, removeWorkflow, renewWorkflow } from './changeWorkflows.ts';
 export { currentPlatform } from './declaration/index.ts';
 export { appPayload, listApps } from './describe.ts';

@@ -6,6 +6,7 @@ import type { Job } from '../../shared/records/jobs.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { credentialKeys, keepCredentials } from './authoring/credentials.ts';
 import { changeApp, publishedApp } from './authoring/line.ts';
+import { endChatsOf } from './bridge/chat.ts';
 import { readInputs } from './manifest/index.ts';
 import { stop } from './programs.ts';
 import { refuse } from './refusals.ts';
@@ -40,6 +41,7 @@ export const unpublish = (jobId: string): Promise<void> =>
   changeApp(jobId, async () => {
     await endPrograms(anyJob(jobId), 'unpublishFailed');
     updateJob(jobId, { appMeta: null });
+    endChatsOf(jobId);
     updated(jobId);
   });
 
@@ -50,6 +52,7 @@ export const deleteApp = (appId: string): Promise<void> =>
     // One may have been started while the programs ended.
     refuseWhileRunning(publishedApp(appId));
     deleteJob(appId);
+    endChatsOf(appId);
     deleted(appId);
   });
 

@@ -10,6 +10,7 @@ import type {
   MessageDetails,
   RelayedProgress,
 } from '../../shared/records/chat.ts';
+import { appsOfTasks } from './appChats.ts';
 import { describeCrewEvent } from './crewNotices.ts';
 import { isForNobody } from './deletions.ts';
 import { endRunning, turnStarts } from './streaming/runningReplies.ts';
@@ -25,7 +26,8 @@ export function relayProgress(event: AgentProgressEvent): void {
   }
   const crewId = crewOf(event);
   if (isForNobody(agentId, crewId)) return;
-  const progress = { taskId, agentId, type, data, timestamp, workflowJobId: jobId, crewId };
+  const appId = appsOfTasks.get(taskId ?? '');
+  const progress = { taskId, agentId, type, data, timestamp, workflowJobId: jobId, crewId, appId };
   broadcast('agent_progress', progress as RelayedProgress);
   if (type === 'agent_status') {
     broadcast('agent_status', { agentId, status: data.status ?? 'idle', timestamp });

@@ -6,6 +6,7 @@ import { Lines } from '../../shared/lines.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import { newTaskId } from '../../shared/taskId.ts';
 import { setBusyProbe } from '../agents/index.ts';
+import { appsOfTasks } from './appChats.ts';
 import { awaitOutcome } from './progress.ts';
 import { clearTurnSegments } from './streaming/turnSegments.ts';
 import { cancelParent, deliverThrough } from './subagentManager/index.ts';
@@ -132,7 +133,7 @@ export function lineUp(agentId: string, work: () => Promise<unknown>): void {
 function enqueue(agentId: string, message: TurnMessage): Acceptance {
   const taskId = newTaskId('nr');
   message.keep?.(taskId);
-  if (!message.jobId && message.preempt !== false) interruptChat(agentId);
+  if (!message.jobId && message.preempt !== false) interruptChat(agentId, message.appId);
   const task: Task = {
     agentId,
     jobId: message.jobId ?? null,
@@ -141,6 +142,7 @@ function enqueue(agentId: string, message: TurnMessage): Acceptance {
     startedAt: null,
   };
   tasks.set(taskId, task);
+  if (message.appId) appsOfTasks.set(taskId, message.appId);
   lineUp(agentId, () => runTask(taskId, task, message));
   storeCard(taskId, message);
   return {
@@ -152,11 +154,11 @@ function enqueue(agentId: string, message: TurnMessage): Acceptance {
   };
 }
 
-/** Messages that wait are never dropped: the user meant each of them. */
-function interruptChat(agentId: string): void {
-  for (const task of tasks.values()) {
-    if (task.agentId === agentId && !task.isWork && task.startedAt !== null)
-      task.controller.abort(INTERRUPTION);
+/** Messages that wait are never dropped: the user meant each of them. Pages of apps and the user only interrupt themselves. */
+function interruptChat(agentId: string, appId?: string): void {
+  for (const [taskId, task] of tasks) {
+    const isSameChat = task.agentId === agentId && appsOfTasks.get(taskId) === appId;
+    if (isSameChat && !task.isWork && task.startedAt !== null) task.controller.abort(INTERRUPTION);
   }
 }
 
@@ -185,6 +187,7 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
     loopWatchdog.exit(label);
     clearTurnSegments(taskId);
     tasks.delete(taskId);
+    appsOfTasks.delete(taskId);
   }
 }
 

@@ -15,6 +15,8 @@ export interface TurnMessage extends InboxMessage {
   nodeId?: string | null;
   /** A chat with the user, whose history the backend keeps. */
   turnKind?: 'plain_chat';
+  /** The app whose page talks to the agent. */
+  appId?: string;
   /** False lets the running turn end first; otherwise it is interrupted. */
   preempt?: boolean;
   /** `intra` offers the message to the running turn before it becomes a turn of its own. */

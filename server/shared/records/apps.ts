@@ -168,4 +168,11 @@ export interface AppEvents {
   app_deleted: { appId: string };
   /** A page of the workbench is to open it, and to say so under this id. */
   vnxapp_open: { appId: string; openId: string };
+  /** A page of the workbench that shows the app is to look at it or to act in it, and to answer under this id. */
+  vnxapp_browser_request: {
+    appId: string;
+    reqId: string;
+    payload: Record<string, unknown>;
+    record: boolean;
+  };
 }

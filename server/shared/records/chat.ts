@@ -303,6 +303,8 @@ export type RelayedProgress = {
     timestamp: string;
     workflowJobId: string | null;
     crewId: string | null;
+    /** The app whose page the agent answers; this is for that page alone. */
+    appId?: string;
   };
 }[ProgressType];
 
@@ -312,6 +314,7 @@ export type StreamedProgress = {
   /** In crew runs the member who speaks. */
   agentId: string;
   crewId: string | null;
+  appId?: string;
   timestamp: string;
 } & (
   | { type: 'delta' | 'thinking_delta'; data: { text: string; agentName: string | null } }

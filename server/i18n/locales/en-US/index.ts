@@ -1,6 +1,7 @@
 import type { Catalogue } from '../../index.ts';
 import api from './api.ts';
 import appAuthoring from './appAuthoring.ts';
+import appBridge from './appBridge.ts';
 import appFaults from './appFaults.ts';
 import appFiles from './appFiles.ts';
 import appPackage from './appPackage.ts';
@@ -21,6 +22,7 @@ import workflow from './workflow.ts';
 export default {
   api,
   appAuthoring,
+  appBridge,
   appFaults,
   appFiles,
   appPackage,

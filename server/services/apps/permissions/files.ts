@@ -6,28 +6,38 @@ import { followLinks, isSecret } from '../../../storage/places.ts';
 import { effectiveGrants } from './effective.ts';
 import { denied, invalid } from './refusals.ts';
 
+/** Where a path of an app leads, and the folder through which the app may go there. */
+export interface Place {
+  file: string;
+  folder: string;
+}
+
 /**
  * Where a path of the app really leads, if the app may go there: work on the answer, not on what was asked for. A
  * relative path means its own folder.
  */
-export function checkFs(job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWrite = false): string {
+export const checkFs = (job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWrite = false): string =>
+  findPlace(job, path, needWrite).file;
+
+export function findPlace(job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWrite = false): Place {
   if (typeof path !== 'string' || !path.trim()) throw invalid('emptyPath');
   const scopes = effectiveGrants(job).fs.filter(({ access }) => !needWrite || access === 'read-write');
   const own = workspaceDir(job.id);
   if (!isAbsolute(path) && !path.startsWith('~')) {
     if (!scopes.some(scope => scope.path === 'workspace')) throw denied('ownFolder');
     const folder = followLinks(own);
-    const target = followLinks(resolve(folder, path));
-    if (!isWithin(target, folder)) throw denied('outsideOwnFolder', { path });
-    return target;
+    const file = followLinks(resolve(folder, path));
+    if (!isWithin(file, folder)) throw denied('outsideOwnFolder', { path });
+    return { file, folder };
   }
-  const target = followLinks(resolve(expandHome(path)));
-  const folders = scopes.map(scope => (scope.path === 'workspace' ? own : resolve(expandHome(scope.path))));
+  const file = followLinks(resolve(expandHome(path)));
+  const folders = scopes
+    .map(scope => followLinks(scope.path === 'workspace' ? own : resolve(expandHome(scope.path))))
+    .filter(folder => isWithin(file, folder))
+    .sort((a, b) => b.length - a.length);
   // A granted folder may hold the workbench's own: its keys, mails and databases stay closed.
-  if (!folders.some(folder => isWithin(target, followLinks(folder))) || isSecret(target)) {
-    throw denied('outsideScopes', { path });
-  }
-  return target;
+  if (!folders[0] || isSecret(file)) throw denied('outsideScopes', { path });
+  return { file, folder: folders[0] };
 }
 
 function expandHome(path: string): string {

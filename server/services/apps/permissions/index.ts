@@ -9,6 +9,6 @@ export {
   knowledgeScope,
 } from './checks.ts';
 export { effectiveGrants, listWebPermissions, webPermissionMode } from './effective.ts';
-export { checkFs } from './files.ts';
+export { checkFs, findPlace } from './files.ts';
 export { mergeGrants } from './merge.ts';
 export { reconcileGrants } from './reconcile.ts';

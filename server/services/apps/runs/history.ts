@@ -26,8 +26,20 @@ export function readRun(app: Job, runId: string, alias: unknown) {
   const target = targetOf(app, alias);
   const execution = getExecution(runId);
   if (execution?.job_id !== target.id) throw refuse('runNotFound', { status: 404 });
-  return execution.status === 'running' ? whileRunning(target) : afterEnd(execution);
+  return describe(target, execution);
 }
+
+/** The same for the newest run of a workflow. */
+export function readNewestRun(target: Job) {
+  const [newest] = listExecutionsOfJob(target.id);
+  const execution = newest && getExecution(newest.id);
+  return execution ? describe(target, execution) : NEVER_RUN;
+}
+
+export const NEVER_RUN = { status: 'idle', currentStep: 0, totalSteps: 0, steps: [], output: null };
+
+const describe = (target: Job, execution: JobExecution) =>
+  execution.status === 'running' ? whileRunning(target) : afterEnd(execution);
 
 function whileRunning({ id }: Job) {
   const { currentStep, totalSteps } = getWorkflowStatus(id);

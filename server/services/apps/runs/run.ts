@@ -6,7 +6,7 @@ import type { Job, LaunchContext } from '../../../shared/records/jobs.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { MASK } from '../../../shared/rules/mask.ts';
 import { validateMapLaunch } from '../../map/index.ts';
-import { startWorkflow } from '../../workflow/index.ts';
+import { type StartAnswer, startWorkflow } from '../../workflow/index.ts';
 import { credentialKeys, hasValue } from '../authoring/credentials.ts';
 import { publishedApp } from '../authoring/line.ts';
 import { getAppInputs } from '../manifest/index.ts';
@@ -27,18 +27,10 @@ export async function runApp(app: Job, wish: RunWish): Promise<string | null> {
   const target = targetOf(app, wish.workflow);
   if (isRunning(target)) throw refuse('runInProgress');
 
-  const given = isRecord(wish.inputs) ? wish.inputs : {};
-  const fields = getAppInputs(app);
-  const keys = credentialKeys(app.appMeta);
-  refuseMissing(fields, given, keys);
-  const inputs = Object.fromEntries(Object.entries(given).filter(([key]) => !keys.has(key)));
-
-  const { nodeId, returnToAgentId } = wish;
-  const check = validateMapLaunch(app.id, nodeId ?? null);
+  refuseMissing(getAppInputs(app), givenBy(wish), credentialKeys(app.appMeta));
+  const check = validateMapLaunch(app.id, wish.nodeId ?? null);
   if (!check.success) throw new Refusal(400, check.error);
-  keepTyped(app.id, given, keys);
-  const summary = summaryOf(fields, inputs, keys);
-  const started = await startWorkflow(target.id, summary, inputs, { nodeId, returnToAgentId });
+  const started = await start(app, target, wish);
   if (!started.success) {
     throw new Refusal(400, started.error || t('api.apps.workflowStartFailed'), { code: started.code });
   }
@@ -46,6 +38,33 @@ export async function runApp(app: Job, wish: RunWish): Promise<string | null> {
     `[Apps] 运行: ${app.id}/${wish.workflow || 'default'}（${target.title}），runId=${started.executionId}`,
   );
   return started.executionId;
+}
+
+type Named = Pick<AppInput, 'key' | 'label'>;
+
+const givenBy = ({ inputs }: RunWish): Record<string, unknown> => (isRecord(inputs) ? inputs : {});
+
+/** What the page of an app fills in needn't be a field of the app: its agent reads that too. */
+export function runForPage(app: Job, target: Job, wish: RunWish): Promise<StartAnswer> {
+  const fields = getAppInputs(app);
+  const others = Object.keys(givenBy(wish)).filter(key => !fields.some(field => field.key === key));
+  return start(app, target, wish, [...fields, ...others.map(key => ({ key, label: key }))]);
+}
+
+/** The agent reads the values of the fields, also where no step of the workflow names them. */
+function start(
+  app: Job,
+  target: Job,
+  wish: RunWish,
+  fields: Named[] = getAppInputs(app),
+): Promise<StartAnswer> {
+  const given = givenBy(wish);
+  const keys = credentialKeys(app.appMeta);
+  const inputs = Object.fromEntries(Object.entries(given).filter(([key]) => !keys.has(key)));
+  keepTyped(app.id, given, keys);
+  const { nodeId, returnToAgentId } = wish;
+  const summary = summaryOf(fields, inputs, keys);
+  return startWorkflow(target.id, summary, inputs, { nodeId, returnToAgentId });
 }
 
 const isBlank = (value: unknown): boolean => String(value ?? '').trim() === '';
@@ -66,16 +85,19 @@ function refuseMissing(fields: AppInput[], given: Record<string, unknown>, keys:
 }
 
 /** One line for each value, as the agent and the list of runs read it. */
-function summaryOf(fields: AppInput[], inputs: Record<string, unknown>, keys: Set<string>): string | null {
+function summaryOf(fields: Named[], inputs: Record<string, unknown>, keys: Set<string>): string | null {
   const names = fields
     .filter(({ key }) => !keys.has(key))
     .map(({ key, label }) => [key, label || key] as const);
   const shown = fields.length > 0 ? names : Object.keys(inputs).map(key => [key, key] as const);
   const lines = shown
     .filter(([key]) => !isBlank(inputs[key]))
-    .map(([key, label]) => `${label}：${inputs[key]}`);
+    .map(([key, label]) => `${label}：${textOf(inputs[key])}`);
   return lines.length > 0 ? lines.join('\n') : null;
 }
+
+const textOf = (value: unknown): string =>
+  typeof value === 'object' ? JSON.stringify(value) : String(value);
 
 /** Keys for the programs that were typed into the form: they stay with the app, and go to no agent. */
 function keepTyped(appId: string, given: Record<string, unknown>, keys: Set<string>): void {

@@ -1,6 +1,7 @@
 import { broadcast } from '../../../events/sse.ts';
 import type { ContextListeners, RuntimeContext, TurnMeta } from '../../../runtime/session/types.ts';
 import type { StreamedProgress } from '../../../shared/records/chat.ts';
+import { appsOfTasks } from '../appChats.ts';
 import { isForNobody } from '../deletions.ts';
 import { keepRunning } from './runningReplies.ts';
 import { createTimeline, type Timeline } from './timeline.ts';
@@ -148,6 +149,7 @@ function announce({ meta }: LiveTurn, type: StreamedProgress['type'], data: obje
     agentId: speakerOf(meta),
     type,
     crewId: meta.crewId ?? null,
+    appId: appsOfTasks.get(meta.taskId!),
     data: { ...data, agentName: meta.speakerName ?? null },
     timestamp: new Date().toISOString(),
   } as StreamedProgress);

@@ -3,6 +3,7 @@ import { addMessage, crewAddress } from '../../../models/messageLog.ts';
 import { deleteRunningReply, listRunningReplies, saveRunningReply } from '../../../models/runningReplies.ts';
 import type { TurnMeta } from '../../../runtime/session/types.ts';
 import type { RunningReply, TurnSegment } from '../../../shared/records/chat.ts';
+import { appsOfTasks } from '../appChats.ts';
 import { segmentKey } from './turnSegments.ts';
 
 /** A crash costs at most what was written in this time. */
@@ -22,9 +23,13 @@ const replies = new Map<string, Running>();
 /** When the turns that are under way began. */
 export const turnStarts = new Map<string, string>();
 
-/** Takes in how far a reply has come. What works for a job leaves nothing in a chat when it is killed. */
+/**
+ * Takes in how far a reply has come. What works for a job leaves nothing in a chat when it is killed, and what an app's page
+ * hears is in no chat at all.
+ */
 export function keepRunning(meta: TurnMeta, agentId: string, segments: TurnSegment[]): void {
   const { taskId = '', crewId = null, jobId } = meta;
+  if (appsOfTasks.has(taskId)) return;
   const key = segmentKey(taskId, agentId);
   const running = replies.get(key) ?? begin(key, { taskId, agentId, crewId, segments });
   running.reply.segments = segments;

@@ -56,8 +56,9 @@ export async function runMessageTurn(turn: MessageTurn): Promise<void> {
   }
 }
 
-/** Nobody waits for it, and without it the reply is as good. */
+/** Nobody waits for it, and without it the reply is as good. What the page of an app asks for isn't the user's to remember. */
 function remember({ agentId, message }: MessageTurn, reply: string): void {
+  if (message.appId) return;
   const agent = parseAgentMd(agentId);
   if (!agent || agent.memory === false) return;
   saveTurnMemory(agentId, message.content, reply).catch(error =>

@@ -1,0 +1,22 @@
+import { createWriteStream } from 'node:fs';
+import { mkdir, rename, rm, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { temporaryFor } from './jsonFile.ts';
+
+/**
+ * Replaces a file by what arrives, as soon as all of it has; until then, and if it breaks off, the old one stays. Makes the
+ * folder if need be.
+ */
+export async function replaceByStream(file: string, pieces: AsyncIterable<Uint8Array>): Promise<void> {
+  await mkdir(dirname(file), { recursive: true });
+  const temporary = temporaryFor(file);
+  const before = await stat(file).catch(() => null);
+  try {
+    await pipeline(pieces, createWriteStream(temporary, { flags: 'wx', mode: before?.mode, flush: true }));
+    await rename(temporary, file);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}
