@@ -1,4 +1,5 @@
 import { OFFICIAL_REFUSALS } from '../../../server/shared/rules/officialRefusals.ts';
+import packageRefusals from './packages/zh-CN.ts';
 
 export default {
   nav: {
@@ -104,6 +105,7 @@ export default {
       token_unavailable: '组织的模型服务暂时不可用，请稍后重试。',
       token_bind_failed: '绑定失败。请检查与企业服务器的连接。',
       token_sync_failed: '同步失败。请检查与企业服务器的连接。',
+      ...packageRefusals,
       ...OFFICIAL_REFUSALS['zh-CN'],
     },
     401: '认证失败，请检查 API Key',

@@ -12,11 +12,13 @@ export function sendArchive(res: Response, archive: Readable, disposition: strin
     console.error('[Export] Archive error:', error.message);
     res.destroy();
   });
-  // Also when whoever asked for it has gone.
-  res.on('close', () => {
+  const end = () => {
     archive.destroy();
     ended.resolve();
-  });
+  };
+  // Also when whoever asked for it has gone, be it before there was anything to send.
+  if (res.destroyed) end();
+  else res.on('close', end);
   archive.once('readable', () => {
     res.setHeader('Content-Type', 'application/zip');
     res.setHeader('Content-Disposition', disposition);

@@ -37,21 +37,21 @@ export function readBindings(
         details: { key, name },
       });
     }
-    if (!isWorker(kind, id)) throw missing(key, `能力「${name}」选择的本机目标不存在`);
+    if (!isWorker(kind, id)) throw missing({ key, name }, `能力「${name}」选择的本机目标不存在`);
     workers.add({ key, name, id, place: `${nodeKey}/${kind}/${id}` });
   }
   const sources = new Targets();
   for (const { key, kind, name } of dataRefs) {
     const id = memberOf(dataRefBindings, key);
-    if (typeof id !== 'string' || !id) throw missing(key, `请为知识引用「${name}」选择本机目标`);
-    if (!isSource(kind, id)) throw missing(key, `知识引用「${name}」选择的本机目标不存在`);
+    if (typeof id !== 'string' || !id) throw missing({ key, name }, `请为知识引用「${name}」选择本机目标`);
+    if (!isSource(kind, id)) throw missing({ key, name }, `知识引用「${name}」选择的本机目标不存在`);
     sources.add({ key, name, id, place: `${kind}/${id}` });
   }
   return { capabilities: workers.ids, dataRefs: sources.ids };
 }
 
-const missing = (key: string, message: string) =>
-  new Refusal(400, message, { code: 'BINDING_TARGET_MISSING', details: { key } });
+const missing = (details: { key: string; name: string }, message: string) =>
+  new Refusal(400, message, { code: 'BINDING_TARGET_MISSING', details });
 
 function isWorker(kind: MountType, id: string): boolean {
   if (kind === 'agent') return parseAgentMd(id) !== null;
@@ -71,7 +71,7 @@ class Targets {
     if (other !== undefined) {
       throw new Refusal(400, `「${other}」和「${name}」选择了同一个本机目标`, {
         code: 'BINDING_TARGET_TWICE',
-        details: { key, names: [other, name] },
+        details: { key, name, first: other },
       });
     }
     this.#names.set(place, name);

@@ -24,7 +24,9 @@ export const keyOf = (row: Keyed): string => row.logical_key || row.id;
 
 const keysOf = (rows: Keyed[]) => new Map(rows.map(row => [row.id, keyOf(row)]));
 
-const outside = (message: string) => new Refusal(400, message, { code: 'SHELL_DEPENDENCY_MISSING' });
+/** `name` is what names something of another business. */
+const outside = (name: string, message: string) =>
+  new Refusal(400, message, { code: 'SHELL_DEPENDENCY_MISSING', details: { name } });
 
 /** The structure of a business in which everything is named by keys. What points out of the business is refused. */
 export function defineBusiness(content: BusinessContent, metadata: PackageMetadata): ShellDefinition {
@@ -65,7 +67,7 @@ function defineNode(node: MapNode, { policies }: BusinessContent, keys: Keys): S
   const { consumes, produces, dismissed } = readContract(node);
   const withKey = <Entry extends { tableId: string }>({ tableId, ...entry }: Entry) => {
     const tableKey = keys.tables.get(tableId);
-    if (!tableKey) throw outside(`环节「${node.name}」引用了导出范围外的表`);
+    if (!tableKey) throw outside(node.name, `环节「${node.name}」引用了导出范围外的表`);
     return { tableKey, ...entry };
   };
   const knowledge = policies.filter(({ nodeId }) => nodeId === node.id);
@@ -82,7 +84,7 @@ function defineNode(node: MapNode, { policies }: BusinessContent, keys: Keys): S
     },
     knowledge: knowledge.map(({ dataRefId, mode, query }) => {
       const dataRefKey = keys.dataRefs.get(dataRefId);
-      if (!dataRefKey) throw outside('环节知识策略引用了导出范围外的数据引用');
+      if (!dataRefKey) throw outside(node.name, '环节知识策略引用了导出范围外的数据引用');
       return { dataRefKey, mode, query };
     }),
   };
@@ -98,7 +100,7 @@ function defineTable(table: BusinessTable, businessKey: string, keys: Keys): She
     ...(nodeKey && { nodeKey }),
     fields: table.fields.map(field => {
       const refTableKey = field.ref_table_id ? keys.tables.get(field.ref_table_id) : null;
-      if (refTableKey === undefined) throw outside(`表「${table.name}」的关联字段指向导出范围外`);
+      if (refTableKey === undefined) throw outside(table.name, `表「${table.name}」的关联字段指向导出范围外`);
       const { name, type, options, required } = field;
       return { key: keyOf(field), name, type: type || 'text', options, refTableKey, required };
     }),
@@ -111,7 +113,7 @@ function defineCapability(mount: MapMount, tables: BusinessTable[], keys: Keys):
     const table = tables.find(({ id }) => id === tableId);
     if (table) return [[keyOf(table), nameFields(mapping, table.fields)] as const];
     // A table that has gone is worked on no more; one of another business would be missing.
-    if (getTable(tableId)) throw outside(`挂载「${name}」引用了导出范围外的表`);
+    if (getTable(tableId)) throw outside(name, `挂载「${name}」引用了导出范围外的表`);
     return [];
   });
   const used = mappings.filter(([, { inputMapping, outputMapping }]) =>

@@ -146,6 +146,7 @@ test('what names a table of another business keeps a business at home', async ()
     success: false,
     error: '环节「First」引用了导出范围外的表',
     code: 'SHELL_DEPENDENCY_MISSING',
+    name: 'First',
   });
 });
 
