@@ -270,10 +270,11 @@ export const OFFERS = createShellRelease({
             options: ['draft', 'checked', { value: 'ready', terminal: true }],
           }),
           field('amount', { type: 'number' }),
-          field('follows', { type: 'relation', refTableKey: 'offers' }),
+          field('customer', { type: 'relation', refTableKey: 'customers' }),
           field('file', { type: 'file' }),
         ],
       },
+      { key: 'customers', businessKey: 'sales', name: 'Customers', icon: null, fields: [field('name')] },
     ],
     capabilities: [
       { key: 'check', kind: 'agent', name: 'Check the offer', nodeKey: 'write' },

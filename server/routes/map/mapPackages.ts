@@ -3,8 +3,8 @@ import { passingUpload } from '../../middleware/upload.ts';
 import * as map from '../../services/map/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { TwinProtocolError } from '../../shared/twinProtocol/index.ts';
-import { sendArchive } from '../files/sendArchive.ts';
 import { expectShapes } from '../input.ts';
+import { sendMapPackage } from './sendMapPackage.ts';
 
 const MAX_PACKAGE_BYTES = 256 * 1024 ** 2;
 
@@ -24,10 +24,7 @@ export function setupMapPackageRoutes(app: Express): void {
     });
   });
   app.post('/api/map/businesses/:id/export', async (req, res) => {
-    const { archive, filename } = await refusing(() => map.packBusiness(req.params.id, req.body));
-    // Otherwise a page of another port can't read the name.
-    res.setHeader('Access-Control-Expose-Headers', 'Content-Disposition');
-    await sendArchive(res, archive, `attachment; filename="${encodeURIComponent(filename)}"`);
+    await sendMapPackage(res, await refusing(() => map.packBusiness(req.params.id, req.body)));
   });
 
   app.post('/api/map/import', passingUpload.package('file', MAX_PACKAGE_BYTES), async (req, res) => {

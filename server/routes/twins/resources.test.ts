@@ -115,6 +115,19 @@ test('a business of the user is shared, and stays theirs', async () => {
   expect([missing.status, await missing.json()]).toMatchObject([400, { code: 'BUSINESS_NOT_FOUND' }]);
 });
 
+test('a shared business is taken along as a file, which others can read', async () => {
+  const exported = await ada.backend.request(`/api/team-twins/${twinId}/export`, { body: {} });
+  expect(exported.headers.get('content-disposition')).toBe('attachment; filename="Sales-1.0.0.vnxmap"');
+  const form = new FormData();
+  form.append('file', new Blob([await exported.arrayBuffer()]), 'a.vnxmap');
+  const { success, preview } = await ben.backend.json('/api/map/import', { body: form });
+  expect(success).toBe(true);
+  expect(preview.pendingBindings.map(({ key }: any) => key)).toEqual(['check', 'price']);
+  expect(await ada.backend.json('/api/team-twins/none/export', { body: {} })).toEqual({
+    ...{ success: false, error: 'team twin not found: none', code: null },
+  });
+});
+
 test('a new release says first what it changes, and then holds on all devices', async () => {
   await ada.addOffer({ title: 'Beds', amount: 3 });
   const { releaseId: _, ...shell } = structuredClone(OFFERS);

@@ -3,7 +3,7 @@ import { tellFailuresAs } from '../../middleware/errors.ts';
 import * as twins from '../../services/twins/index.ts';
 import { setupExecutionRoutes } from './executions.ts';
 import { failingWith } from './failures.ts';
-import { setupPublishRoute } from './publish.ts';
+import { setupPublishRoutes } from './publish.ts';
 import { setupReleaseRoutes } from './releases.ts';
 import { setupResourceRoutes } from './resources.ts';
 
@@ -26,7 +26,7 @@ export function setupTeamTwinRoutes(app: Express): void {
   );
 
   setupExecutionRoutes(app);
-  setupPublishRoute(app);
+  setupPublishRoutes(app);
   setupReleaseRoutes(app);
   setupResourceRoutes(app);
 

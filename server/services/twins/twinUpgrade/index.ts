@@ -1,2 +1,3 @@
 export { previewUpgrade } from './preview.ts';
 export { listReleases, publishLocal, publishRelease } from './publish.ts';
+export { sharedRelease } from './sharedRelease.ts';
