@@ -64,3 +64,34 @@ test('a killed run has failed, whatever it was doing, and goes on from where it 
     await events.next('workflow_completed', data => data.jobId === jobId);
   }
 });
+
+test('what a review has against a step outlives the backend', async () => {
+  await using model = await startModelServer();
+  using folder = new DisposableStack();
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-jobs-'));
+  folder.defer(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
+  const options = { ...withModel(model), dataDir };
+  const judge = (verdict: string) => (request: ModelRequest) =>
+    finish(request, `status: complete\nreview: ${verdict}`);
+  model.answer(judge('pass'), judge('驳回'), HANG);
+
+  const transitions = '{"fail":"1"}';
+  let body = {};
+  {
+    await using backend = await startBackend(options);
+    const steps = [{ title: 'Write' }, { title: 'Check', stepType: 'review', transitions }];
+    const { id: jobId, stepIds } = await addJob(backend, steps);
+    body = { jobId, stepId: stepIds[0] };
+    await backend.json('/api/workflow/start', { body });
+    await waitUntil(() => model.requests.length === 3);
+    await backend.stop('SIGKILL');
+  }
+  model.answerAlways(judge('pass'));
+  await using backend = await startBackend(options);
+  const events = await backend.events();
+  expect(await backend.json('/api/workflow/retry-step', { body })).toMatchObject({ success: true });
+  await events.next('workflow_completed');
+  const asked = askedIn(model.requests[3]!);
+  expect(asked).toContain('时的输出\n\nResult 1\n');
+  expect(asked).toContain('**审核驳回意见（请根据以下意见修改后重新提交）：**\n\nDone\n\nResult 2\n');
+});

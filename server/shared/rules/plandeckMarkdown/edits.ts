@@ -37,11 +37,12 @@ export function replaceLines(lines: Line[], { from, to }: Place, added: string[]
   return edit.from === edit.to && edit.lines.length === 0 ? [] : [edit];
 }
 
-/** The place without the blank lines and rules at its end. */
+/** The place without the blank lines around it, and without the rules at its end. */
 export function trimPlace(lines: Line[], { from, to }: Place): Place {
-  let end = to;
+  let [start, end] = [from, to];
   while (end > from && ['', '---'].includes(lines[end - 1]!.text)) end--;
-  return { from, to: end };
+  while (start < end && !lines[start]!.text) start++;
+  return { from: start, to: end };
 }
 
 /** Adds lines below everything. */
