@@ -10,8 +10,7 @@ export function noteReturn(executionId: string, stepId: string, reason: string):
   const times = rework?.returns[stepId] ?? 0;
   if (times >= MAX_RETURNS) return false;
   const returns = { ...rework?.returns, [stepId]: times + 1 };
-  const since = rework?.since ?? new Date().toISOString();
-  updateExecutionContext(executionId, { rework: { since, returns, objection: { stepId, reason } } });
+  updateExecutionContext(executionId, { rework: { returns, objection: { stepId, reason } } });
   return true;
 }
 
@@ -22,9 +21,11 @@ export function dropObjection(executionId: string, stepId: string): void {
   updateExecutionContext(executionId, { rework: { ...rework, objection: undefined } });
 }
 
-/** What a step has written before in this run, for whoever does it again. */
-export function lastOutputOf({ history }: JobStep, context: ExecutionContext | null): string | undefined {
-  const since = context?.rework?.since;
-  const isOfRun = (archivedAt: string) => Boolean(since) && archivedAt >= since!;
-  return history.findLast(run => run.status === 'completed' && isOfRun(run.archivedAt))?.output;
+/** What a review has against the last work on a step, and that work; nothing when there is no such review. */
+export function objectionTo({ id, history }: JobStep, context: ExecutionContext | null) {
+  const objection = context?.rework?.objection;
+  if (objection?.stepId !== id) return null;
+  // Since then, it may have been tried in vain.
+  const last = history.findLast(({ status }) => status !== 'error');
+  return { reason: objection.reason, output: last?.status === 'completed' ? last.output : '' };
 }

@@ -155,8 +155,6 @@ export interface ExecutionContext extends LaunchContext {
 
 /** How a run came to do steps again. */
 export interface Rework {
-  /** When it first went back. */
-  since: string;
   /** How often it has gone back to each step, by id. */
   returns: Record<string, number>;
   /** What a review has against the last work on a step, until that is done again. */

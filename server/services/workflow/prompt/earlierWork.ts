@@ -3,7 +3,7 @@ import type { ExecutionContext, JobStep } from '../../../shared/records/jobs.ts'
 import { readableReply } from '../../../shared/rules/workflowReply.ts';
 import { windowOf } from '../../llm/index.ts';
 import type { Worker } from '../agents.ts';
-import { lastOutputOf } from '../rework.ts';
+import { objectionTo } from '../rework.ts';
 import { roomForPrompt } from './knowledge.ts';
 
 const BETWEEN = '\n\n---\n\n';
@@ -12,13 +12,16 @@ const WINDOW_SHARE = 1 / 3;
 /** and the share of that for a summary. */
 const SUMMARY_SHARE = 0.1;
 
-/** What the steps before this one have written in this run, and last what this one has, when it is done again. */
+/** What the steps before this one have written, and last what this one has, when a review has rejected that. */
 export function earlierWork(steps: JobStep[], position: number, context: ExecutionContext | null): string[] {
   const step = steps[position - 1]!;
   const earlier = steps
     .slice(0, position - 1)
     .map(({ title, output }, index) => describe(`第 ${index + 1} 步「${title}」的输出`, output));
-  const own = describe(`你上次完成第 ${position} 步「${step.title}」时的输出`, lastOutputOf(step, context));
+  const own = describe(
+    `你上次完成第 ${position} 步「${step.title}」时的输出`,
+    objectionTo(step, context)?.output,
+  );
   return [...earlier, own].filter(Boolean);
 }
 

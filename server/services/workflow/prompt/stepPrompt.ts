@@ -2,6 +2,7 @@ import type { Job, JobStep } from '../../../shared/records/jobs.ts';
 import { applyAppWorkspace, appWorkspaceNotice, findAppWorkspace } from '../../../storage/appWorkspace.ts';
 import { describeNode } from '../../map/index.ts';
 import type { Worker } from '../agents.ts';
+import { objectionTo } from '../rework.ts';
 import { readCard } from './card.ts';
 import { earlierWork, writeWithWork } from './earlierWork.ts';
 import { assertKnowledgePromptFits, knowledgePromptBlock } from './knowledge.ts';
@@ -47,7 +48,7 @@ function promptWriter(work: StepWork, { input, vars, context }: RunValues): (ear
   const withVars = applyJobVars(written, vars);
   const withInput = input ? withVars.replaceAll(INPUT, () => input) : withVars;
   const description = applyAppWorkspace(withInput, workspace);
-  const objection = context?.rework?.objection;
+  const objection = objectionTo(step, context);
 
   const before = [
     `请执行工作「${job.title}」的第 ${position}/${steps.length} 步\n\n`,
@@ -61,8 +62,7 @@ function promptWriter(work: StepWork, { input, vars, context }: RunValues): (ear
   const behind = [
     card && `\n---\n\n关联 Plandeck 模板：\n\n${card}`,
     note && `\n---\n\n**用户补充说明（请注意以下调整）：**\n\n${note}\n`,
-    objection?.stepId === step.id &&
-      `\n---\n\n**审核驳回意见（请根据以下意见修改后重新提交）：**\n\n${objection.reason}\n`,
+    objection && `\n---\n\n**审核驳回意见（请根据以下意见修改后重新提交）：**\n\n${objection.reason}\n`,
   ];
   const marker = completionMarker({ jobId: job.id, position, executionId });
   const ending = [
