@@ -56,7 +56,7 @@ test('a column of the board has all rows in its state, and they keep it when it 
   expect([await stateOf('topic-248'), await stateOf('topic-0')]).toEqual(['scripted', 'idea']);
 });
 
-test('with an API key, too, a picture is uploaded into a row and shown in the gallery', async () => {
+test('with an API key, too, a picture is uploaded into a row, shown in the gallery, and saved under its name', async () => {
   const key = 'the key';
   await using workbench = await openWorkbench({ prepare: showMap, env: { MORLITH_API_KEY: key } });
   const { page, backend } = workbench;
@@ -80,6 +80,11 @@ test('with an API key, too, a picture is uploaded into a row and shown in the ga
   const width = () =>
     image.evaluate(element => (element as unknown as { naturalWidth: number }).naturalWidth);
   await expect.poll(width).toBe(40);
+
+  await press(page, 'Grid');
+  await press(page, 'tent.svg');
+  const [download] = await Promise.all([page.waitForEvent('download'), press(page, 'Save file')]);
+  expect(download.suggestedFilename()).toBe('tent.svg');
 });
 
 test('nothing is deleted by a slip of the hand, and what goes is named', async () => {

@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import type { SpecialUse } from '../../server/shared/records/mail.ts';
+import { safeFilename } from '../shared/saveFile.ts';
 import { folderKind } from './folders/kinds.ts';
 import { fullNames, senderName } from './people.ts';
-import { safeFilename } from './thread/files.ts';
 import { isInTrash } from './thread/trash.ts';
 import { listTime } from './times.ts';
 

@@ -1,8 +1,8 @@
 import type { TableField, TableRow } from '../../../server/shared/records/tables.ts';
 
-/** Whether a search finds a row, as the backend would say: some value holds the words, or the title of a related row does. */
+/** Whether a search finds a row, as the backend would say: some value holds the words, or the name of a file or of a related row does. */
 export function holdsText(
-  { values }: Pick<TableRow, 'values'>,
+  { values, file_names: fileNames = {} }: Pick<TableRow, 'values' | 'file_names'>,
   text: string,
   fields: Pick<TableField, 'id' | 'type'>[],
   relationLabel: (fieldId: string, rowId: string) => string,
@@ -11,7 +11,8 @@ export function holdsText(
   const links = new Set(fields.flatMap(({ id, type }) => (type === 'relation' ? id : [])));
   return Object.entries(values).some(([id, value]) => {
     if (value === null) return false;
-    const shown = links.has(id) ? relationLabel(id, String(value)) : String(value);
+    const own = typeof value === 'object' ? (value.name ?? '') : `${value} ${fileNames[value] ?? ''}`;
+    const shown = links.has(id) ? relationLabel(id, String(value)) : own;
     return shown.toLowerCase().includes(wanted);
   });
 }

@@ -1,5 +1,5 @@
 import type { TableField, TableRow } from '../../../server/shared/records/tables.ts';
-import { fileNameOf, filePathOf } from './rowTexts.ts';
+import { fileNameOf } from './rowTexts.ts';
 
 export const NO_VALUE = '—';
 
@@ -16,5 +16,5 @@ export function cellText(
   if (value === '') return NO_VALUE;
   if (typeof value === 'number') return formatNumber(value);
   if (field.type === 'relation') return relationLabel(field.id, String(value)) || NO_VALUE;
-  return field.type === 'file' ? fileNameOf(filePathOf(row, field)) : String(value);
+  return field.type === 'file' ? fileNameOf(row, field) : String(value);
 }

@@ -22,7 +22,11 @@ export function filePathOf({ values }: TableRow, { id }: TableField): string {
   return typeof value === 'object' ? String((value as { name?: unknown }).name ?? '') : String(value);
 }
 
-export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) ?? '';
+/** As the user knows it, or as it is stored. */
+export function fileNameOf(row: TableRow, field: TableField): string {
+  const path = filePathOf(row, field);
+  return row.file_names?.[path] ?? path.split(/[/\\]/).at(-1) ?? '';
+}
 
 export function badgeOf(field: TableField, value: unknown): string {
   const state = findState(field, value);

@@ -1,5 +1,6 @@
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { saveFile } from '../../shared/saveFile.ts';
 import { useToast } from '../../shared/toast.ts';
 
 /** Gives the user the card's Markdown as a file. */
@@ -16,12 +17,4 @@ export async function exportCard(id: string): Promise<void> {
   } catch (error) {
     toast.error(t('plandeck.toast.exportFailed', { message: (error as Error).message }));
   }
-}
-
-function saveFile(name: string, content: Blob): void {
-  const link = document.createElement('a');
-  link.href = URL.createObjectURL(content);
-  link.download = name;
-  link.click();
-  URL.revokeObjectURL(link.href);
 }

@@ -17,9 +17,13 @@ export const VALUES = valuesIn('row');
 /** What `row` holds in a field. */
 export const cell = (fieldId: string): Expression => [`json_extract(${VALUES}, ?)`, pathOf(fieldId)];
 
-/** What the user reads there: a row of another table is shown by its title. */
+/** What the user reads there: a row of another table is shown by its title, and a file by its name. */
 export function shownCell({ id, type, ref_table_id: tableId }: TableField): Expression {
   const [value, ...path] = cell(id);
+  if (type === 'file') {
+    const name = `SELECT name FROM uploaded_files WHERE path = ${value}`;
+    return [`COALESCE((${name}), ${value})`, ...path, ...path];
+  }
   if (type !== 'relation') return [value, ...path];
   const title = titleField({ fields: listFields(tableId ?? '') });
   const titles = `SELECT json_extract(${valuesIn('linked')}, ?) FROM map_table_rows AS linked`;

@@ -50,10 +50,11 @@ export function selectRows({ id, fields }: Table, { filters = [], text = '' }: R
   ];
 }
 
-/** Nobody sees the ids of related rows, but what these are called. */
+/** Nobody sees the ids of related rows, but what these are called, and what files are. */
 function holding(text: string, fields: TableField[]): Expression {
   const wanted = text.toLowerCase();
   const links = fields.filter(({ type }) => type === 'relation');
+  const named = fields.filter(({ type }) => type === 'relation' || type === 'file');
   const own: Expression = [
     `row.values_json LIKE ? ESCAPE '\\' AND EXISTS (SELECT 1 FROM json_each(${VALUES})
       WHERE instr(lowered(value), ?) AND key NOT IN (SELECT value FROM json_each(?)))`,
@@ -63,9 +64,9 @@ function holding(text: string, fields: TableField[]): Expression {
   ];
   const ways = [
     own,
-    ...links.map((field): Expression => {
-      const [title, ...params] = shownCell(field);
-      return [`instr(lowered(${title}), ?)`, ...params, wanted];
+    ...named.map((field): Expression => {
+      const [name, ...params] = shownCell(field);
+      return [`instr(lowered(${name}), ?)`, ...params, wanted];
     }),
   ];
   return [`(${ways.map(([sql]) => sql).join(' OR ')})`, ...ways.flatMap(([, ...params]) => params)];

@@ -9,6 +9,7 @@ import { createMapTables } from './map.ts';
 import { createMessageTable } from './messages.ts';
 import { createBusinessTables } from './tables.ts';
 import { createTwinTables } from './twins.ts';
+import { createUploadTable } from './uploads.ts';
 import { createUsageTables } from './usage.ts';
 
 /**
@@ -27,5 +28,6 @@ export function applySchema(db: Database): void {
   createMapTables(db);
   createBusinessTables(db);
   createTwinTables(db);
+  createUploadTable(db);
   createUsageTables(db);
 }

@@ -4,6 +4,7 @@ import type { Express } from 'express';
 import { UPLOADS_DIR } from '../../config.ts';
 import { tellFailuresAs } from '../../middleware/errors.ts';
 import { upload } from '../../middleware/upload.ts';
+import { keepFileName } from '../../models/uploadedFiles.ts';
 import { openWithSystem } from '../../shared/openWithSystem.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { currentPath, isInMailFolder, isOwnFile, isSecret, leadsInto } from '../../storage/places.ts';
@@ -31,6 +32,7 @@ export function setupUploadRoute(app: Express): void {
   app.post('/api/upload', upload.single('file'), (req, res) => {
     const { file } = req;
     if (!file) throw new Refusal(400, 'No file uploaded');
+    keepFileName(`uploads/${file.filename}`, file.originalname);
     res.json({
       success: true,
       path: file.path,

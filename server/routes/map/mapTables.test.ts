@@ -188,6 +188,25 @@ test('several rows change at once, and only those of the table', async () => {
   expect(await update({})).toEqual({ success: false, error: 'empty values' });
 });
 
+test('a file that the user has brought keeps its name, beside the path that the row holds', async () => {
+  const orders = await makeTable('Orders', [{ name: 'Bill', type: 'file' }]);
+  const bring = async (name: string) => {
+    const form = new FormData();
+    form.append('file', new Blob(['x']), name);
+    const { filename } = (await (
+      await backend.request('/api/upload', { method: 'POST', body: form })
+    ).json()) as { filename: string };
+    return `uploads/${filename}`;
+  };
+  const [zoo, ann] = [await bring('Zoo 2026.pdf'), await bring('账单 ann.pdf')];
+  const id = await orders.add({ Title: 'a', Bill: zoo });
+  await orders.add({ Title: 'b', Bill: ann });
+  const { row } = await send(`/rows/${id}`);
+  expect([row.values[orders.ids.Bill!], row.file_names]).toEqual([zoo, { [zoo]: 'Zoo 2026.pdf' }]);
+  expect(await orders.titles('q=ZOO')).toEqual(['a']);
+  expect(await orders.titles(`sort=${orders.ids.Bill}:desc`)).toEqual(['b', 'a']);
+});
+
 test('serves files that rows may name, and no others', async () => {
   const [uploads, outside] = [join(backend.dataDir, 'uploads'), join(backend.dataDir, 'config')];
   mkdirSync(uploads, { recursive: true });

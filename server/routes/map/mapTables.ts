@@ -82,7 +82,10 @@ function setupRowRoutes(app: Express): void {
   app.get('/api/map/tables/:id/rows', (req, res) => {
     const { ids, filters, q, sort, group, limit, offset } = req.query;
     if (typeof ids === 'string') {
-      return void res.json({ success: true, rows: map.readRows(req.params.id, ids.split(',')) });
+      return void res.json({
+        success: true,
+        rows: map.withFileNames(map.readRows(req.params.id, ids.split(','))),
+      });
     }
     const rows = map.listRows(req.params.id, {
       filters: readFilters(filters),
@@ -92,7 +95,7 @@ function setupRowRoutes(app: Express): void {
       ...(limit && { limit: Number(limit) }),
       ...(offset && { offset: Number(offset) }),
     });
-    res.json({ success: true, rows });
+    res.json({ success: true, rows: map.withFileNames(rows) });
   });
   app.get('/api/map/tables/:id/titles', (req, res) => {
     res.json({ success: true, titles: map.listTitles(req.params.id) });
@@ -108,7 +111,8 @@ function setupRowRoutes(app: Express): void {
     res.json({ success: true, ...(await map.updateRows(req.params.id, rowIds, values ?? {})) });
   });
   app.get('/api/map/rows/:id', (req, res) => {
-    res.json({ success: true, row: existingRow(req.params.id) });
+    const [row] = map.withFileNames([existingRow(req.params.id)]);
+    res.json({ success: true, row });
   });
   app.patch('/api/map/rows/:id', async (req, res) => {
     const { values } = expectShapes(req.body, { values: 'object' });

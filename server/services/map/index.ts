@@ -26,6 +26,7 @@ export {
   updateTable,
   updateTableSchema,
   watchClaims,
+  withFileNames,
 } from './tables/index.ts';
 export { refuseTeamShell } from './team.ts';
 export { syncExisting, unwireTable, wireUpstream } from './wiring/index.ts';

@@ -75,6 +75,8 @@ export interface TableRow extends TeamMarks {
   /** JSON of the values. */
   values_json?: string;
   values: RowValues;
+  /** What the files are called that the user has uploaded, by the path that the row holds. */
+  file_names?: Record<string, string>;
   /** `user`, or `agent:` and the agent's id. */
   created_by: string | null;
   updated_by: string | null;

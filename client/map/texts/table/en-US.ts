@@ -74,6 +74,7 @@ export default {
   filePlaceholder: 'File path (inside app-data)',
   uploadFile: 'Choose file',
   uploading: 'Uploading…',
+  saveFile: 'Save file',
   notWired: 'The table was created, but the resident agents could not subscribe to it ({n} failed): {reason}',
   createTable: 'New table',
   tableName: 'Table name',

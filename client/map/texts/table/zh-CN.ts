@@ -71,6 +71,7 @@ export default {
   relationEmpty: '未关联',
   filePlaceholder: '文件路径（app-data 内）',
   uploadFile: '选择文件',
+  saveFile: '保存文件',
   uploading: '上传中…',
   notWired: '表已创建，但 {n} 条值守订阅配置失败：{reason}',
   createTable: '新建表',
