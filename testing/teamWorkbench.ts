@@ -12,6 +12,8 @@ export interface TeamWorkbench extends AsyncDisposable {
   twin: (call: string, body?: object) => Promise<any>;
   map: (call: string, body?: object) => Promise<any>;
   status: () => Promise<any>;
+  /** Exchanges news with the company at once, and not in a few seconds. */
+  sync: () => Promise<any>;
   /** The rows of its table, by title, as far as they are in step with the team. */
   offers: () => Promise<Record<string, Values>>;
   addOffer: (values: Values) => Promise<any>;
@@ -43,6 +45,7 @@ export async function openWorkbench(
     twin,
     map,
     status,
+    sync: () => backend.json('/api/team-twins/sync', { body: {} }),
     offers: async () => {
       const { rows } = await map(`GET /tables/${twinId}:table:${TABLE}/rows`);
       const shown = rows.map((row: any) => {

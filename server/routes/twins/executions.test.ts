@@ -53,7 +53,7 @@ test('what one member asks for is done on the device of who is on duty, and told
   await takeDuty(ben, ada);
   const { requestId, syncStatus } = await ada.twin('POST /executions', { rowId, ...work });
   expect(syncStatus).toBe('synced');
-  await ben.backend.json('/api/team-twins/sync', { body: {} });
+  await ben.sync();
   expect([requestOf(requestId)?.status, model.requests]).toEqual(['requested', []]);
 
   await takeDuty(ben);
@@ -63,7 +63,8 @@ test('what one member asks for is done on the device of who is on duty, and told
     completedBy: { memberId: BEN.member_id },
   });
   expect(model.requests).toHaveLength(1);
-  await waitUntil(async () => (await ada.offers()).Chairs!.state === 'checked');
+  await ada.sync();
+  expect((await ada.offers()).Chairs).toMatchObject({ state: 'checked' });
   const { requests, responsibilities } = await ada.twin('GET /executions');
   expect(requests).toMatchObject([{ requestId, rowId, status: 'completed', claim: null }]);
   expect(responsibilities).toMatchObject([{ capabilityKey: 'check', memberId: BEN.member_id }]);
@@ -96,13 +97,13 @@ test.each([
 
 test('a result is not written over what a colleague has changed meanwhile', async () => {
   const { id: rowId } = await ben.addOffer({ title: 'Lamps', state: 'draft' });
-  await waitUntil(async () => (await ada.offers()).Lamps, 10_000);
+  await ada.sync();
   const { promise, resolve } = Promise.withResolvers<void>();
   model.answer([{ until: promise }, { text: '{"state":"checked"}' }]);
   const running = run(ben, rowId);
   await waitUntil(() => model.requests.length === 1);
   await ada.changeOffer(rowId, { amount: 5 });
-  await ben.backend.json('/api/team-twins/sync', { body: {} });
+  await ben.sync();
   // As the agent itself may do.
   await ben.changeOffer(rowId, { amount: 6 });
   resolve();
@@ -181,7 +182,7 @@ test('a claim whose answer was lost is worked on, once', async () => {
   const lost = await ben.twin(`POST /executions/${requestId}/run`);
   expect(lost).toMatchObject({ success: false, runnerStarted: false, code: 'EXECUTION_FAILED' });
   shared.disturbed.clear();
-  await ben.backend.json('/api/team-twins/sync', { body: {} });
+  await ben.sync();
   await ended(requestId);
   expect(requestOf(requestId)).toMatchObject({ status: 'completed' });
   expect(model.requests).toHaveLength(1);

@@ -1,7 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { waitUntil } from '../../../testing/backend.ts';
 import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
 import { BEN, type CompanyTwins, OFFERS, shareTwins } from '../../../testing/companyTwins.ts';
 import { addNodes, addTable } from '../../../testing/map.ts';
@@ -28,15 +27,13 @@ afterAll(async () => {
   await company[Symbol.asyncDispose]();
 });
 
-const sync = (one: TeamWorkbench) => one.backend.json('/api/team-twins/sync', { body: {} });
-
 test('what the team knows is changed by all, and one change after another', async () => {
   const page = { title: 'Prices', content: 'Chairs: 10' };
   const { id: key, syncStatus } = await ada.twin('POST /knowledge', page);
   expect(syncStatus).toBe('synced');
-  await sync(ben);
+  await ben.sync();
   await ben.twin(`PUT /knowledge/${key}`, { ...page, content: 'Chairs: 12' });
-  await sync(ada);
+  await ada.sync();
   expect((await ada.twin('GET /resources')).knowledge).toMatchObject([
     { key, content: 'Chairs: 12', version: 2, status: 'published', syncStatus: 'synced', syncError: null },
   ]);
@@ -55,13 +52,13 @@ test.each([false, true])(
   'a file that is shared on one device opens on the other (direct: %s)',
   async isDirect => {
     Object.assign(shared.capabilities, { directUploads: isDirect, directDownloads: isDirect });
-    await Promise.all([sync(ada), sync(ben)]);
+    await Promise.all([ada.sync(), ben.sync()]);
     const filePath = join(ada.backend.dataDir, `${'报价'.repeat(40)}.txt`);
     writeFileSync(filePath, `Chairs, ${isDirect}`);
     const { artifact, success, syncStatus } = await ada.twin('POST /artifacts', { filePath });
     expect([success, syncStatus]).toEqual([true, 'synced']);
     const { id: rowId } = await ada.addOffer({ title: `File ${isDirect}`, file: artifact });
-    await waitUntil(async () => (await ben.offers())[`File ${isDirect}`], 10_000);
+    await ben.sync();
     expect((await ben.offers())[`File ${isDirect}`]).toMatchObject({ id: rowId, file: artifact });
 
     const path = `/api/team-twins/${twinId}/artifacts/${artifact.artifactId}/content`;
@@ -70,7 +67,7 @@ test.each([false, true])(
     expect(opened.headers.get('content-security-policy')).toBe('sandbox');
     expect(opened.headers.get('content-disposition')).toContain('attachment');
     await ada.twin(`DELETE /artifacts/${artifact.artifactId}`);
-    await sync(ben);
+    await ben.sync();
     expect((await ben.backend.request(path)).status).toBe(404);
   },
 );
@@ -99,7 +96,7 @@ test('a business of the user is shared, and stays theirs', async () => {
   expect([twin.name, release.shellId, sourceRemainsIndependent]).toEqual([own.name, `local:${own.id}`, true]);
   expect((await ada.map('GET ')).businesses).toHaveLength(businesses.length + 1);
 
-  await sync(ben);
+  await ben.sync();
   const shownToBen = (await ben.map('GET ')).businesses.find(({ teamTwinId }: any) => teamTwinId === twin.id);
   const [node] = shownToBen.pipelines[0].nodes;
   const [films] = (await ben.map(`GET /tables?nodeId=${node.id}`)).tables;
@@ -139,7 +136,7 @@ test('a new release says first what it changes, and then holds on all devices', 
   const { releases } = await ada.twin('GET /releases');
   expect(releases.map(({ version }: any) => version)).toEqual(['1.0.0', '2.0.0']);
 
-  await sync(ben);
+  await ben.sync();
   expect(await ben.status()).toMatchObject({ activeReleaseId: next.releaseId });
   const { preview } = await ben.twin(`GET /upgrade-preview/${OFFERS.releaseId}`);
   expect(preview).toMatchObject({ fromVersion: '2.0.0', toVersion: '1.0.0', compatible: true, issues: [] });

@@ -121,6 +121,6 @@ test('a row that is deleted without the company stays until it knows', async () 
     ...{ success: false, error: 'row is deleted or has a conflict requiring resolution' },
   });
   shared.disturbed.clear();
-  await ada.backend.json('/api/team-twins/sync', { body: {} });
+  await ada.sync();
   expect((await ada.map(`GET /rows/${id}`)).error).toBe('row not found');
 });

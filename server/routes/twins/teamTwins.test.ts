@@ -1,7 +1,14 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../../../testing/backend.ts';
 import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
-import { BEN, type CompanyTwins, DISTURBANCES, OFFERS, shareTwins } from '../../../testing/companyTwins.ts';
+import {
+  BEN,
+  type CompanyTwins,
+  DISTURBANCES,
+  join,
+  OFFERS,
+  shareTwins,
+} from '../../../testing/companyTwins.ts';
 import { openWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
 import type { AcceptedFact, TwinFact } from '../../shared/records/twins.ts';
 import { createProjection, projectFact } from '../../shared/twinProtocol/index.ts';
@@ -61,12 +68,10 @@ test('what one member writes is on the device of the other', async () => {
     syncStatus: 'synced',
     warnings: ['「state」从「draft」直接到「ready」，跳过了主路径状态'],
   });
-  await waitUntil(async () => (await ada.offers()).Chairs?.state === 'ready');
+  await ada.sync();
+  expect((await ada.offers()).Chairs).toMatchObject({ state: 'ready' });
   expect((await ada.offers()).Chairs).not.toHaveProperty('amount');
 });
-
-const synced = (one: TeamWorkbench) =>
-  waitUntil(async () => (await one.status()).syncStatus === 'synced', 10_000);
 
 const disturb = (kind: keyof typeof DISTURBANCES) =>
   shared.disturbed.set(MEMBER.member_id, DISTURBANCES[kind]);
@@ -84,14 +89,15 @@ test.each(['down', 'hotel', 'proxy'] as const)('nothing is lost while the networ
   expect(await ada.status()).toMatchObject({ accessState: 'active', syncStatus: 'offline', pending: 2 });
 
   shared.disturbed.clear();
-  await synced(ada);
-  await waitUntil(async () => (await ben.offers())[`While ${kind}`]);
+  await ada.sync();
+  await ben.sync();
+  expect(await ben.offers()).toHaveProperty(`While ${kind}`);
   expect((await ben.offers())[`Before ${kind}`]).toMatchObject({ state: 'checked' });
 });
 
 test('a change that the company refuses holds back the others until somebody decides', async () => {
   const { id } = await ada.addOffer({ title: 'Tables', state: 'draft' });
-  await waitUntil(async () => (await ben.offers()).Tables);
+  await ben.sync();
   disturb('down');
   await ada.backend.request('/api/team-twins/sync', { method: 'POST' });
   await ada.changeOffer(id, { state: 'checked' });
@@ -115,15 +121,14 @@ test('a change that the company refuses holds back the others until somebody dec
   const waiting = await ada.twin(`DELETE /outbox/${items[1].factId}`);
   expect(waiting).toMatchObject({ success: false, error: '冲突项不存在或已处理' });
   await ada.twin(`DELETE /outbox/${items[0].factId}`);
-  await synced(ada);
+  await waitUntil(async () => (await ada.status()).syncStatus === 'synced');
   expect(await ada.offers()).toMatchObject({ Tables: { state: 'ready' }, Lamps: { syncStatus: 'synced' } });
 });
 
 test('a business that is closed to a member can still be read, and comes back', async () => {
   await ada.addOffer({ title: 'Beds' });
-  const sync = () => ada.backend.json('/api/team-twins/sync', { body: {} });
   shared.hidden.add(twinId);
-  await sync();
+  await ada.sync();
   expect(await ada.status()).toMatchObject({ accessState: 'revoked', syncStatus: 'revoked' });
   expect((await ada.map('GET ')).businesses).toEqual([]);
   const { Beds } = await ada.offers();
@@ -147,7 +152,7 @@ test('a workbench that was killed sends what it had not sent', async () => {
   shared.disturbed.clear();
   ada = await openWorkbench(company, MEMBER, twinId, { dataDir: ada.backend.dataDir });
   await waitUntil(async () => (await ben.offers()).Sofas, 10_000);
-  await synced(ada);
+  await ada.sync();
   expect(await ada.offers()).toEqual(await ben.offers());
 });
 
@@ -167,6 +172,22 @@ test('a company that has gone back to an earlier state is followed', async () =>
 
   await waitUntil(async () => (await ada.offers()).Newer, 10_000);
   expect(await ada.offers()).not.toHaveProperty('Lost');
+});
+
+test('what one member has not sent is not sent by the next one on the same computer', async () => {
+  disturb('down');
+  await ada.backend.request('/api/team-twins/sync', { method: 'POST' });
+  await ada.addOffer({ title: 'Unsent' });
+  const eve = { ...MEMBER, member_id: 'member-3', device_token: 'token-of-eve' };
+  await join(ada.backend, company, eve);
+  await waitUntil(async () => (await ada.status()).accessState === 'active', 10_000);
+  expect((await ada.twin('GET /outbox')).items).toMatchObject([
+    { status: 'conflict', error: 'MEMBER_CHANGED' },
+  ]);
+  expect(
+    shared.twins.get(twinId)!.facts.some(({ payload }) => JSON.stringify(payload).includes('Unsent')),
+  ).toBe(false);
+  shared.disturbed.clear();
 });
 
 function envelope({ companyId: _c, seq: _s, receivedAt: _r, contentHash: _h, ...fact }: AcceptedFact) {

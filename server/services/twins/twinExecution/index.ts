@@ -28,6 +28,7 @@ export class TwinExecutionService {
   /** What this device works on, by twin and request. */
   readonly #active = new Map<string, Promise<AttemptResult>>();
   readonly #running = new Map<string, AbortController>();
+  /** Those that aren't over. */
   readonly #batches = new Map<string, BatchState>();
   /** The capabilities that work on what waited for them. */
   readonly #lines = new Map<string, Promise<AttemptResult[]>>();
@@ -137,7 +138,10 @@ export class TwinExecutionService {
     const batch = startTeamBatch(twinId, tableId, options, this.#work.tables, {
       run: (rowId, asked) => this.run(twinId, rowId, asked),
       request: (rowId, asked) => this.request(twinId, rowId, asked),
-      tell: state => tell(twinId, null, 'batch', state),
+      tell: state => {
+        if (state.error || state.rows.length === state.total) this.#batches.delete(state.batchId);
+        tell(twinId, null, 'batch', state);
+      },
     });
     this.#batches.set(batch.batchId, batch);
     return { batchId: batch.batchId, total: batch.total };

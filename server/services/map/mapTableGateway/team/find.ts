@@ -46,7 +46,8 @@ export function aggregate(tableId: string, text = ''): TableCounts {
   const selects = table.fields
     .filter(({ type }) => type === 'select')
     .map(field => {
-      const counts: Record<string, number> = {};
+      // Any text may be a state, also `constructor`.
+      const counts: Record<string, number> = Object.create(null);
       const cell = cellOf(table, field);
       for (const row of rows) {
         const state = String(cell(row) ?? NO_STATE);
