@@ -43,12 +43,19 @@ async function readList(): Promise<PublicReplica[]> {
 
   const failures: unknown[] = [];
   for (const listed of list.twins) {
-    if (!isStill(member)) return [];
     try {
-      await openTwin(listed, list.customer?.id || member.customerId);
+      await loadTwin(listed);
     } catch (error) {
       failures.push(error);
+      continue;
     }
+    // Somebody else may have registered meanwhile, who may see other businesses.
+    if (!isStill(member)) return [];
+    const { id, name, audience = null } = listed;
+    changeTwin(id, {
+      ...{ name, audience, accessState: 'active' },
+      customerId: list.customer?.id || member.customerId,
+    });
   }
   const seen = new Set(list.twins.map(({ id }) => id));
   for (const { id, accessState } of listTwins()) {
@@ -60,14 +67,13 @@ async function readList(): Promise<PublicReplica[]> {
   return status().twins;
 }
 
-async function openTwin(
-  { id, name, activeReleaseId, audience }: NonNullable<TwinList['twins']>[number],
-  customerId: string,
-): Promise<void> {
+async function loadTwin({
+  id,
+  activeReleaseId = null,
+}: NonNullable<TwinList['twins']>[number]): Promise<void> {
   const twin = getTwin(id);
   if (!twin) await startAfresh(id);
-  else if (twin.activeReleaseId !== (activeReleaseId ?? null)) await refreshDefinition(id);
-  changeTwin(id, { name, customerId, audience: audience ?? null, accessState: 'active' });
+  else if (twin.activeReleaseId !== activeReleaseId) await refreshDefinition(id);
 }
 
 /** The company may know the member better by now. */
