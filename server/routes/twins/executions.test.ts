@@ -85,8 +85,11 @@ test.each([
     void run(ben, rowId, { idempotent }).catch(() => {});
     await waitUntil(() => model.requests.length === 1);
     await ben.backend.stop(signal);
-    const { requestId } = Object.values(shared.twins.get(twinId)!.projection.claims)[0]!;
+    const { requestId, leaseUntil } = Object.values(shared.twins.get(twinId)!.projection.claims)[0]!;
     expect(requestOf(requestId)).toMatchObject({ status: 'claimed' });
+    // Longer than any job, and for what nobody may repeat, than any weekend.
+    const minutes = (Date.parse(leaseUntil) - Date.now()) / 60_000;
+    expect(minutes).toBeGreaterThan(idempotent ? 94 : 7 * 24 * 60 - 1);
     ben = await openWorkbench(company, BEN, twinId, { ...withModel(model), dataDir: ben.backend.dataDir });
     await ended(requestId);
     expect(requestOf(requestId)).toMatchObject({ status });
