@@ -16,7 +16,7 @@ import { findDueFiles } from '../libraries/indexing/libraries.ts';
 import { inTurn } from '../libraries/indexing/runs.ts';
 import { joinNeighbours } from '../libraries/neighbours.ts';
 import { putInPlace, takeChunks } from './install.ts';
-import { MANIFEST, ROWS, readManifest, readRows, vectorsOf } from './read.ts';
+import { MANIFEST, ROWS, readManifest, readRows, refuseTooLarge, vectorsOf } from './read.ts';
 import { leftStages, Stage } from './stage.ts';
 
 interface ImportOptions {
@@ -41,6 +41,7 @@ export async function importLibraryFromFile(
   try {
     const folder = stage.path('package');
     using archive = await openArchive(file, { isLenient: true });
+    refuseTooLarge(archive);
     // The rest may take minutes, for a library that is refused then.
     await unpack(archive, folder, path => path === MANIFEST);
     const manifest = await readManifest(folder);

@@ -162,6 +162,11 @@ describe('a package', () => {
       { 'manifest.json': manifest({ library: { id: 'kb' } }) },
       { status: 400, error: '无效的 .vnxlib 包：图谱 id 非法' },
     ],
+    [
+      'with more than the memory takes',
+      { 'manifest.json': `${manifest()}${' '.repeat(1024 ** 2)}` },
+      { status: 400, error: '无效的 .vnxlib 包：manifest.json 过大' },
+    ],
     ['with a damaged manifest', { 'manifest.json': '{' }, { status: 500, code: 'LIB_PACKAGE_DAMAGED' }],
     [
       'with damaged rows',

@@ -1,7 +1,8 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { EntryRow, LibraryRow } from '../../../models/libraries.ts';
+import type { OpenArchive } from '../../../shared/archives/index.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { readJsonLists } from '../../../shared/readJsonLists.ts';
@@ -15,9 +16,11 @@ export const MANIFEST = 'manifest.json';
 export const ROWS = 'libraries-dbrows.json';
 export const vectorsOf = (id: string): string => `library-vectors/${id}.json`;
 
-/** More than any library needs, and less than the memory. */
-const LARGEST_MANIFEST = 1024 ** 2;
-const LARGEST_ROWS = 256 * 1024 ** 2;
+/** Of what is read into the memory: more than any library needs. */
+const MAX_BYTES = new Map([
+  [MANIFEST, 1024 ** 2],
+  [ROWS, 256 * 1024 ** 2],
+]);
 
 type Manifest = Pick<LibraryRow, 'id' | 'name' | 'description'>;
 
@@ -29,11 +32,16 @@ function damaged(error: unknown): never {
   throw new Refusal(500, messageOf(error), { code: 'LIB_PACKAGE_DAMAGED', cause: error });
 }
 
+/** Refuses a package before it is unpacked. */
+export function refuseTooLarge({ entries }: OpenArchive): void {
+  const large = entries.find(({ path, bytes }) => bytes > (MAX_BYTES.get(path) ?? Number.POSITIVE_INFINITY));
+  if (large) throw invalid(`${large.path} 过大`);
+}
+
 /** Which library an unpacked package holds. */
 export async function readManifest(folder: string): Promise<Manifest> {
   const file = join(folder, MANIFEST);
   if (!existsSync(file)) throw invalid('缺少 manifest.json');
-  if (statSync(file).size > LARGEST_MANIFEST) throw invalid('manifest.json 过大');
   const manifest: unknown = await readFile(file, 'utf8').then(JSON.parse).catch(damaged);
   const library = isRecord(manifest) && manifest.format === FORMAT && manifest.library;
   if (!isRecord(library) || !library.id) throw invalid(`format 不是 ${FORMAT}`);
@@ -75,7 +83,6 @@ export async function readRows(
 
 async function* rowsIn(file: string): AsyncGenerator<[member: string, row: Record<string, unknown>]> {
   if (!existsSync(file)) return;
-  if (statSync(file).size > LARGEST_ROWS) throw invalid(`${ROWS} 过大`);
   try {
     for await (const found of readJsonLists(file, ['libraries', 'entries'])) {
       for (const { member, value } of found) if (isRecord(value)) yield [member, value];
