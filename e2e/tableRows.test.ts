@@ -157,6 +157,11 @@ test('a card tells what a row holds, and opens it unless a button was meant', as
   await press(page, 'Board');
   const tent = card(page, 'Tent');
   await tent.getByText('gift').waitFor();
+  await tent.getByRole('button', { name: 'Move to' }).focus();
+  for (let times = 0; times < 5; times++) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  await page.getByRole('menuitem', { name: 'written' }).waitFor();
+  await page.keyboard.press('Escape');
   await tent.locator('footer').click();
   expect(await page.getByRole('dialog', { name: 'Edit row' }).isVisible()).toBe(false);
   await tent.getByText('gift').click();
