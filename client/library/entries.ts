@@ -2,19 +2,16 @@ import { File, FileText, FileX, Image, Presentation, Sheet } from '@lucide/vue';
 import type { EntryMetadata, LibraryEntry, LibraryHit } from '../../server/shared/records/libraries.ts';
 import { clientI18n } from '../shared/i18n.ts';
 
+const TITLE_CHARS = 40;
+
 type AnyEntry = Pick<LibraryEntry | LibraryHit, 'id' | 'contentSummary' | 'metadata'>;
 
-const TITLE_CHARS = 40;
-/** Files without text are known by their name, before which stands the folder of their upload. */
-const UPLOAD_FOLDER = /(?<=^\[\w+\] )\d{4}-\d\d-\d\d_[\da-f]{8}\//;
-
-export function titleOf({ id, contentSummary, metadata }: AnyEntry, chars = TITLE_CHARS): string {
-  const { title } = metadata ?? {};
-  return (
-    (typeof title === 'string' && title) ||
-    contentSummary?.replace(UPLOAD_FOLDER, '').slice(0, chars).trim() ||
-    id
-  );
+/** What an entry is called: by its title, else as its file. */
+export function titleOf({ id, contentSummary, metadata }: AnyEntry): string {
+  const { title, filename } = metadata ?? {};
+  if (title && typeof title === 'string') return title;
+  if (filename && typeof filename === 'string') return fileNameOf(filename);
+  return contentSummary?.slice(0, TITLE_CHARS).trim() || id;
 }
 
 /** Where files were searched, the keys of the metadata are in camel case. */
@@ -52,7 +49,3 @@ export const momentOf = (stored: string | null | undefined): number =>
 
 /** The path of an uploaded file begins with the folder of its batch. */
 export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) || path;
-
-/** What stands above the record of an entry. */
-export const nameOf = ({ id, metadata }: Pick<AnyEntry, 'id' | 'metadata'>): string =>
-  (typeof metadata?.title === 'string' && metadata.title) || id;

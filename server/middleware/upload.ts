@@ -5,18 +5,16 @@ import type { RequestHandler } from 'express';
 import multer from 'multer';
 import { UPLOADS_DIR } from '../config.ts';
 import { Refusal } from '../shared/refusal.ts';
+import { MAX_UPLOAD_BYTES, MAX_UPLOAD_FILES } from '../shared/rules/limits.ts';
 
-const MAX_FILES = 20;
-const MAX_BYTES = 20 * 1024 * 1024;
-
-const forms = (nameFor: (file: Express.Multer.File) => string, fileSize = MAX_BYTES) =>
+const forms = (nameFor: (file: Express.Multer.File) => string, fileSize = MAX_UPLOAD_BYTES) =>
   multer({
     storage: multer.diskStorage({
       // Named as a text, the folder would be made while this module loads.
       destination: (_req, _file, done) => done(null, UPLOADS_DIR),
       filename: (_req, file, done) => done(null, nameFor(file)),
     }),
-    limits: { fileSize, files: MAX_FILES },
+    limits: { fileSize, files: MAX_UPLOAD_FILES },
     defParamCharset: 'utf8',
   });
 const keptForms = forms(
@@ -32,7 +30,7 @@ export const upload = { single: (field: string) => blameSender(keptForms.single(
 /** Takes files that the route moves to their place; what it leaves behind is removed after the answer. */
 export const passingUpload = {
   single: (field: string) => removeLeftovers(blameSender(passingForms.single(field))),
-  many: (field: string) => removeLeftovers(blameSender(passingForms.array(field, MAX_FILES))),
+  many: (field: string) => removeLeftovers(blameSender(passingForms.array(field, MAX_UPLOAD_FILES))),
   /** One package, which may be as large as it says here. */
   package: (field: string, maxBytes: number) =>
     removeLeftovers(blameSender(forms(passingName, maxBytes).single(field))),

@@ -18,6 +18,7 @@ export default {
     },
     entries: {
       empty: 'No entries yet. Upload files and click "Auto Index" first',
+      indexing: 'The files are being indexed; each appears here when it is finished',
       pagination: '{total} entries, page {current}/{pages}',
       prevPage: 'Previous page',
       nextPage: 'Next page',
@@ -81,6 +82,7 @@ export default {
       tooSlow: 'Reading the file takes too long',
       unsupported: 'Files of this kind can’t be read',
       oldPresentation: 'Old presentations (.ppt) can’t be read; save it as .pptx',
+      overLimit: 'Larger than 20 MB, the most that can be uploaded',
     },
     leaveModal: {
       title: 'Unindexed Files',
@@ -96,6 +98,7 @@ export default {
       descPlaceholder: 'What it holds and whom it is for',
       create: 'Create',
     },
+    entry: { openFile: 'Open File', record: 'Record' },
     schemaModal: { title: 'Edit Schema' },
     searchModal: {
       title: 'Search Library',
@@ -105,11 +108,12 @@ export default {
       hint: 'Enter keywords to start searching',
       score: 'Score: {score}',
       imageBadge: 'Image',
-      wordsOnly: 'Searching by word only.',
+      wordsOnly: 'Searching by words only: the embedding models are missing.',
     },
     confirm: {
       deleteLibrary: 'Delete library "{name}"? This cannot be undone.',
       deleteEntry: 'Delete entry {name}?',
+      removeWaiting: 'Take back {count} uploaded file(s) that have not been indexed?',
     },
     toast: {
       schemaInvalid: 'Invalid Schema JSON: {message}',

@@ -14,6 +14,7 @@ export default {
     },
     entries: {
       empty: '暂无条目，请先上传文件并点击“自动索引”',
+      indexing: '正在索引文件，完成一个就会在这里出现一个',
       pagination: '共 {total} 条，第 {current}/{pages} 页',
       prevPage: '上一页',
       nextPage: '下一页',
@@ -77,6 +78,7 @@ export default {
       tooSlow: '读取文件耗时过长',
       unsupported: '不支持此类文件',
       oldPresentation: '无法读取旧版演示文稿（.ppt），请另存为 .pptx',
+      overLimit: '超过 20 MB，无法上传',
     },
     leaveModal: {
       title: '有未索引的文件',
@@ -92,6 +94,7 @@ export default {
       descPlaceholder: '里面放什么资料，给谁用',
       create: '创建',
     },
+    entry: { openFile: '打开文件', record: '原始记录' },
     schemaModal: { title: '编辑 Schema' },
     searchModal: {
       title: '搜索库',
@@ -101,11 +104,12 @@ export default {
       hint: '输入关键词开始搜索',
       score: '相似度: {score}',
       imageBadge: '图片',
-      wordsOnly: '现在只按词语查找。',
+      wordsOnly: '仅按关键词搜索：缺少嵌入模型。',
     },
     confirm: {
       deleteLibrary: '确定删除资料图谱「{name}」吗？此操作不可恢复。',
       deleteEntry: '确定删除条目 {name} 吗？',
+      removeWaiting: '撤回 {count} 个尚未索引的上传文件？',
     },
     toast: {
       schemaInvalid: 'Schema JSON 格式错误: {message}',

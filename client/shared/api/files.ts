@@ -58,14 +58,20 @@ async function send(path: string, init: RequestInit, files: File[] = []): Promis
 /** A folder, or a file that was moved since it was chosen, looks like a lost connection. */
 async function whyUnsent(files: File[]): Promise<RequestError> {
   for (const file of files) {
-    const start = await file
-      .slice(0, 1)
-      .arrayBuffer()
-      .catch(() => null);
-    if (!start) return new RequestError(t('failure.unreadableFile', { name: file.name }));
+    if (!(await isReadable(file))) return new RequestError(t('failure.unreadableFile', { name: file.name }));
   }
   return new Unreachable();
 }
+
+/** Folders can be dropped like files, and aren't. */
+export const isReadable = (file: File): Promise<boolean> =>
+  file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    );
 
 async function failureOf(response: Response, what = ''): Promise<RequestError> {
   const { status } = response;

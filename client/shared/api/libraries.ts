@@ -42,6 +42,10 @@ export const librariesApi = {
   searchLibrary: (id: string, query: string, queryType = 'hybrid', limit = 20) =>
     request<LibrarySearch>('POST', url`/api/libraries/${id}/search`, { query, queryType, limit }),
 
+  /** Uploaded files that no indexing run has come to yet. */
+  getWaitingFiles: (id: string) => request<{ files: string[] }>('GET', url`/api/libraries/${id}/waiting`),
+  removeWaitingFiles: (id: string, files: string[]) =>
+    request('DELETE', url`/api/libraries/${id}/waiting`, { files }),
   uploadLibraryFiles: (id: string, files: File[], onPercent: (percent: number) => void) =>
     uploadFiles<LibraryUpload>(url`/api/libraries/${id}/upload`, files, onPercent),
   autoIndexLibrary: (id: string) =>

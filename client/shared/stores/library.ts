@@ -1,6 +1,8 @@
+import { useThrottleFn } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { computed, ref, shallowReactive, shallowRef } from 'vue';
 import type {
+  IndexProgress,
   IndexRun,
   Library,
   LibraryEdge,
@@ -14,12 +16,9 @@ import { sseBus } from '../live/liveEvents.ts';
 import { sharedRead } from '../live/sharedRead.ts';
 
 export const PAGE_SIZE = 100;
+/** While a run goes on, what it has found comes so often. */
+const RELOAD_EVERY_MS = 1500;
 const EMPTY_GRAPH: LibraryGraph = { nodes: [], edges: [] };
-
-interface Progress {
-  percent: number;
-  message: string;
-}
 
 /** The user's libraries, and what is in the one in hand. */
 export const useLibraryStore = defineStore('library', () => {
@@ -33,6 +32,8 @@ export const useLibraryStore = defineStore('library', () => {
   /** The page of entries in hand; null until it is read. */
   const entryPage = shallowRef<LibraryEntryPage | null>(null);
   const graph = shallowRef(EMPTY_GRAPH);
+  /** Uploaded files of the current library that no run has come to yet. */
+  const waitingFiles = shallowRef<string[]>([]);
   /** Why the libraries or the entries in hand could not be read; null when they could. */
   const error = ref<string | null>(null);
 
@@ -41,12 +42,16 @@ export const useLibraryStore = defineStore('library', () => {
     currentLibraryId.value = id;
     entryPage.value = null;
     graph.value = EMPTY_GRAPH;
+    waitingFiles.value = [];
     if (id) ended.delete(id);
   }
 
   const readLibraries = sharedRead(api.listLibraries, answer => {
     libraries.value = answer.libraries;
     isRead.value = true;
+    for (const { id, indexing } of answer.libraries) {
+      if (indexing && !ended.has(id) && !runs.has(id)) runs.set(id, indexing);
+    }
     if (!currentLibrary.value) selectLibrary(answer.libraries[0]?.id ?? null);
   });
 
@@ -82,6 +87,9 @@ export const useLibraryStore = defineStore('library', () => {
   const takeGraph = latestOf<LibraryGraph>(answer => {
     graph.value = answer;
   });
+  const takeWaiting = latestOf<{ files: string[] }>(({ files }) => {
+    waitingFiles.value = files;
+  });
 
   /** The page in hand, when no other is named. */
   async function fetchEntries(id: string, offset = entryPage.value?.offset ?? 0): Promise<void> {
@@ -90,6 +98,12 @@ export const useLibraryStore = defineStore('library', () => {
     // The last entries of the last page may have been deleted.
     if (id === currentLibraryId.value && page?.offset && page.entries.length === 0)
       await fetchEntries(id, Math.max(0, Math.ceil(page.total / PAGE_SIZE) - 1) * PAGE_SIZE);
+  }
+
+  async function fetchWaiting(id: string): Promise<void> {
+    await takeWaiting(id, () => api.getWaitingFiles(id)).catch(failure =>
+      console.warn('[LibraryStore] Failed to fetch what waits:', failure),
+    );
   }
 
   async function fetchGraph(id: string): Promise<void> {
@@ -102,6 +116,7 @@ export const useLibraryStore = defineStore('library', () => {
   async function fetchContent(): Promise<void> {
     const id = currentLibraryId.value;
     if (!id) return;
+    void fetchWaiting(id);
     await fetchGraph(id);
     await fetchEntries(id);
   }
@@ -141,12 +156,12 @@ export const useLibraryStore = defineStore('library', () => {
   }
 
   /** The indexing runs that are shown, by their library. */
-  const runs = shallowReactive(new Map<string, Progress>());
+  const runs = shallowReactive(new Map<string, IndexProgress>());
   /** Libraries whose latest run has ended: what is still told of it comes too late. */
   const ended = new Set<string>();
   const indexProgress = computed(() => runs.get(currentLibraryId.value ?? ''));
 
-  function showRun(id: string, progress: Progress): void {
+  function showRun(id: string, progress: IndexProgress): void {
     if (id === currentLibraryId.value || runs.has(id)) runs.set(id, progress);
   }
 
@@ -171,6 +186,7 @@ export const useLibraryStore = defineStore('library', () => {
     const reload = ({ libraryId }: { libraryId: string }) => {
       if (isShown(libraryId)) void fetchContent();
     };
+    const reloadSoon = useThrottleFn(reload, RELOAD_EVERY_MS, true);
     return sseBus.follow(
       {
         library_created: fetchLibraries,
@@ -183,7 +199,9 @@ export const useLibraryStore = defineStore('library', () => {
           void fetchLibraries();
         },
         library_graph_updated: reload,
-        library_file_uploaded: reloadEntries,
+        library_file_uploaded: ({ libraryId }) => {
+          if (isShown(libraryId)) void fetchWaiting(libraryId);
+        },
         library_entry_deleted: reload,
         library_auto_index_started: ({ libraryId }) => {
           ended.delete(libraryId);
@@ -193,6 +211,7 @@ export const useLibraryStore = defineStore('library', () => {
           const id = String(libraryId);
           if (ended.has(id)) return;
           showRun(id, { percent: Number(percent) || 0, message: String(message ?? '') });
+          if (/^完成 /.test(String(message))) reloadSoon({ libraryId: id });
         },
         library_auto_index_completed: ({ libraryId }) => {
           endRun(libraryId);
@@ -202,7 +221,10 @@ export const useLibraryStore = defineStore('library', () => {
       },
       {
         // A backend that has ended tells of no end; a run that goes on shows again with its next step.
-        onReconnect: () => runs.clear(),
+        onReconnect() {
+          runs.clear();
+          ended.clear();
+        },
         onReconnected: () => entryPage.value && void fetchContent(),
       },
     );
@@ -216,6 +238,7 @@ export const useLibraryStore = defineStore('library', () => {
     pendingEntryId,
     entryPage,
     graph,
+    waitingFiles,
     error,
     indexProgress,
     isIndexingCurrent: computed(() => (indexProgress.value?.percent ?? 100) < 100),
@@ -226,6 +249,7 @@ export const useLibraryStore = defineStore('library', () => {
     fetchLibraries,
     fetchEntries,
     fetchContent,
+    fetchWaiting,
     createLibrary,
     updateLibrary: api.updateLibrary,
     deleteLibrary,

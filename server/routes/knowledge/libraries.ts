@@ -16,7 +16,9 @@ import {
   importLibraryFromFile,
   listEntries,
   listLibraries,
+  listWaiting,
   packLibrary,
+  removeWaiting,
   saveEdges,
   savePositions,
   searchAllForPage,
@@ -75,6 +77,15 @@ export function setupLibrariesRoutes(app: Express): void {
     const upload = addFiles(id, req.files as Express.Multer.File[], batchId);
     const { filename, path, relativePath } = upload.files[0]!;
     res.json({ success: true, ...upload, filename, path, relativePath });
+  });
+
+  app.get('/api/libraries/:id/waiting', async (req, res) => {
+    res.json({ files: await listWaiting(req.params.id) });
+  });
+  app.delete('/api/libraries/:id/waiting', async (req, res) => {
+    const files: unknown = req.body?.files;
+    await removeWaiting(req.params.id, Array.isArray(files) ? files : []);
+    res.json({ success: true });
   });
 
   app.get('/api/libraries/:id/entries', (req, res) => {

@@ -9,6 +9,13 @@ export interface Library {
   schema: unknown;
   createdAt: string;
   updatedAt: string;
+  /** While its files are indexed. */
+  indexing?: IndexProgress;
+}
+
+export interface IndexProgress {
+  percent: number;
+  message: string;
 }
 
 /** A file that was indexed. */

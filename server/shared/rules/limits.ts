@@ -1,6 +1,10 @@
 /** How many steps an agent's turn may take before it must ask for more. */
 export const AGENT_MAX_ITERATIONS = 300;
 
+/** What one upload may bring. */
+export const MAX_UPLOAD_FILES = 20;
+export const MAX_UPLOAD_BYTES = 20 * 1024 * 1024;
+
 /** How many results a web search gives where the settings name no number. */
 export const DEFAULT_SEARCH_RESULTS = 5;
 

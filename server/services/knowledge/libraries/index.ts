@@ -9,3 +9,4 @@ export { changeLibrary, createLibrary, deleteLibrary, getLibrary, listLibraries 
 export { searchAllLibraries, searchLibrary, searchLibraryForKnowledge } from './search.ts';
 export { searchAllForPage, searchLibraryForPage } from './searchForPage.ts';
 export { addFiles } from './upload.ts';
+export { listWaiting, removeWaiting } from './waiting.ts';

@@ -18,13 +18,17 @@ import { replaceFile } from '../../../storage/jsonFile.ts';
 import { vectorStore } from '../store/index.ts';
 import { isLibraryId, libraryDir } from './folder.ts';
 import { deleteInPortions } from './indexing/chunks.ts';
-import { endRuns } from './indexing/runs.ts';
+import { endRuns, progressOfRuns } from './indexing/runs.ts';
 import { DEFAULT_SCHEMA } from './schema.ts';
 
 const FOLDERS = ['raw', 'extracted', 'assets', join('index', 'vectors')];
 
 /** The newest first. */
-export const listLibraries = (): Library[] => listLibraryRows().map(asLibrary);
+export const listLibraries = (): Library[] =>
+  listLibraryRows().map(row => {
+    const indexing = progressOfRuns.get(row.id);
+    return { ...asLibrary(row), ...(indexing && { indexing }) };
+  });
 
 export function getLibrary(id: string): Library & { metadata: unknown } {
   const row = existingLibrary(id);

@@ -1,7 +1,11 @@
 import { Lines } from '../../../../shared/lines.ts';
+import type { IndexProgress } from '../../../../shared/records/libraries.ts';
 
 const lines = new Lines();
 const endings = new Map<string, AbortController>();
+
+/** How far the runs are that the page hears of, by their library: it may be opened in the middle of one. */
+export const progressOfRuns = new Map<string, IndexProgress>();
 
 /** Works on the files of a library when no other run does. The signal says that there is nothing more to do. */
 export function inTurn<Result>(
