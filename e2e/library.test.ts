@@ -1,7 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { createCanvas } from '@napi-rs/canvas';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { MAX_UPLOAD_BYTES } from '../server/shared/rules/limits.ts';
 import { waitUntil } from '../testing/backend.ts';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
 
@@ -38,11 +40,11 @@ test('files are uploaded, indexed, joined across two runs and found', async () =
   await index(page, { 'kettle.txt': 'A blue kettle', 'broken.pdf': 'no document' });
   await page.getByText('The file is damaged').waitFor();
   await index(page, { 'stove.txt': 'A gas stove' });
-  await node(page, 'gas stove').waitFor();
+  await node(page, 'stove.txt').waitFor();
 
-  await node(page, 'blue kettle').click({ button: 'right' });
+  await node(page, 'kettle.txt').click({ button: 'right' });
   await page.getByText('Connect to This Node').click();
-  await node(page, 'gas stove').click({ button: 'right' });
+  await node(page, 'stove.txt').click({ button: 'right' });
   const [library] = (await backend.json('/api/libraries')).libraries;
   const graph = () => backend.json(`/api/libraries/${library.id}/graph`);
   await waitUntil(async () => (await graph()).edges.some(({ type }: { type: string }) => type === 'manual'));
@@ -56,8 +58,14 @@ test('files are uploaded, indexed, joined across two runs and found', async () =
   await press(page, 'Search');
   await page.getByPlaceholder('What are you looking for?').fill('kettle');
   await page.keyboard.press('Enter');
-  await page.locator('.hit', { hasText: 'blue kettle' }).waitFor();
+  await page.locator('.hit', { hasText: 'A blue kettle' }).locator('mark', { hasText: 'kettle' }).waitFor();
   expect(await page.locator('.hit').count()).toBe(1);
+  await page.locator('.hit').press('Enter');
+  const [opened] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('link', { name: 'Open File' }).press('Enter'),
+  ]);
+  expect(opened.suggestedFilename()).toBe('kettle.txt');
 });
 
 test('files are dropped onto the library, and joined and opened in the drawing by keyboard alone', async () => {
@@ -98,6 +106,51 @@ test('files are dropped onto the library, and joined and opened in the drawing b
   await page.getByRole('dialog').waitFor();
   await page.keyboard.press('Escape');
   await node(page, 'stove').and(page.locator(':focus')).waitFor();
+});
+
+test('what waits and what is being read is there after a reload, and a file that is too large harms no other', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const { id } = await backend.json('/api/libraries', { body: { name: 'Tents' } });
+  const open = async () => {
+    await page.reload();
+    await openScreen(page, 'Library');
+  };
+  const text = (name: string, content: string | Buffer) => ({
+    name,
+    mimeType: 'text/plain',
+    buffer: Buffer.from(content),
+  });
+  // Reading them takes a while.
+  const pictures = ['a.png', 'b.png', 'c.png', 'd.png', 'e.png', 'f.png'].map(name => {
+    const canvas = createCanvas(1200, 900);
+    const context = canvas.getContext('2d');
+    context.fillStyle = 'white';
+    context.fillRect(0, 0, 1200, 900);
+    context.fillStyle = 'black';
+    context.font = '30px sans-serif';
+    for (let y = 40; y < 900; y += 40)
+      context.fillText('Many words that take their time to be read here', 20, y);
+    return { name, mimeType: 'image/png', buffer: canvas.toBuffer('image/png') };
+  });
+  await open();
+  const others = Array.from({ length: 20 }, (_, at) =>
+    text(`0-${at}.txt`, `The kettle of number ${at} is blue`),
+  );
+  const film = text('film.txt', Buffer.alloc(MAX_UPLOAD_BYTES + 1, 'a'));
+  await page.locator('input[type=file]').setInputFiles([film, ...others, ...pictures]);
+  await page.getByText('Larger than 20 MB').waitFor();
+  await page.getByTitle('f.png').waitFor();
+  await open();
+  await page.getByTitle('f.png').waitFor();
+  await press(page, 'Auto Index');
+  await page.getByText('Reading a.png').waitFor();
+  await open();
+  await page.getByText(/Reading [a-f].png/).waitFor();
+  await node(page, '0-19.txt').waitFor();
+  await waitUntil(async () => (await backend.json(`/api/libraries/${id}/entries`)).total === 26, 60_000);
+  await node(page, 'f.png').waitFor();
+  expect(await page.getByText('Files to index').count()).toBe(0);
 });
 
 test('a library that others delete while it is open goes away with a word', async () => {

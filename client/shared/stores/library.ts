@@ -170,11 +170,25 @@ export const useLibraryStore = defineStore('library', () => {
     runs.delete(id);
   }
 
+  /** How many runs have begun in each library. */
+  const begun = new Map<string, number>();
+
+  function beginRun(id: string): void {
+    begun.set(id, (begun.get(id) ?? 0) + 1);
+    ended.delete(id);
+    showRun(id, { percent: 0, message: '' });
+  }
+
   /** Answers when everything new or changed is indexed. */
   async function autoIndex(id: string): Promise<IndexRun> {
-    const run = await api.autoIndexLibrary(id);
-    endRun(id);
-    return run;
+    const before = begun.get(id) ?? 0;
+    showRun(id, { percent: 0, message: '' });
+    try {
+      return await api.autoIndexLibrary(id);
+    } finally {
+      // The answer comes after the news of the end; by then the next run may have begun.
+      if ((begun.get(id) ?? 0) <= before + 1) endRun(id);
+    }
   }
 
   const { connectSSE, cleanupSSE } = liveConnection(() => {
@@ -203,10 +217,7 @@ export const useLibraryStore = defineStore('library', () => {
           if (isShown(libraryId)) void fetchWaiting(libraryId);
         },
         library_entry_deleted: reload,
-        library_auto_index_started: ({ libraryId }) => {
-          ended.delete(libraryId);
-          showRun(libraryId, { percent: 0, message: '' });
-        },
+        library_auto_index_started: ({ libraryId }) => beginRun(libraryId),
         library_auto_index_progress: ({ libraryId, percent, message }) => {
           const id = String(libraryId);
           if (ended.has(id)) return;

@@ -63,11 +63,23 @@ test('an agent makes a library, fills it, finds something in it and tidies up', 
     source_path: join(LIBRARIES_DIR, id, 'raw', 'tea.md'),
     metadata: { filename: 'tea.md', media_type: 'text' },
   });
+  for (const source_path of [
+    join(LIBRARIES_DIR, id, 'raw', 'tea.md'),
+    `libraries/${id}/raw/tea.md`,
+    'tea.md',
+  ]) {
+    const byPath = { library_id: id, filters_json: JSON.stringify({ source_path }) };
+    expect(await call('list_library_entries', byPath), source_path).toContain(entryId);
+    const found = await call('search_library', { library_id: id, query: source_path, query_type: 'keyword' });
+    expect(found, source_path).toContain(entryId);
+  }
   const text = '杭州仓库的茶叶库存在第三季度增长了百分之十二。';
   expect(await call('search_library', { library_id: id, query: '第三季度' })).toBe(
     `1. [${entryId}] ${text}\n   Match: ${text}`,
   );
-  expect(await call('search_libraries', { query: '库存' })).toBe(`1. [Goods] ${text}`);
+  expect(await call('search_libraries', { query: '库存' })).toBe(
+    `1. [Goods] ${text} (library_id: ${id}, entry_id: ${entryId})\n   Match: ${text}`,
+  );
   const resolve = (reference: string) => call('resolve_library_reference', { reference });
   expect(await resolve(`Look at [[library:${id}|query:百分之十二]]!`)).toBe(`1. ${text}`);
   expect(JSON.parse(await resolve(`[[library:${id}]]`))).toEqual({ id, name: 'Goods', description: '' });

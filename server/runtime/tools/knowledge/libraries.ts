@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { IndexRun } from '../../../shared/records/libraries.ts';
+import { passageOf } from '../../../shared/rules/passage.ts';
 import { answer, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, isText, jsonOf } from '../jsonArguments.ts';
 import { resolveAllowed } from '../paths.ts';
@@ -125,13 +126,14 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
     parameters: parameters({ library_id: TEXT, query: TEXT }, { query_type: QUERY_TYPE, limit: NUMBER }),
     async execute({ library_id, query, query_type, limit }) {
       const type = textOf(query_type) || 'hybrid';
-      const found = await libraries.search(textOf(library_id), textOf(query), type, countOf(limit, 10));
+      const wanted = textOf(query);
+      const found = await libraries.search(textOf(library_id), wanted, type, countOf(limit, 10));
       if (found.length === 0) return 'No matching entries found.';
       return found
         .map(({ id, content_summary, score, match_text, context_text }, index) => {
           const relevance = score === undefined ? '' : ` (score: ${score.toFixed(3)})`;
           const lines = [`${index + 1}. [${id}] ${beginning(content_summary, 200)}${relevance}`];
-          if (match_text) lines.push(`   Match: ${beginning(match_text, 150)}`);
+          if (match_text) lines.push(`   Match: ${passageOf(match_text, wanted, 150)}`);
           if (match_text && context_text) lines.push(`   Ctx: ${beginning(context_text, 200)}`);
           return lines.join('\n');
         })
@@ -140,17 +142,22 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
   },
 
   search_libraries: {
-    description: 'Search all data graphs at once, in the same way.',
+    description:
+      'Search all data graphs at once, in the same way. Read a hit with get_library_entry, its file with read_file.',
     parameters: parameters({ query: TEXT }, { query_type: QUERY_TYPE, limit: NUMBER }),
     async execute({ query, query_type, limit }) {
       const type = textOf(query_type) || 'hybrid';
-      const found = await libraries.search(null, textOf(query), type, countOf(limit, 10));
+      const wanted = textOf(query);
+      const found = await libraries.search(null, wanted, type, countOf(limit, 10));
       if (found.length === 0) return 'No matching entries found in any library.';
       const names = new Map(libraries.list().map(({ id, name }) => [id, name]));
       return found
-        .map(({ library_id, content_summary }, index) => {
+        .map(({ id, library_id, content_summary, match_text }, index) => {
           const name = names.get(library_id) ?? library_id;
-          return `${index + 1}. [${name}] ${beginning(content_summary, 200)}`;
+          const place = `(library_id: ${library_id}, entry_id: ${id})`;
+          const lines = [`${index + 1}. [${name}] ${beginning(content_summary, 200)} ${place}`];
+          if (match_text) lines.push(`   Match: ${passageOf(match_text, wanted, 150)}`);
+          return lines.join('\n');
         })
         .join('\n');
     },
@@ -197,7 +204,9 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
       const entries = await libraries.search(library.id, query, 'hybrid', 5);
       if (entries.length === 0) return `No entries matching '${query}' in ${name}.`;
       return entries
-        .map(({ content_summary }, index) => `${index + 1}. ${beginning(content_summary, 300)}`)
+        .map(({ content_summary, match_text }, index) => {
+          return `${index + 1}. ${passageOf(match_text || (content_summary ?? ''), query, 300)}`;
+        })
         .join('\n');
     },
   },

@@ -2,14 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { copyFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { DATA_DIR } from '../../../config.ts';
 import { broadcast } from '../../../events/sse.ts';
 import { readRecord } from '../../../models/jsonColumns.ts';
 import { changeLibraryRow, filterEntryRows, getEntryRow } from '../../../models/libraries.ts';
 import type { AgentLibraries } from '../../../runtime/tools/knowledge/types.ts';
 import type { IndexRun } from '../../../shared/records/libraries.ts';
 import { forgetEntry } from './entries.ts';
-import { filePath, libraryDir, rawDir, refuseUnsafe } from './folder.ts';
+import { asStored, filePath, libraryDir, rawDir, refuseUnsafe } from './folder.ts';
 import { autoIndexLibrary, indexFiles, rebuildLibraryIndex } from './indexing/index.ts';
 import { createLibrary, existingLibrary, listLibraries, writeSchema } from './manage.ts';
 import { DEFAULT_SCHEMA } from './schema.ts';
@@ -53,8 +52,7 @@ export const agentLibraries: AgentLibraries = {
   rebuildIndex: libraryId => redrawn(libraryId, rebuildLibraryIndex(libraryId)),
 
   listEntries: (libraryId, { source_path, ...filters }, limit) =>
-    // Agents know whole paths, and rows their part within the data directory.
-    filterEntryRows(libraryId, { ...filters, source_path: source_path?.replace(DATA_DIR, '') }, limit),
+    filterEntryRows(libraryId, { ...filters, source_path: source_path && asStored(source_path) }, limit),
   getEntry(libraryId, entryId) {
     const row = getEntryRow(libraryId, entryId);
     return (

@@ -19,6 +19,10 @@ export const rawFile = (id: string, name: string): string => join(rawDir(id), na
 /** How rows name a file: by its path within the data directory, which may be moved. */
 export const storedPath = (file: string): string => relative(DATA_DIR, file).split(sep).join('/');
 
+/** A text that is searched for in the paths of rows, which may be the whole path of a file. */
+export const asStored = (text: string): string =>
+  isAbsolute(text.trim()) && isWithin(DATA_DIR, text.trim()) ? storedPath(text.trim()) : text;
+
 /** Where a file is that a row names. */
 export const filePath = (stored: string): string => resolve(DATA_DIR, stored);
 

@@ -241,6 +241,26 @@ test.each([
   expect(await call(method, path, body)).toEqual({ status: 400, error });
 });
 
+test('names the uploaded files that no run has come to, which can be taken back', async () => {
+  const id = await create();
+  await upload(
+    id,
+    [
+      ['a.txt', 'Tea'],
+      ['b.txt', 'Coffee'],
+      ['c.epub', 'A book'],
+    ],
+    'first',
+  );
+  const waiting = async () => (await call('GET', `/${id}/waiting`)).files.sort();
+  expect(await waiting()).toEqual([join('first', 'a.txt'), join('first', 'b.txt')]);
+  await call('DELETE', `/${id}/waiting`, { files: [join('first', 'a.txt'), join('first', 'c.epub')] });
+  expect(readdirSync(inLibrary(id, 'raw', 'first')).sort()).toEqual(['b.txt', 'c.epub']);
+  addEntry(id, 'b', { path: 'raw/first/b.txt' });
+  expect(await waiting()).toEqual([]);
+  expect(await call('GET', '/none/waiting')).toMatchObject({ status: 404 });
+});
+
 test('opens the files of libraries whose data folder has moved', async () => {
   const id = await create();
   writeFileSync(inLibrary(id, 'raw', 'a.txt'), 'still there');

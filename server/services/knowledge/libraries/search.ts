@@ -5,7 +5,7 @@ import { canEmbed, describeMissingModels, embeddings } from '../../../runtime/em
 import type { EntryMetadata } from '../../../shared/records/libraries.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { type Channel, type ChunkHit, vectorStore } from '../store/index.ts';
-import { filePath } from './folder.ts';
+import { asStored, filePath } from './folder.ts';
 import { fuse } from './fusion.ts';
 
 /** An entry with what was found in it. */
@@ -96,7 +96,7 @@ async function searchByWords(
   scope: Scope,
   { isScattered = false } = {},
 ): Promise<FoundEntry[]> {
-  const found = new Map(findEntryRows(query, scope).map(row => [row.id, asFound(row)]));
+  const found = new Map(findEntryRows(asStored(query), scope).map(row => [row.id, asFound(row)]));
   const hits = await Promise.all([
     vectorStore.keywordSearchChunks(query, scope),
     isScattered ? vectorStore.searchChunksByWords(query, scope) : [],

@@ -2,6 +2,7 @@ import { findEntryRows, listLibraryRows } from '../../../models/libraries.ts';
 import { camelKeys } from '../../../shared/camelKeys.ts';
 import type { LibraryHit, LibrarySearch } from '../../../shared/records/libraries.ts';
 import { asEntry } from './entries.ts';
+import { asStored } from './folder.ts';
 import { refuseOtherIds } from './manage.ts';
 import { searchAllLibraries, searchLibrary } from './search.ts';
 
@@ -35,7 +36,7 @@ const looksInside = (queryType: string): boolean => queryType === 'semantic' || 
 
 /** Looks through the names and summaries of entries alone; the latest changed come first. */
 function searchSummaries(query: string, limit: number, libraryId: string | null = null): LibrarySearch {
-  const rows = findEntryRows(query, { libraryId, limit, newestFirst: true });
+  const rows = findEntryRows(asStored(query), { libraryId, limit, newestFirst: true });
   const entries = rows.map(asEntry).map(entry => ({
     id: entry.id,
     libraryId: entry.libraryId,
