@@ -256,7 +256,7 @@ test('names the uploaded files that no run has come to, which can be taken back'
   expect(await waiting()).toEqual([join('first', 'a.txt'), join('first', 'b.txt')]);
   await call('DELETE', `/${id}/waiting`, { files: [join('first', 'a.txt'), join('first', 'c.epub')] });
   expect(readdirSync(inLibrary(id, 'raw', 'first')).sort()).toEqual(['b.txt', 'c.epub']);
-  addEntry(id, 'b', { path: 'raw/first/b.txt' });
+  addEntry(id, 'coffee', { path: 'raw/first/b.txt' });
   expect(await waiting()).toEqual([]);
   expect(await call('GET', '/none/waiting')).toMatchObject({ status: 404 });
 });
