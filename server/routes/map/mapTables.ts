@@ -7,7 +7,7 @@ import { startWorkflow } from '../../services/workflow/index.ts';
 import type { TableRow } from '../../shared/records/tables.ts';
 import type { SentFact } from '../../shared/records/twinReplica.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { isTeamId } from '../../shared/rules/teamId.ts';
+import { isTeamId, readTeamId } from '../../shared/rules/teamId.ts';
 import { APP_DATA_ROOT } from '../../storage/appWorkspace.ts';
 import { sendStoredFile } from '../files/storedFile.ts';
 import { expectShapes } from '../input.ts';
@@ -162,9 +162,17 @@ function startTeamBatch(id: string, body: Record<string, unknown>) {
     ...{ capabilityKey: 'text', actionKey: 'text', mountId: 'text', rowIds: 'texts' },
     ...{ filters: 'object', input: 'object', inputMapping: 'object', outputMapping: 'object' },
   });
-  if (request.mountId) throw new Refusal(400, 'mount cannot drive this team table');
-  if (!request.capabilityKey) throw new Refusal(400, 'capabilityKey or team binding mountId required');
-  const options = { ...request, idempotent: body.idempotent } as Parameters<typeof teamWork.startBatch>[2];
+  const mount = request.mountId ? readTeamId('binding', request.mountId) : null;
+  if (request.mountId && mount?.twinId !== table.teamTwinId) {
+    throw new Refusal(400, 'mount cannot drive this team table');
+  }
+  const capabilityKey = mount?.keys[0] ?? request.capabilityKey;
+  if (!capabilityKey) throw new Refusal(400, 'capabilityKey or team binding mountId required');
+  const mappings = {
+    inputMapping: request.inputMapping as Record<string, string> | null,
+    outputMapping: request.outputMapping as Record<string, string> | null,
+  };
+  const options = { ...request, ...mappings, capabilityKey, idempotent: body.idempotent ?? undefined };
   return teamWork.startBatch(table.teamTwinId!, id, options);
 }
 

@@ -191,13 +191,23 @@ test('a claim whose answer was lost is worked on, once', async () => {
   expect(model.requests).toHaveLength(1);
 });
 
+test.each([
+  [{}, 'capabilityKey or team binding mountId required'],
+  [{ mountId: 'mount-1' }, 'mount cannot drive this team table'],
+  [{ capabilityKey: 'none' }, '壳中不存在能力：none'],
+  [{ capabilityKey: 'check', filters: { title: 'none' } }, '没有匹配的团队业务行'],
+])('a batch with %j is refused', async (body, error) => {
+  const answer = await ada.map(`POST /tables/${twinId}:table:offers/run-batch`, body);
+  expect(answer).toMatchObject({ success: false, error });
+});
+
 test('rows that nobody here can work on are left to who is on duty', async () => {
   await takeDuty(ben);
   const titles = ['One', 'Two'];
   const rowIds = [];
   for (const title of titles) rowIds.push((await ada.addOffer({ title })).id);
   const events = await ada.backend.events();
-  const body = { capabilityKey: 'check', rowIds, outputMapping: { state: 'state' } };
+  const body = { mountId: `${twinId}:binding:check`, rowIds, outputMapping: { state: 'state' } };
   expect(await ada.map(`POST /tables/${twinId}:table:offers/run-batch`, body)).toMatchObject({
     success: true,
     total: 2,
