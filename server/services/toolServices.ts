@@ -1,6 +1,6 @@
 import type { ToolServices } from '../runtime/tools/definition.ts';
 import * as triggers from './hooks/index.ts';
-import { agentDocuments, agentLibraries, agentMemory } from './knowledge/index.ts';
+import { agentDocuments, agentFiles, agentLibraries, agentMemory } from './knowledge/index.ts';
 import { agentMail } from './mail/index.ts';
 import * as map from './map/index.ts';
 import { updatePlandeck } from './plandecks/index.ts';
@@ -17,6 +17,7 @@ export const toolServices: ToolServices = {
   memory: agentMemory,
   documents: agentDocuments,
   libraries: agentLibraries,
+  files: agentFiles,
   map,
   tables: { ...map, startBatch: (tableId, batch) => map.startBatch(tableId, batch, startWorkflow) },
   nodeKnowledge: map,

@@ -4,6 +4,7 @@ import { Refusal } from '../../shared/refusal.ts';
 import { ToolFailure } from '../session/toolRegistry.ts';
 import type { ToolDefinition } from '../session/types.ts';
 import type { SubagentService } from './agents/subagentTypes.ts';
+import type { AgentFiles } from './files/types.ts';
 import type { SendMessage, TriggerService } from './hooks/types.ts';
 import type { AgentDocuments, AgentLibraries, AgentMemory } from './knowledge/types.ts';
 import type { AgentMail } from './mail/types.ts';
@@ -19,6 +20,7 @@ export interface ToolServices {
   memory: AgentMemory;
   documents: AgentDocuments;
   libraries: AgentLibraries;
+  files: AgentFiles;
   map: MapService;
   tables: TableService;
   nodeKnowledge: NodeKnowledge;

@@ -11,8 +11,10 @@ import {
 } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { PDFDocument } from '@napi-rs/canvas';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
+import { pdf, presentation, scan, spreadsheet } from '../../../../testing/files.ts';
 import { DATA_DIR } from '../../../config.ts';
 import { addListener } from '../../../events/sse.ts';
 import { parseAgentMd, writeAgentMd } from '../../../storage/personas/index.ts';
@@ -74,6 +76,42 @@ test.each([
   const page = await call('read_file', { file_path, ...args });
   if (typeof answer === 'string') expect(page).toBe(answer);
   else expect(page).toMatch(answer);
+});
+
+test('office files and PDF are read as what they say, page by page', async () => {
+  const table = write(
+    'costs.xlsx',
+    spreadsheet({
+      Q1: [
+        ['tea', 120],
+        ['coffee', 80],
+      ],
+    }),
+  );
+  expect(await call('read_file', { file_path: table })).toBe(
+    '[lines 1-3 of 3; end of file]\n## Q1\ntea,120\ncoffee,80',
+  );
+  expect(await call('read_file', { file_path: table, offset: 3 })).toBe(
+    '[lines 3-3 of 3; end of file]\ncoffee,80',
+  );
+  const slides = write('plan.pptx', await presentation([['one', 'two'], ['three']]));
+  expect(await call('read_file', { file_path: slides })).toContain('\none two\n\nthree');
+
+  const document = new PDFDocument();
+  for (const text of ['The tea is green', 'The coffee is black']) {
+    document.beginPage(400, 300).fillText(text, 20, 40);
+    document.endPage();
+  }
+  const letter = write('letter.pdf', document.close());
+  expect(await call('read_file', { file_path: letter })).toMatch(
+    /\nThe tea is green\n\nThe coffee is black$/,
+  );
+  const scanned = write('scan.pdf', pdf([scan('The tea is green')]));
+  expect(await call('read_file', { file_path: scanned })).toMatch(
+    /^Error: this PDF is a scan: .*add_to_library/,
+  );
+  const broken = write('broken.docx', 'no document');
+  expect(await call('read_file', { file_path: broken })).toMatch(/^Error: The file is damaged/);
 });
 
 test('what is no readable file is refused in words', async () => {

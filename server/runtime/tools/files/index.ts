@@ -10,7 +10,7 @@ const pathOf = (args: Record<string, unknown>): string => resolveAllowed(args.fi
 
 export const fileTools: ToolFamily = owner => ({
   read_file: {
-    description: `Read a text file by line range. PAGED TOOL — large files are returned one page at a time (default 2000 lines, hard cap 5000 lines, max 64KB per page ≈ 20k Chinese chars). The header "[lines start-end of N]" shows your position; if it says "continue with offset=Z", call again with offset=Z to get the NEXT page. For long files: read pages in ascending order and extract what you need as you go — do NOT re-read earlier pages.${PATH_RULE_NOTE}`,
+    description: `Read a text file, or the text of a Word, Excel, PowerPoint or PDF file, by line range. PAGED TOOL — large files are returned one page at a time (default 2000 lines, hard cap 5000 lines, max 64KB per page ≈ 20k Chinese chars). The header "[lines start-end of N]" shows your position; if it says "continue with offset=Z", call again with offset=Z to get the NEXT page. For long files: read pages in ascending order and extract what you need as you go — do NOT re-read earlier pages.${PATH_RULE_NOTE}`,
     parameters: parameters(
       { file_path: TEXT },
       {
@@ -22,7 +22,8 @@ export const fileTools: ToolFamily = owner => ({
         limit: { ...NUMBER, description: 'Max lines to read (default 2000, hard cap 5000)' },
       },
     ),
-    execute: args => answer('Error reading file', () => readPage(pathOf(args), args.offset, args.limit)),
+    execute: args =>
+      answer('Error reading file', () => readPage(pathOf(args), args.offset, args.limit, owner.files)),
   },
 
   write_file: {

@@ -17,6 +17,8 @@ const SILENCE_MS = 5 * 60_000;
 export interface FileReader {
   /** What a file says and how it looks; fails with a `FileError` that tells why it can't be read. */
   read: (file: string) => Promise<ParsedFile>;
+  /** What is written in a file, without a look at its pages: those of a scan say nothing then. */
+  readText: (file: string) => Promise<string>;
   end: () => Promise<void>;
   [Symbol.asyncDispose]: () => Promise<void>;
 }
@@ -60,16 +62,21 @@ export function openFileReader({
       return [];
     }
   };
-  const read = async (file: string): Promise<ParsedFile> => {
-    const { mediaType, text, partCount, pageCount } = await inTime(program.functions.open(file));
+  const open = async (file: string, written: boolean) => {
+    const { text, partCount, ...content } = await inTime(program.functions.open(file, written));
     const texts = [text];
     while (texts.length < partCount) texts.push(await inTime(program.functions.textPart(texts.length)));
+    return { texts, ...content };
+  };
+  const read = async (file: string): Promise<ParsedFile> => {
+    const { texts, mediaType, pageCount } = await open(file, false);
     const pictures: ParsedPicture[] = [];
     for (let index = 0; index < pageCount; index++) pictures.push(...(await see(index, mediaType)));
     const seenTexts = pictures.map(picture => picture.text).filter(Boolean);
     return { texts: pageCount > 0 ? [seenTexts.join('\n\n')] : texts, mediaType, pictures };
   };
-  return { read, end: program.end, [Symbol.asyncDispose]: program.end };
+  const readText = async (file: string) => (await open(file, true)).texts.join('');
+  return { read, readText, end: program.end, [Symbol.asyncDispose]: program.end };
 }
 
 const FAILURES: ReadFailure[] = ['damaged', 'encrypted', 'tooLarge', 'tooSlow', 'oldPresentation'];

@@ -101,6 +101,11 @@ test.each([
     'encrypted',
   ],
   ['old.ppt', () => OLD_CONTAINER, 'oldPresentation'],
+  [
+    'film.txt',
+    () => Buffer.from(Array.from({ length: 3000 }, (_, at) => (at * at * 31 + at * 7) >> 2)),
+    'damaged',
+  ],
 ])('says why it can’t read %s', async (name, content, code) => {
   await expect(reader.read(store(name, content()))).rejects.toMatchObject({ code });
 });

@@ -9,7 +9,7 @@ import type { FileContent, MediaType, SeenPicture } from '../records.ts';
 import { limitMemory } from './memoryLimit.ts';
 import { startOcr } from './ocr.ts';
 import { readDocument, readPresentation, readSpreadsheet } from './office.ts';
-import { openPdf, renderPage } from './pdf.ts';
+import { openPdf, readWrittenText, renderPage } from './pdf.ts';
 import { openPicture, toPicture } from './picture.ts';
 import { decodeText } from './text.ts';
 
@@ -29,8 +29,11 @@ interface Pages {
 }
 
 const operations = {
-  /** Its text and its pages are then asked for bit by bit. */
-  async open(file: string): Promise<FileContent> {
+  /**
+   * Its text and its pages are then asked for bit by bit. Of a PDF, `written` asks for the text that is in it, and not for
+   * what can be seen on its pages.
+   */
+  async open(file: string, written = false): Promise<FileContent> {
     texts = [];
     await pages?.close?.();
     pages = null;
@@ -57,6 +60,7 @@ const operations = {
       }
       case 'pdf': {
         const document = await openPdf(bytes);
+        if (written) return says(await readWrittenText(document), 'pdf');
         await recognition();
         pages = {
           draw: index => renderPage(document, index),

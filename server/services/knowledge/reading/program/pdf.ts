@@ -27,6 +27,23 @@ export async function openPdf(bytes: Buffer): Promise<PDFDocumentProxy> {
   }
 }
 
+/** The text of all pages as it is written in the file; a scan has none. The document is closed then. */
+export async function readWrittenText(document: PDFDocumentProxy): Promise<string> {
+  try {
+    const pages: string[] = [];
+    for (let number = 1; number <= document.numPages; number++) {
+      const page = await document.getPage(number);
+      const { items } = await page.getTextContent();
+      const pieces = items.map(item => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : ''));
+      pages.push(pieces.join('').trim());
+      page.cleanup();
+    }
+    return pages.filter(Boolean).join('\n\n');
+  } finally {
+    await document.loadingTask.destroy();
+  }
+}
+
 /** `index` counts from 0. */
 export async function renderPage(document: PDFDocumentProxy, index: number): Promise<Canvas> {
   const page = await document.getPage(index + 1);
