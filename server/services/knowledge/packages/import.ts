@@ -63,7 +63,7 @@ export async function importLibraryFromFile(
       );
       const isNew = getLibraryRow(id) === null;
       putInPlace(stage, library, entries);
-      await takeChunks(stage, id, signal);
+      await takeChunks(folder, id, signal);
       isDone = true;
       tell(library, isNew);
     });
@@ -93,15 +93,15 @@ export async function finishImports(): Promise<void> {
 }
 
 async function finish(stage: Stage, { libraryId, isStored }: NonNullable<Stage['progress']>): Promise<void> {
+  const folder = stage.path('package');
   if (!isStored) {
-    const folder = stage.path('package');
     const { library, entries } = await readRows(folder, await readManifest(folder));
     putInPlace(stage, library, entries);
   }
   // Others wait for their turn meanwhile, but the start doesn't.
-  inTurn(libraryId, signal => takeChunks(stage, libraryId, signal))
-    .then(() => complete(libraryId))
+  inTurn(libraryId, signal => takeChunks(folder, libraryId, signal))
     .then(() => stage.remove())
+    .then(() => complete(libraryId))
     .catch(error => console.warn('[LibraryTemplate]', error.message));
 }
 

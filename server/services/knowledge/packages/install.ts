@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { runTransaction } from '../../../models/db.ts';
@@ -40,16 +41,17 @@ export function putInPlace(stage: Stage, library: LibraryRow, entries: EntryRow[
 }
 
 /**
- * Puts the chunks of the package in the place of those that the library has. Without them, files are found again when
- * they have been read.
+ * Puts the chunks of an unpacked package in the place of those that the library has. Without them, files are found again
+ * when they have been read.
  */
-export async function takeChunks(stage: Stage, libraryId: string, signal: AbortSignal): Promise<void> {
+export async function takeChunks(folder: string, libraryId: string, signal: AbortSignal): Promise<void> {
   const ids = listEntryRows(libraryId).map(({ id }) => id);
-  const waitingIds = new Map(ids.map(id => [id, `${stage.id}/${id}`]));
+  const run = randomUUID();
+  const waitingIds = new Map(ids.map(id => [id, `${run}/${id}`]));
   let isAny = false;
   {
     using _waiting = letWait(waitingIds.values());
-    const file = stage.path('package', vectorsOf(libraryId));
+    const file = join(folder, vectorsOf(libraryId));
     try {
       isAny = existsSync(file) && (await vectorStore.importChunks(libraryId, waitingIds, file)) > 0;
     } catch (error) {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { LIBRARIES_DIR } from '../../../config.ts';
 import { readJsonFile, writeJsonFile } from '../../../storage/jsonFile.ts';
 
@@ -24,10 +24,6 @@ export class Stage {
     this.folder = folder;
     this.#progressFile = join(folder, 'import.json');
     mkdirSync(folder, { recursive: true });
-  }
-
-  get id(): string {
-    return basename(this.folder);
   }
 
   path(...segments: string[]): string {
