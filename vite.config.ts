@@ -14,7 +14,14 @@ export default defineConfig({
     __INTLIFY_DROP_MESSAGE_COMPILER__: true,
   },
   server: {
-    proxy: { '/api': backend, '/health': backend, '/app-runtime': backend, '/help-offline.html': backend },
+    proxy: {
+      '/api': backend,
+      '/health': backend,
+      // These pages are told the address under which they were asked for.
+      '/app-runtime': { target: backend },
+      '/vnxapp-': { target: backend },
+      '/help-offline.html': backend,
+    },
   },
   build: { outDir: 'dist', emptyOutDir: true, target: 'es2023' },
 });

@@ -22,7 +22,7 @@ const programs = [
 ];
 
 /** Folders that the backend reads at run time, at the same place below its own folder as in the source. */
-const dataFolders = ['default-skills', 'routes/default-agents', 'public', 'data'];
+const dataFolders = ['default-skills', 'routes/default-agents', 'data'];
 
 function copyDataFolders(): Plugin {
   return {

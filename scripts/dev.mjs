@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { pageScripts } from './lib/build.mjs';
 import { root, setUp } from './lib/setup.mjs';
 
 await setUp();
@@ -12,9 +13,20 @@ const env = {
   ...process.env,
 };
 // Vite as a script, because Windows starts tools by their names in a shell only.
+const vite = 'node_modules/vite/bin/vite.js';
 const programs = [
   ['--watch', 'server/main.ts'],
-  ['node_modules/vite/bin/vite.js', '--config', 'vite.config.ts'],
+  [vite, '--config', 'vite.config.ts'],
+  // What the pages of mini apps load is always built.
+  ...pageScripts.map(name => [
+    vite,
+    'build',
+    '--watch',
+    '--config',
+    'vite.appPages.config.ts',
+    '--mode',
+    name,
+  ]),
 ];
 const children = programs.map(args => spawn('node', args, { cwd: root, stdio: 'inherit', env }));
 const stop = () => {

@@ -8,7 +8,7 @@ const FLOORS = [
   ['services'],
   ['runtime'],
   ['models', 'storage', 'lifecycle'],
-  ['events', 'i18n', 'shared', 'data', 'config.ts', 'validation.ts'],
+  ['events', 'i18n', 'shared', 'data', 'public', 'config.ts', 'validation.ts'],
 ];
 
 /** An area with an `index.ts` offers there what others may use. */
@@ -61,12 +61,18 @@ function judge({ from, to, isType }: Import, all: Set<string>): string | null {
     if (isType && to.startsWith('server/shared/records/')) return null;
     return 'rules work in the page too and import only types of shared/records; hand in what they need.';
   }
-  if (from.startsWith('client/')) {
-    if (to.startsWith('server/') && !/^server\/shared\/(records|rules)\//.test(to)) {
+  if (from.startsWith('client/') || from.startsWith('server/public/')) {
+    if (to.startsWith('server/') && !/^server\/(public|shared\/(records|rules))\//.test(to)) {
       return 'of the backend the page knows shared/records and shared/rules alone; move it there, or ask over HTTP.';
     }
     const [screen, other] = [from, to].map(file => file.split('/')[1]);
-    if (to.startsWith('client/') && screen !== other && screen !== 'app' && other !== 'shared') {
+    if (
+      from.startsWith('client/') &&
+      to.startsWith('client/') &&
+      screen !== other &&
+      screen !== 'app' &&
+      other !== 'shared'
+    ) {
       return 'screens know client/shared alone, and only the frame knows them; move what both need there.';
     }
   }

@@ -6,6 +6,9 @@ import { fail, root, run } from './setup.mjs';
 const platform = process.platform === 'win32' ? 'win' : process.arch === 'arm64' ? 'arm64' : 'x64';
 export const gatewayFolder = `litellm-dist/${platform}/vantrel-litellm`;
 
+/** What the pages of mini apps load: plain scripts, of which one run builds one. */
+export const pageScripts = ['vnxapp-sdk', 'vnxapp-runtime/composed'];
+
 const targets = [
   {
     name: 'the page',
@@ -19,6 +22,13 @@ const targets = [
     sources: ['server', 'vite.node.config.ts', 'package-lock.json'],
     config: 'vite.node.config.ts',
   },
+  ...pageScripts.map(script => ({
+    name: 'the pages of mini apps',
+    result: `build/public/${script}.js`,
+    sources: ['server/public', 'server/shared', 'vite.appPages.config.ts', 'package-lock.json'],
+    config: 'vite.appPages.config.ts',
+    options: ['--mode', script],
+  })),
   {
     name: 'the desktop shell',
     result: 'build/desktop/main.cjs',
@@ -66,11 +76,11 @@ function newest(path) {
     .reduce((latest, name) => Math.max(latest, newest(join(path, name))), stats.mtimeMs);
 }
 
-/** The backend's folder also holds the desktop shell, and may hold a database. */
+/** The backend's folder also holds the desktop shell and what pages load, and may hold a database. */
 function removeOldPrograms() {
   const folder = join(root, 'build');
   if (!existsSync(folder)) return;
   for (const name of readdirSync(folder)) {
-    if (!['db', 'desktop'].includes(name)) rmSync(join(folder, name), { recursive: true });
+    if (!['db', 'desktop', 'public'].includes(name)) rmSync(join(folder, name), { recursive: true });
   }
 }

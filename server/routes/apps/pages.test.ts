@@ -91,6 +91,20 @@ test('a page gets the files of its app and nothing behind them', async () => {
   expect(await get(`/app-runtime/${app}/ui-vendor/site/index.html`)).toMatchObject({ status: 404, body: '' });
 });
 
+test('the scripts of pages can be loaded by those without an origin', async () => {
+  const { status, headers } = await get('/vnxapp-sdk.js');
+  expect([status, headers]).toMatchObject([
+    200,
+    { 'content-type': 'text/javascript; charset=utf-8', 'cross-origin-resource-policy': 'cross-origin' },
+  ]);
+  expect(headers).not.toHaveProperty('content-security-policy');
+  for (const name of ['composed.html', 'composed.js']) {
+    const answer = await get(`/vnxapp-runtime/${name}`);
+    expect(answer.status).toBe(200);
+    expect(answer.headers).not.toHaveProperty('cross-origin-resource-policy');
+  }
+});
+
 test('a page is told the address under which it was asked for, and what its app may do now', async () => {
   const app = await makeApp({ network: true });
   const policy = async (path: string) => {

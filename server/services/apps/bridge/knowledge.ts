@@ -1,3 +1,4 @@
+import type { KnowledgeFinding as Finding } from '../../../shared/records/appBridge.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import {
   type KbHit,
@@ -16,12 +17,6 @@ const MAX_RESULTS = 50;
 interface KnowledgeWish {
   query?: unknown;
   limit?: unknown;
-}
-
-interface Finding {
-  title: string;
-  snippet: string;
-  source: string;
 }
 
 /** What fits the question, of all that the user knows or of what the app has brought along. */

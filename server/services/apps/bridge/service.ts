@@ -1,4 +1,5 @@
 import { OutsideFault, readBytes } from '../../../shared/outside/index.ts';
+import type { ServiceAnswer } from '../../../shared/records/appBridge.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { ensureRunning } from '../programs.ts';
 import { fault, faultInWords } from './faults.ts';
@@ -42,12 +43,6 @@ export function readWish({ path, method, body }: ServiceWish): ServiceRequest {
   if (Buffer.byteLength(text) > MAX_BYTES) throw fault('INVALID_ARGUMENT', 'serviceBodyTooLarge');
   const contentType = isText ? 'text/plain; charset=utf-8' : 'application/json';
   return { path, method: verb, body: text, contentType };
-}
-
-export interface ServiceAnswer {
-  status: number;
-  contentType: string;
-  body: unknown;
 }
 
 /** Nothing of the page or the workbench goes along, and no redirect is followed. */

@@ -1,0 +1,61 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openBridge } from './bridge.ts';
+
+let channel: MessageChannel;
+let vnx: ReturnType<typeof openBridge>;
+/** What the page has asked for so far. */
+let asked: Record<string, unknown>[];
+beforeEach(() => {
+  channel = new MessageChannel();
+  vnx = openBridge(channel.port1);
+  asked = [];
+  channel.port2.onmessage = ({ data }) => void asked.push(data);
+});
+afterEach(() => channel.port1.close());
+
+const say = (message: object) => channel.port2.postMessage({ ns: 'vnxapp', ...message });
+
+test('each call gets its own answer, in whatever order they come', async () => {
+  const heard: unknown[] = [];
+  const onChunk = (text: string) => {
+    heard.push(text);
+    throw new Error('a broken page');
+  };
+  const chat = vnx.chat('agent-001', 'Hi', { onChunk });
+  const value = vnx.storage.get('a');
+  await sleep(20);
+  expect(asked).toEqual([
+    { ns: 'vnxapp', id: 'c1', method: 'chat', args: { agentId: 'agent-001', message: 'Hi' } },
+    { ns: 'vnxapp', id: 'c2', method: 'storage.get', args: { key: 'a' } },
+  ]);
+  say({ id: 'c9', ok: true, result: 'for nobody' });
+  channel.port2.postMessage({ ns: 'other', id: 'c1', ok: true });
+  say({ id: 'c1', chunk: 'He' });
+  say({ id: 'c1', chunk: null });
+  say({ id: 'c2', ok: true, result: 1 });
+  expect(await value).toBe(1);
+  say({ id: 'c1', ok: true, result: 'Hello' });
+  say({ id: 'c1', chunk: 'too late' });
+  expect(await chat).toBe('Hello');
+  await sleep(20);
+  expect(heard).toEqual(['He', null]);
+});
+
+test('a refusal has a code, and what can be no message is refused at once', async () => {
+  const refused = [vnx.fs.read('a'), vnx.fs.read('b')];
+  say({ id: 'c1', ok: false, error: { code: 'NOT_FOUND', message: 'none' } });
+  say({ id: 'c2', ok: false });
+  await expect(refused[0]).rejects.toMatchObject({ code: 'NOT_FOUND', message: 'none' });
+  await expect(refused[1]).rejects.toMatchObject({ code: 'INTERNAL', message: 'bridge error' });
+  await expect(vnx.storage.set('a', () => {})).rejects.toThrow('could not be cloned');
+});
+
+test('the page is described once', async () => {
+  say({ type: 'init', payload: { locale: 'en' } });
+  const first = await vnx.ready();
+  say({ type: 'init', payload: { locale: 'zh-CN' } });
+  await sleep(20);
+  expect(first).toEqual({ locale: 'en' });
+  expect(await vnx.ready()).toBe(first);
+});

@@ -1,0 +1,111 @@
+// What the page of a mini app and the workbench that shows it say to each other, over a channel of their own.
+
+import type { EffectiveGrants } from './appPermissions.ts';
+import type { PageDocument } from './apps.ts';
+
+/** The only message over the window: the page announces itself and hands over the host's end of the channel. */
+export interface PageReady {
+  ns: 'vnxapp';
+  method: 'ready';
+}
+
+/** What the page asks for. */
+export interface PageRequest {
+  ns: 'vnxapp';
+  id: string;
+  method: string;
+  args: Record<string, unknown>;
+}
+
+/** What it says about itself. */
+export type PageReport = { ns: 'vnxapp'; type: 'ui-status'; status: RenderStatus } | EditorMessage;
+
+export interface RenderStatus {
+  /** Whether all of the page could be drawn. */
+  loaded: boolean;
+  /** Whether it has got its document. */
+  bridgeReady: boolean;
+  errors: string[];
+}
+
+/** What the user does on the canvas of the editor, which changes the page and shows it again. */
+export type EditorMessage = { ns: 'vnxapp-editor' } & EditorAction;
+
+export type EditorAction =
+  | { type: 'select'; id: string }
+  /** Where the components of the page lie, from its top, in pixels. */
+  | { type: 'layout'; blocks: { top: number; bottom: number }[] }
+  | { type: 'add'; componentType: string; index: number }
+  /** To the gap before the component `targetIndex`, as they stand now. */
+  | { type: 'move'; sourceIndex: number; targetIndex: number };
+
+/** What the host says. */
+export type HostMessage = HostInit | HostChunk | HostReply;
+
+export interface HostInit {
+  ns: 'vnxapp';
+  type: 'init';
+  payload: InitPayload;
+}
+
+/** All of an answer so far. */
+export interface HostChunk {
+  ns: 'vnxapp';
+  id: string;
+  chunk: unknown;
+}
+
+export type HostReply = { ns: 'vnxapp'; id: string } & (
+  | { ok: true; result: unknown }
+  | { ok: false; error?: { code?: string; message?: string } }
+);
+
+export interface InitPayload {
+  app: { id: string; title: string };
+  permissions: EffectiveGrants | null;
+  theme: Record<string, string>;
+  locale: string;
+  /** The document of a composed page, or why there is none. */
+  schema?: PageDocument | { __error: string };
+  /** The page is tried out before it is saved: nothing that it asks for really happens. */
+  draft?: boolean;
+  /** The texts of a draft's own components, by their files. */
+  componentSources?: Record<string, string>;
+  /** The page is the canvas of the editor. */
+  editor?: boolean;
+}
+
+/** How a workflow of the app stands, as its page is told. */
+export interface WorkflowState {
+  /** `idle` before the first run. */
+  status: string;
+  currentStep: number;
+  totalSteps: number;
+  steps: { order: number; title: string; status: string }[];
+  output: string | null;
+  /** Why the run failed. */
+  error?: string | null;
+  /** False for an app without a workflow. */
+  workflowConfigured?: boolean;
+}
+
+export interface FileEntry {
+  name: string;
+  type: 'dir' | 'file';
+  /** In bytes; null for a folder. */
+  size: number | null;
+}
+
+export interface KnowledgeFinding {
+  title: string;
+  snippet: string;
+  /** `library`, `kb`, or one of them with a colon and an id. */
+  source: string;
+}
+
+/** What the app's own program answers. */
+export interface ServiceAnswer {
+  status: number;
+  contentType: string;
+  body: unknown;
+}

@@ -1,0 +1,25 @@
+import { join } from 'node:path';
+import type { Frame, Page } from 'playwright-core';
+
+interface AppPageOptions {
+  /** The address of a page that isn't composed. */
+  page?: string;
+  /** What the host says of itself, where that matters. */
+  init?: object;
+}
+
+/** Shows the page of an app in a frame that gives it what it asks for; `url` is the backend's. */
+export async function showAppPage(
+  page: Page,
+  url: string,
+  appId: string,
+  options: AppPageOptions = {},
+): Promise<Frame> {
+  const host = `${url}/app-host`;
+  await page.route(`${host}?*`, route => route.fulfill({ path: join(import.meta.dirname, 'appHost.html') }));
+  const query = new URLSearchParams({ app: appId, init: JSON.stringify(options.init ?? {}) });
+  if (options.page) query.set('page', options.page);
+  await page.goto(`${host}?${query}`);
+  const element = await page.locator('iframe').elementHandle();
+  return (await element!.contentFrame())!;
+}
