@@ -20,7 +20,7 @@ import { closeMcpServers } from './runtime/mcp/index.ts';
 import { offerServices } from './runtime/tools/index.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { listAgents, seedDefaults } from './services/agents/index.ts';
-import { settleFileChanges } from './services/apps/index.ts';
+import { programs, settleFileChanges } from './services/apps/index.ts';
 import { reconcileChats } from './services/chat/index.ts';
 import { startExchange } from './services/company/index.ts';
 import { endDeletedCrews, endRuns } from './services/crews/index.ts';
@@ -91,6 +91,7 @@ async function runStart(): Promise<void> {
   // It hears of the last calls of all chats before it reports for the last time.
   await startPart('Company server', startExchange);
   await startPart('MCP servers', () => closeMcpServers);
+  await startPart('Programs of apps', () => programs.watchPrograms());
   await startPart('Deleted agents', endDeletedAgents);
   await startPart('Deleted crews', endDeletedCrews);
   await startPart('Chats', () => endConversations);

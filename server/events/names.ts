@@ -60,6 +60,7 @@ const NAMES: Record<LiveEventName, true> = {
   app_created: true,
   app_updated: true,
   app_deleted: true,
+  app_runtime_updated: true,
   vnxapp_open: true,
   vnxapp_browser_request: true,
   mail_account_updated: true,

@@ -1,6 +1,7 @@
 import type { Express, Response } from 'express';
 import { updated } from '../../events/apps.ts';
 import * as apps from '../../services/apps/index.ts';
+import type { ProgramStatus } from '../../shared/records/appPrograms.ts';
 
 const { programs, publishedApp } = apps;
 
@@ -67,7 +68,7 @@ export function setupAppContainerRoutes(app: Express): void {
   app.post('/api/apps/:id/verify', async (req, res) => {
     const { mode, uiEvidence } = req.body;
     const wish = { mode: mode === 'local' ? ('local' as const) : ('full' as const), uiEvidence, hold: true };
-    res.json({ success: true, verification: await programs.verify(publishedApp(req.params.id), wish) });
+    res.json({ success: true, verification: await apps.verify(publishedApp(req.params.id), wish) });
   });
 }
 
@@ -75,7 +76,7 @@ export function setupAppContainerRoutes(app: Express): void {
 const clientOf = ({ clientId }: { clientId?: unknown }): string | undefined =>
   typeof clientId === 'string' ? clientId.slice(0, 100) : undefined;
 
-function answerStart(res: Response, runtime: apps.ProgramStatus): void {
+function answerStart(res: Response, runtime: ProgramStatus): void {
   const hasFailed = runtime.status === 'error';
   res.status(hasFailed ? 500 : 200).json({ success: !hasFailed, runtime });
 }

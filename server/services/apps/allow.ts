@@ -8,7 +8,7 @@ import {
   mergeDeclaredGrants,
   updateWebPermission,
 } from './permissions/index.ts';
-import { permissionsChanged } from './programs.ts';
+import { permissionsChanged } from './programs/index.ts';
 
 /** Keeps what the user allows or forbids, within what the app asks for. */
 export const allow = (appId: string, grant: unknown) => change(appId, job => mergeDeclaredGrants(job, grant));

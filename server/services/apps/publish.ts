@@ -8,7 +8,7 @@ import { credentialKeys, keepCredentials } from './authoring/credentials.ts';
 import { changeApp, publishedApp } from './authoring/line.ts';
 import { endChatsOf } from './bridge/chat.ts';
 import { readInputs } from './manifest/index.ts';
-import { stop } from './programs.ts';
+import { stop } from './programs/index.ts';
 import { refuse } from './refusals.ts';
 import { invalidate } from './verification/index.ts';
 import { isRunning, workflowsOf } from './workflows/index.ts';

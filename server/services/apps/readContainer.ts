@@ -3,7 +3,7 @@ import { changeApp, publishedApp } from './authoring/line.ts';
 import { readBack } from './authoring/view.ts';
 import { currentPlatform } from './declaration/index.ts';
 import { disk } from './disk/index.ts';
-import { status } from './programs.ts';
+import { status } from './programs/index.ts';
 import { latest } from './verification/index.ts';
 
 /** All that the editor of an app shows; it never sees half of a save. */

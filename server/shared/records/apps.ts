@@ -1,6 +1,7 @@
 // Mini apps: published jobs with a form, a page, workflows, programs and permissions of their own.
 
 import type { AppGrants, AppPermissions } from './appPermissions.ts';
+import type { ProgramStatus } from './appPrograms.ts';
 import type { AppRuntime, RuntimeAvailability } from './appRuntime.ts';
 import type { PlandeckAppInput } from './plandecks.ts';
 
@@ -166,6 +167,8 @@ export interface AppEvents {
   app_created: { appId: string };
   app_updated: { appId: string };
   app_deleted: { appId: string };
+  /** Its programs have started or ended, or are about to. */
+  app_runtime_updated: ProgramStatus;
   /** A page of the workbench is to open it, and to say so under this id. */
   vnxapp_open: { appId: string; openId: string };
   /** A page of the workbench that shows the app is to look at it or to act in it, and to answer under this id. */

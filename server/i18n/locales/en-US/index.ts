@@ -6,6 +6,7 @@ import appFaults from './appFaults.ts';
 import appFiles from './appFiles.ts';
 import appPackage from './appPackage.ts';
 import appPermissions from './appPermissions.ts';
+import appPrograms from './appPrograms.ts';
 import appVerification from './appVerification.ts';
 import chat from './chat.ts';
 import crew from './crew.ts';
@@ -27,6 +28,7 @@ export default {
   appFiles,
   appPackage,
   appPermissions,
+  appPrograms,
   appVerification,
   chat,
   crew,

@@ -7,7 +7,7 @@ import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { disk } from '../disk/index.ts';
 import { FileChange } from '../files/change.ts';
 import { checkSize, type ImportedFiles, type ImportOptions, importPaths } from '../files/import.ts';
-import { programsChanged } from '../programs.ts';
+import { programsChanged } from '../programs/index.ts';
 import type { ManifestFindings } from '../validator/index.ts';
 import { invalidate, manifestOf } from '../verification/index.ts';
 import { refuseFaults } from './draft.ts';

@@ -5,7 +5,7 @@ import type { Job } from '../../../shared/records/jobs.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { FileChange } from '../files/change.ts';
 import { normalizeUi } from '../manifest/index.ts';
-import { permissionsChanged, programsChanged, stop } from '../programs.ts';
+import { permissionsChanged, programsChanged, stop } from '../programs/index.ts';
 import { refuse } from '../refusals.ts';
 import { invalidate } from '../verification/index.ts';
 import { workflowsOf } from '../workflows/index.ts';

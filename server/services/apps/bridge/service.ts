@@ -1,7 +1,7 @@
 import { OutsideFault, readBytes } from '../../../shared/outside/index.ts';
 import type { ServiceAnswer } from '../../../shared/records/appBridge.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
-import { ensureRunning } from '../programs.ts';
+import { ensureRunning } from '../programs/index.ts';
 import { fault, faultInWords } from './faults.ts';
 
 const MAX_BYTES = 10 * 1024 ** 2;

@@ -5,6 +5,7 @@ export { dependenciesOf } from './files/dependencies.ts';
 export { findExecutable } from './files/findExecutable.ts';
 export { type FileCheckOptions, validateFiles } from './files/index.ts';
 export { checkRuntimeFolder } from './files/runtimeFolder.ts';
+export { isOwnVariable } from './packages.ts';
 export { inside, safeRelative, safeRoot, safeRuntimePath } from './paths.ts';
 export { currentPlatform } from './platform.ts';
 export { validateRuntime } from './runtime.ts';

@@ -59,7 +59,7 @@ function checkStart({ args = null, env }: Fields, at: string, report: Report): v
 }
 
 /** What the workbench itself tells the programs that it starts. */
-const isOwnVariable = (name: string): boolean =>
+export const isOwnVariable = (name: string): boolean =>
   name === 'PORT' || name === 'ELECTRON_RUN_AS_NODE' || name.startsWith('VNXAPP_');
 
 function checkProgram(declared: Fields, profile: unknown, at: string, report: Report): void {

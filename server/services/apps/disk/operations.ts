@@ -1,5 +1,8 @@
 import { setLocale } from '../../../i18n/index.ts';
+import type { AppRuntime, RuntimeAvailability } from '../../../shared/records/appRuntime.ts';
 import type { Locale } from '../../../shared/records/config.ts';
+import { type FileCheckOptions, validateFiles, validateRuntime } from '../declaration/index.ts';
+import { reportTo } from '../faults.ts';
 import { listAttempts, queryLogs } from '../logs/read.ts';
 import { type ManifestOptions, validateManifest } from '../validator/index.ts';
 import { hashContent } from './content.ts';
@@ -13,6 +16,16 @@ export const diskOperations = {
   validate(manifest: unknown, options: ManifestOptions, locale: Locale) {
     setLocale(locale);
     return validateManifest(manifest, options);
+  },
+  /** Whether the programs of an app can be started here: faults of the declaration, then those of the files. */
+  checkPrograms(runtime: AppRuntime, folder: string, options: FileCheckOptions, locale: Locale) {
+    setLocale(locale);
+    const declared: string[] = [];
+    const files: string[] = [];
+    validateRuntime(runtime, reportTo(declared));
+    if (declared.length > 0) return { declared, files, availability: {} as RuntimeAvailability };
+    const check = { ...options, importMode: true };
+    return { declared, files, ...validateFiles(runtime, folder, reportTo(files), check) };
   },
   hashContent,
   queryLogs,

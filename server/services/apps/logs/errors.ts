@@ -1,5 +1,6 @@
 import { t } from '../../../i18n/index.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
+import type { ErrorDetail } from '../../../shared/records/appPrograms.ts';
 
 const MAX_MESSAGE_LENGTH = 2000;
 const MAX_DEPTH = 3;
@@ -7,24 +8,7 @@ const MAX_ITEMS = 20;
 const MAX_MEMBERS = 30;
 
 /** Where and when something failed, as far as that is known. */
-export interface ErrorContext {
-  code?: string;
-  componentId?: string;
-  runId?: string;
-  attempt?: number;
-  /** Whether it may work when it is tried again. */
-  retryable?: boolean;
-  /** How many lines the program had printed. */
-  logCursor?: number;
-  details?: unknown;
-}
-
-export interface ErrorDetail extends Omit<ErrorContext, 'code' | 'retryable'> {
-  /** The page has words of its own for it. */
-  code: string;
-  message: string;
-  retryable: boolean;
-}
+export type ErrorContext = Partial<Omit<ErrorDetail, 'message'>>;
 
 /** Whatever was thrown or answered, as one readable text and what programs make of it. */
 export function normalizeError(

@@ -1,4 +1,4 @@
 /** What the programs of apps print, and why they failed. Nothing of it ever leaves the machine. */
-export { type ErrorContext, type ErrorDetail, normalizeError } from './errors.ts';
+export { type ErrorContext, normalizeError } from './errors.ts';
 export { attempts, query } from './query.ts';
 export { createWriter, type LogWriter } from './writer.ts';

@@ -1,6 +1,6 @@
 import { getJob } from '../../../models/job.ts';
 import type { VerificationResult } from '../../../shared/records/apps.ts';
-import { status } from '../programs.ts';
+import { status } from '../programs/index.ts';
 import { contentRevision } from './content.ts';
 import { invalidate } from './record.ts';
 

@@ -1,0 +1,54 @@
+/** The programs that mini apps bring: this alone starts them, watches them and ends them. */
+import { addListener } from '../../../events/sse.ts';
+import type { ProgramStatus } from '../../../shared/records/appPrograms.ts';
+import type { Job } from '../../../shared/records/jobs.ts';
+import { invalidate } from '../verification/record.ts';
+import { isActive, runs } from './records.ts';
+import { status } from './status.ts';
+import { endAllRuns, endRun, stop } from './stop.ts';
+
+export { attempts as logAttempts, query as queryLogs } from '../logs/index.ts';
+export { ensureRunning, type ProgramWish, restart } from './ensure.ts';
+export { runOneShot } from './oneShot.ts';
+export { status } from './status.ts';
+export { endAllRuns as shutdown, stop } from './stop.ts';
+
+/** A page no longer needs the programs: they end with the last one, unless somebody else wants them to run. */
+export async function release(job: Job, clientId?: string): Promise<ProgramStatus> {
+  const run = runs.get(job.id);
+  if (!run || !clientId) return status(job);
+  run.clients.delete(clientId);
+  const isNeeded = run.isHeld || run.clients.size > 0 || !run.wasLeased;
+  return isNeeded || !['starting', 'running', 'stopping'].includes(run.status) ? status(job) : stop(job);
+}
+
+/** The next one who needs the programs gets them as the app declares them now. */
+export function programsChanged(appId: string): void {
+  const run = runs.get(appId);
+  if (run) run.needsRestart = true;
+  invalidate(appId, 'runtime_declaration_changed');
+}
+
+/** What the app may no longer do must not go on. */
+export async function permissionsChanged(job: Job): Promise<ProgramStatus> {
+  const run = runs.get(job.id);
+  invalidate(job.id, 'runtime_permission_changed');
+  if (!run) return status(job);
+  run.job = job;
+  return isActive(run) ? stop(job) : status(job);
+}
+
+/** Ends the programs of apps that are deleted, wherever that is done; the answer ends all. */
+export function watchPrograms(): () => Promise<unknown> {
+  const stopListening = addListener((event, data) => {
+    if (event !== 'job_deleted') return;
+    const { id } = data as { id: string };
+    const run = runs.get(id);
+    runs.delete(id);
+    if (run) void endRun(run);
+  });
+  return () => {
+    stopListening();
+    return endAllRuns();
+  };
+}
