@@ -6,8 +6,6 @@ import { TwinProtocolError } from '../../shared/twinProtocol/index.ts';
 import { expectShapes } from '../input.ts';
 import { sendMapPackage } from './sendMapPackage.ts';
 
-const MAX_PACKAGE_BYTES = 256 * 1024 ** 2;
-
 /** Businesses that leave the workbench, and those that come. */
 export function setupMapPackageRoutes(app: Express): void {
   app.get('/api/map/businesses/:id/shell', async (req, res) => {
@@ -27,7 +25,7 @@ export function setupMapPackageRoutes(app: Express): void {
     await sendMapPackage(res, await refusing(() => map.packBusiness(req.params.id, req.body)));
   });
 
-  app.post('/api/map/import', passingUpload.package('file', MAX_PACKAGE_BYTES), async (req, res) => {
+  app.post('/api/map/import', passingUpload.package('file', map.MAX_PACKAGE_BYTES), async (req, res) => {
     const { file } = req;
     if (!file) throw new Refusal(400, '请选择 .vnxmap 文件');
     res.json({ success: true, ...(await refusing(() => map.prepareImport(file.path))) });

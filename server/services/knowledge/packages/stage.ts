@@ -46,6 +46,6 @@ export class Stage {
 
 /** What a backend has left here that was killed. */
 export async function leftStages(): Promise<Stage[]> {
-  const names = await readdir(STAGES_DIR).catch(() => []);
-  return names.map(name => new Stage(join(STAGES_DIR, name)));
+  const entries = await readdir(STAGES_DIR, { withFileTypes: true }).catch(() => []);
+  return entries.filter(entry => entry.isDirectory()).map(({ name }) => new Stage(join(STAGES_DIR, name)));
 }

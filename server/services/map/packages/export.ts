@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { packArchive } from '../../../shared/archives/index.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
@@ -30,7 +31,9 @@ export function packBusiness(
 function ownExamples(businessId: string, stored: unknown): unknown {
   if (!Array.isArray(stored)) return [];
   const folder = examplesFolder(businessId);
-  return stored.filter(isRecord).map(example => ({ ...example, sourcePath: `${folder}/${example.key}` }));
+  return stored
+    .filter(isRecord)
+    .map(example => ({ ...example, sourcePath: join(folder, String(example.key)) }));
 }
 
 /** A release as a package. All that can be refused is, before there is anything to read. */
