@@ -1,7 +1,10 @@
 import { app, ipcMain, shell } from 'electron';
+import { resolveMenuLocale } from '../server/shared/rules/appMenu/index.ts';
+import { loadConfig } from '../server/storage/settings/index.ts';
+import { setupAppLocalFilesIpc } from './appLocalFiles/index.ts';
 import { serverPort } from './backend.ts';
 import { applyBadge } from './badge.ts';
-import { DATA_DIR } from './config.ts';
+import { API_KEY, DATA_DIR } from './config.ts';
 import { getWindow } from './window.ts';
 
 /** Answers what the page asks through its bridge (`pageBridge.ts`). */
@@ -12,4 +15,11 @@ export function answerPage(): void {
   ipcMain.on('app:set-badge-count', (_event, { count, description }) =>
     applyBadge(getWindow(), count, description),
   );
+  setupAppLocalFilesIpc({
+    getWindow,
+    getServerPort: serverPort,
+    dataDir: DATA_DIR,
+    apiKey: API_KEY,
+    getLocale: () => resolveMenuLocale(loadConfig().locale, app.getLocale()),
+  });
 }

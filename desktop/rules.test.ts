@@ -51,10 +51,27 @@ test.each<[string, object, object | null]>([
 
 test('the key goes with what the page asks, and not with what a mini app in it asks', () => {
   const requestHeaders = { Accept: '*/*', authorization: 'Bearer old' };
-  const [page, app] = [{ parent: null }, { parent: {} }] as WebFrameMain[];
-  expect(headersOf({ frame: page, requestHeaders }, 'k')).toEqual({
-    Accept: '*/*',
-    Authorization: 'Bearer k',
-  });
-  expect(headersOf({ frame: app, requestHeaders }, 'k')).toBe(requestHeaders);
+  const home = 'http://127.0.0.1:4000';
+  const hasKey = (path: string, page?: string) => {
+    const frame = (page ? { parent: {}, url: page } : { parent: null }) as WebFrameMain;
+    const headers = headersOf({ frame, requestHeaders, url: home + path }, 'k');
+    if (headers === requestHeaders) return false;
+    expect(headers).toEqual({ Accept: '*/*', Authorization: 'Bearer k' });
+    return true;
+  };
+  expect(hasKey('/api/jobs')).toBe(true);
+  const composed = `${home}/vnxapp-runtime/composed.html?app=a&v=1`;
+  const picture = '/api/apps/a/bridge/fs-file?path=a.png';
+  expect([composed, `${home}/app-runtime/a/ui-vendor/index.html`].map(page => hasKey(picture, page))).toEqual(
+    [true, true],
+  );
+  const others: [string, string][] = [
+    ['/api/jobs', composed],
+    ['/api/apps/a/bridge/fs', composed],
+    ['/api/apps/b/bridge/fs-file?path=a.png', composed],
+    [picture, 'https://example.org/app-runtime/a/'],
+    [picture, `${home}/app-runtime/b/index.html`],
+    [picture, 'about:srcdoc'],
+  ];
+  for (const [path, page] of others) expect([path, page, hasKey(path, page)]).toEqual([path, page, false]);
 });

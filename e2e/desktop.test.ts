@@ -81,16 +81,6 @@ test('shows the workbench until the user quits, and saves what they were typing'
   await waitPatiently(async () => (await opened()).length === 2);
   expect(await opened()).toEqual(['https://example.com/new', 'https://example.com/here']);
 
-  // What crosses the bridge arrives as it was sent: bytes too.
-  await app.evaluate(({ ipcMain }) =>
-    ipcMain.handle('app-local-files:invoke', (_event, request) => ({ result: request })),
-  );
-  const context = { appId: 'a', documentId: 'd', permissions: { clipboardImageWrite: true } };
-  const call = `desktopBridge.invokeAppLocalFiles('clipboardWriteImage', ${JSON.stringify(context)}, { data: new Uint8Array([0, 255]) })`;
-  expect(
-    await page.evaluate(`${call}.then(({ result }) => ({ ...result, args: [...result.args.data] }))`),
-  ).toEqual({ operation: 'clipboardWriteImage', ...context, args: [0, 255] });
-
   await closeWindow(app);
   await windowIs(app, 'Acme', 'hidden');
   await app.evaluate(({ Tray }) =>
@@ -119,6 +109,58 @@ test('shows the workbench until the user quits, and saves what they were typing'
   expect(existsSync(join(dataDir, '.server.lock'))).toBe(false);
   const log = readFileSync(join(dataDir, 'server.log'), 'utf8');
   expect(log).toMatch(/\[Shell\] The backend is ready[\s\S]*\[Shutdown\] Cleanup complete/);
+});
+
+test('the pages of apps see their own pictures, and the folders, places and pictures that the user gives', async () => {
+  await using desktop = await startDesktop({ env: { MORLITH_API_KEY: 'secret' } });
+  const { app, dataDir } = desktop;
+  const page = await desktop.workbench();
+  await page.getByText('Healthy').waitFor();
+  const made = await page.evaluate(`fetch('/api/apps', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: '{"title":"Album","ui":{"type":"composed"}}',
+  }).then(answer => answer.json())`);
+  const { id } = made as { id: string };
+  const own = join(dataDir, 'app-data', id);
+  mkdirSync(join(own, 'ui-vendor'), { recursive: true });
+  writeFileSync(join(own, 'cup.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>');
+  const picture = `<img src="/api/apps/${id}/bridge/fs-file?path=cup.svg">`;
+  writeFileSync(join(own, 'ui-vendor', 'index.html'), picture);
+  await page.evaluate(`{
+    const frame = document.createElement('iframe');
+    Object.assign(frame, { sandbox: 'allow-scripts', src: '/app-runtime/${id}/ui-vendor/index.html' });
+    document.body.append(frame);
+  }`);
+  const shown = () => page.frames().find(frame => frame.url().includes('/app-runtime/'));
+  await waitPatiently(
+    async () => (await shown()?.evaluate("document.querySelector('img')?.naturalWidth")) === 30,
+  );
+
+  /** As the page of the workbench asks for an app. */
+  const ask = (operation: string, permission: string, args: string): Promise<any> =>
+    page.evaluate(`desktopBridge
+      .invokeAppLocalFiles('${operation}', { appId: '${id}', documentId: 'd', permissions: { ${permission}: true } }, ${args})
+      .then(({ result, error }) => error?.message ?? (result?.data ? [...result.data] : result))`);
+  const choose = (path: string) =>
+    app.evaluate(({ dialog }, path) => void Object.assign(dialog, { chosenPath: path }), path);
+  const folder = join(dataDir, 'Album');
+  mkdirSync(folder);
+  await choose(folder);
+  const picked = await ask('pickDirectory', 'localDirectory', '{}');
+  expect(picked).toMatchObject({ name: 'Album', persisted: false });
+  await choose(join(folder, 'saved.svg'));
+  expect(await ask('saveAs', 'saveAs', "{ path: 'cup.svg' }")).toEqual({ saved: true });
+  const args = JSON.stringify({ id: picked.id });
+  expect((await ask('listPickedDirectory', 'localDirectory', args)).entries).toMatchObject([
+    { name: 'saved.svg', size: 64 },
+  ]);
+  const png = [...readFileSync('desktop/assets/badge-dot.png')];
+  const image = `{ data: new Uint8Array([${png}]) }`;
+  expect(await ask('clipboardReadImage', 'clipboardImageRead', '{}')).toBe(null);
+  expect(await ask('clipboardWriteImage', 'clipboardImageWrite', image)).toEqual({ written: true });
+  expect(await ask('clipboardReadImage', 'clipboardImageRead', '{}')).toEqual(png);
+  expect(await ask('clipboardReadImage', 'saveAs', '{}')).toBe("the app doesn't ask for this permission");
 });
 
 test('comes back when the user opens it again while it ends', async () => {

@@ -9,7 +9,7 @@ interface Outgoing {
   method: string;
   requestHeaders: Headers;
   /** Where in a page the request comes from. */
-  frame?: { parent: object | null };
+  frame?: { parent: object | null; url: string };
 }
 type HeaderFilter = (request: Outgoing, answer: (changed: { requestHeaders?: Headers }) => void) => void;
 

@@ -85,8 +85,15 @@ export class Tray extends EventEmitter {
   isDestroyed = () => false;
 }
 
-/** Boxes go to the error output; those with a choice are answered with their default. */
+/** Boxes go to the error output; those with a choice are answered with their default, and those for files by the test. */
 export const dialog = {
+  chosenPath: '',
+  async showOpenDialog() {
+    return { canceled: !this.chosenPath, filePaths: this.chosenPath ? [this.chosenPath] : [] };
+  },
+  async showSaveDialog() {
+    return { canceled: !this.chosenPath, filePath: this.chosenPath };
+  },
   showErrorBox: (title: string, content: string) => console.error(`[Box] ${title}: ${content}`),
   showMessageBox: async (...args: unknown[]) => {
     const options = args.at(-1) as { title?: string; message: string; detail?: string; defaultId?: number };
@@ -107,13 +114,31 @@ export const shell = {
   },
 };
 
+export class ClipboardItem {
+  readonly types: string[];
+  readonly #items: Record<string, Blob>;
+
+  constructor(items: Record<string, Blob>) {
+    this.#items = items;
+    this.types = Object.keys(items);
+  }
+  getType = async (type: string) => this.#items[type];
+}
+
 export const clipboard = {
   text: '',
+  items: [] as ClipboardItem[],
   writeText(text: string): void {
     this.text = text;
   },
   readText(): string {
     return this.text;
+  },
+  async write(items: ClipboardItem[]): Promise<void> {
+    this.items = items;
+  },
+  async read(): Promise<ClipboardItem[]> {
+    return this.items;
   },
 };
 
