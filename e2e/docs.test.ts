@@ -74,6 +74,8 @@ test('with the keyboard alone, a document is written, moved and found by a word 
   expect((await backend.json('/api/docs')).docs).toMatchObject([{ title: 'Trip', folder: 'Plans' }]);
   await page.getByPlaceholder('Full-text search...').fill('KETTLE');
   await page.locator('.results').getByRole('button', { name: 'Trip' }).waitFor();
+  await page.getByPlaceholder('Full-text search...').fill('kettle blue');
+  await page.locator('.results').getByRole('button', { name: 'Trip' }).press('Enter');
   await page.getByPlaceholder('Full-text search...').fill('teapot');
   await page.getByText('No matching documents').waitFor();
   expect(problems).toEqual([]);

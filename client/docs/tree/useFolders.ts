@@ -27,11 +27,16 @@ export function useFolders() {
     if (!expanded.delete(path)) expanded.add(path);
   }
 
+  /** Opens a folder and all around it. */
+  function unfold(path: string): void {
+    for (let folder = path; folder; folder = parentOf(folder)) expanded.add(folder);
+  }
+
   const create = (path: string) =>
     act(
       async () => {
         await docs.createFolder(path);
-        expanded.add(parentOf(path));
+        unfold(parentOf(path));
       },
       'docs.toast.folderCreated',
       'docs.toast.folderFailed',
@@ -65,12 +70,12 @@ export function useFolders() {
     await act(
       async () => {
         await docs.moveDoc(id, target);
-        expanded.add(target);
+        unfold(target);
       },
       'docs.toast.docMoved',
       'docs.toast.moveFailed',
     );
   }
 
-  return { expanded, toggle, create, rename, remove, moveDoc };
+  return { expanded, toggle, unfold, create, rename, remove, moveDoc };
 }

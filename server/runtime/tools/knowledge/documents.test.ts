@@ -2,6 +2,7 @@ import { afterAll, expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
 import { addListener } from '../../../events/sse.ts';
 import { initDb } from '../../../models/db.ts';
+import { getDoc, updateDoc } from '../../../services/knowledge/index.ts';
 import { endEmbeddings } from '../../embeddings/index.ts';
 
 initDb();
@@ -46,6 +47,17 @@ test('an agent files, edits, finds, moves and deletes a document', async () => {
   expect(await call('kb_delete', { doc_id: id })).toBe(`文档已删除：${id}`);
   expect(heard).toContainEqual(['doc_deleted', { id }]);
   expect(await call('kb_search', { query: '批准' })).toBe('知识库中没有与「批准」相关的文档。');
+});
+
+test('what the user writes while an agent rewrites a document stays in it', async () => {
+  const id = idOf(await call('kb_write', { title: 'Plan', content: '# Plan\n\nfirst\n\nlast' }));
+  await call('kb_read', { doc_id: id });
+  updateDoc(id, { content: '# Plan\n\nfirst by the user\n\nlast\n\nmore' });
+  const written = await call('kb_write', { doc_id: id, content: '# Plan\n\nfirst by the agent\n\nthe end' });
+  expect(written).toContain('其间他人也改动过该文档');
+  expect(getDoc(id).content).toBe('# Plan\n\nfirst by the user\n\nfirst by the agent\n\nthe end\n\nmore');
+  await call('kb_write', { doc_id: id, content: 'All new' });
+  expect(getDoc(id).content).toBe('All new');
 });
 
 test('says what it needs, and changes nothing', async () => {

@@ -82,17 +82,18 @@ async function searchTexts(docs: DocDir[], query: string, limit: number): Promis
   const wanted = query.trim().toLowerCase();
   const words = searchWords(wanted);
   const exact: KbHit[] = [];
-  const scattered: { doc: DocDir; words: number[] }[] = [];
+  const places: { doc: DocDir; words: number[]; isExact: boolean }[] = [];
   if (words.length === 0) return exact;
   for (const doc of docs) {
     if (exact.length >= limit) break;
     const content = await textOf(doc);
     const text = content.toLowerCase();
-    if (text.includes(wanted)) exact.push(asTextHit(doc, content, wanted));
-    else scattered.push({ doc, words: [...words.keys()].filter(at => text.includes(words[at]!)) });
+    const isExact = text.includes(wanted);
+    if (isExact) exact.push(asTextHit(doc, content, wanted));
+    places.push({ doc, words: [...words.keys()].filter(at => text.includes(words[at]!)), isExact });
   }
-  const others = bestPlaces(wanted, scattered).slice(0, limit - exact.length);
-  const hits = others.map(async ({ doc, words: found }) => {
+  const others = bestPlaces(wanted, places).filter(({ isExact }) => !isExact);
+  const hits = others.slice(0, limit - exact.length).map(async ({ doc, words: found }) => {
     // The longest says most.
     const [word] = found.map(at => words[at]!).sort((a, b) => b.length - a.length);
     return asTextHit(doc, await textOf(doc), word!);
