@@ -21,6 +21,7 @@ import { setupBrandingRoutes } from './routes/company/branding.ts';
 import { setupCompanyRoutes } from './routes/company/company.ts';
 import { setupTemplateRoutes } from './routes/company/templates.ts';
 import { setupTokenRoutes } from './routes/company/token.ts';
+import { setupConnectorsRoutes } from './routes/connectors/connectors.ts';
 import { setupLocalFileRoutes, setupStoredUploads, setupUploadRoute } from './routes/files/files.ts';
 import { setupHealthRoutes } from './routes/health.ts';
 import { setupHooksRoutes } from './routes/hooks/hooks.ts';
@@ -90,6 +91,7 @@ export function createApp(): Express {
   setupWebhookRoutes(app);
   setupHooksRoutes(app);
   setupMailRoutes(app);
+  setupConnectorsRoutes(app);
   setupDocsRoutes(app);
   setupLibrariesRoutes(app);
   setupMapRoutes(app);

@@ -47,6 +47,9 @@ export const LITELLM_PROXY_KEY = env.LITELLM_PROXY_KEY ?? '';
 /** Shows in the backend's log what the model gateway prints. */
 export const LITELLM_DEBUG = Boolean(env.LITELLM_DEBUG);
 
+/** A copy of the code-hosting service's releases, from which the chat platforms' official tools come faster. */
+export const CLI_MIRROR_URL = env.VANTREL_CLI_MIRROR_URL ?? '';
+
 /** What other programs get of the environment: its keys are the backend's own. */
 export function programEnvironment(): NodeJS.ProcessEnv {
   const { MORLITH_API_KEY: _own, LITELLM_PROXY_KEY: _gateway, ...others } = env;

@@ -23,6 +23,7 @@ import { listAgents, seedDefaults } from './services/agents/index.ts';
 import { programs, settleFileChanges } from './services/apps/index.ts';
 import { reconcileChats } from './services/chat/index.ts';
 import { startExchange } from './services/company/index.ts';
+import { startConnectors } from './services/connectors/index.ts';
 import { endDeletedCrews, endRuns } from './services/crews/index.ts';
 import { startHookEngine } from './services/hooks/index.ts';
 import { finishImports, migrateFlatDocs, startKnowledge } from './services/knowledge/index.ts';
@@ -109,6 +110,8 @@ async function runStart(): Promise<void> {
   await startPart('Mail', startMail);
   await startPart('Team twins', resumeTeamTwins);
   await startPart('Team work', () => teamWork.start());
+  // They end first: nobody is taken in while the agents stop.
+  await startPart('Connectors', startConnectors);
   checkAgentRuntime();
   if (!API_KEY) {
     console.warn('[WARNING] MORLITH_API_KEY not set. API requests are currently unauthenticated.');

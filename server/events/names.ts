@@ -67,6 +67,7 @@ const NAMES: Record<LiveEventName, true> = {
   mail_thread_updated: true,
   mail_outbox_updated: true,
   mail_message_received: true,
+  connector_updated: true,
   map_updated: true,
   table_updated: true,
   table_batch_done: true,

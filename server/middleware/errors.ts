@@ -54,6 +54,18 @@ export function answerErrors(describeFault: () => string): ErrorRequestHandler {
   };
 }
 
+/**
+ * Answers what fails as a refusal of the request, for routes that mostly fail at somebody else's server. The tag stands
+ * before the failure in the log.
+ */
+export function blameRequest(tag: string): ErrorRequestHandler {
+  return (error, _req, _res, next) => {
+    if (error instanceof Refusal || error.status) return next(error);
+    console.error(tag, error);
+    next(new Refusal(400, error.message, { code: storageCode(error) ?? systemCode(error) }));
+  };
+}
+
 function inForm(form: Exclude<FailureForm, 'coded-error'>, text: string): object {
   if (form === 'detail') return { detail: text };
   if (form === 'only-error') return { error: text };

@@ -1,4 +1,5 @@
 import type { ToolServices } from '../runtime/tools/definition.ts';
+import { agentConnectors } from './connectors/index.ts';
 import * as triggers from './hooks/index.ts';
 import { agentDocuments, agentFiles, agentLibraries, agentMemory } from './knowledge/index.ts';
 import { agentMail } from './mail/index.ts';
@@ -21,4 +22,5 @@ export const toolServices: ToolServices = {
   map,
   tables: { ...map, startBatch: (tableId, batch) => map.startBatch(tableId, batch, startWorkflow) },
   nodeKnowledge: map,
+  connectors: agentConnectors,
 };

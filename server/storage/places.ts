@@ -3,6 +3,8 @@ import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { CONFIG_DIR, DATA_DIR, DB_FILE, DOCS_DIR, LIBRARIES_DIR, UPLOADS_DIR } from '../config.ts';
 
 const MAIL_DIR = join(DATA_DIR, 'mail');
+/** The official tools of the chat platforms keep their tokens there. */
+const CONNECTORS_DIR = join(DATA_DIR, 'connectors');
 /** Personas may name a model of their own, with its key. */
 const KEY_PLACES = [
   CONFIG_DIR,
@@ -10,6 +12,7 @@ const KEY_PLACES = [
   join(DATA_DIR, 'litellm-proxy'),
   dirname(DB_FILE),
   MAIL_DIR,
+  CONNECTORS_DIR,
 ];
 /** A user may have moved each of these to another disk, and left a link. */
 const OWN_PLACES = [DATA_DIR, UPLOADS_DIR, DOCS_DIR, LIBRARIES_DIR];

@@ -18,6 +18,7 @@ export default {
     },
     connector: {
       weixin: 'From WeChat',
+      wecom: 'From WeCom',
       feishu: 'From Feishu',
       default: 'From connector',
     },
@@ -142,6 +143,9 @@ export default {
         mail_export_attachment: 'exporting an email attachment',
         mail_create_draft: 'drafting an email',
         mail_send_draft: 'sending an email draft',
+        connector_status: 'checking the chat platforms',
+        wecom_cli: 'using WeCom',
+        feishu_cli: 'using Feishu',
       },
     },
     message: {

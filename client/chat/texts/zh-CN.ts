@@ -18,6 +18,7 @@ export default {
     },
     connector: {
       weixin: '来自微信',
+      wecom: '来自企业微信',
       feishu: '来自飞书',
       default: '来自连接器',
     },
@@ -142,6 +143,9 @@ export default {
         mail_export_attachment: '导出邮件附件',
         mail_create_draft: '起草邮件',
         mail_send_draft: '发送指定邮件草稿',
+        connector_status: '查看聊天平台状态',
+        wecom_cli: '使用企业微信',
+        feishu_cli: '使用飞书',
       },
     },
     message: {

@@ -1,5 +1,5 @@
-import express, { type ErrorRequestHandler, type Express, type Request, type RequestHandler } from 'express';
-import { storageCode, tellFailuresAs } from '../../middleware/errors.ts';
+import express, { type Express, type Request, type RequestHandler } from 'express';
+import { blameRequest, tellFailuresAs } from '../../middleware/errors.ts';
 import {
   addAccount,
   deleteAccount,
@@ -25,7 +25,6 @@ import {
   updateAccount,
 } from '../../services/mail/index.ts';
 import type { MailAccountInput, MailDraftInput } from '../../shared/records/mail.ts';
-import { Refusal } from '../../shared/refusal.ts';
 import { expectShapes } from '../input.ts';
 import { setupMailFileRoutes } from './mailFiles.ts';
 
@@ -34,7 +33,8 @@ type IdRequest = Request<{ id: string }>;
 /** The user's mail. While it has not started, or could not, every route says so. */
 export function setupMailRoutes(app: Express): void {
   const routes = express.Router();
-  app.use('/api/mail', tellFailuresAs('error'), routes, blameRequest);
+  // Most of what fails here fails at a mail server, which the user can do more about than we.
+  app.use('/api/mail', tellFailuresAs('error'), routes, blameRequest('[Mail]'));
 
   routes.get(
     '/providers',
@@ -147,14 +147,6 @@ function answer<Params>(
     res.json({ success: true, ...(await work(mailService(), req)) });
   };
 }
-
-/** Most of what fails here fails at a mail server, which the user can do more about than we. */
-const blameRequest: ErrorRequestHandler = (error, _req, _res, next) => {
-  if (error instanceof Refusal || error.status) return next(error);
-  console.error('[Mail]', error);
-  const { message, code } = error;
-  next(new Refusal(400, message, { code: storageCode(error) ?? code }));
-};
 
 function accountInput(body: Record<string, unknown>): MailAccountInput {
   return expectShapes(body, { displayName: 'text', username: 'text' }) as MailAccountInput;

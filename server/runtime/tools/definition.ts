@@ -4,6 +4,7 @@ import { Refusal } from '../../shared/refusal.ts';
 import { ToolFailure } from '../session/toolRegistry.ts';
 import type { ToolDefinition } from '../session/types.ts';
 import type { SubagentService } from './agents/subagentTypes.ts';
+import type { AgentConnectors } from './connectors/types.ts';
 import type { AgentFiles } from './files/types.ts';
 import type { SendMessage, TriggerService } from './hooks/types.ts';
 import type { AgentDocuments, AgentLibraries, AgentMemory } from './knowledge/types.ts';
@@ -24,6 +25,7 @@ export interface ToolServices {
   map: MapService;
   tables: TableService;
   nodeKnowledge: NodeKnowledge;
+  connectors: AgentConnectors;
 }
 
 /** Whose tools are made. */

@@ -1,5 +1,6 @@
 import { messagingTools } from './agents/messaging.ts';
 import { subagentTools } from './agents/subagents.ts';
+import { connectorTools } from './connectors/connectors.ts';
 import type { ToolFamily } from './definition.ts';
 import { fileTools } from './files/index.ts';
 import { triggerTools } from './hooks/triggers.ts';
@@ -37,4 +38,5 @@ export const TOOL_FAMILIES: ToolFamily[] = [
   memoryTools,
   mcpServerTools,
   runKnowledgeTools,
+  connectorTools,
 ];

@@ -10,9 +10,9 @@ test.each([
   { persona: null, without: ['web_search'] },
   { persona: { tools: [] }, search: true, with: ['web_search', 'append_file', 'read_skill'] },
   {
-    persona: { tools: ['read_skill', 'wecom_cli'] },
+    persona: { tools: ['read_skill', 'vnxapp_browser_open'] },
     with: ['read_skill', ...FILES, ...SCRIPTS],
-    without: ['write_skill', 'append_file', 'write_file_safe', 'web_search', 'wecom_cli'],
+    without: ['write_skill', 'append_file', 'write_file_safe', 'web_search', 'vnxapp_browser_open'],
   },
   { persona: { tools: ['web_search'] }, with: ['web_search'] },
   { persona: { tools: ['run_script'], allowScriptExecution: 'disabled' as const }, without: SCRIPTS },

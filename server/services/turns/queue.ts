@@ -20,8 +20,8 @@ import { CANCELLED_MESSAGE, INTERRUPTION, openTurnReport } from './turnReport.ts
 interface Task {
   agentId: string;
   jobId: string | null;
-  /** It works for a job or a business node, and not for somebody who talks to the agent. */
-  isWork: boolean;
+  /** The user's next message interrupts it: it neither works for a job or a business node nor is awaited outside. */
+  isInterruptible: boolean;
   controller: AbortController;
   /** As `performance.now()` tells it; null while it waits for its turn. */
   startedAt: number | null;
@@ -137,7 +137,7 @@ function enqueue(agentId: string, message: TurnMessage): Acceptance {
   const task: Task = {
     agentId,
     jobId: message.jobId ?? null,
-    isWork: isWork(message),
+    isInterruptible: !isWork(message) && !message.isAwaited,
     controller: new AbortController(),
     startedAt: null,
   };
@@ -158,7 +158,7 @@ function enqueue(agentId: string, message: TurnMessage): Acceptance {
 function interruptChat(agentId: string, appId?: string): void {
   for (const [taskId, task] of tasks) {
     const isSameChat = task.agentId === agentId && appsOfTasks.get(taskId) === appId;
-    if (isSameChat && !task.isWork && task.startedAt !== null) task.controller.abort(INTERRUPTION);
+    if (isSameChat && task.isInterruptible && task.startedAt !== null) task.controller.abort(INTERRUPTION);
   }
 }
 

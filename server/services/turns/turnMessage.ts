@@ -19,6 +19,8 @@ export interface TurnMessage extends InboxMessage {
   appId?: string;
   /** False lets the running turn end first; otherwise it is interrupted. */
   preempt?: boolean;
+  /** Somebody outside waits for the answer, so that the user's own messages don't interrupt it. */
+  isAwaited?: boolean;
   /** `intra` offers the message to the running turn before it becomes a turn of its own. */
   deliveryMode?: 'intra' | 'inter';
   deliveryId?: string;

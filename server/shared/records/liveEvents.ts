@@ -1,6 +1,7 @@
 import type { AppEvents } from './apps.ts';
 import type { ChatEvents } from './chat.ts';
 import type { AdapterEntry } from './config.ts';
+import type { ConnectorEvents } from './connectors.ts';
 import type { DocEvents } from './docs.ts';
 import type { HookEvents } from './hooks.ts';
 import type { JobEvents } from './jobs.ts';
@@ -24,6 +25,7 @@ export interface LiveEvents
     LibraryEvents,
     AppEvents,
     MailEvents,
+    ConnectorEvents,
     MapEvents,
     TableEvents,
     TwinEvents {}

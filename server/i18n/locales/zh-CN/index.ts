@@ -9,6 +9,7 @@ import appPermissions from './appPermissions.ts';
 import appPrograms from './appPrograms.ts';
 import appVerification from './appVerification.ts';
 import chat from './chat.ts';
+import connectors from './connectors.ts';
 import crew from './crew.ts';
 import hooks from './hooks.ts';
 import llmError from './llmError.ts';
@@ -31,6 +32,7 @@ export default {
   appPrograms,
   appVerification,
   chat,
+  connectors,
   crew,
   hooks,
   llmError,

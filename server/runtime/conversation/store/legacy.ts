@@ -44,12 +44,14 @@ function ensureLegacyBackfill({ agentId }: ConversationScope, options: BackfillO
 const listPast = (agentId: string, { excludeMessageId }: BackfillOptions) =>
   listPlainChat(agentId).filter(({ id }) => id !== excludeMessageId);
 
-const isFromUser = ({ from_agent, type }: MessageRow) =>
-  from_agent === 'dashboard' || type === 'connector_message';
+const isFromUser = ({ from_agent }: MessageRow) => from_agent === 'dashboard';
+/** Whoever writes from a chat platform speaks to the agent as the user does. */
+const isSaidToAgent = (row: MessageRow) =>
+  isFromUser(row) || row.type === 'connector_message' || row.type === 'node_closeout';
 
 function legacyEvents(row: MessageRow, project: BackfillOptions['projectLegacy']): NewSessionEvent[] {
   const item: HistoryItem = {
-    role: isFromUser(row) || row.type === 'node_closeout' ? 'user' : 'assistant',
+    role: isSaidToAgent(row) ? 'user' : 'assistant',
     content: row.content ?? '',
     steps: parseJson(row.steps_json, null),
     segments: parseJson(row.segments_json, null),
@@ -81,7 +83,8 @@ function ensureLegacyArchive({ agentId, resetAt }: ConversationScope, options: B
     if (range) {
       const status = earliest ? 'archived' : 'completed';
       const { segmentId } = insertSegment(agentId, range, { status, summary: ARCHIVE_SUMMARY });
-      // What an agent has done before the user first talks to it leaves no work to go on with: it needs no review.
+      // What an agent has done before the user first talks to it, be it for people on chat platforms, leaves no work
+      // to go on with: it needs no review.
       const past = listPast(agentId, options);
       const phase = past.length === 0 || past.some(isFromUser) ? 'COMPACTED' : 'RUNNING';
       if (!earliest) updateState(agentId, { active_segment_id: segmentId, phase });

@@ -1,0 +1,204 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { atMost } from '../../../shared/atMost.ts';
+import { Lines } from '../../../shared/lines.ts';
+import { type AgentBridge, BridgeFailure } from '../agentBridge.ts';
+import { safeError } from '../safeError.ts';
+import type { QueueRecord, QueueState } from './records.ts';
+
+const MAX_PROCESSED = 5000;
+/** Twelve questions with their answers. */
+const MAX_HISTORY = 24;
+const RETRY_DELAY_MS = 2000;
+const SHORTEST_PAUSE_MS = 10;
+const LONGEST_PAUSE_MS = 60_000;
+
+/** What differs between the platforms. */
+export interface QueuePlatform {
+  state: () => QueueState;
+  /** Stores the state and tells of it. */
+  save: () => void;
+  maxAttempts: () => number;
+  bridge: AgentBridge;
+  /** Fails as uncertain, unless the platform certainly has nothing. */
+  sendReply: (record: QueueRecord, key: string) => Promise<void>;
+  /** What a stop breaks off goes on at the next start; otherwise the user decides. */
+  resumesAfterStop: boolean;
+  /** Hears what keeps the queue itself from its work, such as a full disk. */
+  onFault: (error: Error) => void;
+}
+
+/**
+ * Brings the messages of a platform to the agents and the answers back: those of one chat one after another, and each
+ * step on disk before the next begins. What may have arrived is never done again unless the user says so.
+ */
+export class DeliveryQueue {
+  readonly platform: QueuePlatform;
+  readonly #lanes = new Lines();
+  readonly #retries = new Set<NodeJS.Timeout>();
+  #run: AbortSignal | null = null;
+
+  constructor(platform: QueuePlatform) {
+    this.platform = platform;
+  }
+
+  get state(): QueueState {
+    return this.platform.state();
+  }
+
+  /** Works on all that waits until the signal ends the run. */
+  resume(run: AbortSignal): void {
+    this.#run = run;
+    this.kickAll();
+  }
+
+  kickAll(): void {
+    for (const key of Object.keys(this.state.pending)) this.kick(key);
+  }
+
+  /** Begins nothing new until it is resumed. */
+  pause(): void {
+    this.#run = null;
+    for (const timer of this.#retries) clearTimeout(timer);
+    this.#retries.clear();
+  }
+
+  /** Waits for what the end of the run breaks off. */
+  settled(timeoutMs: number): Promise<void> {
+    return atMost(timeoutMs, this.#lanes.ended());
+  }
+
+  /** Whether a message has been taken before. */
+  knows(key: string): boolean {
+    const { processed, pending, deadLetters } = this.state;
+    return key in pending || key in deadLetters || processed.includes(key);
+  }
+
+  /** Takes a message. On a full disk it is answered all the same, unless the backend ends before. */
+  add(key: string, record: QueueRecord): void {
+    this.state.pending[key] = record;
+    try {
+      this.platform.save();
+    } catch (error) {
+      this.platform.onFault(error as Error);
+    }
+    this.kick(key);
+  }
+
+  /** A message that is done with never comes again. */
+  rememberProcessed(key: string): void {
+    const { processed } = this.state;
+    processed.push(key);
+    processed.splice(0, processed.length - MAX_PROCESSED);
+  }
+
+  kick(key: string): void {
+    const run = this.#run;
+    const record = this.state.pending[key];
+    if (!record || !run || run.aborted) return;
+    const wait = record.retryAt ? Date.parse(record.retryAt) - Date.now() : 0;
+    if (wait > 0) {
+      const timer = setTimeout(
+        () => {
+          this.#retries.delete(timer);
+          this.kick(key);
+        },
+        Math.max(wait, SHORTEST_PAUSE_MS),
+      );
+      this.#retries.add(timer);
+      return;
+    }
+    this.#lanes.run(record.chatId, () => this.#process(key, run)).catch(this.platform.onFault);
+  }
+
+  async #process(key: string, run: AbortSignal): Promise<void> {
+    const record = this.state.pending[key];
+    if (!record) return;
+    record.attempts++;
+    delete record.retryAt;
+    try {
+      if (!record.taskId && !record.reply) await this.#ask(record, run);
+      if (!record.reply) await this.#awaitReply(record, run);
+      await this.#send(record, key, run);
+    } catch (error) {
+      this.#fail(key, error, run);
+      return;
+    }
+    this.#remember(record);
+    this.rememberProcessed(key);
+    delete this.state.pending[key];
+    this.platform.save();
+  }
+
+  async #ask(record: QueueRecord, run: AbortSignal): Promise<void> {
+    const { agentId, text: content } = record;
+    this.#enter(record, 'invoking');
+    const history = this.state.histories[historyKey(record)];
+    record.taskId = await this.platform.bridge.invoke({ agentId, content, history }, run);
+    this.#enter(record, 'waiting');
+  }
+
+  async #awaitReply(record: QueueRecord, run: AbortSignal): Promise<void> {
+    if (record.status !== 'waiting') this.#enter(record, 'waiting');
+    const { content } = await this.platform.bridge.waitForResult(record.taskId!, run);
+    record.reply = content;
+  }
+
+  /** While the platform can't be reached, the reply waits in its place before all later ones of its chat. */
+  async #send(record: QueueRecord, key: string, run: AbortSignal): Promise<void> {
+    for (let pause = RETRY_DELAY_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
+      this.#enter(record, 'sending');
+      try {
+        await this.platform.sendReply(record, key);
+        return;
+      } catch (error) {
+        if (!(error instanceof BridgeFailure && error.mark === 'unsent')) throw error;
+        record.lastError = safeError(error);
+        delete record.sendingSince;
+        this.#enter(record, 'waiting');
+      }
+      await sleep(pause, undefined, { signal: run });
+    }
+  }
+
+  #enter(record: QueueRecord, status: QueueRecord['status']): void {
+    record.status = status;
+    if (status === 'sending') record.sendingSince ??= new Date().toISOString();
+    this.platform.save();
+  }
+
+  #remember(record: QueueRecord): void {
+    const { histories } = this.state;
+    const said = [
+      ...(histories[historyKey(record)] ?? []),
+      { role: 'user' as const, content: record.text },
+      { role: 'assistant' as const, content: record.reply },
+    ];
+    histories[historyKey(record)] = said.slice(-MAX_HISTORY);
+  }
+
+  #fail(key: string, error: unknown, run: AbortSignal): void {
+    const record = this.state.pending[key];
+    if (!record) return;
+    const mark = error instanceof BridgeFailure ? error.mark : null;
+    if (run.aborted && this.platform.resumesAfterStop && mark !== 'invokeUncertain') {
+      record.status = record.taskId ? 'waiting' : 'queued';
+    } else if (mark || run.aborted || record.attempts >= this.platform.maxAttempts()) {
+      this.bury(key, mark === 'invokeUncertain' ? 'uncertain' : 'failed', safeError(error));
+    } else {
+      record.lastError = safeError(error);
+      record.status = record.taskId ? 'waiting' : 'queued';
+      record.retryAt = new Date(Date.now() + RETRY_DELAY_MS * record.attempts).toISOString();
+      this.kick(key);
+    }
+    this.platform.save();
+  }
+
+  /** Leaves a message to the user. */
+  bury(key: string, status: 'uncertain' | 'failed', lastError: string): void {
+    const { pending, deadLetters } = this.state;
+    deadLetters[key] = { ...pending[key]!, status, lastError, needsReconciliation: status === 'uncertain' };
+    delete pending[key];
+  }
+}
+
+const historyKey = ({ chatId, agentId }: QueueRecord) => `${chatId}:${agentId}`;

@@ -1,0 +1,88 @@
+import type { HistoryItem } from '../../../shared/records/chat.ts';
+import type { QueueEntry, QueueStatus, QueueView } from '../../../shared/records/connectors.ts';
+import { type Dictionary, dictionary } from '../dictionary.ts';
+
+/** A message that was taken from a platform, until its sender has the answer. */
+export interface QueueRecord {
+  /** Where it came from, and where the answer goes. */
+  chatId: string;
+  senderId: string | null;
+  agentId: string;
+  text: string;
+  status: QueueStatus;
+  attempts: number;
+  createdAt: string;
+  lastError: string | null;
+  taskId?: string;
+  reply?: string;
+  /** How many parts of a long reply have gone out. */
+  sentParts?: number;
+  /** When the reply was first handed to the platform. */
+  sendingSince?: string;
+  retryAt?: string;
+  needsReconciliation?: boolean;
+  /** Since when the user doesn't want to see it any more. */
+  dismissedAt?: string;
+}
+
+/** What the queue keeps in the state file of its connector. */
+export interface QueueState {
+  /** The keys of messages that are done with, oldest first. */
+  processed: string[];
+  pending: Dictionary<QueueRecord>;
+  deadLetters: Dictionary<QueueRecord>;
+  /** What each chat and agent have said to each other; the key is both ids. */
+  histories: Dictionary<HistoryItem[]>;
+}
+
+export const emptyQueue = (): QueueState => ({
+  processed: [],
+  pending: dictionary(),
+  deadLetters: dictionary(),
+  histories: dictionary(),
+});
+
+export function newRecord(
+  message: Pick<QueueRecord, 'chatId' | 'senderId' | 'agentId' | 'text'>,
+): QueueRecord {
+  return {
+    ...message,
+    status: 'queued',
+    attempts: 0,
+    createdAt: new Date().toISOString(),
+    lastError: null,
+  };
+}
+
+/** Where a record goes on: what has been reached is never done again. */
+export function resumeStatus({ reply, taskId }: QueueRecord): QueueStatus {
+  if (reply) return 'sending';
+  return taskId ? 'waiting' : 'queued';
+}
+
+const visible = ({ deadLetters }: QueueState) =>
+  Object.entries(deadLetters).filter(([, { dismissedAt }]) => !dismissedAt);
+
+export const countQueue = (state: QueueState) => ({
+  pending: Object.keys(state.pending).length,
+  deadLetters: visible(state).length,
+});
+
+export const viewQueue = (state: QueueState): QueueView => ({
+  pending: Object.entries(state.pending).map(viewRecord),
+  deadLetters: visible(state).map(viewRecord),
+});
+
+/** Hides all dead letters that the user sees; answers how many. They still keep their messages from coming again. */
+export function dismissDeadLetters(state: QueueState): number {
+  const dismissedAt = new Date().toISOString();
+  const records = visible(state);
+  for (const [, record] of records) record.dismissedAt = dismissedAt;
+  return records.length;
+}
+
+function viewRecord([key, record]: [string, QueueRecord]): QueueEntry {
+  const { chatId, agentId, taskId = null, status, attempts, createdAt, lastError = null, text } = record;
+  const needsReconciliation = record.needsReconciliation === true;
+  return { key, chatId, agentId, taskId, status, attempts, createdAt, lastError, needsReconciliation, text };
+}

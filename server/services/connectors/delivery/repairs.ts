@@ -1,0 +1,84 @@
+import { t } from '../../../i18n/index.ts';
+import { findLatestByTaskId } from '../../../models/messageLog.ts';
+import type { QueueStatus } from '../../../shared/records/connectors.ts';
+import { refuse } from '../refusals.ts';
+import type { OperatorOptions } from '../types.ts';
+import type { DeliveryQueue } from './queue.ts';
+import { dismissDeadLetters, type QueueRecord, resumeStatus } from './records.ts';
+
+/** For so long a platform recognises a reply that it gets again. */
+const RECOGNISED_MS = 60 * 60_000;
+
+/**
+ * Leaves to the user what the end of the backend has left open: whether an agent got a question, or the platform a
+ * reply. One that recognises replies gets it again. Answers whether anything was left open.
+ */
+export function recoverQueue(queue: DeliveryQueue, recognisesReplies: boolean): boolean {
+  const pending = Object.entries(queue.state.pending);
+  for (const [key, { status, taskId, sendingSince }] of pending) {
+    const isRecognised = recognisesReplies && Date.now() - Date.parse(sendingSince ?? '') < RECOGNISED_MS;
+    if (status === 'invoking' && !taskId) queue.bury(key, 'uncertain', t('connectors.unclear.question'));
+    if (status === 'sending' && !isRecognised) queue.bury(key, 'uncertain', t('connectors.unclear.reply'));
+  }
+  return pending.some(([key]) => !queue.state.pending[key]);
+}
+
+/** What the user decides about one message of the queue. */
+export async function operateQueue(
+  queue: DeliveryQueue,
+  action: unknown,
+  key: string,
+  { confirm, taskId }: OperatorOptions,
+): Promise<{ success: true }> {
+  const { pending, deadLetters } = queue.state;
+  const record = pending[key] ?? deadLetters[key];
+  if (!record) throw refuse('noSuchMessage');
+
+  switch (action) {
+    case 'discard':
+      if (confirm !== true) throw refuse('confirmDiscard');
+      delete pending[key];
+      delete deadLetters[key];
+      queue.rememberProcessed(key);
+      break;
+    case 'retry':
+      if (record.needsReconciliation && confirm !== true) throw refuse('confirmRetry');
+      // An agent that has ended without an answer is asked anew.
+      if (!record.reply && record.taskId && !queue.platform.bridge.mayAnswer(record.taskId))
+        delete record.taskId;
+      delete record.retryAt;
+      delete record.sendingSince;
+      record.lastError = null;
+      revive(queue, key, record, resumeStatus(record));
+      break;
+    case 'recover':
+      if (confirm !== true || typeof taskId !== 'string' || !findLatestByTaskId(taskId))
+        throw refuse('confirmRecover');
+      record.taskId = taskId;
+      revive(queue, key, record, 'waiting');
+      break;
+    default:
+      throw refuse('noSuchAction');
+  }
+  queue.platform.save();
+  queue.kick(key);
+  return { success: true };
+}
+
+export async function clearQueue(
+  queue: DeliveryQueue,
+  { confirm }: OperatorOptions,
+): Promise<{ cleared: number }> {
+  if (confirm !== true) throw refuse('confirmClear');
+  const cleared = dismissDeadLetters(queue.state);
+  queue.platform.save();
+  return { cleared };
+}
+
+/** Changes the record itself, as a step may be working on it. */
+function revive({ state }: DeliveryQueue, key: string, record: QueueRecord, status: QueueStatus): void {
+  delete record.dismissedAt;
+  Object.assign(record, { status, needsReconciliation: false });
+  delete state.deadLetters[key];
+  state.pending[key] = record;
+}

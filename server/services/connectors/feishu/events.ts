@@ -1,0 +1,56 @@
+import { isRecord } from '../../../shared/isRecord.ts';
+import { afterName, readMention } from '../mentions.ts';
+import { refuse } from '../refusals.ts';
+import type { FeishuSettings } from './state.ts';
+
+/** A message as the event stream tells of it. */
+export interface FeishuMessage {
+  messageId: string;
+  chatId: string;
+  senderId: string | null;
+  chatType: string;
+  messageType: string;
+  content: string;
+  createTime: string | null;
+}
+
+export interface Route {
+  agentId: string | null;
+  /** The message without the names at its beginning. */
+  text: string;
+  /** It names whom it is for, or whom nobody knows. */
+  explicit: boolean;
+}
+
+export function readEvent(event: unknown): FeishuMessage {
+  const { chat_id, chatId = chat_id, ...rest } = isRecord(event) ? event : {};
+  const either = (snake: string, camel: string) => (rest[snake] ?? rest[camel] ?? null) as string | null;
+  const messageId = either('message_id', 'messageId');
+  if (!messageId || !chatId) throw refuse('feishuEventWithoutIds');
+  return {
+    messageId: String(messageId),
+    chatId: String(chatId),
+    senderId: either('sender_id', 'senderId'),
+    chatType: either('chat_type', 'chatType') ?? 'p2p',
+    messageType: either('message_type', 'messageType') ?? 'text',
+    content: typeof rest.content === 'string' ? rest.content : '',
+    createTime: either('create_time', 'createTime'),
+  };
+}
+
+/** Whom a message is for: who is named in it, or else whom the chat last spoke to. */
+export function routeMessage(text: string, chatId: string, settings: FeishuSettings): Route {
+  const mention = readMention(text, settings.agents, { ignoreCase: false });
+  if (mention) return { ...mention, explicit: true };
+  const bound = settings.bindings[chatId];
+  const agentId = (typeof bound === 'object' ? bound?.agentId : bound) || settings.defaultAgentId;
+  return { agentId, text: text.trim(), explicit: false };
+}
+
+/** In groups a message reaches the bot when it names it, which comes before the agent's name. */
+export function withoutBotName({ content }: FeishuMessage, event: unknown, botId: string | null): string {
+  const text = content.trim();
+  const mentions = isRecord(event) && Array.isArray(event.mentions) ? event.mentions.filter(isRecord) : [];
+  const bot = mentions.find(({ id }) => botId && id === botId);
+  return afterName(text, String(bot?.name ?? '')) ?? text;
+}

@@ -1,0 +1,38 @@
+import { join } from 'node:path';
+import { DATA_DIR } from '../../config.ts';
+import type { Stop } from '../../lifecycle/parts.ts';
+import type { AgentConnectors } from '../../runtime/tools/connectors/types.ts';
+import { atMost } from '../../shared/atMost.ts';
+import { workspacePath } from '../agents/index.ts';
+import { FeishuHost } from './feishu/host.ts';
+import { ConnectorManager } from './manager.ts';
+import { WecomHost } from './wecom/host.ts';
+
+export type { ConnectorManager } from './manager.ts';
+export { refuse } from './refusals.ts';
+
+/** A platform that doesn't answer holds up the start of the backend no longer than this. */
+const PREPARE_MS = 15_000;
+
+let manager: ConnectorManager | null = null;
+
+/** The chat platforms on which people reach the agents. */
+export function connectors(): ConnectorManager {
+  const folder = join(DATA_DIR, 'connectors');
+  manager ??= new ConnectorManager([
+    new WecomHost(join(folder, 'wecom')),
+    new FeishuHost(join(folder, 'feishu')),
+  ]);
+  return manager;
+}
+
+export async function startConnectors(): Promise<Stop> {
+  await atMost(PREPARE_MS, connectors().prepare());
+  return () => connectors().stopAll();
+}
+
+export const agentConnectors: AgentConnectors = {
+  list: () => connectors().list(),
+  status: id => connectors().get(id).getStatus(),
+  runCli: (id, args, agentId) => connectors().runCli(id, args, workspacePath(agentId)),
+};

@@ -1,0 +1,234 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { t } from '../../../i18n/index.ts';
+import type { Program } from '../../../shared/program.ts';
+import type { ConnectorStatus } from '../../../shared/records/connectors.ts';
+import type { RunOptions } from '../cli/managedProcess.ts';
+import { OfficialTool } from '../cli/officialTool.ts';
+import { wecomDescriptor } from '../cli/releases.ts';
+import { CliHost, type HostSettings } from '../cliHost.ts';
+import type { QueueRecord } from '../delivery/records.ts';
+import { dictionary } from '../dictionary.ts';
+import { refuse } from '../refusals.ts';
+import { safeError } from '../safeError.ts';
+import { splitText } from '../splitText.ts';
+import { StoredState } from '../storedState.ts';
+import type { ConnectorSession } from '../types.ts';
+import { isAuthorized, listSessions, sendArgs } from './commands.ts';
+import { expectEcho } from './echoes.ts';
+import { takeMessage } from './inbox.ts';
+import { createPoll } from './poll.ts';
+import { emptyState, type WecomSession, type WecomState } from './state.ts';
+
+const POLL_PAUSE_MS = 5000;
+/** The platform takes no longer message. */
+const MAX_MESSAGE_BYTES = 20_480;
+const MAX_SHOWN_CHATS = 100;
+const MAX_ERROR = 1200;
+
+interface WecomSettings extends HostSettings {
+  authStatus: 'unauthorized' | 'authorized';
+  loginStatus: 'idle' | 'waiting' | 'connected';
+  lastError: string | null;
+}
+
+const defaultSettings = (): WecomSettings => ({
+  enabled: false,
+  authStatus: 'unauthorized',
+  loginStatus: 'idle',
+  lastError: null,
+  agents: dictionary(),
+  pendingMaxAttempts: 3,
+});
+
+/** A bot in WeCom, whose chats are read every few seconds. */
+export class WecomHost extends CliHost<WecomSettings, WecomState> {
+  readonly #qrFile: string;
+  #login: Program | null = null;
+  #polling: Promise<void> = Promise.resolve();
+
+  constructor(folder: string) {
+    super('wecom', {
+      tool: new OfficialTool({
+        folder,
+        descriptor: wecomDescriptor,
+        variable: 'WECOM_CLI_CONFIG_DIR',
+        notInstalled: 'wecomNotInstalled',
+      }),
+      settings: new StoredState(join(folder, 'host.json'), defaultSettings),
+      state: new StoredState(join(folder, 'state.json'), emptyState),
+      resumesAfterStop: true,
+      recognisesReplies: false,
+    });
+    this.#qrFile = join(folder, 'login-qr.png');
+  }
+
+  qrPath = () => this.#qrFile;
+
+  protected async connect(run: AbortSignal): Promise<void> {
+    if (!(await isAuthorized(this.tool))) {
+      this.#save({ authStatus: 'unauthorized', loginStatus: 'idle' });
+      throw refuse('wecomNotAuthorized');
+    }
+    if (this.updateAgents() === 0) throw refuse('wecomNoAgents');
+    run.throwIfAborted();
+    this.isRunning = true;
+    this.#save({ enabled: true, authStatus: 'authorized', loginStatus: 'connected', lastError: null });
+    this.#polling = this.#pollUntil(run);
+    this.delivery.resume(run);
+  }
+
+  async #pollUntil(run: AbortSignal): Promise<void> {
+    const poll = createPoll({
+      tool: this.tool,
+      state: () => this.state.current,
+      startedAt: Date.now(),
+      take: (session, message) => {
+        if (run.aborted) return;
+        const { agents } = this.settings.current;
+        takeMessage({ state: this.state.current, agents, delivery: this.delivery }, session, message);
+      },
+      save: () => this.state.save(),
+    });
+    while (!run.aborted) {
+      try {
+        const gaps = await poll();
+        if (!run.aborted) this.#noteGaps(gaps);
+      } catch (error) {
+        if (!run.aborted) this.noteFault(error);
+      }
+      await sleep(POLL_PAUSE_MS, null, { signal: run }).catch(() => {});
+    }
+  }
+
+  #noteGaps([first, ...others]: WecomSession[]): void {
+    const { lastError } = this.settings.current;
+    const { name = '', missingMessageAt: time } = first ?? {};
+    const gap = first ? t('connectors.wecomGap', { name, time }) : null;
+    const more = others.length > 0 ? t('connectors.wecomMoreGaps', { count: others.length }) : '';
+    const error = gap && gap + more;
+    if (error === lastError) this.tell();
+    else this.#save({ lastError: error });
+  }
+
+  protected async disconnect(): Promise<void> {
+    const login = this.#login;
+    this.#login = null;
+    await Promise.all([login?.stop(), this.tool.stopAll(), this.#polling]);
+  }
+
+  override async stop({ disable }: { disable: boolean }): Promise<void> {
+    await super.stop({ disable });
+    if (disable)
+      this.#save({ loginStatus: this.settings.current.authStatus === 'authorized' ? 'connected' : 'idle' });
+  }
+
+  async beginLogin(): Promise<ConnectorStatus> {
+    if (this.#login) return this.getStatus();
+    this.tool.commands();
+    // The tool refuses to write over a code that is there.
+    rmSync(this.#qrFile, { force: true });
+    this.#save({ loginStatus: 'waiting', authStatus: 'unauthorized', lastError: null });
+    const command = ['auth', 'init', '--noninteractive', '--no-browser', '--output-qrcode', this.#qrFile];
+    const login = this.tool.spawn(command);
+    this.#login = login;
+    for (const output of [login.process.stdout, login.process.stderr]) output?.resume();
+    void login.ended.then(({ code, signal }) => {
+      if (this.#login === login) this.#endLogin(code ?? signal);
+    });
+    return this.getStatus();
+  }
+
+  #endLogin(code: number | string | null): void {
+    this.#login = null;
+    if (code !== 0) {
+      this.#save({ loginStatus: 'idle', lastError: t('connectors.wecomLoginFailed', { code }) });
+      return;
+    }
+    this.#save({ authStatus: 'authorized', loginStatus: 'connected', lastError: null });
+    if (this.settings.current.enabled) this.start().catch(error => this.noteFault(error));
+  }
+
+  async pollLogin(): Promise<ConnectorStatus> {
+    if (this.#login) return this.getStatus();
+    try {
+      const isReady = await isAuthorized(this.tool);
+      this.#save({
+        authStatus: isReady ? 'authorized' : 'unauthorized',
+        loginStatus: isReady ? 'connected' : 'idle',
+      });
+    } catch (error) {
+      this.noteFault(error);
+    }
+    return this.getStatus();
+  }
+
+  async logout(): Promise<void> {
+    await this.stop({ disable: true });
+    rmSync(this.tool.configFolder, { recursive: true, force: true });
+    rmSync(this.#qrFile, { force: true });
+    this.state.reset();
+    this.#save({ authStatus: 'unauthorized', loginStatus: 'idle', lastError: null });
+  }
+
+  /** Whatever is sent comes back in the history, also what agents send. */
+  override run = (args: string[], options?: RunOptions) => {
+    if (expectEcho(this.state.current, args)) this.touch();
+    return this.tool.run(args, options);
+  };
+
+  listSessions = (): Promise<ConnectorSession[]> => listSessions(this.tool);
+
+  async sendMessage(chatId: unknown, text: unknown): Promise<{ success: true }> {
+    if (typeof chatId !== 'string' || !chatId) throw refuse('wecomNoChat');
+    if (typeof text !== 'string' || !text.trim()) throw refuse('emptyMessage');
+    if (Buffer.byteLength(text) > MAX_MESSAGE_BYTES) throw refuse('wecomMessageTooLong');
+    const sessions = await this.listSessions();
+    if (!sessions.some(session => session.chatId === chatId)) throw refuse('wecomChatGone');
+    await this.run(sendArgs(chatId, text));
+    return { success: true };
+  }
+
+  protected async sendReply(record: QueueRecord): Promise<void> {
+    const parts = splitText(record.reply!, MAX_MESSAGE_BYTES);
+    for (const part of parts.slice(record.sentParts ?? 0)) {
+      await this.deliver(sendArgs(record.chatId, part));
+      record.sentParts = (record.sentParts ?? 0) + 1;
+      this.state.save();
+    }
+  }
+
+  protected noteFault(error: unknown): void {
+    this.#save({ lastError: safeError(error, MAX_ERROR) });
+  }
+
+  #save(patch: Partial<WecomSettings>): void {
+    const { current } = this.settings;
+    const hasChanged = Object.entries(patch).some(
+      ([name, value]) => current[name as keyof WecomSettings] !== value,
+    );
+    Object.assign(current, patch);
+    if (hasChanged) this.note(this.settings);
+    else this.tell();
+  }
+
+  getStatus(): ConnectorStatus {
+    const { authStatus, loginStatus } = this.settings.current;
+    const { sessions, bindings } = this.state.current;
+    const lastError = this.fault ?? this.settings.current.lastError;
+    const newest = (a: WecomSession, b: WecomSession) =>
+      (b.lastMessageAt ?? '').localeCompare(a.lastMessageAt ?? '');
+    return {
+      ...this.commonStatus(),
+      status: lastError ? 'degraded' : this.isRunning ? 'running' : 'stopped',
+      authStatus,
+      loginStatus,
+      lastError,
+      accountLabel: authStatus === 'authorized' ? t('connectors.wecomBot') : null,
+      bindings,
+      discoveredChats: Object.values(sessions).sort(newest).slice(0, MAX_SHOWN_CHATS),
+      capabilities: { qrLogin: true, inboundAutoRouting: true, proactiveSend: true, recovery: true },
+    };
+  }
+}
