@@ -5,6 +5,7 @@ import type {
   MailMessage,
 } from '../../../server/shared/records/mail.ts';
 import { isMailAddress } from '../../../server/shared/rules/mailAddress.ts';
+import { partQuoted } from '../../../server/shared/rules/quotedMail.ts';
 import type { Recipient } from './recipients.ts';
 
 /** A draft in the composer; it has no id until it is saved for the first time. */
@@ -34,8 +35,9 @@ export function newDraft(accountId: string): ComposedDraft {
 
 /** A draft as the editor can hold it: a forwarded mail with HTML stays beside what is typed. */
 export function composed(draft: MailDraft): ComposedDraft {
-  const at = draft.forwarded ? draft.text.search(/^---- .+ ----$/m) : -1;
-  return at < 0 ? draft : { ...draft, text: draft.text.slice(0, at).trimEnd(), quoted: draft.text.slice(at) };
+  if (!draft.forwarded) return draft;
+  const { typed: text, quoted } = partQuoted(draft.text);
+  return { ...draft, text, quoted };
 }
 
 /** The first address that no mail server would take; it stays in its field, and the rest can be saved. */

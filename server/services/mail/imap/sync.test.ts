@@ -214,6 +214,18 @@ test('reads again, once, what an older version has misread', async () => {
   expect(texts()).toEqual(right);
 });
 
+test('groups what an older version has put together anew at the next start, without the server', async () => {
+  for (const from of ['Bob <bob@b.example>', 'Cy <cy@c.example>'])
+    inbox().add(mail({ subject: 'Invoice', from }));
+  await sync();
+  const threads = () => base.store.all('SELECT DISTINCT thread_id FROM mail_messages').length;
+  expect(threads()).toBe(2);
+  base.store.run('UPDATE mail_messages SET thread_id = (SELECT min(id) FROM mail_threads)');
+  base.store.run('UPDATE mail_accounts SET enabled = 0');
+  imap.start();
+  await vi.waitFor(() => expect(threads()).toBe(2));
+});
+
 test('says in its own words that a login was refused', async () => {
   base.secrets.save(accountId, 'wrong');
   await expect(sync()).rejects.toThrow();
