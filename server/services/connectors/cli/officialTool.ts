@@ -41,8 +41,8 @@ export class OfficialTool {
   }
 
   /** Starts a command that goes on. */
-  spawn(args: string[]) {
-    return this.commands().spawn(args, { cwd: this.#idleFolder() });
+  spawn(args: string[], cwd = this.#idleFolder()) {
+    return this.commands().spawn(args, { cwd });
   }
 
   /** Ends all commands that run. */

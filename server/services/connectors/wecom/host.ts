@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { t } from '../../../i18n/index.ts';
 import type { Program } from '../../../shared/program.ts';
@@ -131,7 +131,8 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
     rmSync(this.#qrFile, { force: true });
     this.#save({ loginStatus: 'waiting', authStatus: 'unauthorized', lastError: null });
     const command = ['auth', 'init', '--noninteractive', '--no-browser', '--output-qrcode', this.#qrFile];
-    const login = this.tool.spawn(command);
+    // It writes nowhere else than in its working folder.
+    const login = this.tool.spawn(command, dirname(this.#qrFile));
     this.#login = login;
     for (const output of [login.process.stdout, login.process.stderr]) output?.resume();
     void login.ended.then(({ code, signal }) => {
