@@ -199,6 +199,42 @@ test('an open agent takes in what it learns, but nothing over the words of its u
   });
 });
 
+test('a save changes what the user has changed, and nothing is dropped without being asked', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const change = (path: string, body: object) => backend.request(path, { method: 'PATCH', body });
+  const story = (user: string) => `## §1 Ways\n\nBe brief.\n\n## §3 User\n\n- Name:${user}`;
+  const id = await addAgent(backend, '007', { backstory: story('') });
+  const crew = { name: 'Launch', description: 'Texts', agentIds: [id], process: 'hierarchical' };
+  const created = await backend.json('/api/crewai/crews', { body: { ...crew, managerAgentId: id } });
+  await openScreen(page, 'Agents');
+  await page.getByRole('button', { name: '007' }).click();
+  await fill(page, 'Backstory', story('').replace('brief', 'kind'));
+  await change(`/api/crewai/agents/${id}`, { backstory: story(' Ann'), goal: 'Letters' });
+  await waitUntil(
+    async () => (await page.getByRole('textbox', { name: /^Goal/ }).inputValue()) === 'Letters',
+  );
+
+  await page.getByRole('button', { name: '工作管家' }).click();
+  await press(page, 'Cancel');
+  expect(await page.getByRole('textbox', { name: /^Name/ }).inputValue()).toBe('007');
+  await press(page, 'Update');
+  await page.getByText('Agent saved').waitFor();
+  expect((await readAgents(backend)).find((agent: { id: string }) => agent.id === id)).toMatchObject({
+    name: '007',
+    goal: 'Letters',
+    backstory: story(' Ann').replace('brief', 'kind'),
+  });
+
+  await press(page, 'Crews');
+  await page.getByRole('button', { name: 'Launch' }).click();
+  await fill(page, 'Name', 'Start');
+  await change(`/api/crewai/crews/${created.crew.id}`, { description: 'Names' });
+  await press(page, 'Update');
+  await page.getByText('Crew saved').waitFor();
+  expect(await readCrews(backend)).toMatchObject([{ name: 'Start', description: 'Names' }]);
+});
+
 test('a list that could not be read says so until it is there, and no notice lies over a button', async () => {
   await using workbench = await openWorkbench();
   const { page } = workbench;
@@ -216,6 +252,7 @@ test('a list that could not be read says so until it is there, and no notice lie
   await page.getByRole('button', { name: 'Create' }).click();
   await page.getByText('Please fill in the role').waitFor();
   await page.getByRole('button', { name: 'New Agent' }).click({ timeout: 1500 });
+  await press(page, "Don't Save & Close");
   await page.getByText('Please fill in the role').waitFor({ state: 'detached', timeout: 1500 });
 });
 

@@ -2,7 +2,9 @@ import { type Ref, reactive, ref, watch } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { PersonaText } from '../../server/shared/records/runtime.ts';
 import { askToConfirm } from '../shared/dialogs/index.ts';
+import { mergeTexts } from '../shared/mergeTexts.ts';
 import { useToast } from '../shared/toast.ts';
+import { guardChanges } from '../shared/unsavedChanges.ts';
 
 interface Kind<Item, Form> {
   /** Null while nobody knows what is in the list. */
@@ -12,11 +14,14 @@ interface Kind<Item, Form> {
   /** Puts the form in order, and answers the first rule that it breaks as a key of `team.toast`. */
   check: (form: Form) => string | undefined;
   create: (form: Form) => Promise<unknown>;
-  update: (id: string, form: Form) => Promise<unknown>;
+  /** Saves what differs from the form as it was before the user changed it. */
+  update: (id: string, form: Form, before: Form) => Promise<unknown>;
   remove: (id: string) => Promise<unknown>;
   /** Keys of `team.toast`. */
   texts: { saved: string; confirmDelete: string; deleted: string };
 }
+
+type Version = 'base' | 'mine' | 'theirs';
 
 /** One list of the screen with its editor, which holds an item of the list, a new one, or nothing. */
 export function useEditor<Item extends { id: string; name?: PersonaText }, Form extends object>(
@@ -28,16 +33,25 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
   /** The item that is edited; none while a new one is made. */
   const id = ref<string>();
   const form = ref(kind.toForm()) as Ref<Form>;
+  /** What of the form the user has not written: fields that they leave alone follow the list. */
+  let before = form.value;
   /** The edited item as it was last listed. */
-  let known: Item | undefined;
+  let listed = form.value;
 
   function hold(item?: Item): void {
     form.value = kind.toForm(item);
+    before = kind.toForm(item);
+    listed = before;
     id.value = item?.id;
-    known = item;
   }
 
-  function open(item?: Item): void {
+  const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+  const hasChanges = () => isOpen.value && !isSame(form.value, before);
+  const mayLeave = guardChanges({ hasChanges, save, discard: close });
+
+  async function open(item?: Item): Promise<void> {
+    if (item && item.id === id.value) return;
+    if (!(await mayLeave())) return;
     hold(item);
     isOpen.value = true;
   }
@@ -47,22 +61,43 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
     isOpen.value = false;
   }
 
-  async function save(): Promise<void> {
+  /** Answers whether the item is saved. */
+  async function save(): Promise<boolean> {
     const saved = form.value;
     const problem = kind.check(saved);
     if (problem) {
       toast.error(t(`team.toast.${problem}`));
-      return;
+      return false;
     }
     try {
-      await (id.value ? kind.update(id.value, saved) : kind.create(saved));
+      await (id.value ? kind.update(id.value, withNews(saved), before) : kind.create(saved));
     } catch (error) {
       toast.error(t('team.toast.saveFailed', { msg: (error as Error).message }));
-      return;
+      return false;
     }
     // The user may have opened something else meanwhile.
     if (form.value === saved) close();
     toast.success(t(`team.toast.${kind.texts.saved}`));
+    return true;
+  }
+
+  /** Agents write in their own texts while the user does. */
+  function withNews(saved: Form): Form {
+    const merged = Object.entries(saved).map(([name, mine]) => {
+      const [base, theirs] = [before, listed].map(form => form[name as keyof Form]);
+      const areTexts = [mine, base, theirs].every(value => typeof value === 'string');
+      return [name, areTexts ? mergeTexts({ base, mine, theirs } as Record<Version, string>).text : mine];
+    });
+    return Object.fromEntries(merged);
+  }
+
+  function takeNews(item: Item): void {
+    listed = kind.toForm(item);
+    for (const name of Object.keys(listed) as (keyof Form)[]) {
+      if (!isSame(form.value[name], before[name]) || isSame(before[name], listed[name])) continue;
+      form.value[name] = listed[name];
+      before = { ...before, [name]: listed[name] };
+    }
   }
 
   async function remove(item: Item): Promise<void> {
@@ -82,8 +117,8 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
   watch(kind.items, items => {
     if (!id.value || !items) return;
     const item = items.find(item => item.id === id.value);
-    if (item) known = item;
-    else if (JSON.stringify(form.value) === JSON.stringify(kind.toForm(known))) {
+    if (item) takeNews(item);
+    else if (!hasChanges()) {
       close();
       toast.success(t(`team.toast.${kind.texts.deleted}`));
     }

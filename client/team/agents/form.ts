@@ -1,5 +1,6 @@
 import type { AgentPersona, AgentRecord, PersonaText } from '../../../server/shared/records/runtime.ts';
 import { MASK } from '../../../server/shared/rules/mask.ts';
+import { changesOf } from '../../shared/changes.ts';
 
 /** The choice of an agent that carries a model of its own instead of naming one of the model list. */
 export const LEGACY_MODEL = '__legacy__';
@@ -81,12 +82,17 @@ export function toAgentFields(form: AgentForm): Partial<AgentPersona> {
   };
 }
 
-/** A name such as "007" comes as a number. */
+/** What the user has changed of an agent; a key that is no longer used goes with its model. */
+export function agentChanges(form: AgentForm, before: AgentForm): Partial<AgentPersona> {
+  return changesOf(toAgentFields(form), { llmApiKey: before.llmApiKey, ...toAgentFields(before) });
+}
+
+/** A name such as "42" comes as a number. */
 function text(value?: PersonaText): string {
   return String(value ?? '');
 }
 
 /** A part of a persona file that nobody has written yet says so in these words. */
-export function section(value?: string): string {
+function section(value?: string): string {
   return /^\((暂无背景设定|暂无经验积累)\)$/.test(value ?? '') ? '' : (value ?? '');
 }

@@ -1,5 +1,6 @@
 import { watch } from 'vue';
 import type { CrewRecord } from '../../../server/shared/records/runtime.ts';
+import { changesOf } from '../../shared/changes.ts';
 import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useEditor } from '../useEditor.ts';
 import { type CrewForm, findCrewProblem, forgetFormerMembers, toCrewForm } from './form.ts';
@@ -16,7 +17,7 @@ export function useCrewEditor() {
       return findCrewProblem(form);
     },
     create: settings.createCrew,
-    update: settings.updateCrew,
+    update: (id, form, before) => settings.updateCrew(id, changesOf(form, before)),
     remove: settings.deleteCrew,
     texts: { saved: 'crewSaved', confirmDelete: 'confirmDeleteCrew', deleted: 'crewDeleted' },
   });

@@ -11,5 +11,5 @@ export function resolveAgentId(reference: string): string {
   const id = bare(reference);
   const file = personaFile(id);
   if (file && existsSync(file)) return id;
-  return agentIds().find(agentId => parseAgentMd(agentId)?.name === id) ?? id;
+  return agentIds().find(agentId => String(parseAgentMd(agentId)?.name) === id) ?? id;
 }

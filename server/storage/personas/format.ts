@@ -38,7 +38,8 @@ export function parsePersona(text: string): AgentPersona | null {
 function decode(key: string, value: string): unknown {
   if (value === '' || value === "''" || value === 'null') return null;
   if (value === 'true' || value === 'false') return value === 'true';
-  if (/^-?\d+$/.test(value) && Number.isSafeInteger(Number(value))) return Number(value);
+  // An agent may be called "007".
+  if (/^-?\d+$/.test(value) && String(Number(value)) === value) return Number(value);
   if (!value.startsWith('[')) return value;
   try {
     return JSON.parse(value.replaceAll("'", '"'));

@@ -7,7 +7,8 @@ const withLine = (line: string) => parsePersona(`---\n${line}\n---\n`);
 test.each([
   ['name: Ada', { name: 'Ada' }],
   ["name: 'Ada'", { name: "'Ada'" }],
-  ['name: 007', { name: 7 }],
+  ['name: 007', { name: '007' }],
+  ['name: 7', { name: 7 }],
   ['name: 12345678901234567890', { name: '12345678901234567890' }],
   ["goal: ''", { goal: null }],
   ['goal: null', { goal: null }],
