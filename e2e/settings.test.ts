@@ -58,6 +58,7 @@ test('a new user follows the guide to a first model that answers', async () => {
   await field(page, 'API Key').fill('right');
   await save(page);
   await page.getByText('Connection test passed. The model is ready to use.').waitFor();
+  await page.getByText('please wait').waitFor({ state: 'detached' });
   expect(await page.getByText('use with caution').count()).toBe(0);
 
   const full = 'anthropic/north-mini';
@@ -207,10 +208,9 @@ test('search sources are kept in the order and with the keys that the user gave 
   const stored = () =>
     JSON.parse(readFileSync(join(backend.dataDir, 'config', 'runtime.json'), 'utf8')).webSearch;
   await openTab(page, 'Web Search');
-  await page.getByLabel('Enable Web Search').check();
   await page.getByLabel('Max Results').fill('');
   await page.keyboard.press('Tab');
-  await waitUntil(async () => (await backend.json('/api/crewai/config')).webSearch?.enabled);
+  await waitUntil(async () => (await backend.json('/api/crewai/config')).webSearch?.maxResults === 5);
 
   // The providers may come when the dialog is already open.
   const providers = Promise.withResolvers<void>();
@@ -253,6 +253,30 @@ test('search sources are kept in the order and with the keys that the user gave 
   await row(page, 'News').getByRole('checkbox').check();
   await waitUntil(() => stored().sources[0].enabled);
   expect(stored().sources[0].apiKey).toBe('secret');
+
+  // Other windows change other things meanwhile.
+  await page.getByLabel('Max Results').fill('7');
+  const change = (webSearch: object) => backend.request('/api/crewai/config', { body: { webSearch } });
+  await change({ fallbackEnabled: false });
+  await waitUntil(async () => !(await page.getByLabel('Enable Fallback').isChecked()));
+  expect(await page.getByLabel('Max Results').inputValue()).toBe('7');
+  const edit = async (change: () => Promise<void>) => {
+    await press(row(page, 'News').getByTitle('Edit'));
+    await change();
+    await save(page);
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+  };
+  await edit(() => field(page, 'Name').fill('News 2'));
+  await waitUntil(() => stored().sources[0].name === 'News 2');
+  expect(stored()).toMatchObject({
+    maxResults: 7,
+    fallbackEnabled: false,
+    sources: [{ apiKey: 'secret' }, {}],
+  });
+  await edit(() => field(page, 'API Key').fill('new'));
+  await waitUntil(() => stored().sources[0].apiKey === 'new');
+  await edit(() => page.getByLabel('Remove the stored key').check());
+  await waitUntil(() => !stored().sources[0].apiKey);
   await press(row(page, 'Unnamed').getByTitle('Delete'));
   await waitUntil(() => stored().sources.length === 1);
 });

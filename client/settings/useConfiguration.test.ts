@@ -43,17 +43,31 @@ test('a key typed while another save is under way is sent too', async () => {
   expect(sentKeys).toEqual(['mistyped', 'right']);
 });
 
-test('what others have changed or deleted does not come back with the next save', () => {
-  const model = (id: string, name: string) => ({ id, name, model: 'm', apiKey: '***' });
-  const before = { llms: [model('a', 'A'), model('b', 'B'), model('c', 'C')], activeLlmId: 'a' };
-  const config = toConfiguration(structuredClone(before));
+test('what others have changed, moved or deleted does not come back with the next save', () => {
+  const model = (id: string, name: string) => ({ id, name, model: 'm', temperature: 1, apiKey: '' });
+  const source = (id: string, fields = {}) => ({ id, provider: 'tavily', apiKey: '***', ...fields }) as const;
+  const before = toConfiguration({
+    llms: [model('a', 'A'), model('b', 'B'), model('c', 'C')],
+    activeLlmId: 'a',
+    webSearch: { enabled: false, maxResults: 5, sources: [source('s'), source('t')] },
+  });
+  const config = structuredClone(before);
   config.llms[2]!.name = 'Mine';
   config.llms.push(model('new', 'New'));
-  takeNews(
-    config,
-    { llms: [model('a', 'Theirs'), model('c', 'C'), model('d', 'D')], activeLlmId: 'd' },
-    before,
-  );
+  config.webSearch.maxResults = 9;
+  config.webSearch.sources[0]!.apiKey = '';
+  const now = toConfiguration({
+    llms: [model('a', 'Theirs'), { ...model('c', 'C'), temperature: 0 }, model('d', 'D')],
+    activeLlmId: 'd',
+    webSearch: { enabled: true, maxResults: 5, sources: [source('t'), source('s', { name: 'S' })] },
+  });
+  takeNews(config, now, before);
   expect(config.llms.map(({ name }) => name)).toEqual(['Theirs', 'Mine', 'New', 'D']);
+  expect(config.llms[1]!.temperature).toBe(0);
   expect(config.activeLlmId).toBe('d');
+  expect(config.webSearch).toMatchObject({
+    enabled: true,
+    maxResults: 9,
+    sources: [source('t'), source('s', { name: 'S', apiKey: '' })],
+  });
 });

@@ -8,7 +8,6 @@ import {
   type Configuration,
   keepActive,
   modelsToSave,
-  type StoredLists,
   searchToSave,
   takeNews,
   toConfiguration,
@@ -32,7 +31,7 @@ export const useConfiguration = defineStore('configuration', () => {
   /** Ids of the models whose key the backend has. */
   const storedKeys = ref(new Set<string>());
   /** What the backend has, as far as this page knows. */
-  let stored: StoredLists = {};
+  let stored = toConfiguration({});
 
   async function load(): Promise<void> {
     isLoading.value = true;
@@ -55,12 +54,14 @@ export const useConfiguration = defineStore('configuration', () => {
   }
 
   function takeIn(read: WorkbenchConfig | null): void {
-    const answer = structuredClone(toRaw(read)) ?? {};
-    if (config.value && isRead.value) takeNews(config.value, answer, stored);
-    else config.value = toConfiguration(answer);
+    const isMerged = config.value && isRead.value;
+    if (isMerged && !read) return;
+    const now = toConfiguration(structuredClone(toRaw(read)) ?? {});
+    now.llms.forEach(forgetKey);
+    if (isMerged) takeNews(config.value!, now, stored);
+    else config.value = structuredClone(now);
     isRead.value ||= read !== null;
-    if (read) stored = structuredClone(toRaw(read));
-    for (const entry of config.value.llms) if (entry.apiKey === MASK) forgetKey(entry);
+    stored = now;
   }
 
   // The company server, or the user in another window, may change something at any moment.
@@ -87,21 +88,18 @@ export const useConfiguration = defineStore('configuration', () => {
     return isRead.value;
   }
 
-  /** Changes the model list and saves it; the list keeps the change even when the backend refuses it. */
+  /** Changes the model list, saves it and says so; the list keeps the change even when the backend refuses it. */
   async function changeModels(
     change: (config: Configuration) => void,
-    message = t('settings.llm.saved'),
+    message: string | null = t('settings.llm.saved'),
   ): Promise<boolean> {
     const isReady = await apply(changed => {
       change(changed);
       keepActive(changed);
     });
     if (!isReady || !config.value) return false;
-    // Another key may be typed while this one is on its way.
-    const sent = config.value.llms.filter(({ apiKey }) => apiKey);
     if (!(await save('models'))) return false;
-    sent.forEach(forgetKey);
-    toast.success(message);
+    if (message) toast.success(message);
     return true;
   }
 
@@ -118,10 +116,14 @@ export const useConfiguration = defineStore('configuration', () => {
 
   async function save(part: Part): Promise<boolean> {
     if (!config.value) return false;
-    const { webSearch, ...models } = JSON.parse(JSON.stringify(config.value)) as Configuration;
+    const withKeys = ({ llms, webSearch }: Configuration) => (part === 'models' ? llms : webSearch.sources);
+    const sent = new Map(withKeys(config.value).map(({ id, apiKey }) => [id, apiKey]));
     try {
       await settings.updateCrewaiConfig(PARTS[part](config.value));
-      stored = { ...stored, ...(part === 'models' ? models : { webSearch }) };
+      // Another key may have been typed while this one was on its way.
+      const stored = withKeys(config.value).filter(({ id, apiKey }) => apiKey && apiKey === sent.get(id));
+      if (part === 'models') (stored as ModelDraft[]).forEach(forgetKey);
+      else for (const source of stored) source.apiKey = MASK;
       unsaved.value.delete(part);
       return true;
     } catch (error) {

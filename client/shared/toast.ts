@@ -21,12 +21,14 @@ const ERROR_DURATION_MS = 4000;
 const toasts = shallowRef<ToastEntry[]>([]);
 let nextId = 0;
 
-/** A notice that is still there isn't told twice: it stays longer. */
-function add(type: ToastType, message: string, duration: number, action?: ToastAction): void {
+/** A notice that is still there isn't told twice: it stays longer. Calling what is answered takes it back. */
+function add(type: ToastType, message: string, duration: number, action?: ToastAction): () => void {
   const id = nextId++;
   const others = toasts.value.filter(entry => entry.type !== type || entry.message !== message);
   toasts.value = [...others, { id, type, message, action }];
-  if (duration > 0) setTimeout(() => removeToast(id), duration);
+  const takeBack = () => removeToast(id);
+  if (duration > 0) setTimeout(takeBack, duration);
+  return takeBack;
 }
 
 function removeToast(id: number): void {
@@ -42,14 +44,19 @@ export function followErrors(): () => void {
 }
 
 /** Short notices at the top of the page. A duration of 0 keeps a notice until the user closes it. */
-const toast = Object.assign((message: string, duration = DURATION_MS) => add('info', message, duration), {
-  success: (message: string, duration = DURATION_MS) => add('success', message, duration),
-  warn: (message: string, duration = DURATION_MS) => add('warning', message, duration),
-  info: (message: string, duration = DURATION_MS) => add('info', message, duration),
-  error: (message: string, duration = 0) => add('error', message, duration || ERROR_DURATION_MS),
-  /** An error that the user can do something about: it stays until they have decided. */
-  offer: (message: string, action: ToastAction) => add('error', message, 0, action),
-});
+const toast = Object.assign(
+  (message: string, duration = DURATION_MS) => void add('info', message, duration),
+  {
+    success: (message: string, duration = DURATION_MS) => void add('success', message, duration),
+    warn: (message: string, duration = DURATION_MS) => void add('warning', message, duration),
+    info: (message: string, duration = DURATION_MS) => void add('info', message, duration),
+    error: (message: string, duration = 0) => void add('error', message, duration || ERROR_DURATION_MS),
+    /** An error that the user can do something about: it stays until they have decided. */
+    offer: (message: string, action: ToastAction) => void add('error', message, 0, action),
+    /** Stays as long as what it tells goes on, until the answered function is called. */
+    hold: (message: string) => add('info', message, 0),
+  },
+);
 
 export function useToast() {
   return { toasts, toast, removeToast };

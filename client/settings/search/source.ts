@@ -2,33 +2,35 @@ import type { SearchSource } from '../../../server/shared/records/runtime.ts';
 import { MASK } from '../../../server/shared/rules/mask.ts';
 
 /** A search source as the dialog edits it. */
-export type SourceForm = Required<
-  Pick<SearchSource, 'id' | 'name' | 'provider' | 'url' | 'apiKey' | 'enabled' | 'cx'>
->;
+export interface SourceForm
+  extends Required<Pick<SearchSource, 'name' | 'provider' | 'url' | 'apiKey' | 'cx'>> {
+  /** The stored key is taken away. */
+  dropsKey: boolean;
+}
 
 /** A stored key never comes back to the page, so its field starts empty. */
 export function formOf(source?: SearchSource): SourceForm {
   return {
-    id: source?.id ?? '',
     name: source?.name ?? '',
     provider: source?.provider || 'custom',
     url: source?.url ?? '',
-    apiKey: isKeyStored(source) ? '' : (source?.apiKey ?? ''),
-    enabled: source?.enabled !== false,
+    apiKey: '',
     cx: source?.cx ?? '',
+    dropsKey: false,
   };
 }
 
-export function isKeyStored(source?: SearchSource): boolean {
-  return source?.apiKey === MASK;
-}
+/** A key belongs to one provider. */
+export const keepsKey = ({ provider }: SourceForm, source?: SearchSource): boolean =>
+  source?.apiKey === MASK && source.provider === provider;
 
-export function finishSource({ url, apiKey, cx, ...form }: SourceForm): SearchSource {
+export function finishSource({ dropsKey, ...form }: SourceForm, source?: SearchSource): SearchSource {
+  const stored = keepsKey({ dropsKey, ...form }, source) && !dropsKey ? MASK : '';
   return {
+    enabled: true,
+    ...source,
     ...form,
-    id: form.id || `source-${Date.now()}`,
-    ...(url.trim() && { url }),
-    ...(apiKey.trim() && { apiKey }),
-    ...(cx.trim() && { cx }),
+    id: source?.id || `source-${Date.now()}`,
+    apiKey: form.apiKey.trim() || stored,
   };
 }

@@ -93,3 +93,16 @@ test('marks a list that was begun anew, so that it is never taken for one of an 
   const merged = mergeModelsUpdate({}, { llms: [entry('a')] });
   expect(merged).toMatchObject({ formatVersion: 2, activeLlmId: 'a' });
 });
+
+test.each([
+  ['with an id', { id: 'old' }, { id: 'old', model: 'other' }],
+  ['without one', {}, { id: 'llm-legacy', model: 'other' }],
+  ['that the page has named itself', {}, { id: 'llm-1', model: 'm' }],
+])('the only model of an older release, %s, keeps its key when it is listed', (_, id, posted) => {
+  const llm = { ...id, model: 'm', apiKey: 'secret', defaultHeaders: { a: 'b' } };
+  const merged = mergeModelsUpdate({ llm }, { llms: [posted, { id: 'new', model: 'n' }] });
+  expect(merged?.llms).toEqual([
+    { ...llm, ...posted },
+    { id: 'new', model: 'n' },
+  ]);
+});

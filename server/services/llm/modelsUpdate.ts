@@ -2,6 +2,7 @@ import { forgetWrittenKeys } from '../../runtime/llmProxy/index.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { LlmEntry, ModelsConfig, OfficialFields } from '../../shared/records/models.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { legacyModelId } from '../../shared/rules/legacyModel.ts';
 import { MASK } from '../../shared/rules/mask.ts';
 import { FORMAT_VERSION, loadModels, recordTestResult, saveModels } from '../../storage/models/index.ts';
 
@@ -81,7 +82,17 @@ function mergeOwnEntries(stored: ModelsConfig, update: ModelsUpdate): LlmEntry[]
   // Each would get the key of the first.
   const twin = own.find(({ id }, at) => own.findIndex(entry => entry.id === id) < at);
   if (twin) throw new Refusal(400, `Two models have the id "${twin.id}"`);
-  return own.map(entry => withPosted(findEntry(stored, entry.id) ?? { id: entry.id }, entry) as LlmEntry);
+  return own.map(entry => {
+    const known = findEntry(stored, entry.id) ?? legacyEntry(stored, entry) ?? { id: entry.id };
+    return withPosted(known, entry) as LlmEntry;
+  });
+}
+
+/** An older release knew a single model, perhaps without an id. */
+function legacyEntry({ llms, llm }: ModelsConfig, posted: Record<string, unknown>): Partial<LlmEntry> | null {
+  if (llms?.length || !isRecord(llm)) return null;
+  const isUnchanged = posted.model === llm.model && (posted.baseUrl || '') === (llm.baseUrl || '');
+  return posted.id === legacyModelId(llm) || (!llm.id && isUnchanged) ? llm : null;
 }
 
 /** Older clients send the active entry alone. One of another entry is out of date and changes nothing. */
