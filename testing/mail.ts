@@ -40,7 +40,7 @@ export function openMailBase() {
 
 /** What takes the user's actions to the IMAP server. */
 export function startActions(base: MailBase): MailService {
-  const imap = createImapService(base, { onInStep: id => void resumeActions(service, id) });
+  const imap = createImapService(base, { onInStep: id => void resumeActions(service, id).catch(() => {}) });
   const service = { ...base, imap, operations: new Lines() } as unknown as MailService;
   recoverActions(service);
   return service;

@@ -66,13 +66,19 @@ function completed(
 function settleFailure(store: MailDatabase, operation: MailOperation, error: unknown): void {
   const isRefused = error instanceof RefusedAction && operation.attempts >= MAX_ATTEMPTS;
   if (!(error instanceof HopelessAction) && !isRefused) {
-    change(store, operation, 'queued', t('mail.action.notDone'));
+    putOff(store, operation);
     return;
   }
   store.transaction(() => {
     change(store, operation, 'failed', isRefused ? t('mail.action.refused') : error.message);
     takeBack(store, operation);
   });
+}
+
+/** Leaves an action until the account is in step again. */
+export function putOff(store: MailDatabase, operation: MailOperation): MailOperation {
+  if (operation.status !== 'failed') change(store, operation, 'queued', t('mail.action.notDone'));
+  return findOperation(store, operation.id) ?? operation;
 }
 
 /** Of several actions of one kind on a message, only the newest counts. */

@@ -12,7 +12,7 @@ import { accountRow } from '../accounts/accountRow.ts';
 import type { MailDatabase } from '../database/index.ts';
 import { isLocalId, newId } from '../ids.ts';
 import type { MailService } from '../types.ts';
-import { carryOut, findOperation, forgetFailures } from './carryOut.ts';
+import { carryOut, findOperation, forgetFailures, putOff } from './carryOut.ts';
 import { beginTransfer, showMark } from './effects.ts';
 import { HopelessAction } from './failures.ts';
 
@@ -32,7 +32,7 @@ export async function performAction(
   const type = TYPES.find(known => known === name);
   if (!type) throw new Refusal(400, t('mail.action.unknown'));
   const { accountId } = input;
-  accountRow(store, accountId);
+  const { enabled, sync_status: state } = accountRow(store, accountId);
   const messageIds = ownMessages(store, accountId, input.messageIds);
   const id = isLocalId(input.operationId) ? input.operationId : newId('op');
   const known = findOperation(store, id);
@@ -40,6 +40,8 @@ export async function performAction(
 
   const operation = store.transaction(() => begin(store, id, type, { ...input, messageIds }));
   broadcast('mail_thread_updated', { accountId, messageIds });
+  // The watcher tries again in its own time: each further login with a wrong password could lock the account.
+  if (enabled === 1 && state === 'error') return putOff(store, operation);
   const work = carryOut(mail, operation).then(async outcome => {
     if (outcome === 'done') await imap.syncAccount(accountId);
   });

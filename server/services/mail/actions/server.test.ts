@@ -176,6 +176,19 @@ test('what the server refuses is tried a few times, says so, and returns', async
   }
 });
 
+test('asks no server that has refused the password again', async () => {
+  server.folder('INBOX').add(mail({ subject: 'A' }));
+  await sync();
+  base.secrets.save('mail-1', 'wrong');
+  await sync().catch(() => {});
+  server.commands.length = 0;
+  expect(await act('star', ['A'])).toMatchObject({ status: 'queued', attempts: 0 });
+  expect(server.commands).toEqual([]);
+  base.secrets.save('mail-1', 'secret');
+  await sync();
+  expect(flags('INBOX')).toEqual(['\\Flagged']);
+});
+
 test('knows at once what can’t be done', async () => {
   await reopen({ folders: { INBOX: [] } });
   server.folder('INBOX').add(mail({ subject: 'A' }));
