@@ -111,6 +111,31 @@ test('what is typed into a new document is what its file holds', PATIENT, async 
   );
 });
 
+test('pasted cells keep their lines, and pasted code its language', PATIENT, async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const id = await addDoc(backend, '# Notes\n\nlast');
+  await openDocs(page);
+  await editor(page).getByText('last').waitFor();
+  const paste = (html: string) =>
+    editor(page).evaluate(
+      `((element, html) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData('text/html', html);
+        clipboardData.setData('text/plain', 'text');
+        element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+      })(document.querySelector('.ProseMirror'), ${JSON.stringify(html)})`,
+    );
+  await writeAtEnd(page, '\n');
+  await paste('<table><tr><th>a</th></tr><tr><td>one<br>two</td></tr></table>');
+  await writeAtEnd(page, '');
+  await paste('<div class="highlight highlight-source-js"><pre>let tea;</pre></div>');
+  await isStored(backend, id, content => content.includes('tea'));
+  expect(await contentOf(backend, id)).toBe(
+    '# Notes\n\nlast\n\n| a |\n| :- |\n| one<br>two |\n\n```js\nlet tea;\n```',
+  );
+});
+
 test(
   'what an agent writes arrives while the user types Chinese, and nobody loses a word',
   PATIENT,

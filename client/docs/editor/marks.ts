@@ -19,7 +19,7 @@ export const markRules = [
     }),
   ),
   $inputRule(ctx =>
-    markRule(/(?<![\w*:/])(\*\*|__)(?![\s*_])((?:(?!\1).)*[^\s*_])\1$/, strongSchema.type(ctx), {
+    markRule(/(?<![\w*:/])(\*\*|__)(?![\s*_/.])((?:(?!\1).)*[^\s*_/])\1$/, strongSchema.type(ctx), {
       getAttr: ([text]) => ({ marker: text[0] }),
     }),
   ),
