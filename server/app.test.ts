@@ -204,6 +204,12 @@ test('asks for the key under /api alone, when one is set', async () => {
   expect(await status('/api/config', 'Bearer the key')).toBe(200);
   expect(await status('/api/config', 'bearer the key')).toBe(401);
   expect(await status('/api/events', '')).toBe(401);
+  // Uploads are taken before everything else.
+  const upload = await fetch(`${locked.url}/api/apps/any/bridge/fs-write?path=a`, {
+    method: 'POST',
+    body: 'a',
+  });
+  expect(upload.status).toBe(401);
   expect(await status('/health/detailed', '')).toBe(200);
 });
 

@@ -20,6 +20,8 @@ export async function showAppPage(
   const query = new URLSearchParams({ app: appId, init: JSON.stringify(options.init ?? {}) });
   if (options.page) query.set('page', options.page);
   await page.goto(`${host}?${query}`);
+  // Held up by the test driver, an upload would be kept in memory.
+  await page.unroute(`${host}?*`);
   const element = await page.locator('iframe').elementHandle();
   return (await element!.contentFrame())!;
 }
