@@ -71,7 +71,8 @@ function settleFailure(store: MailDatabase, operation: MailOperation, error: unk
   }
   store.transaction(() => {
     change(store, operation, 'failed', isRefused ? t('mail.action.refused') : error.message);
-    takeBack(store, operation);
+    // What the user has done since stays.
+    takeBack(store, operation.type, withoutOutdated(store, operation));
   });
 }
 

@@ -1,6 +1,6 @@
 import type {
   MailActionInput,
-  MailOperation,
+  MailActionType,
   MailOperationPayload,
   MailPlace,
 } from '../../../shared/records/mail.ts';
@@ -55,8 +55,11 @@ function showMoved(store: MailDatabase, places: MailPlace[], destinationId: stri
 }
 
 /** Shows messages as the server has them, after it could not do what the user wanted. */
-export function takeBack(store: MailDatabase, { type, payload_json: json }: MailOperation): void {
-  const { messageIds, moves = [] }: MailOperationPayload = JSON.parse(json);
+export function takeBack(
+  store: MailDatabase,
+  type: MailActionType,
+  { messageIds, moves = [] }: MailOperationPayload,
+): void {
   if (type !== 'read' && type !== 'star') {
     showMoved(store, moves, null);
     return;

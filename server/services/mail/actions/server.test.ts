@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type ImapServer, mail, startImapServer } from '../../../../testing/imap/index.ts';
 import { addMailAccount, openMailBase, startActions } from '../../../../testing/mail.ts';
 import type { MailActionInput, MailActionType, MailOperation } from '../../../shared/records/mail.ts';
@@ -139,6 +139,29 @@ test('what was done while the server was away is as last wished, also after a re
   expect(flags('INBOX')).toEqual(['\\Flagged']);
   expect(server.commands.filter(command => /^UID (STORE|MOVE)/.test(command))).toHaveLength(5);
   expect(base.store.all("SELECT id FROM mail_operations WHERE status <> 'done'")).toEqual([]);
+});
+
+test('takes one after another what is done in a hurry', async () => {
+  addThree('INBOX');
+  await sync();
+  const [archive, inbox] = [folder('Archive'), folder('INBOX')];
+  await Promise.all([
+    act('archive', ['A']),
+    act('delete', ['A'], { folderId: archive }),
+    act('move', ['B'], { destinationFolderId: archive }),
+    act('star', ['B']),
+    act('archive', ['C']),
+    act('move', ['C'], { destinationFolderId: inbox }),
+  ]);
+  // As soon as the server has done the one, and before anybody has looked where the mail is now.
+  server.before(/^UID MOVE/, () => {
+    setTimeout(() => void act('delete', ['B'], { folderId: inbox }));
+  });
+  await act('move', ['B'], { destinationFolderId: inbox });
+  await sync();
+  expect(held()).toEqual({ INBOX: ['C'], Trash: ['A', 'B'] });
+  expect(flags('Trash')).toEqual(['', '\\Flagged']);
+  await vi.waitFor(() => expect(shown()).toEqual(['A Trash', 'B Trash', 'C INBOX']));
 });
 
 test.each(['lost before', 'lost after'] as const)(

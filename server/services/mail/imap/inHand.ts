@@ -6,6 +6,7 @@ import type { MailDatabase } from '../database/index.ts';
  */
 export class MessagesInHand {
   readonly #store: MailDatabase;
+  /** What the server has heard of since it was last asked about everything. */
   readonly #arrived = new Map<string, Set<string>>();
 
   constructor(store: MailDatabase) {

@@ -24,6 +24,8 @@ export function createImapService(
   const connections = new Connections(mail);
   const inHand = new MessagesInHand(store);
   const threaded = new Set<string>();
+  /** Messages that were moved on the server since the account was last read: nobody knows their new UIDs. */
+  const displaced = new Map<string, string[]>();
   const runs = new Lines();
   /** Runs that have not begun yet; each serves everybody who has asked for one. */
   const waiting = new Map<string, Promise<{ folders: string[] }>>();
@@ -34,8 +36,10 @@ export function createImapService(
     const run = runs.run(accountId, async () => {
       waiting.delete(accountId);
       inHand.runBegins(accountId);
+      const moved = displaced.get(accountId);
       const context = { store, helper, connections, threaded, isInHand: inHand.has };
       const result = await syncAccount(context, accountId);
+      if (displaced.get(accountId) === moved) displaced.delete(accountId);
       onInStep(accountId);
       return result;
     });
@@ -45,8 +49,18 @@ export function createImapService(
 
   async function applyOperation(operation: MailOperation): Promise<void> {
     const { messageIds = [] }: Partial<MailOperationPayload> = JSON.parse(operation.payload_json);
-    await applyOnServer({ store, connections, sync }, operation);
-    inHand.arrived(operation.account_id, messageIds);
+    const { account_id: accountId, type } = operation;
+    const moved = displaced.get(accountId) ?? [];
+    if (messageIds.some(id => moved.includes(id))) await sync(accountId);
+    try {
+      await applyOnServer({ store, connections, sync }, operation);
+    } finally {
+      // It may have happened although the answer got lost.
+      if (type !== 'read' && type !== 'star') {
+        displaced.set(accountId, [...(displaced.get(accountId) ?? []), ...messageIds]);
+      }
+    }
+    inHand.arrived(accountId, messageIds);
   }
 
   const watchers = new Watchers({ store, connections, sync, pollIntervalMs });

@@ -43,8 +43,12 @@ export function planTransfer(action: Action, places: StoredPlace[], folders: Fol
   // What is thrown away now and lies in the trash as well stays there: nobody could tell the copies apart.
   const kept = new Set(moved.map(place => place.message_id));
   const destroyed = sources.filter(place => isForGood(place) && !kept.has(place.message_id));
-  const pair = (place: StoredPlace): MailPlace => [place.message_id, place.folder_id];
-  return { destination, moves: moved.map(pair), destroys: destroyed.map(pair) };
+  return { destination, moves: moved.flatMap(placesOf), destroys: destroyed.flatMap(placesOf) };
+}
+
+/** Where a copy is on the server, and where it will be if an earlier action gets there first. */
+function placesOf({ message_id: id, folder_id: folder, moved_to: movedTo }: StoredPlace): MailPlace[] {
+  return [folder, movedTo].flatMap((place): MailPlace[] => (place ? [[id, place]] : []));
 }
 
 export function destinationOf(
