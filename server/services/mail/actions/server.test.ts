@@ -112,6 +112,7 @@ test('acts on every copy where the user sees one', async () => {
 
 test('what was done while the server was away is as last wished, also after a restart', async () => {
   addThree('INBOX');
+  server.folder('INBOX').add(mail({ subject: 'D' }));
   server.folder('Trash').add(mail({ subject: 'Old' }));
   await sync();
   server.fail(/^LOGIN/, 'lost before', { always: true });
@@ -122,9 +123,13 @@ test('what was done while the server was away is as last wished, also after a re
   await act('delete', ['Old'], { folderId: folder('Trash') });
   for (const value of [true, false, true]) await act('star', ['C'], { value });
   for (const value of [true, false]) await act('read', ['C'], { value });
-  expect(shown()).toEqual(['A Archive', 'B Trash', 'C INBOX', 'Old Trash']);
+  expect(shown()).toEqual(['A Archive', 'B Trash', 'C INBOX', 'D INBOX', 'Old Trash']);
   const { items } = await listThreads(service, { query: 'in:archive' });
   expect(items).toMatchObject([{ subject: 'A', unfinished: { type: 'archive', status: 'queued' } }]);
+  await act('read', ['D']);
+  const [seen] = (await listThreads(service, { query: 'subject:d is:read' })).items;
+  expect(seen).toMatchObject({ subject: 'D', unfinished: undefined });
+  await act('star', ['Old']);
 
   await stop();
   base.store.run("UPDATE mail_operations SET status = 'applying' WHERE type = 'delete'");
@@ -135,10 +140,11 @@ test('what was done while the server was away is as last wished, also after a re
   server.commands.length = 0;
   await sync();
   await sync();
-  expect(held()).toEqual({ INBOX: ['C'], Archive: ['A'], Trash: ['B'] });
-  expect(flags('INBOX')).toEqual(['\\Flagged']);
-  expect(server.commands.filter(command => /^UID (STORE|MOVE)/.test(command))).toHaveLength(5);
-  expect(base.store.all("SELECT id FROM mail_operations WHERE status <> 'done'")).toEqual([]);
+  expect(held()).toEqual({ INBOX: ['C', 'D'], Archive: ['A'], Trash: ['B'] });
+  expect(flags('INBOX')).toEqual(['\\Flagged', '\\Seen']);
+  expect(server.commands.filter(command => /^UID (STORE|MOVE)/.test(command))).toHaveLength(6);
+  expect(base.store.all("SELECT id FROM mail_operations WHERE status IN ('queued', 'applying')")).toEqual([]);
+  expect(base.store.all("SELECT subject FROM mail_messages WHERE subject = 'Old'")).toEqual([]);
 });
 
 test('takes one after another what is done in a hurry', async () => {

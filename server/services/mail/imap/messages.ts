@@ -67,23 +67,24 @@ export function markMessage(store: MailDatabase, messageId: string, marks: Marks
 }
 
 /**
- * Deletes the account's messages that no folder holds any longer. Until the end of a run they may turn up in
- * another folder.
+ * Deletes the account's messages that no folder holds any longer; answers whether all of them are gone. Until the end of
+ * a run they may turn up in another folder.
  */
 export async function removeHomeless(
   store: MailDatabase,
   accountId: string,
   isSpared: (messageId: string) => boolean,
-): Promise<void> {
+): Promise<boolean> {
   const homeless = store
     .all<{ id: string }>(
       `SELECT id FROM mail_messages WHERE account_id = ?
          AND NOT EXISTS (SELECT 1 FROM mail_message_folders WHERE message_id = mail_messages.id)`,
       accountId,
     )
-    .map(({ id }) => id)
-    .filter(id => !isSpared(id));
-  await deleteMessages(store, homeless);
+    .map(({ id }) => id);
+  const unwanted = homeless.filter(id => !isSpared(id));
+  await deleteMessages(store, unwanted);
+  return unwanted.length === homeless.length;
 }
 
 /** Deletes messages with their files, a few at a time: each has to be taken out of the index word by word. */

@@ -64,8 +64,10 @@ function syncFolders(context: AccountContext, accountId: string): Promise<string
     const hasLost = removeOthers(store, accountId, synchronised);
     const hasReread = await readAgain({ store, helper }, client, accountId);
     if (hasChanged || hasLost || hasReread) {
-      await removeHomeless(store, accountId, isInHand);
+      const isClean = await removeHomeless(store, accountId, isInHand);
       await rebuildThreads(store, helper, accountId);
+      // What is still in hand is looked at again.
+      if (!isClean) return synchronised;
     }
     threaded.add(accountId);
     return synchronised;
