@@ -2,15 +2,26 @@
 const UNPARTED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
 const EDGES = /^[¿¡"'“”‘’「『（(]+|[?!.,;:"'“”‘’」』）)？！。，；：、…]+$/g;
 
+/** Words that questions are made of, and that stand in every text. */
+const SAYING_NOTHING = new Set(
+  `a an and are as at be by can did do does for from how i in is it me must my of on or our should that the there this
+  to was we were what when where which who why will with you your
+  的 了 是 在 和 与 或 吗 呢 我 你 请 请问 如何 怎么 怎样 怎么办 什么 为什么 哪里 哪些 哪个 多少 是否 可以`.split(
+    /\s+/,
+  ),
+);
+
 const segmenter = new Intl.Segmenter('zh', { granularity: 'word' });
 
-/** The words of a question, each once and in small letters. */
+/** The words of a text that say what is searched for, each once and in small letters. */
 export function searchWords(question: string): string[] {
   const words = question
     .toLowerCase()
     .split(/\s+/)
     .flatMap(part => (UNPARTED.test(part) ? parted(part) : [part.replace(EDGES, '') || part]));
-  return [...new Set(words.filter(Boolean))];
+  const unique = [...new Set(words.filter(Boolean))];
+  const telling = unique.filter(word => !SAYING_NOTHING.has(word));
+  return telling.length > 0 ? telling : unique;
 }
 
 const parted = (text: string): string[] =>
@@ -34,9 +45,9 @@ interface Place {
 export function bestPlaces<Found extends Place>(text: string, places: Found[]): Found[] {
   const counts = new Map<number, number>();
   for (const { words } of places) for (const word of words) counts.set(word, (counts.get(word) ?? 0) + 1);
-  const { length } = searchWords(text);
-  const isQuestion = length > FEW || !/\s/.test(text.trim());
-  const wanted = isQuestion ? counts.size : length;
+  const parts = text.trim().split(/\s+/).length;
+  const isQuestion = parts > FEW || parts === 1;
+  const wanted = isQuestion ? counts.size : searchWords(text).length;
   const complete = places.filter(({ words }) => words.length > 0 && words.length === wanted);
   if (complete.length > 0 || !isQuestion) return complete;
   const weigh = (words: Iterable<number>) =>
