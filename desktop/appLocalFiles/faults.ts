@@ -37,7 +37,7 @@ const FAULTS = {
     'this is no plain file, or it has more than 64 MB',
   ],
   fileTooLarge: ['INVALID_ARGUMENT', '文件超过 64MB 上限', 'the file has more than 64 MB'],
-  fileUnreadable: ['NOT_FOUND', '文件已不存在或不可读取', 'the file no longer exists, or can’t be read'],
+  fileUnreadable: ['NOT_FOUND', '文件已不存在或不可读取', "the file no longer exists, or can't be read"],
 
   savedPath: [
     'INVALID_ARGUMENT',
@@ -45,7 +45,7 @@ const FAULTS = {
     'only files of the app can be saved, by their relative path',
   ],
   backendMissing: ['UPSTREAM_ERROR', '应用后端尚未就绪', 'the workbench is not ready yet'],
-  sourceUnreadable: ['NOT_FOUND', '工作区源文件不可读取', 'the file of the app can’t be read'],
+  sourceUnreadable: ['NOT_FOUND', '工作区源文件不可读取', "the file of the app can't be read"],
   savedTooLarge: ['INVALID_ARGUMENT', '文件超过 1GB 保存上限', 'no more than 1 GB can be saved'],
   saveCancelled: ['CANCELLED', '保存已取消', 'saving was cancelled'],
   saveFailed: [

@@ -66,9 +66,14 @@ const agent = (id: string, status = 'idle') => ({
 function report<Type extends keyof ProgressData | 'delta' | 'segments'>(
   type: Type,
   data: object = {},
-  { taskId = 'task-1', agentId = 'iris', crewId = null as string | null } = {},
+  {
+    taskId = 'task-1',
+    agentId = 'iris',
+    crewId = null as string | null,
+    appId = undefined as string | undefined,
+  } = {},
 ) {
-  live.agent_progress?.({ taskId, agentId, crewId, type, data, timestamp: '' });
+  live.agent_progress?.({ taskId, agentId, crewId, appId, type, data, timestamp: '' });
 }
 
 const text = (words: string) => ({ type: 'text', text: words, stale: false });
@@ -87,6 +92,13 @@ describe('a reply', () => {
     report('delta', { text: 'Hello, late' });
     expect(texts(session)).toEqual(['Iris: Hello']);
     expect(session).toMatchObject({ unreadCount: 1, isTyping: false });
+  });
+
+  test('to the page of an app is not for the user', async () => {
+    const { session } = await openChat();
+    report('agent_status', { status: 'busy' }, { appId: 'app' });
+    report('delta', { text: 'Hello', agentName: 'Iris' }, { appId: 'app' });
+    expect(session).toMatchObject({ messages: [], isTyping: false, unreadCount: 0 });
   });
 
   test('that fails keeps what was written, and disappears when that was nothing', async () => {

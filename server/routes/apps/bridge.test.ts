@@ -65,7 +65,7 @@ test('a page works with its files, and with nothing that its app was not granted
     [['read', ''], 400, fault('INVALID_ARGUMENT', 'path 必须是非空字符串')],
     [['write', 'a'], 400, fault('INVALID_ARGUMENT', 'content 必须是字符串')],
     [['move', 'a'], 400, fault('INVALID_ARGUMENT', '未知 fs 操作: move')],
-    [['read', 'none'], 500, { error: { code: 'ENOENT' } }],
+    [['read', 'none'], 500, fault('ENOENT', '文件或文件夹不存在')],
     [['read', '../../config/models.json'], 403, { error: { code: 'PERMISSION_DENIED' } }],
     [['read', 'notes/out/config/models.json'], 403, { error: { code: 'PERMISSION_DENIED' } }],
     [['read', '/etc/passwd'], 403, { error: { code: 'PERMISSION_DENIED' } }],
@@ -159,7 +159,7 @@ test('a page and an agent talk among themselves', async () => {
 
   const events = await backend.events();
   const pageMayEnd = Promise.withResolvers<void>();
-  model.answer([{ text: 'For the ' }, { until: pageMayEnd.promise }, { text: 'page.' }], 'For the user.');
+  model.answer([{ text: 'For the ' }, { until: pageMayEnd.promise }, { text: 'page.' }]);
   const history = [...Array(60).keys()].map(n => ({ role: 'user', content: `Before ${n}` }));
   const [, { taskId }] = await chat({ agentId: 'agent-001', message: 'Page asks', history });
   const streamed = await events.next('agent_progress', ({ type }: any) => type === 'delta');
@@ -167,13 +167,20 @@ test('a page and an agent talk among themselves', async () => {
   expect(model.requests.at(-1)!.body.messages.filter(({ role }: any) => role === 'user')).toHaveLength(51);
   expect(await read(`GET /${app}/bridge/chat/${taskId}`)).toEqual({ status: 'running' });
 
-  // The user's own question waits, and the page still gets its whole answer.
+  // Neither breaks off an answer to the other.
   const own = await say(backend, 'agent-001', 'User asks');
+  const userMayEnd = Promise.withResolvers<void>();
+  model.answer([{ text: 'For the ' }, { until: userMayEnd.promise }, { text: 'user.' }]);
   pageMayEnd.resolve();
-  await events.next(
-    'agent_progress',
-    (event: any) => event.type === 'complete' && event.taskId === own.taskId,
-  );
+  const next = (wanted: string, ofTask: string) =>
+    events.next('agent_progress', event => event.type === wanted && event.taskId === ofTask);
+  await next('delta', own.taskId);
+  const { taskId: second } = await read(`POST /${app}/bridge/chat`, {
+    agentId: 'agent-001',
+    message: 'More',
+  });
+  userMayEnd.resolve();
+  await next('complete', second);
   expect(await read(`GET /${app}/bridge/chat/${taskId}`)).toEqual({
     status: 'complete',
     response: 'For the page.',
@@ -181,6 +188,18 @@ test('a page and an agent talk among themselves', async () => {
   expect(await ask(`GET /${await makeApp()}/bridge/chat/${taskId}`)).toMatchObject([404, {}]);
   const { messages } = await backend.json('/api/messages/history?agentId=agent-001');
   expect(messages.map(({ content }: any) => content)).toEqual(['User asks', 'For the user.']);
+});
+
+test('a page hears when the agent that it talks to is deleted', async () => {
+  const app = await makeApp({ permissions: { agents: ['agent-002'] } });
+  const events = await backend.events();
+  model.answer([{ text: 'Let me see' }, { wait: 60_000 }]);
+  const { taskId } = await read(`POST /${app}/bridge/chat`, { agentId: 'agent-002', message: 'Hi' });
+  const next = (wanted: string) =>
+    events.next('agent_progress', event => event.type === wanted && event.taskId === taskId);
+  await next('delta');
+  await backend.json('/api/crewai/agents/agent-002', { method: 'DELETE' });
+  expect(await next('cancelled')).toMatchObject({ appId: app, data: { response: 'Let me see' } });
 });
 
 test('a page runs a workflow, whose agent hears all that was filled in', async () => {

@@ -35,8 +35,8 @@ export function setupAppBridgeRoutes(app: Express): void {
     res.set('Cross-Origin-Resource-Policy', 'cross-origin');
     sendStoredFile(res, next, file);
   });
-  app.post('/api/apps/:id/bridge/storage', (req, res) => {
-    res.json(bridge.useStorage(askingApp(req.params.id), req.body));
+  app.post('/api/apps/:id/bridge/storage', async (req, res) => {
+    res.json(await bridge.useStorage(askingApp(req.params.id), req.body));
   });
   app.post('/api/apps/:id/bridge/knowledge', async (req, res) => {
     res.json({ results: await bridge.queryKnowledge(askingApp(req.params.id), req.body) });

@@ -25,8 +25,10 @@ export function relayProgress(event: AgentProgressEvent): void {
     if (data.status === 'idle') turnStarts.delete(taskId);
   }
   const crewId = crewOf(event);
-  if (isForNobody(agentId, crewId)) return;
   const appId = appsOfTasks.get(taskId ?? '');
+  // The page of an app still waits for the end.
+  const isAwaited = appId !== undefined && isTaskEnd(event);
+  if (isForNobody(agentId, crewId) && !isAwaited) return;
   const progress = { taskId, agentId, type, data, timestamp, workflowJobId: jobId, crewId, appId };
   broadcast('agent_progress', progress as RelayedProgress);
   if (type === 'agent_status') {

@@ -42,7 +42,8 @@ export const ChatPanel: Factory = (body, props, { vnx, t }) => {
     isBusy = busy;
     button.disabled = busy;
     input.disabled = busy;
-    if (!busy) input.focus({ preventScroll: true });
+    // Not while the user types elsewhere.
+    if (!busy && document.activeElement === document.body) input.focus({ preventScroll: true });
   }
 
   async function sendMessage(text: string): Promise<void> {

@@ -19,12 +19,26 @@ export const fault = (code: Code, why: keyof typeof texts, params?: Record<strin
 export const faultInWords = (code: Code, message: string, status = STATUSES[code] ?? 500): Refusal =>
   new Refusal(status, message, { code });
 
-/** What the disk refuses is the page's to know, and no fault of the backend. */
+/** What users read of the failures that they can do something about. */
+const DISK_FAULTS: Record<string, keyof typeof texts> = {
+  ENOENT: 'noSuchFile',
+  ENOTDIR: 'notAFolder',
+  EISDIR: 'notAFile',
+  EACCES: 'noAccess',
+  EPERM: 'noAccess',
+  EROFS: 'noAccess',
+  ENOSPC: 'diskFull',
+};
+
+/** What the disk refuses is the page's to know, but for where on this computer that was; it is no fault of the backend. */
 export async function tellDiskFaults<Result>(work: () => Promise<Result>): Promise<Result> {
   try {
     return await work();
   } catch (error) {
     const { code, message, syscall } = error as NodeJS.ErrnoException;
-    throw syscall && code ? new Refusal(500, message, { code, cause: error }) : error;
+    if (!syscall || !code) throw error;
+    const why = DISK_FAULTS[code];
+    const text = why ? t(`appBridge.${why}`) : message.replace(/, \w+ '.*/s, '');
+    throw new Refusal(500, text, { code, cause: error });
   }
 }

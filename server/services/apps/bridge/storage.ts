@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { readJsonFile, writeJsonFile } from '../../../storage/jsonFile.ts';
-import { fault } from './faults.ts';
+import { fault, tellDiskFaults } from './faults.ts';
 
 const MAX_VALUE_BYTES = 256 * 1024;
 
@@ -13,7 +13,11 @@ interface StorageWish {
 }
 
 /** The values that the page of an app keeps under names of its own. */
-export function useStorage(app: Job, { op, key, value }: StorageWish): object {
+export const useStorage = (app: Job, wish: StorageWish): Promise<object> =>
+  tellDiskFaults(async () => use(app, wish));
+
+/** In one go, as two calls would otherwise undo each other. */
+function use(app: Job, { op, key, value }: StorageWish): object {
   if (typeof key !== 'string' || !key) throw fault('INVALID_ARGUMENT', 'keyMissing');
   const file = join(workspaceDir(app.id), 'kv.json');
   const store: Record<string, unknown> = readJsonFile(file, () => ({}));
