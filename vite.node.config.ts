@@ -15,6 +15,7 @@ const external = [
 /** What runs beside the backend, in a thread or a process of its own: at the same place as in the source. */
 const programs = [
   'runtime/embeddings/program',
+  'services/apps/delivery/cleanRoomWorker',
   'services/apps/disk/thread',
   'services/knowledge/reading/program/main',
   'services/knowledge/store/thread',

@@ -13,6 +13,7 @@ import { setupAgentsRoutes } from './routes/agents/agents.ts';
 import { setupAppsRoutes } from './routes/apps/apps.ts';
 import { setupAppBridgeRoutes, setupAppPageActionRoutes, setupAppUploadRoute } from './routes/apps/bridge.ts';
 import { setupAppContainerRoutes } from './routes/apps/container.ts';
+import { setupAppPackageRoutes } from './routes/apps/packages.ts';
 import { setupAppPages } from './routes/apps/pages.ts';
 import { setupCrewaiChatRoutes } from './routes/chat/crewaiChat.ts';
 import { setupLogsRoutes } from './routes/chat/logs.ts';
@@ -97,6 +98,7 @@ export function createApp(): Express {
   setupMapRoutes(app);
   setupMapPackageRoutes(app);
   setupMapTablesRoutes(app);
+  setupAppPackageRoutes(app);
   setupAppsRoutes(app);
   setupAppContainerRoutes(app);
   setupAppBridgeRoutes(app);

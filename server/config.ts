@@ -78,6 +78,8 @@ export const DOCS_DIR = join(DATA_DIR, 'docs');
 export const GUIDE_FILE = join(DOCS_DIR, 'guide', 'README.md');
 /** What starts the backend writes it. */
 export const LOG_FILE = join(DATA_DIR, 'server.log');
+/** A skill is a Markdown file in this folder, or a folder with a `SKILL.md` and what belongs to it. */
+export const SKILLS_DIR = join(DATA_DIR, 'skills');
 export const LIBRARIES_DIR = join(DATA_DIR, 'libraries');
 export const UPLOADS_DIR = join(DATA_DIR, 'uploads');
 

@@ -20,7 +20,7 @@ import { closeMcpServers } from './runtime/mcp/index.ts';
 import { offerServices } from './runtime/tools/index.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { listAgents, seedDefaults } from './services/agents/index.ts';
-import { programs, settleFileChanges } from './services/apps/index.ts';
+import { packages, programs, settleFileChanges } from './services/apps/index.ts';
 import { reconcileChats } from './services/chat/index.ts';
 import { startExchange } from './services/company/index.ts';
 import { startConnectors } from './services/connectors/index.ts';
@@ -76,6 +76,7 @@ async function runStart(): Promise<void> {
   setPhase(1, '数据库初始化开始');
   updateModelList();
   openDatabase();
+  await packages.undoCutImports();
   await settleFileChanges();
   updatePlandecks();
   migrateFlatDocs();

@@ -3,7 +3,7 @@ import type { CompanyServer } from './companyServer.ts';
 
 export interface Template {
   id: string;
-  type: 'doc' | 'library' | 'agent' | 'plandeck' | 'workflow';
+  type: 'doc' | 'library' | 'agent' | 'plandeck' | 'workflow' | 'app';
   name: string;
   [member: string]: unknown;
 }

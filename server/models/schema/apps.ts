@@ -19,4 +19,5 @@ export function createAppTables(db: Database): void {
     replaced TEXT NOT NULL,
     is_kept INTEGER NOT NULL DEFAULT 0
   )`);
+  db.exec('CREATE TABLE IF NOT EXISTS app_imports (id TEXT PRIMARY KEY)');
 }

@@ -49,6 +49,7 @@ test('without a company there is no gallery, which the page knows by a code', as
   });
   expect(await call('/x/import', {})).toMatchObject({ status: 500, success: false, code });
   expect(await call('/x/import-library', {})).toMatchObject({ status: 400, success: false, code });
+  expect(await backend.json('/api/apps/remote')).toEqual({ success: true, packages: [] });
   await backend.json('/api/company/member', { body: { ...MEMBER, server_url: company.url } });
 });
 
@@ -129,6 +130,28 @@ test('a library arrives from the storage of the company, and is refused the seco
   expect(await call('/tea/import-library', { conflict: 'overwrite' })).toMatchObject({ overwritten: true });
   expect(await call('/nobody/import-library', {})).toMatchObject({ status: 404, success: false });
   expect(readdirSync(join(backend.dataDir, 'uploads'))).toEqual([]);
+});
+
+test('an app of the company is shown like one that the user has chosen', async () => {
+  gallery.templates.push({ id: 'prices', type: 'app', name: 'Prices' });
+  const app = { id: 'app-prices', title: 'Prices' };
+  gallery.packages.prices = await zip({
+    'manifest.json': JSON.stringify({ format: 'vantrel-app', formatVersion: 3, app }),
+    'job.json': '{}',
+  });
+  expect(await backend.json('/api/apps/remote')).toMatchObject({
+    packages: [{ id: 'prices', name: 'Prices' }],
+  });
+  const { tmpDir, preview } = await backend.json('/api/apps/remote/prices/import', { body: {} });
+  expect(preview).toMatchObject({ app, idConflict: false });
+  const choices = { verify: false };
+  expect(await backend.json('/api/apps/import/confirm', { body: { tmpDir, choices } })).toMatchObject({
+    success: true,
+    jobId: 'app-prices',
+  });
+  expect(await backend.json('/api/apps/remote/nobody/import', { body: {} })).toMatchObject({
+    success: false,
+  });
 });
 
 test.each<[string, ScriptedGallery['script'], object, object]>([

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { DATA_DIR, SERVER_DIR } from '../../config.ts';
+import { SERVER_DIR, SKILLS_DIR } from '../../config.ts';
 import { logStartup } from '../../lifecycle/systemState.ts';
 import { replaceFile } from '../../storage/jsonFile.ts';
 import { AGENTS_DIR, BUILT_IN_AGENTS_DIR, DELETED_BUILT_INS_FILE } from '../../storage/personas/index.ts';
@@ -12,7 +12,7 @@ const BUILT_IN_SKILLS = join(SERVER_DIR, 'default-skills');
 export function seedDefaults(): void {
   try {
     seedAgents();
-    seedSkills(join(DATA_DIR, 'skills'));
+    seedSkills(SKILLS_DIR);
   } catch (error) {
     logStartup('warn', `默认 Agent 初始化失败: ${(error as Error).message}`);
   }

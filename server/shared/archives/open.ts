@@ -115,6 +115,12 @@ class Directory {
   }
 }
 
+/** Refuses to make an archive that nobody could unpack with the usual limits. */
+export function refuseTooLarge(members: { bytes: number }[]): void {
+  const total = members.reduce((sum, { bytes }) => sum + bytes, 0);
+  if (members.length > MAX_FILES || total > MAX_BYTES) throw tooLarge();
+}
+
 function unreadable(error: unknown): never {
   throw new Refusal(500, messageOf(error), { code: 'ARCHIVE_UNREADABLE', cause: error });
 }

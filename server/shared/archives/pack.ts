@@ -2,7 +2,10 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { PassThrough, Readable } from 'node:stream';
 
-/** What stands at a path of an archive: a file of the disk, a text (in one piece or many), or nothing, for a folder. */
+/**
+ * What stands at a path of an archive: a file of the disk, a text (in one piece or many), or nothing, for a folder. With
+ * both, the text stands there with the rights of the file.
+ */
 export interface ArchiveMember {
   path: string;
   file?: string;

@@ -4,6 +4,7 @@ import type { AppGrants, AppPermissions } from './appPermissions.ts';
 import type { ProgramStatus } from './appPrograms.ts';
 import type { AppRuntime, RuntimeAvailability } from './appRuntime.ts';
 import type { PlandeckAppInput } from './plandecks.ts';
+import type { McpServerEntry } from './runtime.ts';
 
 /** What makes a job a mini app. Packages bring it as their author wrote it, so readers normalise what they use. */
 export interface AppMeta {
@@ -113,6 +114,18 @@ export interface AppCheck {
   expect: { status?: number; includes?: string; exitCode?: number; file?: string; [member: string]: unknown };
 }
 
+/** What comes with an app, and what whoever takes it in needs to have. */
+export interface AppDependencies {
+  bundled: {
+    mcpServers: McpServerEntry[];
+    skills: { name: string; sizeBytes: number }[];
+    libraries: { id: string; name: string; entryCount: number; sizeBytes: number }[];
+    docs: { id: string; folder: string; title: string; sizeBytes: number }[];
+    resources: { path: string; sizeBytes: number }[];
+  };
+  external: { kind: 'mcp' | 'skill' | 'library'; name: string; detail: string }[];
+}
+
 /** The first entry of a package: what the app is. */
 export interface AppManifest {
   format: string;
@@ -123,6 +136,7 @@ export interface AppManifest {
   verification?: AppVerification;
   permissions?: AppPermissions;
   workflows?: { alias: string; title?: string; sort?: number }[];
+  dependencies?: AppDependencies;
   [member: string]: unknown;
 }
 

@@ -23,6 +23,9 @@ function _safeId(id: unknown): string {
 const jsonFile = (id: string): string => join(PLANDECKS_DIR, `${_safeId(id)}.json`);
 const mdFile = (id: string): string => join(PLANDECKS_MD_DIR, `${_safeId(id)}.md`);
 
+/** The files of a card, which may not be there. */
+export const plandeckFiles = (id: string): string[] => [jsonFile(id), mdFile(id)];
+
 export const plandeckExists = (id: string): boolean => existsSync(jsonFile(id));
 
 const idsIn = (folder: string, ending: string): string[] =>

@@ -55,7 +55,6 @@ export default {
     workflowNotConfigured: 'No workflow is attached to this app',
     workflowDefaultUndetachable: 'The default workflow cannot be detached (unpublish the app instead)',
     workflowLastOne: 'An app must keep at least one workflow',
-    programsUnavailable: "The programs of mini apps can't be run here yet",
     unpublishFailed: 'The programs of the app could not be stopped, so it stays published: {message}',
     deleteFailed: 'The programs of the app could not be stopped, so it was not deleted: {message}',
     openUnknown: 'Unknown or expired openId',

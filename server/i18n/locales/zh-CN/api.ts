@@ -54,7 +54,6 @@ export default {
     workflowNotConfigured: '该应用尚未配置工作流',
     workflowDefaultUndetachable: '默认工作流不可卸载（可取消发布整个应用）',
     workflowLastOne: '应用至少保留一个工作流',
-    programsUnavailable: '轻应用的本地程序暂时无法在此运行',
     unpublishFailed: '停止本地程序失败，未取消发布: {message}',
     deleteFailed: '停止本地程序失败，未删除应用: {message}',
     openUnknown: '未知或过期的 openId',

@@ -1,4 +1,12 @@
 export default {
+  idTaken: '此应用已存在，请选择覆盖或安装为副本',
+  recoveryFailed: '导入恢复失败: {reasons}；备份保留在 {folder}',
+  restartFailed: '{reason}；旧应用运行恢复失败: {error}',
+  gate: '导出验收未通过：{faults}',
+  secretsInRuntime:
+    'runtime 声明包含疑似明文秘密或 URL 凭据；请改用 {{input.KEY}} 模板或 credentialInput 后重新导出',
+  manifestFaults: 'manifest 校验未过：{faults}',
+  pathMissing: '要打包的文件或文件夹不存在: {path}',
   secretKind: '敏感字段',
   secretLabel: '敏感值 {n}（{kind}）',
   notBundled: '导出者未打包，需导入方自备',

@@ -1,11 +1,8 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { basename, join, resolve, sep } from 'node:path';
-import { DATA_DIR } from '../../../config.ts';
+import { SKILLS_DIR } from '../../../config.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
-
-/** A skill is a Markdown file in this folder, or a folder with a `SKILL.md` and what belongs to it. */
-const SKILLS_DIR = join(DATA_DIR, 'skills');
 
 export const skillTools: ToolFamily = () => ({
   read_skill: {

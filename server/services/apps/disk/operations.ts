@@ -7,6 +7,7 @@ import { listAttempts, queryLogs } from '../logs/read.ts';
 import { type ManifestOptions, validateManifest } from '../validator/index.ts';
 import { hashContent } from './content.ts';
 import { copy, measure, planCopies } from './copies.ts';
+import { listMembers, sizeOf } from './members.ts';
 import { revisionOf } from './revision.ts';
 import { listVendorFiles, readSources } from './sources.ts';
 
@@ -33,6 +34,8 @@ export const diskOperations = {
   measure,
   planCopies,
   copy,
+  listMembers,
+  sizeOf,
   listVendorFiles,
   readSources,
   /** With the revision of the whole, so that both fit together whatever happens meanwhile. */

@@ -94,6 +94,13 @@ export async function readTree(): Promise<DocTree> {
   return asTree(top);
 }
 
+/** Every document with its title, for packages. */
+export async function packableDocuments(): Promise<(DocDir & { title: string })[]> {
+  const docs = listDocDirs();
+  const found = await readTitles(docs);
+  return docs.map((doc, index) => ({ ...doc, title: found[index]! }));
+}
+
 export async function readTitles(docs: DocDir[]): Promise<string[]> {
   const read: string[] = [];
   for (let start = 0; start < docs.length; start += READ_AT_ONCE) {

@@ -1,5 +1,5 @@
 export { agentDocuments } from './agentDocuments.ts';
-export { findDocument, getDocumentTitle } from './files.ts';
+export { findDocument, getDocumentTitle, packableDocuments } from './files.ts';
 export { CONTENT_FILE } from './folderPath.ts';
 export {
   addAsset,
@@ -13,9 +13,10 @@ export {
   getDocTree,
   listDocs,
   moveFolder,
+  placeForDoc,
   updateDoc,
 } from './manage.ts';
 export { migrateFlatDocs } from './migrateFlatDocs.ts';
 export { type KbHit, readPassages, searchKb, searchKbScoped } from './search.ts';
-export { backfillKbIndex, forgetDeletedDocs } from './searchIndex.ts';
+export { backfillKbIndex, forgetDeletedDocs, indexLater } from './searchIndex.ts';
 export { addWholeDocument, readWholeDocument } from './wholeDocuments.ts';

@@ -21,7 +21,7 @@ import {
   titleOf,
   writeContent,
 } from './files.ts';
-import { ASSETS, cleanFolderPath } from './folderPath.ts';
+import { ASSETS, cleanAgentFolderPath, cleanFolderPath } from './folderPath.ts';
 import {
   deleteDocVectors,
   indexLater,
@@ -158,6 +158,21 @@ export function findAsset(id: string, name: string): string {
 
 function refuseUnsafeId(id: string): void {
   if (!/^[\w.-]+$/.test(id) || id.includes('..')) throw new Refusal(400, 'Invalid id');
+}
+
+/** Where to put a document that comes from elsewhere. Nothing but an earlier state of it gives way. */
+export function placeForDoc(
+  id: string,
+  wanted: string,
+  isCopy: boolean,
+): { id: string; folder: string; dir: string } {
+  const segments = wanted.split(/[\\/]/).filter(name => !['', '.', '..'].includes(name));
+  const cleaned = cleanAgentFolderPath(segments.join('/')) ?? '';
+  const folder = isInDocument(cleaned) ? '' : cleaned;
+  const dirOf = (name: string) => join(folderDir(folder), name);
+  const isTaken = existsSync(dirOf(id)) && !isDocument(dirOf(id));
+  const own = isCopy || isTaken ? `${id}-${randomUUID().slice(0, 6)}` : id;
+  return { id: own, folder, dir: dirOf(own) };
 }
 
 function existingDoc(id: string): DocDir {

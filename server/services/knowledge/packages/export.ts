@@ -39,11 +39,17 @@ export async function packLibrary(id: string): Promise<{ archive: Readable; name
 }
 
 /** The stage has to stay until all was read. */
-export async function collectLibrary(id: string, stage: Stage): Promise<PackedLibrary> {
+export async function collectLibrary(
+  id: string,
+  stage: Stage,
+  { withVectors = true } = {},
+): Promise<PackedLibrary> {
   const row = existingLibrary(id);
   const entries = listEntryRows(id).flatMap(entry => packageEntry(id, entry) ?? []);
   const file = stage.path(`${id}.json`);
-  const count = await vectorStore.exportChunksByLibrary(id, await wholeEntries(id, entries), file);
+  const count = withVectors
+    ? await vectorStore.exportChunksByLibrary(id, await wholeEntries(id, entries), file)
+    : 0;
   return {
     row,
     entries,

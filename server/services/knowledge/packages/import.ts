@@ -106,7 +106,7 @@ async function finish(stage: Stage, { libraryId, isStored }: NonNullable<Stage['
 }
 
 /** Joins the graph, and reads the files of which the package had nothing. Nobody waits for this. */
-async function complete(id: string): Promise<void> {
+export async function complete(id: string): Promise<void> {
   if (!getLibraryRow(id)) return;
   try {
     const entries = listEntryRows(id).map(entry => entry.id);
@@ -127,7 +127,7 @@ function refuseExisting({ id, name }: Pick<LibraryRow, 'id' | 'name'>): void {
 }
 
 /** An entry belongs to one library: the other one would lose it. */
-function refuseTakenEntries(id: string, entryIds: string[]): void {
+export function refuseTakenEntries(id: string, entryIds: string[]): void {
   if (entriesElsewhere(id, entryIds).length === 0) return;
   throw new Refusal(400, '无效的 .vnxlib 包：条目 id 已属于其他图谱', { code: 'LIB_ENTRY_TAKEN' });
 }
@@ -139,7 +139,7 @@ async function refuseLargerThanDisk(bytes: number): Promise<void> {
   }
 }
 
-function tell({ id, name }: LibraryRow, isNew: boolean): void {
+export function tell({ id, name }: LibraryRow, isNew: boolean): void {
   if (isNew) broadcast('library_created', { id, name });
   else broadcast('library_updated', { id });
   broadcast('library_graph_updated', { libraryId: id });

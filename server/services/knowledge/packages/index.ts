@@ -1,3 +1,5 @@
 /** Libraries as files that go from one workbench to another. */
-export { packLibrary } from './export.ts';
+export { collectLibrary, type PackedLibrary, packLibrary, rowsText } from './export.ts';
 export { finishImports, type ImportedLibrary, importLibraryFromFile } from './import.ts';
+export { Stage } from './stage.ts';
+export { inTurnOfAll, readPackedLibrary, takeWhatWasFound } from './withOthers.ts';

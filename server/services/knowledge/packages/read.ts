@@ -38,6 +38,10 @@ export function refuseTooLarge({ entries }: OpenArchive): void {
   if (large) throw invalid(`${large.path} 过大`);
 }
 
+/** Whether a library that comes from elsewhere may be called so. */
+export const isPackageId = (id: unknown): id is string =>
+  typeof id === 'string' && /^[\w-]+$/.test(id) && id !== KB_LIBRARY_ID;
+
 /** Which library an unpacked package holds. */
 export async function readManifest(folder: string): Promise<Manifest> {
   const file = join(folder, MANIFEST);
@@ -46,7 +50,7 @@ export async function readManifest(folder: string): Promise<Manifest> {
   const library = isRecord(manifest) && manifest.format === FORMAT && manifest.library;
   if (!isRecord(library) || !library.id) throw invalid(`format 不是 ${FORMAT}`);
   const { id, name, description } = library;
-  if (typeof id !== 'string' || !/^[\w-]+$/.test(id) || id === KB_LIBRARY_ID) throw invalid('图谱 id 非法');
+  if (!isPackageId(id)) throw invalid('图谱 id 非法');
   return { id, name: textOf(name) || id, description: textOf(description) ?? '' };
 }
 

@@ -1,0 +1,210 @@
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import Database from 'better-sqlite3';
+import { expect, test } from 'vitest';
+import { appCalls } from '../../../testing/apps.ts';
+import { startBackend, type TestBackend } from '../../../testing/backend.ts';
+
+const ENV = { VANTREL_LOCALE: 'zh-CN', VANTREL_APP_PLATFORM: 'darwin-arm64' };
+let backend: TestBackend;
+const { ask, read, folderOf } = appCalls(() => backend);
+
+function write(path: string, text: string): void {
+  const file = join(backend.dataDir, path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+}
+const readText = (path: string) => readFileSync(join(backend.dataDir, path), 'utf8');
+const settings = () => JSON.parse(readText('config/runtime.json'));
+
+async function pack(id: string, decisions: object): Promise<Blob> {
+  const response = await backend.request(`/api/apps/${id}/export`, { body: decisions });
+  expect(response.status).toBe(200);
+  return response.blob();
+}
+async function prepare(file: Blob) {
+  const body = new FormData();
+  body.set('file', file, 'app.vnxapp');
+  return backend.json('/api/apps/import', { method: 'POST', body });
+}
+const confirm = (tmpDir: string, choices: object) =>
+  ask('POST /import/confirm', { tmpDir, choices: { verify: false, ...choices } });
+
+function setStatus(id: string, status: string): void {
+  const database = new Database(join(backend.dataDir, 'db', 'morlith.db'));
+  database.prepare('UPDATE jobs SET status = ? WHERE id = ?').run(status, id);
+  database.close();
+}
+
+const SERVER = `require('node:http').createServer((req, res) => res.end()).listen(process.env.PORT, '127.0.0.1')`;
+const PROCESS = {
+  id: 'web',
+  kind: 'service',
+  profile: 'node',
+  packages: { 'darwin-arm64': { entry: 'server.js' } },
+};
+
+/** An app with everything that can come with one. */
+async function makeApp(version: string): Promise<{ id: string; decisions: object }> {
+  write('agents/agent-900.md', `---\nid: agent-900\nname: Clerk ${version}\n---\n`);
+  write('skills/pricing/SKILL.md', version);
+  const library = await backend.json('/api/libraries', { body: { name: 'Prices' } });
+  const doc = await backend.json('/api/docs', {
+    body: { title: 'Rules', content: `# Rules\n\n${version}`, folder: 'a' },
+  });
+  const server = {
+    name: 'calc',
+    transport: 'stdio',
+    command: 'calc',
+    args: ['--key', 'sk-0123456789abcdefghij'],
+    env: { KEY: 'x' },
+  };
+  const { server: mcp } = await backend.json('/api/crewai/mcp/servers', {
+    body: { ...server, enabled: false },
+  });
+  const { crew } = await backend.json('/api/crewai/crews', {
+    body: { name: 'Sales', agentIds: ['agent-900'] },
+  });
+  const job = { title: 'Prices', agent: 'agent-900', crewId: crew.id };
+  const { id } = await backend.json('/api/jobs', { body: job });
+  await read(`PUT /${id}/publish`, { title: `Prices ${version}` });
+  const runtimeFiles = { 'runtime/server.js': SERVER, [`runtime/${version}.js`]: '' };
+  const ui = { type: 'web', source: 'runtime' };
+  const saved = await ask(`PUT /${id}/container`, {
+    ui,
+    runtime: { processes: [PROCESS], primary: 'web' },
+    runtimeFiles,
+  });
+  expect(saved).toMatchObject([200, { success: true }]);
+  const decisions = {
+    mcp: [{ id: mcp.id, bundle: true }],
+    skills: [{ name: 'pricing', bundle: true }],
+    libraries: [{ id: library.id, bundle: true }],
+    docs: [{ id: doc.id }],
+    sensitive: [{ value: 'sk-0123456789abcdefghij', action: 'strip' }],
+  };
+  return { id, decisions };
+}
+
+test('everything that belongs to an app comes with it, beside what is here', async () => {
+  backend = await startBackend({ env: ENV });
+  const { id, decisions } = await makeApp('one');
+  const file = await pack(id, decisions);
+  const home = backend;
+  backend = await startBackend({ env: ENV });
+  try {
+    write('skills/pricing/SKILL.md', 'mine');
+    const { tmpDir, preview } = await prepare(file);
+    const { mcpServers, skills, libraries, docs } = preview.bundled;
+    expect(mcpServers).toMatchObject([{ name: 'calc', args: ['--key', '{{SECRET_1}}'], env: { KEY: '' } }]);
+    expect([skills, libraries, docs]).toMatchObject([
+      [{ name: 'pricing' }],
+      [{ name: 'Prices' }],
+      [{ title: 'Rules', folder: 'a' }],
+    ]);
+    expect(preview.nameConflicts).toEqual({ skills: ['pricing'], mcpServers: [], libraries: [], docs: [] });
+    expect(preview.runtime).toMatchObject({
+      primary: 'web',
+      platforms: ['darwin-arm64'],
+      currentPlatform: 'darwin-arm64',
+    });
+    expect(await confirm(tmpDir, {})).toMatchObject([200, { jobId: id, overwritten: false }]);
+
+    expect(readText('skills/pricing/SKILL.md')).toBe('mine');
+    expect(settings()).toMatchObject({
+      crews: [{ name: 'Sales', agentIds: ['agent-900'] }],
+      mcpServers: [{ name: 'calc' }],
+    });
+    expect(await backend.json(`/api/docs/${docs[0].id}`)).toMatchObject({ title: 'Rules', folder: 'a' });
+    const listed = await backend.json('/api/libraries');
+    expect(JSON.stringify(listed)).toContain(libraries[0].id);
+    const ensured = await read(`POST /${id}/runtime/ensure`, {});
+    expect(ensured.runtime.status).toBe('running');
+
+    // A crew that was changed here stays, and a job that runs isn't replaced.
+    const [crew] = settings().crews;
+    await backend.json(`/api/crewai/crews/${crew.id}`, { method: 'PATCH', body: { name: 'Mine' } });
+    setStatus(id, 'in-progress');
+    const over = await prepare(file);
+    expect(await confirm(over.tmpDir, { conflict: 'overwrite' })).toMatchObject([
+      400,
+      { code: 'APP_RUN_IN_PROGRESS' },
+    ]);
+    expect((await read(`GET /${id}/runtime`)).runtime.runId).toBe(ensured.runtime.runId);
+    setStatus(id, 'idle');
+    const itemConflicts = { 'skill:pricing': 'overwrite', [`doc:${docs[0].id}`]: 'copy' };
+    expect(await confirm(over.tmpDir, { conflict: 'overwrite', itemConflicts })).toMatchObject([
+      200,
+      { success: true },
+    ]);
+    expect(settings().crews.map(({ name }: any) => name)).toEqual(['Mine', 'Sales']);
+    expect(readText('skills/pricing/SKILL.md')).toBe('one');
+    const { containerKbDocs } = await read(`GET /${id}/container`);
+    expect(await backend.json(`/api/docs/${containerKbDocs[0]}`)).toMatchObject({ title: 'Rules（副本）' });
+  } finally {
+    await Promise.all([home, backend].map(each => each[Symbol.asyncDispose]()));
+  }
+}, 60_000);
+
+/** What an import changes, as far as it stays the same over a restart. */
+async function stateOf(id: string) {
+  const { runtimeStatus, verification, authoringRevision, ...container } = await read(`GET /${id}/container`);
+  const names = readdirSync(backend.dataDir).filter(name => name.startsWith('.vnxapp-import-'));
+  const texts = ['agents', 'skills/pricing'].flatMap(folder =>
+    readdirSync(join(backend.dataDir, folder))
+      .filter(name => statSync(join(backend.dataDir, folder, name)).isFile())
+      .map(name => readText(join(folder, name))),
+  );
+  const { crews, mcpServers } = settings();
+  return {
+    title: container.title,
+    files: readdirSync(join(folderOf(id), 'runtime')),
+    crews,
+    mcpServers,
+    texts,
+    names,
+  };
+}
+
+test('an import that is cut off leaves the old state or the new one', async () => {
+  backend = await startBackend({ env: ENV });
+  const { id, decisions } = await makeApp('new');
+  const file = await pack(id, { ...decisions, libraries: [] });
+  await makeOlder(id);
+  const { dataDir } = backend;
+  const old = await stateOf(id);
+  const itemConflicts = { 'skill:pricing': 'overwrite', 'mcp:calc': 'overwrite' };
+  const outcomes = new Set<string>();
+  try {
+    for (let delay = 0; delay < 400 && !outcomes.has('Prices new'); delay += 5) {
+      const { tmpDir } = await prepare(file);
+      const confirming = confirm(tmpDir, { conflict: 'overwrite', itemConflicts }).catch(() => {});
+      await sleep(delay);
+      await backend.stop('SIGKILL');
+      await confirming;
+      backend = await startBackend({ env: ENV, dataDir });
+      const now = await stateOf(id);
+      outcomes.add(now.title);
+      if (now.title === old.title) expect(now).toEqual(old);
+      else expect(now).toMatchObject({ title: 'Prices new', files: ['new.js', 'server.js'], names: [] });
+    }
+    expect([...outcomes]).toEqual(['Prices old', 'Prices new']);
+  } finally {
+    await backend.stop('SIGKILL');
+    backend = await startBackend({ env: ENV, dataDir });
+    await backend[Symbol.asyncDispose]();
+  }
+}, 120_000);
+
+/** The app as it was before: what the package brings differs in everything. */
+async function makeOlder(id: string): Promise<void> {
+  const container = await read(`GET /${id}/container`);
+  const runtimeFiles = { 'runtime/server.js': SERVER, 'runtime/old.js': '' };
+  const { ui, runtime } = container;
+  expect((await ask(`PUT /${id}/container`, { title: 'Prices old', ui, runtime, runtimeFiles }))[0]).toBe(
+    200,
+  );
+  write('agents/agent-900.md', '---\nid: agent-900\nname: Clerk old\n---\n');
+  write('skills/pricing/SKILL.md', 'old');
+}

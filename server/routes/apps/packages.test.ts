@@ -1,0 +1,184 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appCalls } from '../../../testing/apps.ts';
+import { startBackend, type TestBackend } from '../../../testing/backend.ts';
+import { addJob } from '../../../testing/jobs.ts';
+import { extractZip } from '../../shared/archives/index.ts';
+
+const ENV = { VANTREL_LOCALE: 'zh-CN', VANTREL_APP_PLATFORM: 'darwin-arm64' };
+const SECRET = 'sk-abcdefghijklmnop1234';
+let home: TestBackend;
+let away: TestBackend;
+beforeAll(async () => {
+  [home, away] = await Promise.all([startBackend({ env: ENV }), startBackend({ env: ENV })]);
+}, 60_000);
+afterAll(() => Promise.all([home, away].map(backend => backend[Symbol.asyncDispose]())));
+
+const atHome = appCalls(() => home);
+const elsewhere = appCalls(() => away);
+
+const PAGE = {
+  ui: { type: 'composed' },
+  uiSchema: { version: 1, layout: { type: 'MarkdownView', id: 'a', props: { content: 'Hello' } } },
+};
+
+function write(backend: TestBackend, path: string, text: string): string {
+  const file = join(backend.dataDir, path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+  return file;
+}
+
+async function pack(id: string, decisions: object = {}): Promise<Blob> {
+  const response = await home.request(`/api/apps/${id}/export`, { body: decisions });
+  expect([response.status, response.status === 200 ? '' : await response.text()]).toEqual([200, '']);
+  return response.blob();
+}
+
+async function prepare(file: Blob) {
+  const body = new FormData();
+  body.set('file', file, 'app.vnxapp');
+  return away.json('/api/apps/import', { method: 'POST', body });
+}
+const confirm = (tmpDir: string, choices: object = {}) =>
+  elsewhere.ask('POST /import/confirm', { tmpDir, choices: { verify: false, ...choices } });
+
+/** An app whose agent, card and step name a file and a key of this computer. */
+async function makeApp() {
+  const folder = join(mkdtempSync('/tmp/package-'), 'prices');
+  const data = join(folder, 'list.csv');
+  mkdirSync(join(folder, 'runtime-data'), { recursive: true });
+  writeFileSync(data, 'a,b');
+  writeFileSync(join(folder, 'runtime-data/log'), '');
+  symlinkSync(data, join(folder, 'link.csv'));
+  symlinkSync('/etc/hostname', join(folder, 'outside'));
+  const persona = [
+    '---',
+    'id: agent-900',
+    'name: Clerk',
+    'role: Sales',
+    'llmApiKey: own',
+    '---',
+    '',
+    '# Backstory',
+  ];
+  write(home, 'agents/agent-900.md', `${persona.join('\n')}\n\nReads ${folder}/list.csv\n`);
+  const job = await addJob(
+    home,
+    [{ title: 'Offer', description: `Use ${folder} with ${SECRET}`, agent: 'agent-900' }],
+    {
+      title: 'Offers',
+      description: `Key ${SECRET}`,
+    },
+  );
+  const { id } = await atHome.read('POST ', {
+    title: 'Price / list',
+    ...PAGE,
+    workflows: [{ jobId: job.id, alias: 'offer' }],
+  });
+  return { id, folder };
+}
+
+test('an app travels with what it needs, and without keys', async () => {
+  const { id, folder } = await makeApp();
+  const scan = await atHome.read(`GET /${id}/export/scan`);
+  expect(scan.paths.map(({ path }: any) => path)).toEqual([folder, `${folder}/list.csv`]);
+  const { value, kind } = scan.sensitive[0];
+  expect([value, kind]).toEqual([SECRET, 'API Key']);
+
+  const decisions = {
+    paths: [{ path: folder, action: 'relative' }],
+    sensitive: [{ value, kind, action: 'strip' }],
+  };
+  const file = await pack(id, decisions);
+  const unpacked = join(home.dataDir, 'unpacked');
+  writeFileSync(`${unpacked}.zip`, Buffer.from(await file.arrayBuffer()));
+  const { entries } = await extractZip(`${unpacked}.zip`, unpacked);
+  expect(entries.map(({ path }) => path)).toEqual([
+    'manifest.json',
+    'job.json',
+    'workflows/offer.json',
+    'agents/agent-900.md',
+    'resources/prices/link.csv',
+    'resources/prices/list.csv',
+    'ui/app.json',
+  ]);
+  for (const { path } of entries) expect(readFileSync(join(unpacked, path), 'utf8')).not.toContain(SECRET);
+
+  const { tmpDir, preview } = await prepare(file);
+  expect(preview).toMatchObject({
+    app: {
+      id,
+      title: 'Price / list',
+      inputs: [{ key: 'SECRET_1', label: '敏感值 1（API Key）', required: true }],
+    },
+    agents: [{ id: 'agent-900', name: 'Clerk', role: 'Sales', status: 'new' }],
+    bundled: { resources: [{ path: 'prices' }] },
+    idConflict: false,
+  });
+  expect((await confirm(tmpDir, { inputDefaults: { SECRET_1: 'mine' } }))[1]).toMatchObject({
+    success: true,
+    jobId: id,
+  });
+  const container = await elsewhere.read(`GET /${id}/container`);
+  expect(container).toMatchObject({
+    title: 'Price / list',
+    inputs: [{ key: 'SECRET_1', default: 'mine' }],
+    workflows: [
+      { alias: 'offer', steps: [{ description: 'Use ./prices with {{SECRET_1}}', agent: 'agent-900' }] },
+    ],
+  });
+  expect(readFileSync(join(elsewhere.folderOf(id), 'prices/list.csv'), 'utf8')).toBe('a,b');
+  expect(readFileSync(join(away.dataDir, 'agents/agent-900.md'), 'utf8')).not.toContain('llmApiKey');
+  expect(existsSync(tmpDir)).toBe(false);
+
+  // Once more, beside and over the first one: what is the same stays one.
+  const agents = readdirSync(join(away.dataDir, 'agents'));
+  const again = await prepare(file);
+  expect(again.preview).toMatchObject({ idConflict: true, agents: [{ status: 'same' }] });
+  expect(await confirm(again.tmpDir)).toMatchObject([400, { code: 'APP_ID_TAKEN' }]);
+  const [, copy] = await confirm(again.tmpDir, { conflict: 'copy' });
+  expect(copy.jobId).not.toBe(id);
+  const over = await prepare(file);
+  expect(await confirm(over.tmpDir, { conflict: 'overwrite' })).toMatchObject([
+    200,
+    { jobId: id, overwritten: true },
+  ]);
+  expect(readdirSync(join(away.dataDir, 'agents'))).toEqual(agents);
+  expect(await confirm(over.tmpDir)).toMatchObject([400, { error: '导入数据不存在或已过期，请重新上传' }]);
+  expect(await confirm('/etc')).toMatchObject([400, { error: '无效的导入目录' }]);
+
+  // A changed agent is another one, and the user's stays.
+  write(away, 'agents/agent-900.md', '---\nid: agent-900\nname: Mine\n---\n');
+  const third = await prepare(file);
+  await confirm(third.tmpDir, { conflict: 'overwrite' });
+  const [{ steps }] = (await elsewhere.read(`GET /${id}/container`)).workflows;
+  expect(steps[0].agent).toMatch(/^agent-900-imp-[0-9a-f]{6}$/);
+  const fourth = await prepare(file);
+  const local = fourth.preview.localAgents.find(({ id }: any) => !id.startsWith('agent-900')).id;
+  await confirm(fourth.tmpDir, {
+    conflict: 'overwrite',
+    agentChoices: { 'agent-900': { action: 'rebind', target: local } },
+  });
+  expect((await elsewhere.read(`GET /${id}/container`)).workflows[0].steps[0].agent).toBe(local);
+}, 60_000);
+
+test('what can not go along is refused by its name', async () => {
+  const { id } = await atHome.read('POST ', { title: 'Gone', ...PAGE });
+  const gone = { attachments: ['/nowhere/at-all.csv'] };
+  const [status, { error }] = await atHome.ask(`POST /${id}/export`, gone);
+  expect([status, error]).toEqual([500, '要打包的文件或文件夹不存在: /nowhere/at-all.csv']);
+  expect(await atHome.ask('POST /unknown/export', {})).toEqual([
+    404,
+    { success: false, error: 'Job not found' },
+  ]);
+});

@@ -1,0 +1,130 @@
+import { readdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appCalls } from '../../../testing/apps.ts';
+import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
+import { descendantsOf } from '../../../testing/processes.ts';
+
+let backend: TestBackend;
+beforeAll(async () => {
+  backend = await startBackend({ env: { VANTREL_LOCALE: 'zh-CN', VANTREL_APP_PLATFORM: 'darwin-arm64' } });
+}, 60_000);
+afterAll(() => backend[Symbol.asyncDispose]());
+
+const { ask, read, write } = appCalls(() => backend);
+
+const SERVER = `
+require('node:http').createServer((req, res) => {
+  if (req.url === '/moved') return res.writeHead(302, { Location: '/' }).end();
+  res.end(req.url === '/sum' ? 'sum: ' + (process.env.ANSWER || 42) : 'ok');
+}).listen(process.env.PORT, '127.0.0.1');`;
+const JOB = `const { writeFileSync } = require('node:fs');
+writeFileSync(process.env.VNXAPP_COMPONENT_DATA_DIR + '/result.txt', 'ready');
+process.exit(3);`;
+
+const node = (id: string, kind: string, entry: string) => ({
+  id,
+  kind,
+  profile: 'node',
+  packages: { 'darwin-arm64': { entry } },
+});
+const runtime = {
+  primary: 'web',
+  processes: [node('web', 'service', 'server.js'), node('job', 'one-shot', 'job.js')],
+};
+const runtimeFiles = { 'runtime/server.js': SERVER, 'runtime/job.js': JOB };
+const sum = { id: 'sum', kind: 'http', component: 'web', path: '/sum', expect: { includes: '42' } };
+const file = {
+  id: 'file',
+  kind: 'process',
+  component: 'job',
+  expect: { exitCode: 3, file: 'result.txt', includes: 'ready' },
+};
+const SEEN = { uiEvidence: { loaded: true, bridgeReady: true, errors: [] } };
+
+const APP = { ui: { type: 'composed' }, runtime, runtimeFiles, verification: { checks: [sum, file] } };
+async function make(title: string, more: object = {}): Promise<string> {
+  const { id } = await read('POST ', { title, ...APP, ...more });
+  return id;
+}
+const verify = async (id: string, body: object = {}) => (await read(`POST /${id}/verify`, body)).verification;
+const latest = async (id: string) => (await read(`GET /${id}/runtime`)).verification;
+
+test('an app is ready once its package has worked in a clean place', async () => {
+  const id = await make('Proven');
+  const local = await verify(id, { mode: 'local', ...SEEN });
+  expect(local).toMatchObject({
+    ready: false,
+    localReady: true,
+    exportable: { status: 'passed' },
+    cleanImport: { status: 'not_applicable' },
+    reason: '仅完成本机验收，尚未完成真实导出与干净实例验收',
+  });
+  const rooms = () => readdirSync(tmpdir()).filter(name => name.startsWith('vnxapp-clean-room'));
+  const before = rooms();
+  const full = await verify(id, SEEN);
+  expect(full).toMatchObject({
+    ready: true,
+    status: 'ready',
+    selfContained: true,
+    deliveryLabel: '自包含包',
+    businessChecks: [
+      { id: 'sum', status: 'passed', details: { status: 200, evidence: '42' } },
+      { id: 'file', status: 'passed', details: { exitCode: 3, file: 'result.txt' } },
+    ],
+    cleanImport: { status: 'passed', details: { installed: true, operationalReady: true } },
+  });
+  expect(rooms()).toEqual(before);
+  expect(readdirSync(join(backend.dataDir, 'exports/apps'))).toEqual([]);
+  expect(await latest(id)).toMatchObject({ ready: true, stale: false });
+  const running = descendantsOf(backend.process.pid!);
+
+  // Whatever changes, the proof no longer holds.
+  write(id, 'runtime/server.js', `${SERVER}\n`);
+  expect(await latest(id)).toMatchObject({ ready: false, stale: true, staleReason: 'content_changed' });
+  write(id, 'runtime/server.js', SERVER);
+  await verify(id, SEEN);
+  await read(`POST /${id}/runtime/restart`, {});
+  expect(await latest(id)).toMatchObject({ ready: false, stale: true });
+  await waitUntil(() => descendantsOf(backend.process.pid!).length <= running.length);
+}, 60_000);
+
+test('what is missing or wrong is named', async () => {
+  const check = (more: object) => ({ verification: { checks: [{ ...sum, ...more }] } });
+  const unseen = await verify(await make('Unseen'), { mode: 'full' });
+  expect(unseen).toMatchObject({
+    ready: false,
+    uiVerified: { status: 'not_applicable' },
+    businessReady: { status: 'passed' },
+  });
+  const cases: [object, string][] = [
+    [{ expect: { includes: '43' } }, '业务响应未包含声明证据'],
+    [{ expect: { includes: '42', status: 201 } }, 'HTTP 状态不符: 200'],
+    [{ path: '/moved' }, '业务请求失败: unexpected redirect'],
+  ];
+  for (const [more, message] of cases) {
+    const result = await verify(await make(message, check(more)), SEEN);
+    expect(result).toMatchObject({
+      status: 'failed',
+      businessReady: { status: 'failed', details: [{ message }] },
+      reason: '本机保存、界面、运行或业务检查尚未全部通过',
+    });
+  }
+  const none = await verify(await make('No checks', { verification: undefined }), SEEN);
+  expect(none).toMatchObject({ ready: false, operationalReady: false, status: 'unverified' });
+
+  // It works on this computer alone.
+  const own = await make('Own', {
+    runtimeFiles: { ...runtimeFiles, 'runtime/server.js': `${SERVER} process.env.HOME;` },
+  });
+  write(own, 'runtime-data/answer', '');
+  const needsData = SERVER.replace(
+    "'ok'",
+    "require('node:fs').readFileSync(process.env.VNXAPP_DATA_DIR + '/answer')",
+  );
+  write(own, 'runtime/server.js', needsData);
+  const result = await verify(own, SEEN);
+  expect(result).toMatchObject({ localReady: true, ready: false, cleanImport: { status: 'failed' } });
+  expect(await ask(`POST /${own}/runtime/stop`, {})).toMatchObject([200, { runtime: { status: 'stopped' } }]);
+}, 120_000);

@@ -1,0 +1,37 @@
+import { isRecord } from '../../../shared/isRecord.ts';
+import type { AppCheck, AppUi, VerificationStage } from '../../../shared/records/apps.ts';
+import { type CheckResult, stage } from './stage.ts';
+
+export interface PageFindings {
+  uiVerified: VerificationStage;
+  checks: CheckResult[];
+}
+
+/** What whoever shows the page says about it. Without that, nobody has seen it. */
+export function judgePage(ui: AppUi, declared: AppCheck[], evidence: unknown): PageFindings {
+  if (!isRecord(evidence)) return { uiVerified: stage('not_applicable', 'pageUnseen'), checks: [] };
+  const isComposed = ui.type === 'composed';
+  const errors = Array.isArray(evidence.errors) ? evidence.errors : [];
+  const talks = !isComposed || evidence.bridgeReady === true;
+  const found = Array.isArray(evidence.checks) ? evidence.checks.filter(isRecord) : [];
+  const checks = declared.map(({ id, kind }) => ({
+    id,
+    kind,
+    ...judgeAssertion(found.find(one => one.id === id)),
+  }));
+  if (evidence.loaded === true && talks && errors.length === 0) {
+    return { uiVerified: stage('passed', isComposed ? 'pageDrawn' : 'pageLoaded'), checks };
+  }
+  if (evidence.unverified === true) return { uiVerified: stage('not_applicable', 'pageUnknown'), checks };
+  const details = errors.length > 0 ? errors : [stage('failed', 'pageUnfinished').message];
+  return { uiVerified: stage('failed', 'pageFailed', details), checks };
+}
+
+function judgeAssertion(found?: Record<string, unknown>): VerificationStage {
+  if (!found) return stage('not_applicable', 'assertionUnseen');
+  if (found.passed === true) return stage('passed', 'assertionPassed');
+  const { message } = found;
+  return typeof message === 'string' && message
+    ? { status: 'failed', message }
+    : stage('failed', 'assertionFailed');
+}

@@ -1,0 +1,140 @@
+import { t } from '../../../i18n/index.ts';
+import { getJob } from '../../../models/job.ts';
+import type { AppRuntime } from '../../../shared/records/appRuntime.ts';
+import type { VerificationResult, VerificationStage } from '../../../shared/records/apps.ts';
+import type { Job } from '../../../shared/records/jobs.ts';
+import { normalizeRuntime, normalizeUi } from '../manifest/index.ts';
+import { ensureRunning, status } from '../programs/index.ts';
+import { checkStatically, contentRevision, storeResult } from '../verification/index.ts';
+import { checksOf, judgeChecks, runBusinessChecks } from './checks.ts';
+import { tryPackage } from './package.ts';
+import { judgePage, type PageFindings } from './page.ts';
+import { stage } from './stage.ts';
+
+export interface VerifyWish {
+  /** `local`: whether it works here; `full`: also whether its package works elsewhere. */
+  mode: 'local' | 'full';
+  /** What the page of the workbench says that shows the app. */
+  uiEvidence?: unknown;
+  /** Nobody can see a page where this is done. */
+  skipUi?: boolean;
+  /** The programs run on afterwards. */
+  hold?: boolean;
+}
+
+/** Finds out whether an app works, and keeps the result with it. It holds for the app as it is now, and this start of it. */
+export async function verify(job: Job, wish: VerifyWish): Promise<VerificationResult> {
+  const { mode, skipUi = false } = wish;
+  const revision = await contentRevision(job);
+  const found = await checkStatically(job);
+  const isSaved = found.saved.status === 'passed';
+  const runtime = normalizeRuntime(job.appMeta?.runtime);
+  const ui = normalizeUi(job.appMeta?.ui, job.appMeta?.runtime);
+
+  const runtimeReady = runtime && isSaved ? await startPrograms(job, wish.hold) : found.runtimeReady;
+  const declared = checksOf(job).filter(({ kind }) => !skipUi || kind !== 'ui');
+  const page = skipUi || !ui ? null : lookAtPage(job, wish, isSaved, runtimeReady);
+  const results = [...(isSaved ? await runBusinessChecks(job) : []), ...(page?.checks ?? [])];
+  const businessReady = judgeChecks(declared, results);
+  const runtimeRunId = runtime ? status(job).runId : null;
+
+  const hasPassed = ({ status }: VerificationStage) => status === 'passed';
+  const passedAll = declared.every(({ id }) => results.some(result => result.id === id && hasPassed(result)));
+  const operationalReady =
+    isSaved && (!runtime || hasPassed(runtimeReady)) && (skipUi ? passedAll : hasPassed(businessReady));
+  const uiVerified = page?.uiVerified ?? found.uiVerified;
+  const worksHere = operationalReady && (!ui || hasPassed(uiVerified));
+
+  const packed = mode === 'full' && worksHere ? await tryPackage(job, found.cleanImport) : null;
+  const { exportable, cleanImport } = packed ?? found;
+  const staleReason = await changeSince(
+    job,
+    revision,
+    runtimeRunId,
+    runtime !== null && hasPassed(runtimeReady),
+  );
+  const localReady = worksHere && !staleReason;
+  const ready = mode === 'full' && localReady && hasPassed(exportable) && hasPassed(cleanImport);
+  const stages = { saved: found.saved, runtimeReady, uiVerified, businessReady, exportable, cleanImport };
+  const hasFailed = Object.values(stages).some(({ status }) => status === 'failed');
+  const selfContained = isSelfContained(runtime);
+  const result: VerificationResult = {
+    appId: job.id,
+    verificationKind: mode,
+    ...stages,
+    warnings: found.warnings,
+    availability: found.availability,
+    businessChecks: results,
+    runtimeRunId,
+    operationalReady,
+    localReady,
+    selfContained,
+    deliveryLabel: t(`appVerification.${selfContained ? 'selfContained' : 'needsOthers'}`),
+    contentRevision: revision,
+    stale: staleReason !== null,
+    ...(staleReason && { staleReason }),
+    deliveryReady: ready,
+    ready,
+    status: ready ? 'ready' : hasFailed ? 'failed' : 'unverified',
+    ...(!ready && { reason: staleReason ?? t(`appVerification.${whyNot(mode, localReady)}`) }),
+    checkedAt: new Date().toISOString(),
+  };
+  storeResult(job.id, result);
+  return result;
+}
+
+const whyNot = (mode: VerifyWish['mode'], localReady: boolean) =>
+  mode === 'local' ? 'onlyHere' : localReady ? 'notElsewhere' : 'notHere';
+
+async function startPrograms(job: Job, hold?: boolean): Promise<VerificationStage> {
+  const { status, baseUrl, runId, components, error, errorDetail, availability } = await ensureRunning(job, {
+    hold,
+  });
+  if (status === 'running') return stage('passed', 'programsReady', { baseUrl, runId, components });
+  const details = errorDetail ?? availability ?? undefined;
+  return error ? { status: 'failed', message: error, details } : stage('failed', 'programsNotReady', details);
+}
+
+function lookAtPage(
+  job: Job,
+  { uiEvidence }: VerifyWish,
+  isSaved: boolean,
+  runtimeReady: VerificationStage,
+): PageFindings {
+  const ui = normalizeUi(job.appMeta?.ui, job.appMeta?.runtime)!;
+  const isServed = ui.type === 'web' && ui.source === 'runtime';
+  const unseen = (why: 'pageWithoutPrograms' | 'pageUnsaved') => ({
+    uiVerified: stage('not_applicable', why),
+    checks: [],
+  });
+  if (isServed && runtimeReady.status !== 'passed') return unseen('pageWithoutPrograms');
+  if (!isSaved) return unseen('pageUnsaved');
+  const assertions = checksOf(job).filter(({ kind }) => kind === 'ui');
+  return judgePage(ui, assertions, uiEvidence);
+}
+
+/** What the result no longer describes; null when the app is still what was examined. */
+async function changeSince(
+  job: Job,
+  revision: string,
+  runId: string | null,
+  wasRunning: boolean,
+): Promise<string | null> {
+  const now = getJob(job.id);
+  if (!now || (await contentRevision(now)) !== revision) return 'content_changed_during_verification';
+  const programs = status(now);
+  // Those that were stopped because the user allows less keep the name of their start.
+  const runsOn = programs.runId === runId && (!wasRunning || programs.status === 'running');
+  return runsOn ? null : 'runtime_changed_during_verification';
+}
+
+/** Whether a package needs nothing that it doesn't bring. */
+function isSelfContained(runtime: AppRuntime | null): boolean {
+  if (!runtime) return true;
+  const packages = runtime.processes.flatMap(process => Object.values(process.packages ?? {}));
+  return (
+    !runtime.external?.length &&
+    packages.every(declared => !declared?.external && declared?.system !== true) &&
+    runtime.processes.every(({ profile }) => profile !== 'generic')
+  );
+}

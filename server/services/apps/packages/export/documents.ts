@@ -1,0 +1,64 @@
+import type { ArchiveMember } from '../../../../shared/archives/index.ts';
+import type { Job, JobStep } from '../../../../shared/records/jobs.ts';
+import { getPlandeckMd } from '../../../../storage/plandecks/index.ts';
+import { withoutModel } from '../personas.ts';
+import type { AppReferences } from '../references.ts';
+import { readPersona } from '../texts.ts';
+import { applyRewrites, type Rewrites, rewriteRecord } from './rewrites.ts';
+
+/** The definitions of an app as packages hold them. */
+export function definitionsOf(references: AppReferences, { paths, secrets }: Rewrites): ArchiveMember[] {
+  const { job, steps, copies, plandeckIds, agentIds, crew } = references;
+  const all = [...paths, ...secrets];
+  const text = (value: string) => applyRewrites(value, all);
+  const packed = (list: JobStep[]) => list.map(step => packedStep(step, text));
+  const record = (path: string, value: object) => ({
+    path,
+    text: JSON.stringify(rewriteRecord(value, secrets), null, 2),
+  });
+  return [
+    record('job.json', { job: packedJob(job), steps: packed(steps) }),
+    ...copies.map(({ alias, job: { title, description, agent, plandeck_id }, steps }) => {
+      const copy = {
+        title,
+        description: description ?? '',
+        agent: agent || null,
+        plandeckId: plandeck_id || null,
+      };
+      return record(`workflows/${alias}.json`, { job: copy, steps: packed(steps) });
+    }),
+    ...plandeckIds.flatMap(id => {
+      const markdown = getPlandeckMd(id);
+      return markdown ? [{ path: `plandecks/${id}.md`, text: text(markdown) }] : [];
+    }),
+    ...agentIds.flatMap(id => {
+      const persona = readPersona(id);
+      return persona === null ? [] : [{ path: `agents/${id}.md`, text: text(withoutModel(persona)) }];
+    }),
+    ...(crew ? [record('crew.json', crew)] : []),
+  ];
+}
+
+const packedJob = (job: Job) => ({
+  id: job.id,
+  title: job.title,
+  description: job.description ?? '',
+  type: job.type,
+  agent: job.agent || null,
+  plandeckId: job.plandeck_id || null,
+  crewId: job.crew_id || null,
+  scheduleType: job.schedule_type || null,
+  scheduleDays: job.schedule_days || null,
+  scheduleTimes: job.schedule_times || null,
+});
+
+const packedStep = (step: JobStep, text: (value: string) => string) => ({
+  stepOrder: step.step_order,
+  stepType: step.step_type,
+  title: step.title,
+  description: step.description ? text(step.description) : step.description,
+  agent: step.agent || null,
+  plandeckId: step.plandeck_id || null,
+  transitions: step.transitions || null,
+  nodeId: step.node_id || null,
+});

@@ -1,0 +1,58 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { SKILLS_DIR } from '../../../../config.ts';
+import type { ArchiveMember } from '../../../../shared/archives/index.ts';
+import type { AppManifest } from '../../../../shared/records/apps.ts';
+import { workspaceDir } from '../../../../storage/appWorkspace.ts';
+import { slowDisk } from '../../disk/index.ts';
+import { applyRewrites, type Rewrite } from './rewrites.ts';
+
+export interface SizedMember extends ArchiveMember {
+  bytes: number;
+}
+
+/** Where the page and the programs of an app lie among its files. */
+export function ownFolders({ app, ui, runtime }: AppManifest): Map<string, string> {
+  const names = [
+    ...(ui?.type === 'composed' ? ['ui'] : []),
+    ...(ui?.type === 'web' && ui.source === 'bundled' ? ['ui-vendor'] : []),
+    ...(runtime ? ['runtime'] : []),
+  ];
+  return new Map(names.map(name => [name, join(workspaceDir(app.id), name)]));
+}
+
+export const skillFolders = (skills: { name: string }[]): Map<string, string> =>
+  new Map(skills.map(({ name }) => [`skills/${name}`, join(SKILLS_DIR, name)]));
+
+/** The files of folders, each below its name in the package. */
+export async function membersOf(folders: Map<string, string>): Promise<SizedMember[]> {
+  const members: SizedMember[] = [];
+  for (const [name, source] of folders) {
+    if (!existsSync(source)) continue;
+    for (const { path, file, bytes } of await slowDisk.listMembers(source)) {
+      const isBelow = path !== '' && path !== '/';
+      members.push({ path: isBelow ? `${name}/${path}` : name + path, file, bytes });
+    }
+  }
+  return members;
+}
+
+/** Larger ones are no texts that somebody has written. */
+const MAX_TEXT_BYTES = 2 * 1024 ** 2;
+
+/** The same files without the secrets that were taken out. */
+export async function* withoutSecrets(
+  members: SizedMember[],
+  secrets: Rewrite[],
+): AsyncGenerator<ArchiveMember> {
+  for (const member of members) {
+    const { file, bytes } = member;
+    if (secrets.length === 0 || !file || bytes > MAX_TEXT_BYTES) yield member;
+    else {
+      const content = await readFile(file);
+      const holdsAny = secrets.some(({ from }) => content.includes(from));
+      yield holdsAny ? { ...member, text: applyRewrites(content.toString(), secrets) } : member;
+    }
+  }
+}

@@ -1,0 +1,70 @@
+import { isAbsolute } from 'node:path';
+import { isRecord } from '../../../../shared/isRecord.ts';
+import type { AppGrants } from '../../../../shared/records/appPermissions.ts';
+import type { AppInput, AppManifest, AppMeta } from '../../../../shared/records/apps.ts';
+import { mergeGrants } from '../../permissions/index.ts';
+
+interface Settings {
+  inputDefaults?: unknown;
+  runtimeBindings?: unknown;
+  grantedPermissions?: unknown;
+}
+
+/** What is stored of an app that has just come, with what its user has chosen for it. */
+export function metaOfPackage(
+  { app, ui, runtime, verification, permissions, workflows }: AppManifest,
+  settings: Settings,
+  knowledge: Pick<AppMeta, 'containerLibraries' | 'containerKbDocs'>,
+  isRecurring: boolean,
+): AppMeta {
+  const text = (name: string) => String(app[name] ?? '');
+  const bindings = readBindings(runtime, settings.runtimeBindings);
+  return {
+    published: true,
+    icon: '',
+    title: text('title'),
+    tagline: text('tagline'),
+    themeColor: text('themeColor'),
+    buttonText: text('buttonText'),
+    inputs: withDefaults(app.inputs, settings.inputDefaults),
+    ...(ui && { ui }),
+    ...(runtime && { runtime }),
+    ...(verification && { verification }),
+    ...(Object.keys(bindings).length > 0 && { runtimeBindings: bindings }),
+    ...(permissions && { permissions }),
+    granted: readGrants(runtime, settings.grantedPermissions),
+    ...knowledge,
+    ...(Array.isArray(workflows) && { container: true }),
+    ...(isRecurring && { paused: true }),
+  };
+}
+
+function withDefaults(inputs: AppInput[] | undefined, given: unknown): AppInput[] {
+  const defaults = isRecord(given) ? given : {};
+  return (Array.isArray(inputs) ? inputs : []).map(input => {
+    const value = Object.hasOwn(defaults, input.key) ? defaults[input.key] : undefined;
+    return value === undefined || value === null ? input : { ...input, default: value };
+  });
+}
+
+const externalOf = (runtime: AppManifest['runtime']) => (runtime?.external ?? []).filter(isRecord);
+
+/** Where the outside resources are here; what can't be such a place is left out. */
+function readBindings(runtime: AppManifest['runtime'], given: unknown): Record<string, string> {
+  const chosen = isRecord(given) ? given : {};
+  const entries = externalOf(runtime).map(({ id, kind }) => {
+    const value = Object.hasOwn(chosen, id) ? chosen[id] : undefined;
+    const place = typeof value === 'string' ? value.trim() : '';
+    const isPlace = kind === 'project' ? isAbsolute(place) : /^https?:\/\//.test(place);
+    return [id, isPlace ? place : ''] as const;
+  });
+  return Object.fromEntries(entries.filter(([, place]) => place));
+}
+
+function readGrants(runtime: AppManifest['runtime'], given: unknown): AppGrants | null {
+  if (!isRecord(given)) return null;
+  const grants = mergeGrants({}, given);
+  if (!grants.runtimeExternal) return grants;
+  const declared = externalOf(runtime).map(({ id }) => id);
+  return { ...grants, runtimeExternal: grants.runtimeExternal.filter(id => declared.includes(id)) };
+}

@@ -1,0 +1,80 @@
+import { runTransaction } from '../../../../models/db.ts';
+import { replaceLibrary } from '../../../../models/libraries.ts';
+import { isRecord } from '../../../../shared/isRecord.ts';
+import { workspaceDir } from '../../../../storage/appWorkspace.ts';
+import { inTurnOfAll } from '../../../knowledge/index.ts';
+import { metaOfPackage } from './appMeta.ts';
+import { InstalledIds, installAgents, installCards } from './definitions.ts';
+import { type InstalledDocument, installDocuments } from './documents.ts';
+import { installAppFiles, installSkills } from './files.ts';
+import { type InstalledLibrary, installLibraries, wantedLibraries } from './libraries.ts';
+import type { AppPackage } from './package.ts';
+import type { ImportRecovery } from './recovery.ts';
+import { type InstalledSettings, installSettings } from './settings.ts';
+import { storeApp } from './store.ts';
+
+/** What the user has chosen for an app that comes. */
+export interface ImportChoices {
+  /** For an app that is here: "overwrite" or "copy". */
+  conflict?: unknown;
+  itemConflicts?: unknown;
+  agentChoices?: unknown;
+  inputDefaults?: unknown;
+  runtimeBindings?: unknown;
+  grantedPermissions?: unknown;
+  /** False: nobody wants to know yet whether it works. */
+  verify?: unknown;
+  uiEvidence?: unknown;
+  skipUi?: unknown;
+}
+
+export interface Installed extends InstalledSettings {
+  ids: InstalledIds;
+  libraries: InstalledLibrary[];
+  documents: InstalledDocument[];
+}
+
+interface Target {
+  id: string;
+  isOverwrite: boolean;
+}
+
+/**
+ * Puts all that comes with an app in place, and stores the app in the end. Files are kept by the recovery; a failure leaves
+ * them to it.
+ */
+export function commitImport(
+  source: AppPackage,
+  target: Target,
+  choices: ImportChoices,
+  recovery: ImportRecovery,
+): Promise<Installed> {
+  const chosen = isRecord(choices.itemConflicts) ? choices.itemConflicts : {};
+  const choiceFor = (item: string) => (Object.hasOwn(chosen, item) ? chosen[item] : 'skip');
+  const wantsOverwrite = (item: string) => choiceFor(item) === 'overwrite';
+  const libraryIds = wantedLibraries(source, wantsOverwrite);
+  return inTurnOfAll(libraryIds, async () => {
+    const ids = new InstalledIds();
+    await installAgents(source, choices.agentChoices, recovery, ids);
+    await installCards(source, recovery, ids);
+    await installSkills(source, wantsOverwrite, recovery);
+    const libraries = await installLibraries(source, libraryIds, recovery);
+    const documents = await installDocuments(source, choiceFor, recovery);
+    await installAppFiles(source, workspaceDir(target.id), recovery);
+
+    const knowledge = {
+      containerLibraries: source.list('libraries'),
+      containerKbDocs: documents.map(({ id }) => id),
+    };
+    const isRecurring = source.job.type === 'recurring';
+    const appMeta = metaOfPackage(source.manifest, choices, knowledge, isRecurring);
+    const settings = installSettings(source, wantsOverwrite, recovery, ids);
+    const crewId = settings.crewId ?? (typeof source.job.crewId === 'string' ? source.job.crewId : null);
+    runTransaction(() => {
+      for (const { library, entries } of libraries) replaceLibrary(library, entries);
+      storeApp(source, { ...target, appMeta, crewId }, ids);
+      recovery.store();
+    });
+    return { ids, libraries, documents, ...settings };
+  });
+}

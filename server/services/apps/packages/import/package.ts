@@ -1,0 +1,84 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { currentLocale, t } from '../../../../i18n/index.ts';
+import { isRecord } from '../../../../shared/isRecord.ts';
+import type { AppManifest } from '../../../../shared/records/apps.ts';
+import { Refusal } from '../../../../shared/refusal.ts';
+import { disk } from '../../disk/index.ts';
+import { FORMAT, type ManifestFindings } from '../../validator/index.ts';
+import { _reconcilePaths } from '../reconcilePaths.ts';
+
+/** An unpacked package whose manifest was checked. */
+export class AppPackage {
+  readonly folder: string;
+  readonly manifest: AppManifest;
+  readonly findings: ManifestFindings;
+  /** The definition of the app itself, and its steps. */
+  readonly job: Record<string, unknown>;
+  readonly steps: unknown;
+  readonly #resources: string[];
+
+  constructor(folder: string, manifest: AppManifest, findings: ManifestFindings) {
+    this.folder = folder;
+    this.manifest = manifest;
+    this.findings = findings;
+    this.#resources = this.list('resources');
+    const stored = this.read('job.json');
+    const { job, steps } = isRecord(stored) ? stored : {};
+    this.job = isRecord(job) ? job : {};
+    this.steps = steps;
+  }
+
+  path = (...segments: string[]): string => join(this.folder, ...segments);
+
+  has = (...segments: string[]): boolean => existsSync(this.path(...segments));
+
+  /** What is directly in one of its folders. */
+  list(folder: string): string[] {
+    return this.has(folder) ? readdirSync(this.path(folder)) : [];
+  }
+
+  /** The Markdown files of a folder by the ids that they are named after, as they read here. */
+  texts(folder: string): [id: string, text: string][] {
+    return this.list(folder)
+      .filter(name => name.endsWith('.md'))
+      .map(name => [name.slice(0, -3), this.reconcile(readFileSync(this.path(folder, name), 'utf8'))]);
+  }
+
+  /** Null for what isn't there or no JSON. */
+  read(...segments: string[]): unknown {
+    try {
+      return JSON.parse(readFileSync(this.path(...segments), 'utf8'));
+    } catch {
+      return null;
+    }
+  }
+
+  reconcile = (text: string): string => _reconcilePaths(text, this.manifest.pathMap, this.#resources);
+}
+
+/** Reads what was unpacked; refused if no app can be made of it. */
+export async function readPackage(folder: string): Promise<AppPackage> {
+  const file = join(folder, 'manifest.json');
+  if (!existsSync(file)) throw invalid('missingManifest');
+  const manifest: unknown = parse(readFileSync(file, 'utf8'));
+  if (!isRecord(manifest) || manifest.format !== FORMAT) throw invalid('invalidPackage');
+  const options = { pkgDir: folder, importMode: true };
+  const findings = await disk.validate(manifest, options, currentLocale());
+  if (findings.errors.length > 0) {
+    const faults = findings.errors.slice(0, 5).join('；');
+    throw new Refusal(400, t('appPackage.manifestFaults', { faults }), { code: 'APP_INVALID' });
+  }
+  return new AppPackage(folder, manifest as unknown as AppManifest, findings);
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw new Refusal(400, (error as Error).message, { code: 'APP_PACKAGE_INVALID' });
+  }
+}
+
+const invalid = (why: 'missingManifest' | 'invalidPackage'): Refusal =>
+  new Refusal(400, t(`appPackage.${why}`), { code: 'APP_PACKAGE_INVALID' });

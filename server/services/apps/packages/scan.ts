@@ -1,0 +1,70 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { LIBRARIES_DIR, SKILLS_DIR } from '../../../config.ts';
+import { getJob } from '../../../models/job.ts';
+import { countEntries, listLibraryRows } from '../../../models/libraries.ts';
+import { Refusal } from '../../../shared/refusal.ts';
+import { listMcpServers } from '../../../storage/settings/index.ts';
+import { packableDocuments } from '../../knowledge/index.ts';
+import { slowDisk } from '../disk/index.ts';
+import { findPaths } from './findPaths.ts';
+import { findSecrets } from './findSecrets.ts';
+import { collectReferences } from './references.ts';
+import { instructionsOf, mentions, recordsOf } from './texts.ts';
+
+/** What an app relies on that only this computer has: its author decides about each of these. */
+export async function scanApp(appId: string) {
+  const job = getJob(appId);
+  if (!job) throw new Refusal(404, 'Job not found');
+  const references = collectReferences(job);
+  const texts = instructionsOf(references);
+  const all = texts.map(({ text }) => text).join('\n');
+  const paths = new Map<string, Set<string>>();
+  for (const { label, text } of texts) {
+    for (const path of findPaths(text)) paths.set(path, (paths.get(path) ?? new Set()).add(label));
+  }
+  return {
+    paths: [...paths].map(([path, labels]) => ({ path, occurrences: [...labels] })),
+    mcpServers: listMcpServers().map(({ id, name, transport = '' }) => ({
+      id,
+      name,
+      transport,
+      suggested: mentions(all, name),
+    })),
+    skills: await Promise.all(
+      skillNames().map(async name => ({
+        name,
+        sizeBytes: await slowDisk.sizeOf(join(SKILLS_DIR, name)),
+        suggested: mentions(all, name),
+      })),
+    ),
+    libraries: await Promise.all(
+      listLibraryRows().map(async ({ id, name }) => ({
+        id,
+        name,
+        entryCount: countEntries(id),
+        sizeBytes: await slowDisk.sizeOf(join(LIBRARIES_DIR, id)),
+        suggested: all.includes(`[[library:${id}`) || mentions(all, name),
+      })),
+    ),
+    docs: await Promise.all(
+      (await packableDocuments()).map(async ({ id, folder, title, dir }) => ({
+        id,
+        folder,
+        title,
+        sizeBytes: await slowDisk.sizeOf(dir),
+      })),
+    ),
+    sensitive: findSecrets([...texts, ...recordsOf(references)]),
+  };
+}
+
+function skillNames(): string[] {
+  try {
+    return readdirSync(SKILLS_DIR, { withFileTypes: true })
+      .filter(entry => entry.isDirectory())
+      .map(({ name }) => name);
+  } catch {
+    return [];
+  }
+}
