@@ -1,8 +1,7 @@
 import { useThrottleFn } from '@vueuse/core';
 import { defineStore } from 'pinia';
-import { computed, ref, shallowReactive, shallowRef } from 'vue';
+import { computed, ref, shallowRef } from 'vue';
 import type {
-  IndexProgress,
   IndexRun,
   Library,
   LibraryEdge,
@@ -14,6 +13,7 @@ import type { NodePlace } from '../api/libraries.ts';
 import { liveConnection } from '../live/liveConnection.ts';
 import { sseBus } from '../live/liveEvents.ts';
 import { sharedRead } from '../live/sharedRead.ts';
+import { followIndexRuns } from './indexRuns.ts';
 
 export const PAGE_SIZE = 100;
 /** While a run goes on, what it has found comes so often. */
@@ -34,6 +34,9 @@ export const useLibraryStore = defineStore('library', () => {
   const graph = shallowRef(EMPTY_GRAPH);
   /** Uploaded files of the current library that no run has come to yet. */
   const waitingFiles = shallowRef<string[]>([]);
+  const indexing = followIndexRuns(() => currentLibraryId.value);
+  const { runs } = indexing;
+  const indexProgress = computed(() => runs.get(currentLibraryId.value ?? ''));
   /** Why the libraries or the entries in hand could not be read; null when they could. */
   const error = ref<string | null>(null);
 
@@ -43,15 +46,13 @@ export const useLibraryStore = defineStore('library', () => {
     entryPage.value = null;
     graph.value = EMPTY_GRAPH;
     waitingFiles.value = [];
-    if (id) ended.delete(id);
+    if (id) indexing.expect(id);
   }
 
   const readLibraries = sharedRead(api.listLibraries, answer => {
     libraries.value = answer.libraries;
     isRead.value = true;
-    for (const { id, indexing } of answer.libraries) {
-      if (indexing && !ended.has(id) && !runs.has(id)) runs.set(id, indexing);
-    }
+    indexing.join(answer.libraries);
     if (!currentLibrary.value) selectLibrary(answer.libraries[0]?.id ?? null);
   });
 
@@ -155,41 +156,8 @@ export const useLibraryStore = defineStore('library', () => {
     await fetchGraph(id);
   }
 
-  /** The indexing runs that are shown, by their library. */
-  const runs = shallowReactive(new Map<string, IndexProgress>());
-  /** Libraries whose latest run has ended: what is still told of it comes too late. */
-  const ended = new Set<string>();
-  const indexProgress = computed(() => runs.get(currentLibraryId.value ?? ''));
-
-  function showRun(id: string, progress: IndexProgress): void {
-    if (id === currentLibraryId.value || runs.has(id)) runs.set(id, progress);
-  }
-
-  function endRun(id: string): void {
-    ended.add(id);
-    runs.delete(id);
-  }
-
-  /** How many runs have begun in each library. */
-  const begun = new Map<string, number>();
-
-  function beginRun(id: string): void {
-    begun.set(id, (begun.get(id) ?? 0) + 1);
-    ended.delete(id);
-    showRun(id, { percent: 0, message: '' });
-  }
-
   /** Answers when everything new or changed is indexed. */
-  async function autoIndex(id: string): Promise<IndexRun> {
-    const before = begun.get(id) ?? 0;
-    showRun(id, { percent: 0, message: '' });
-    try {
-      return await api.autoIndexLibrary(id);
-    } finally {
-      // The answer comes after the news of the end; by then the next run may have begun.
-      if ((begun.get(id) ?? 0) <= before + 1) endRun(id);
-    }
-  }
+  const autoIndex = (id: string): Promise<IndexRun> => indexing.during(id, () => api.autoIndexLibrary(id));
 
   const { connectSSE, cleanupSSE } = liveConnection(() => {
     /** Nothing needs to be read again before the screen has asked for it. */
@@ -217,25 +185,21 @@ export const useLibraryStore = defineStore('library', () => {
           if (isShown(libraryId)) void fetchWaiting(libraryId);
         },
         library_entry_deleted: reload,
-        library_auto_index_started: ({ libraryId }) => beginRun(libraryId),
+        library_auto_index_started: ({ libraryId }) => indexing.begin(libraryId),
         library_auto_index_progress: ({ libraryId, percent, message }) => {
           const id = String(libraryId);
-          if (ended.has(id)) return;
-          showRun(id, { percent: Number(percent) || 0, message: String(message ?? '') });
+          indexing.goOn(id, { percent: Number(percent) || 0, message: String(message ?? '') });
           if (/^完成 /.test(String(message))) reloadSoon({ libraryId: id });
         },
         library_auto_index_completed: ({ libraryId }) => {
-          endRun(libraryId);
+          indexing.end(libraryId);
           reload({ libraryId });
         },
-        library_auto_index_failed: ({ libraryId }) => endRun(libraryId),
+        library_auto_index_failed: ({ libraryId }) => indexing.end(libraryId),
       },
       {
         // A backend that has ended tells of no end; a run that goes on shows again with its next step.
-        onReconnect() {
-          runs.clear();
-          ended.clear();
-        },
+        onReconnect: indexing.forgetAll,
         onReconnected: () => entryPage.value && void fetchContent(),
       },
     );
