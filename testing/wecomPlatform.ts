@@ -45,7 +45,9 @@ export interface WecomPlatform {
   calls: string[];
   /** Cuts or restores the connection. */
   setOnline: (isOnline: boolean) => void;
-  /** Installs the tool in a data directory and logs it in, as if the user had done so. */
+  /** Puts the official tool into a data directory, as an install does. */
+  install: (dataDir: string) => { home: string; binary: string };
+  /** The same, and logs it in. */
   connect: (dataDir: string) => Promise<void>;
   [Symbol.asyncDispose]: () => Promise<void>;
 }
@@ -130,21 +132,19 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
     setOnline: online => {
       isOnline = online;
     },
-    async connect(dataDir) {
+    install(dataDir) {
       const home = join(dataDir, 'connectors', 'wecom');
       const binary = join(home, 'cli', 'versions', WECOM_VERSION, 'wecom-cli');
       mkdirSync(dirname(binary), { recursive: true });
       copyFileSync(join(WECOM_PACKAGE, 'bin', 'wecom-cli'), binary);
       writeFileSync(join(home, 'cli', 'current.json'), JSON.stringify({ version: WECOM_VERSION, binary }));
+      return { home, binary };
+    },
+    async connect(dataDir) {
+      const { home, binary } = platform.install(dataDir);
       platform.isScanned = true;
-      const login = [
-        'auth',
-        'init',
-        '--noninteractive',
-        '--no-browser',
-        '--output-qrcode',
-        join(home, 'code.png'),
-      ];
+      const code = join(home, 'code.png');
+      const login = ['auth', 'init', '--noninteractive', '--no-browser', '--output-qrcode', code];
       const config = { WECOM_CLI_CONFIG_DIR: join(home, 'config'), HOME: home };
       await promisify(execFile)(binary, login, { cwd: home, env: { ...process.env, ...env, ...config } });
     },

@@ -115,4 +115,5 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
 
 export const allTabs = tabGroups.flatMap(group => group.tabs);
 
+settingsPages.connectors = laterScreen(() => import('../connectors/ConnectorSettings.vue'));
 settingsPages.mail = laterScreen(() => import('../mail/MailSettings.vue'));

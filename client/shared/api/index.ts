@@ -1,4 +1,5 @@
 import { chatApi } from './chat.ts';
+import { connectorsApi } from './connectors.ts';
 import { docsApi } from './docs.ts';
 import { hooksApi } from './hooks.ts';
 import { jobsApi } from './jobs.ts';
@@ -18,6 +19,7 @@ export const api = {
   ...hooksApi,
   ...jobsApi,
   ...mailApi,
+  ...connectorsApi,
   ...plandecksApi,
   ...docsApi,
   ...librariesApi,

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../events/sse.ts';
+import { t } from '../../i18n/index.ts';
 import { addMessage, findTerminalByTaskId } from '../../models/messageLog.ts';
 import type { HistoryItem, MessageDetails, ToolStep } from '../../shared/records/chat.ts';
 import type { ConnectorId } from '../../shared/records/connectors.ts';
@@ -65,7 +66,7 @@ export function createAgentBridge(source: ConnectorId): AgentBridge {
     async invoke({ agentId, content, history = [] }, signal) {
       if (signal.aborted) throw new BridgeFailure('Agent invocation aborted', 'invokeUncertain');
       const id = bare(agentId);
-      if (!parseAgentMd(id)) throw new BridgeFailure('Agent rejected the connector message', 'permanent');
+      if (!parseAgentMd(id)) throw new BridgeFailure(t('chat.agentDeleted'), 'permanent');
       try {
         const { taskId } = await send(id, {
           type: 'chat',

@@ -9,6 +9,7 @@ import { countQueue, type QueueRecord, type QueueState, viewQueue } from './deli
 import { clearQueue, operateQueue, recoverQueue } from './delivery/repairs.ts';
 import { RunSwitch } from './runSwitch.ts';
 import type { StoredState } from './storedState.ts';
+import { nextTelling } from './tellings.ts';
 import type { ConnectorHost, OperatorOptions } from './types.ts';
 
 /** How long what a stop breaks off may take to notice it. */
@@ -187,6 +188,7 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
     return {
       id: this.id,
       type: this.id,
+      toldAt: nextTelling(),
       enabled,
       agents,
       queueCounts: countQueue(this.state.current),

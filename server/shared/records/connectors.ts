@@ -6,6 +6,8 @@ export type ConnectorId = 'weixin' | 'wecom' | 'feishu';
 export interface ConnectorStatus {
   id: ConnectorId;
   type: ConnectorId;
+  /** Grows with each telling: an older answer that comes late replaces nothing. */
+  toldAt: number;
   /** It is meant to run, also after a restart. */
   enabled: boolean;
   status: 'running' | 'degraded' | 'stopped';
@@ -32,6 +34,8 @@ export interface ConnectorStatus {
   botStatus?: 'authorized' | 'unauthorized';
   userStatus?: 'authorized' | 'missing';
   userLabel?: string | null;
+  /** The login goes on with digits that the user's phone shows. */
+  wantsLoginCode?: boolean;
   /** Where the user goes on with the login. */
   verificationUrl?: string | null;
   /** Where the user grants what the last command lacked. */
@@ -64,6 +68,8 @@ export interface QueueEntry {
   lastError: string | null;
   /** The user must look at the platform before the message is handled again. */
   needsReconciliation: boolean;
+  /** False where only a task that the user has found can go on. */
+  isRetryable: boolean;
   text: string;
 }
 

@@ -9,8 +9,8 @@ export default {
   feishuBadEvent: 'A Feishu message can’t be read: {error}',
   /** After a restart. */
   unclear: {
-    question: 'The backend ended before it was certain that the agent had the message',
-    reply: 'The backend ended before it was certain that the reply had been sent',
+    question: 'Vantrel ended while it was calling the agent, which may have received the message',
+    reply: 'Vantrel ended while it was sending the reply, which may have arrived',
   },
   refusals: {
     unknown: 'There is no such connector',

@@ -84,5 +84,17 @@ export function dismissDeadLetters(state: QueueState): number {
 function viewRecord([key, record]: [string, QueueRecord]): QueueEntry {
   const { chatId, agentId, taskId = null, status, attempts, createdAt, lastError = null, text } = record;
   const needsReconciliation = record.needsReconciliation === true;
-  return { key, chatId, agentId, taskId, status, attempts, createdAt, lastError, needsReconciliation, text };
+  return {
+    key,
+    chatId,
+    agentId,
+    taskId,
+    status,
+    attempts,
+    createdAt,
+    lastError,
+    needsReconciliation,
+    isRetryable: true,
+    text,
+  };
 }
