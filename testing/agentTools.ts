@@ -3,6 +3,7 @@ import { ToolFailure } from '../server/runtime/session/toolRegistry.ts';
 import type { CallContext, RuntimeContext } from '../server/runtime/session/types.ts';
 import { offerServices, registerBuiltinTools } from '../server/runtime/tools/index.ts';
 import type { KnowledgeScope } from '../server/runtime/tools/map/types.ts';
+import { DEFAULT_CONTEXT_LIMIT, MAX_RESULT_TOKENS } from '../server/runtime/window/tokens.ts';
 import { toolServices } from '../server/services/toolServices.ts';
 import type { AgentPersona } from '../server/shared/records/runtime.ts';
 
@@ -35,6 +36,15 @@ export async function callTool(
   args: object = {},
   call: Partial<CallContext> = {},
 ): Promise<string> {
-  const context = { runtimeCtx: ctx, sessionId: 's', step: 1, spawnDepth: 0, proxyLease: null, ...call };
+  const room = { contextLimit: DEFAULT_CONTEXT_LIMIT, resultTokens: MAX_RESULT_TOKENS };
+  const context = {
+    runtimeCtx: ctx,
+    sessionId: 's',
+    step: 1,
+    spawnDepth: 0,
+    proxyLease: null,
+    ...room,
+    ...call,
+  };
   return (await ctx.tools.call(name, { ...args }, context as CallContext)) as string;
 }

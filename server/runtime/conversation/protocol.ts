@@ -38,7 +38,8 @@ async function ensureContextReady(
       llmStream,
       contextLimit: options.contextLimit,
       historyBudget: options.historyBudget,
-      lastPromptTokens: options.lastPromptTokens,
+      // What the previous turn has left is there from the first step on. Later the open part itself decides.
+      lastPromptTokens: step === 1 || options.lastPromptTokens === Infinity ? options.lastPromptTokens : 0,
       triggerTokens: options.intraTrigger,
       signal,
       onStatus: isWorking =>
@@ -46,7 +47,7 @@ async function ensureContextReady(
     });
     Object.assign(failures, { summaryFailures: 0, retryAt: 0 });
     if (!needsReview) return { ok: true };
-    // The size of the previous prompt calls for one compaction; from here on the open part itself decides.
+    // It has called for one compaction.
     options.lastPromptTokens = 0;
   } catch (error) {
     if (signal?.aborted) return { reason: 'cancelled' };

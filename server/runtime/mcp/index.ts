@@ -1,4 +1,4 @@
-export { type ModelRoom, offerMcpTools } from './offer.ts';
+export { type ModelRoom, offerMcpTools, roomForMcpTools } from './offer.ts';
 export {
   callMcpTool,
   closeMcpServers,

@@ -10,12 +10,26 @@ const TOOLS_SHARE = 0.4;
 /** and what those of MCP servers may take in any case. */
 const OWN_SHARE = 0.1;
 
+/** Up to this share of the window, and of the number of tools, the agent's own tools give way to them. */
+const RESERVED_SHARE = 0.15;
+const RESERVED_COUNT_SHARE = 0.75;
+
 /** What an agent's model takes. */
 export interface ModelRoom {
   /** The size of its window in tokens. */
   contextLimit: number;
   /** Most tools in one request. */
   maxTools: number;
+}
+
+/** What other tools have to leave to those of the user's MCP servers, as far as these are no larger than they may be. */
+export async function roomForMcpTools(
+  agentId: string,
+  { contextLimit, maxTools }: ModelRoom,
+): Promise<{ tools: number; tokens: number }> {
+  const most = { tokens: contextLimit * RESERVED_SHARE, tools: maxTools * RESERVED_COUNT_SHARE };
+  const fitting = leaveOutLargest(await discoverMcpTools(agentId), most);
+  return { tools: fitting.length, tokens: sizeOf(fitting) };
 }
 
 /**

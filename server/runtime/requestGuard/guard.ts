@@ -2,12 +2,14 @@ import type { ToolSchema, WireMessage } from '../llm/types.ts';
 import { sanitizeToolCallMessages } from '../toolWire/index.ts';
 import { estimateToolsTokens, totalMessageTokens } from '../window/tokens.ts';
 import { guardLlmRequestBytes } from './byteLimit.ts';
-import { contextLimitError, fitMessages } from './messageWindow.ts';
-import { truncateContent } from './shorten.ts';
+import { contextLimitError, fitMessages, unansweredMessages } from './messageWindow.ts';
+import { shortenCalls, truncateContent } from './shorten.ts';
 
 const BYTES_PER_TOKEN = 3;
-/** A tool result cut any shorter would tell nothing. */
-const MIN_RESULT_TOKENS = 256;
+/** What is left to the answer before texts are cut that the model needs. */
+const LEAST_RESERVE = 0.1;
+/** A text cut any shorter would tell nothing. */
+const MIN_TEXT_TOKENS = 256;
 
 /**
  * The messages as they may be sent: within the model's window, within the size of a request body, and with
@@ -18,7 +20,7 @@ export function guardLlmRequest(
   tools: ToolSchema[],
   contextLimit: number,
 ): WireMessage[] {
-  const fitted = fitMessages(messages, contextLimit) ?? fitWithShorterResults(messages, contextLimit);
+  const fitted = fitMessages(messages, contextLimit) ?? fitWithShorterTexts(messages, contextLimit);
   if (!fitted) throw contextLimitError(contextLimit);
   const small = guardLlmRequestBytes(
     leaveRoom(fitted, tools, contextLimit),
@@ -44,7 +46,7 @@ function leaveRoom(messages: WireMessage[], tools: ToolSchema[], contextLimit: n
   const toolTokens = estimateToolsTokens(tools);
   const total = totalMessageTokens(messages) + toolTokens;
   if (total <= Math.floor(contextLimit * 0.6)) return messages;
-  const fitted = fitMessages(messages, comfortableLimit(contextLimit, toolTokens));
+  const fitted = fitMessages(messages, comfortableLimit(contextLimit, toolTokens), { contextLimit });
   if (fitted && totalMessageTokens(fitted) + toolTokens <= contextLimit) return fitted;
   if (total <= contextLimit) {
     console.warn(
@@ -52,28 +54,37 @@ function leaveRoom(messages: WireMessage[], tools: ToolSchema[], contextLimit: n
     );
     return messages;
   }
-  const shorter = fitWithShorterResults(messages, contextLimit - toolTokens) ?? fitted;
+  const shorter = fitWithShorterTexts(messages, contextLimit - toolTokens) ?? fitted;
   if (!shorter) throw contextLimitError(contextLimit);
   return shorter;
 }
 
 /**
- * Tool results that fit one by one may fill the window together, and the newest turns are never dropped. All are
- * then cut to the same size, so that the model sees the beginning of each and can ask for the rest.
+ * Messages that fit one by one may fill the window together, and the newest turns are never dropped. What the model
+ * has seen or written before is then cut to the same size. Only if that isn't enough, the newest tool results are too:
+ * the model sees the beginning of each and can ask for the rest.
  */
-function fitWithShorterResults(messages: WireMessage[], limit: number): WireMessage[] | null {
-  let fitted: WireMessage[] | null = null;
-  let cap = Math.floor(limit / 8);
-  for (; cap >= MIN_RESULT_TOKENS; cap = Math.floor(cap / 2)) {
-    const shorter = messages.map(message =>
-      message.role === 'tool' ? truncateContent(message, cap) : message,
+function fitWithShorterTexts(messages: WireMessage[], limit: number): WireMessage[] | null {
+  const unanswered = unansweredMessages(messages);
+  const question = messages.findLast(({ role }) => role === 'user');
+  const isSeen = (message: WireMessage) => !unanswered.has(message) && message !== question;
+  const isOpen = (message: WireMessage) => isSeen(message) || message.role === 'tool';
+  const cut = (cap: number, mayCut: typeof isSeen) =>
+    messages.map(message =>
+      message.role !== 'system' && mayCut(message)
+        ? shortenCalls(truncateContent(message, cap), cap)
+        : message,
     );
-    fitted = fitMessages(shorter, limit);
-    if (fitted && totalMessageTokens(fitted) <= limit) break;
+
+  const shortest = fitMessages(cut(MIN_TEXT_TOKENS, isOpen), limit);
+  if (!shortest) return null;
+  for (const mayCut of [isSeen, isOpen]) {
+    for (let cap = Math.floor(limit / 2); cap > MIN_TEXT_TOKENS; cap = Math.floor(cap / 2)) {
+      const fitted = fitMessages(cut(cap, mayCut), limit, { reserve: LEAST_RESERVE });
+      if (!fitted || totalMessageTokens(fitted) > limit) continue;
+      console.warn(`[agentLoop] The request was too large: texts of more than ${cap} tokens were cut`);
+      return fitted;
+    }
   }
-  if (fitted)
-    console.warn(
-      `[agentLoop] The tool results were too large together: each cut to about ${Math.max(cap, MIN_RESULT_TOKENS)} tokens`,
-    );
-  return fitted;
+  return shortest;
 }

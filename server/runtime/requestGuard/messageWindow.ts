@@ -1,12 +1,12 @@
 import { Refusal } from '../../shared/refusal.ts';
 import type { WireMessage } from '../llm/types.ts';
 import { messageTokens, totalMessageTokens } from '../window/tokens.ts';
-import { toolResultPlaceholder, truncateContent } from './shorten.ts';
+import { shortenCalls, toolResultPlaceholder, truncateContent } from './shorten.ts';
 
-/** An older tool result above this size becomes a placeholder. */
-const OLD_RESULT_CAP = 4096;
-/** The newest tool results that never do. */
-const KEEP_TOOL_RESULTS = 4;
+/** An older tool result above this size becomes a placeholder, and the texts of older calls are cut to it. */
+const OLD_CAP = 4096;
+/** The newest tool results, and calls, to which that never happens. */
+const KEEP_NEWEST = 4;
 
 /**
  * Splits a request where a user speaks. Each system message stands alone; an assistant's tool calls and their
@@ -31,56 +31,68 @@ export function isSystemTurn(turn: WireMessage[]): boolean {
   return turn[0]?.role === 'system';
 }
 
+const isAsked = (turn: WireMessage[]): boolean => turn[0]?.role === 'user';
+
 export function contextLimitError(limit: number): Error {
   const text = `当前对话上下文超出模型限制（约 ${limit} tokens）。请开启新对话或缩短输入内容。`;
   return new Refusal(500, text, { code: 'WINDOW_FULL', details: { limit } });
+}
+
+/** What the model is about to answer: the results of its newest step, or what it was asked. */
+export function unansweredMessages(messages: WireMessage[]): Set<WireMessage> {
+  return new Set(messages.slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1));
 }
 
 /**
  * Shortens single messages, then drops the oldest turns until the request leaves room for the tools and the
  * answer. Answers nothing when the system messages and the last turn alone are too large.
  */
-export function fitMessages(messages: WireMessage[], limit: number): WireMessage[] | null {
+export function fitMessages(
+  messages: WireMessage[],
+  limit: number,
+  { contextLimit = limit, reserve = 0.25 } = {},
+): WireMessage[] | null {
   if (messages.length < 2) return messages;
-  const turns = groupMessagesIntoTurns(shortenMessages(messages, limit));
+  const turns = groupMessagesIntoTurns(shortenMessages(messages, limit, contextLimit));
   const systemTurns = turns.filter(isSystemTurn);
   const otherTurns = turns.filter(turn => !isSystemTurn(turn));
   const lastTurn = otherTurns.pop() ?? [];
 
-  const reserve = Math.floor(limit * 0.25);
-  let remaining = limit - reserve - totalMessageTokens([...systemTurns.flat(), ...lastTurn]);
+  let remaining =
+    limit - Math.floor(limit * reserve) - totalMessageTokens([...systemTurns.flat(), ...lastTurn]);
   if (remaining <= 0) return null;
 
   // The turn before the last one always stays: without it the model loses the thread.
   const kept: WireMessage[][] = [];
-  for (const turn of otherTurns.reverse()) {
+  for (const turn of otherTurns.toReversed()) {
     const tokens = totalMessageTokens(turn);
     if (tokens > remaining && kept.length > 0) break;
     kept.unshift(turn);
     remaining -= tokens;
   }
+  // Notices that came in meanwhile may have parted the question from the work on it.
+  const question = isAsked(lastTurn) ? undefined : otherTurns.findLast(isAsked);
+  if (question && !kept.includes(question)) kept.unshift(question);
   return [...systemTurns, ...kept, lastTurn].flat();
 }
 
-function shortenMessages(messages: WireMessage[], limit: number): WireMessage[] {
-  const hardCap = Math.min(32768, Math.max(4096, Math.floor(limit * 0.5)));
-  const recentResults = new Set(messages.filter(({ role }) => role === 'tool').slice(-KEEP_TOOL_RESULTS));
+function shortenMessages(messages: WireMessage[], limit: number, contextLimit: number): WireMessage[] {
+  const unanswered = unansweredMessages(messages);
+  const results = messages.filter(({ role }) => role === 'tool');
+  const calls = messages.filter(({ tool_calls }) => tool_calls?.length);
+  const recent = new Set([...unanswered, ...results.slice(-KEEP_NEWEST), ...calls.slice(-KEEP_NEWEST)]);
   return messages.map(message => {
     if (message.role === 'system') return message;
-    if (message.role === 'tool' && !recentResults.has(message)) {
-      const tokens = messageTokens(message);
-      if (tokens > OLD_RESULT_CAP) {
-        console.log(`[agentLoop] An old tool result gave way to a placeholder: about ${tokens} tokens`);
-        return { ...message, content: toolResultPlaceholder(message.content) };
-      }
+    const cap = capOf(unanswered.has(message) ? contextLimit : limit);
+    if (message.tool_calls?.length) {
+      return shortenCalls(truncateContent(message, cap), recent.has(message) ? cap : OLD_CAP);
     }
-    const shortened = truncateContent(message, hardCap);
-    if (typeof message.content === 'string' && shortened !== message) {
-      const lengths = `${message.content.length} -> ${shortened.content?.length}`;
-      console.log(
-        `[agentLoop] A message was too long and was cut: ${lengths} characters (role=${message.role}, cap=${hardCap})`,
-      );
+    if (message.role === 'tool' && !recent.has(message) && messageTokens(message) > OLD_CAP) {
+      return { ...message, content: toolResultPlaceholder(message.content) };
     }
-    return shortened;
+    return truncateContent(message, cap);
   });
 }
+
+/** The most tokens of one message. */
+const capOf = (limit: number): number => Math.min(32_768, Math.max(4096, Math.floor(limit * 0.5)));

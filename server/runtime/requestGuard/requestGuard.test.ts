@@ -66,30 +66,69 @@ describe('guardLlmRequest', () => {
     expect(totalMessageTokens(sent)).toBeLessThan(20_000);
   });
 
-  it('puts placeholders for large old tool results, with the file of a spilled one', () => {
-    const ids = ['a', 'b', 'c', 'd', 'e', 'f'];
-    const spilled = `${spillPointer(123456, '/data/result.log')}\n${filler(5_000)}`;
-    const messages: WireMessage[] = [
-      message('user', 'go'),
-      {
-        role: 'assistant',
-        content: null,
-        tool_calls: ids.map(id => ({ id, type: 'function', function: { name: 'look', arguments: '{}' } })),
-      },
-      ...ids.map<WireMessage>(id => ({
-        role: 'tool',
-        tool_call_id: id,
-        content: id === 'a' ? spilled : filler(5_000),
+  /** A step whose calls carry these arguments, and their results. */
+  const step = (calls: Record<string, object>, results: string[]): WireMessage[] => [
+    {
+      role: 'assistant',
+      content: null,
+      tool_calls: Object.entries(calls).map(([id, args]) => ({
+        id,
+        type: 'function',
+        function: { name: 'look', arguments: JSON.stringify(args) },
       })),
-    ];
-    const results = guard(messages)
-      .slice(2)
-      .map(({ content }) => content);
-    expect(results).toEqual([
+    },
+    ...results.map<WireMessage>((content, i) => ({
+      role: 'tool',
+      tool_call_id: Object.keys(calls)[i],
+      content,
+    })),
+  ];
+  const resultsOf = (messages: WireMessage[]) =>
+    messages.filter(({ role }) => role === 'tool').map(({ content }) => content);
+
+  it('puts placeholders for large old tool results, with the file of a spilled one', () => {
+    const spilled = `${spillPointer(123456, '/data/result.log')}\n${filler(5_000)}`;
+    const results = [spilled, ...Array(5).fill(filler(5_000))];
+    const sent = guard([
+      message('user', 'go'),
+      ...results.flatMap((result, i) => step({ [i]: {} }, [result])),
+    ]);
+    expect(resultsOf(sent)).toEqual([
       '[旧工具结果已移除以节省上下文（原 123456 字）；如需内容可用 read_file("/data/result.log") 分段读取]',
       '[旧工具结果已移除以节省上下文（原约 4996 tokens）；如需内容请重新调用工具获取]',
       ...Array(4).fill(filler(5_000)),
     ]);
+  });
+
+  it('keeps all results that the model has not answered yet, and cuts what it has seen first', () => {
+    const newest = Array(6).fill(filler(8_000));
+    const asked = { a: {}, b: {}, c: {}, d: {}, e: {}, f: {} };
+    expect(resultsOf(guard([message('user', 'go'), ...step(asked, newest)]))).toEqual(newest);
+
+    const sent = guard(
+      [message('user', 'go'), ...step({ old: {} }, [filler(30_000)]), ...step(asked, newest)],
+      64_000,
+    );
+    expect(resultsOf(sent).slice(1)).toEqual(newest);
+    expect(totalMessageTokens(sent)).toBeLessThan(64_000);
+  });
+
+  it.each([
+    ['a small window', 32_000, 0],
+    ['a large one, some steps later', 128_000, 4],
+  ])('cuts a file that the agent has written itself in %s', (_, window, stepsLater) => {
+    const written = { path: '/a/report.md', content: 'One line of it. '.repeat(4_000) };
+    const later = Array.from({ length: stepsLater }, (_, i) => step({ [i]: {} }, ['fine']));
+    const sent = guard(
+      [message('user', 'go'), ...step({ w: written }, ['Written.']), ...later.flat()],
+      window,
+    );
+    const args = JSON.parse(sent[1]!.tool_calls![0]!.function.arguments);
+    expect(args).toEqual({
+      path: written.path,
+      content: expect.stringMatching(/^One line of it\. .*…\[此处省略 \d+ 字，工具收到的是全文\]$/),
+    });
+    expect(totalMessageTokens(sent)).toBeLessThan(window * 0.6);
   });
 
   it('cuts an over-long message at the end of a sentence', () => {

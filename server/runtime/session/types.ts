@@ -99,6 +99,8 @@ export interface ToolDefinition {
    * The arguments are an object, but its members are whatever the model wrote.
    */
   execute(args: Record<string, unknown>, call: CallContext): unknown;
+  /** It answers page by page, and keeps each page to `resultTokens`. Other large results go to a file. */
+  isPaged?: true;
 }
 
 /** What a tool knows of the turn that calls it. */
@@ -109,6 +111,8 @@ export interface CallContext {
   llm: LlmCall;
   signal?: AbortSignal;
   contextLimit: number;
+  /** How large a result the model can be given now. */
+  resultTokens: number;
   toolMeta?: TurnMeta;
   /** The hold on the model gateway; a background sub-agent takes one of its own. */
   proxyLease: GatewayLease | null;

@@ -46,8 +46,29 @@ export interface BuiltinTool extends ToolDefinition {
   gate?: 'listed' | 'scripts' | 'search' | 'run';
 }
 
-/** The tools of one family by name, made anew for every turn. */
-export type ToolFamily = (owner: ToolOwner & ToolServices) => Record<string, BuiltinTool>;
+/** What a turn is about. */
+export interface TurnSubject {
+  /** What the agent was told. */
+  text: string;
+  /** The tools that it has called in the part of the conversation that it sees. */
+  usedTools: ReadonlySet<string>;
+  /** The job at whose step it works. */
+  jobId?: string | null;
+  /** The node of the business map for which it works. */
+  nodeId?: string | null;
+}
+
+/**
+ * The tools of one family by name, made anew for every turn. Some models have no room for all families: those that are
+ * of no use go first, then the last of the list.
+ */
+export interface ToolFamily {
+  (owner: ToolOwner & ToolServices): Record<string, BuiltinTool>;
+  /** Whether the user has switched on and set up what the tools are for; always when absent. */
+  isOfUse?: (services: ToolServices) => boolean;
+  /** Whether a turn can't do without them, so that they never go. */
+  isNeeded?: (subject: TurnSubject) => boolean;
+}
 
 type Properties = Record<string, object>;
 

@@ -1,9 +1,13 @@
 import { loadRuntime } from '../../storage/settings/index.ts';
 import { createToolSet } from '../session/toolSet.ts';
 import type { RuntimeContext } from '../session/types.ts';
-import type { BuiltinTool, ToolOwner, ToolServices } from './definition.ts';
+import type { BuiltinTool, ToolOwner, ToolServices, TurnSubject } from './definition.ts';
 import { TOOL_FAMILIES } from './families.ts';
+import { fitFamilies, type ToolRoom } from './fitFamilies.ts';
 import { GENERAL_KNOWLEDGE } from './map/nodeKnowledge.ts';
+
+export type { TurnSubject } from './definition.ts';
+export type { ToolRoom } from './fitFamilies.ts';
 
 const builtins = createToolSet();
 let services: ToolServices | null = null;
@@ -12,13 +16,36 @@ export function offerServices(offered: ToolServices): void {
   services = offered;
 }
 
-/** Brings the built-in tools of a context up to date with the agent's and the user's settings. */
-export function registerBuiltinTools(ctx: RuntimeContext, owner: ToolOwner): void {
+const NO_SUBJECT: TurnSubject = { text: '', usedTools: new Set() };
+const ROOM_FOR_ALL: ToolRoom = { tools: Number.POSITIVE_INFINITY, tokens: Number.POSITIVE_INFINITY };
+
+/**
+ * Brings the built-in tools of a context up to date with the agent's and the user's settings. Answers the names of those
+ * that would be of use, but for which the agent's model has no room.
+ */
+export function registerBuiltinTools(
+  ctx: RuntimeContext,
+  owner: ToolOwner,
+  { subject = NO_SUBJECT, room = ROOM_FOR_ALL }: { subject?: TurnSubject; room?: ToolRoom } = {},
+): string[] {
   if (!services) throw new Error('The tools were offered no services');
   const equipped = { ...owner, ...services };
-  const tools = TOOL_FAMILIES.flatMap(family => Object.entries(family(equipped)));
   const mayUse = gatekeeper(owner);
-  builtins.update(ctx, new Map(tools.filter(([name, { gate }]) => mayUse(name, gate))));
+  const families = TOOL_FAMILIES.map(family => {
+    const tools = Object.entries(family(equipped)).filter(([name, { gate }]) => mayUse(name, gate));
+    return {
+      tools,
+      // Triggers name the tools for which they wake the agent.
+      isNeeded: family.isNeeded?.(subject) || tools.some(([name]) => subject.text.includes(name)),
+      isOfUse: family.isOfUse?.(equipped) ?? true,
+      isInUse: tools.some(([name]) => subject.usedTools.has(name)),
+    };
+  });
+  const kept = fitFamilies(families, room);
+  builtins.update(ctx, new Map(kept.flatMap(({ tools }) => tools)));
+  return families
+    .filter(family => family.isOfUse && !kept.includes(family))
+    .flatMap(({ tools }) => tools.map(([name]) => name));
 }
 
 function gatekeeper({ agent, scope }: ToolOwner): (name: string, gate: BuiltinTool['gate']) => boolean {

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { agentTools } from '../../../testing/agentTools.ts';
-import { saveRuntime } from '../../storage/settings/index.ts';
+import { changeConfig, saveRuntime } from '../../storage/settings/index.ts';
 import { estimateToolsTokens } from '../window/tokens.ts';
+import { registerBuiltinTools, type ToolRoom, type TurnSubject } from './index.ts';
 
 const SCRIPTS = ['run_script', 'shell_command'];
 const FILES = ['read_file', 'write_file', 'edit_file', 'list_directory'];
@@ -35,6 +36,74 @@ test('a changed persona takes its tools away at the next turn, and nobody else�
   agentTools({ tools: ['list_skills'], allowScriptExecution: 'disabled' }, ctx);
   expect(before.filter(name => !names().includes(name))).toEqual(SCRIPTS);
   expect(ctx.tools.registry.get('append_file')).toBe(foreign);
+});
+
+const FAMILIES = {
+  files: 'read_file',
+  messages: 'notify_user',
+  jobs: 'create_job',
+  triggers: 'register_trigger',
+  mail: 'mail_search',
+  tables: 'claim_table_rows',
+  documents: 'kb_read',
+  libraries: 'search_library',
+  servers: 'add_mcp_server',
+};
+
+test.each<{
+  when: string;
+  room: Partial<ToolRoom>;
+  subject?: Partial<TurnSubject>;
+  twin?: boolean;
+  left: string;
+}>([
+  {
+    when: 'nothing is set up',
+    room: { tools: 57 },
+    left: 'files messages jobs triggers documents libraries servers',
+  },
+  {
+    when: 'all of it is in use',
+    room: { tools: 68 },
+    twin: true,
+    left: 'files messages jobs triggers tables documents',
+  },
+  { when: 'the window is small', room: { tokens: 4900 }, left: 'files messages jobs' },
+  {
+    when: 'the agent has worked on a document',
+    room: { tokens: 4900 },
+    subject: { usedTools: new Set(['kb_write']) },
+    left: 'files messages jobs documents',
+  },
+  {
+    when: 'it works for a node',
+    room: { tokens: 4900 },
+    subject: { nodeId: 'n' },
+    left: 'files messages tables',
+  },
+  {
+    when: 'a trigger wakes it for a table',
+    room: { tokens: 4900 },
+    subject: { text: '调用 claim_table_rows' },
+    left: 'files messages jobs tables',
+  },
+  { when: 'there is no room at all', room: { tools: 0 }, left: 'files messages' },
+])('the tools that matter least give way when $when', ({ room, subject, twin = false, left }) => {
+  changeConfig({ features: { lightApp: false, businessMap: twin } });
+  const { ctx, names } = agentTools();
+  const all = names();
+  const missing = registerBuiltinTools(
+    ctx,
+    { agentId: 'a1', agent: null },
+    {
+      room: { tools: Infinity, tokens: Infinity, ...room },
+      subject: { text: '', usedTools: new Set(), ...subject },
+    },
+  );
+  const kept = Object.entries(FAMILIES).flatMap(([family, tool]) => (names().includes(tool) ? family : []));
+  expect(kept.join(' ')).toBe(left);
+  expect(all).toEqual(expect.arrayContaining(missing));
+  expect(missing.filter(name => names().includes(name) || name === 'mail_search')).toEqual([]);
 });
 
 test('the schemas of all tools stay small: they go into every request', () => {

@@ -3,6 +3,7 @@ import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { type Answer, playTurn } from '../../../testing/scriptedTurn.ts';
 import type { WireMessage } from '../llm/types.ts';
 import { readSpillPointer } from '../toolWire/index.ts';
+import { totalMessageTokens } from '../window/tokens.ts';
 import { planCompaction, startCompaction } from './intraCompaction.ts';
 import type { ConversationProtocol } from './types.ts';
 
@@ -83,7 +84,7 @@ test('a turn whose newest results fill the window is not summarised at every ste
   expect(holds(last, 'work({"n":38})')).toBe(true);
 });
 
-test('several large results at once are shortened to fit a small window together', async () => {
+test('several large results at once fit into a small window together, and none loses its end', async () => {
   const page = (n: number) => ({ call: 'read', args: { n }, id: `page_${n}` });
   const { result, model } = await playTurn([[page(1), page(2), page(3)], 'Read all three.'], {
     tools: { read: ({ n }: { n: number }) => `Page ${n}. ${'A line of the report.\n'.repeat(1000)}` },
@@ -91,12 +92,12 @@ test('several large results at once are shortened to fit a small window together
   });
   expect(result).toMatchObject({ reason: 'stop', content: 'Read all three.' });
   const results = model.requests[1]!.messages.filter(({ role }) => role === 'tool');
-  expect(results.map(({ content }) => String(content).slice(0, 7))).toEqual([
-    'Page 1.',
-    'Page 2.',
-    'Page 3.',
-  ]);
-  expect(String(results[2]!.content)).toMatch(/\[...内容过长，已截断...\]$/);
+  for (const [i, { content }] of results.entries()) {
+    const { path } = readSpillPointer(String(content))!;
+    expect(content).toContain(`\nPage ${i + 1}. A line of the report.\n`);
+    expect(readFileSync(path, 'utf8')).toHaveLength('Page 1. '.length + 22_000);
+  }
+  expect(totalMessageTokens(results)).toBeLessThan(32_000);
 });
 
 describe('whether to summarise a turn', () => {

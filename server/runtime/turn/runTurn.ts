@@ -2,7 +2,12 @@ import { AGENT_MAX_ITERATIONS } from '../../shared/rules/limits.ts';
 import { hasOutput, type ModelAnswer, streamChat, withReasoningContract } from '../llm/index.ts';
 import type { ToolCall, WireMessage } from '../llm/types.ts';
 import type { RuntimeContext } from '../session/types.ts';
-import { findTextToolCalls, INVALID_ARGS_PLACEHOLDER, normalizeToolCalls } from '../toolWire/index.ts';
+import {
+  findTextToolCalls,
+  INVALID_ARGS_PLACEHOLDER,
+  normalizeToolCalls,
+  toWireCall,
+} from '../toolWire/index.ts';
 import { DEFAULT_CONTEXT_LIMIT } from '../window/tokens.ts';
 import { openWindow } from './budget.ts';
 import { drainInbox, joinSubagents, parentOf } from './deliveries.ts';
@@ -14,6 +19,7 @@ import { endUnready, ensureReady, isContextStale } from './readiness.ts';
 import { withoutRefusedPictures } from './refusedPictures.ts';
 import { requestRenewal } from './renewal.ts';
 import { openRepeatGuard } from './repeatGuard.ts';
+import { openResultRoom } from './resultRoom.ts';
 import { append, cancelTurn, endTurn, failTurn, isCancelled, raise, type Turn, timed } from './state.ts';
 import { loggedArguments, refuseCalls, runToolCalls } from './toolCalls.ts';
 import type { TurnOptions, TurnResult } from './types.ts';
@@ -98,7 +104,8 @@ async function runSteps(turn: Turn): Promise<TurnResult> {
       continue;
     }
 
-    const outcome = await runToolCalls(turn, calls);
+    const asked: WireMessage = { role: 'assistant', content: answer.text, tool_calls: calls.map(toWireCall) };
+    const outcome = await runToolCalls(turn, calls, openResultRoom(request, asked, turn));
     if (outcome === 'cancelled') return cancelTurn(turn, turn.step, answer.text);
     if (outcome === 'loop-breaker') return forceEnding(turn, 'loop-breaker');
 

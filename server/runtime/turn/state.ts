@@ -58,7 +58,7 @@ export function raise<Name extends TurnEvent>(
   turn.ctx.raise(name, { ...payload, sessionId, meta: options.toolMeta } as ContextEvents[Name]);
 }
 
-export function callContext(turn: Turn): CallContext {
+export function callContext(turn: Turn, resultTokens: number): CallContext {
   const { llm, signal, toolMeta, proxyLease = null, spawnDepth = 0, inbox } = turn.options;
   return {
     sessionId: turn.sessionId,
@@ -67,6 +67,7 @@ export function callContext(turn: Turn): CallContext {
     llm,
     signal,
     contextLimit: turn.contextLimit,
+    resultTokens,
     toolMeta,
     proxyLease,
     spawnDepth,

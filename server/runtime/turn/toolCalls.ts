@@ -2,8 +2,10 @@ import { messageOf } from '../../shared/messageOf.ts';
 import type { ToolCall } from '../llm/types.ts';
 import { ToolBlockedError, ToolFailure } from '../session/toolRegistry.ts';
 import { CANCELLED_RESULT, INVALID_ARGS_PLACEHOLDER } from '../toolWire/index.ts';
+import { estimateTokens } from '../window/tokens.ts';
 import { projectArgs, projectCallArguments, projectResult } from './browserSafety.ts';
 import { countCall, STOP_AT_REPEATS, WARN_AT_REPEATS } from './repeatGuard.ts';
+import type { ResultRoom } from './resultRoom.ts';
 import { spillLargeToolResult } from './spill.ts';
 import { append, callContext, instruct, isCancelled, raise, type Turn } from './state.ts';
 
@@ -17,6 +19,7 @@ const SKIPPED = '已跳过：检测到相同参数重复循环，本回合强制
 export async function runToolCalls(
   turn: Turn,
   calls: ToolCall[],
+  room: ResultRoom,
 ): Promise<'done' | 'cancelled' | 'loop-breaker'> {
   for (const [index, call] of calls.entries()) {
     if (isCancelled(turn)) {
@@ -29,7 +32,8 @@ export async function runToolCalls(
       return 'loop-breaker';
     }
     if (turn.repeats.repeatCount === WARN_AT_REPEATS) warnOfRepeats(turn, call.name);
-    await runToolCall(turn, call);
+    const result = await runToolCall(turn, call, room.share(calls.length - index));
+    room.take(estimateTokens(result));
   }
   return 'done';
 }
@@ -48,15 +52,17 @@ export function refuseCalls(turn: Turn, calls: ToolCall[], reason: string): void
   }
 }
 
-async function runToolCall(turn: Turn, call: ToolCall): Promise<void> {
+async function runToolCall(turn: Turn, call: ToolCall, room: number): Promise<string> {
   const { name } = call;
   const isValid = call.arguments !== INVALID_ARGS_PLACEHOLDER;
   const args: Record<string, unknown> = isValid ? JSON.parse(call.arguments) : {};
   raise(turn, 'agent/tool-started', { name, args: projectArgs(name, args) });
 
   const startedAt = turn.now();
-  const { ok, raw } = isValid ? await execute(turn, name, args) : { ok: false, raw: INVALID_ARGUMENTS };
-  const result = ok ? await spillLargeToolResult(raw, name, turn.sessionId, turn.step) : raw;
+  const { ok, raw } = isValid ? await execute(turn, name, args, room) : { ok: false, raw: INVALID_ARGUMENTS };
+  const isPaged = turn.ctx.tools.registry.get(name)?.isPaged;
+  const { sessionId, step } = turn;
+  const result = isPaged ? raw : await spillLargeToolResult(raw, { toolName: name, sessionId, step, room });
   const ms = turn.now() - startedAt;
 
   raise(turn, 'agent/tool-finished', { name, result, ...(!ok && { error: true }) });
@@ -72,6 +78,7 @@ async function runToolCall(turn: Turn, call: ToolCall): Promise<void> {
     `[agentLoop] Tool ${name} ${ok ? 'succeeded' : 'failed'} after ${ms}ms with ${result.length} characters`,
   );
   append(turn, { type: 'tool/result', toolCallId: call.id, name, content: result, rawContent: raw, ok });
+  return result;
 }
 
 /** A call's arguments as the log and the history keep them. */
@@ -84,9 +91,10 @@ async function execute(
   turn: Turn,
   name: string,
   args: Record<string, unknown>,
+  room: number,
 ): Promise<{ ok: boolean; raw: string }> {
   try {
-    const answer = await turn.ctx.tools.call(name, args, callContext(turn));
+    const answer = await turn.ctx.tools.call(name, args, callContext(turn, room));
     const text = typeof answer === 'string' ? answer : (JSON.stringify(answer) ?? '');
     return { ok: true, raw: projectResult(name, text, args) };
   } catch (error) {

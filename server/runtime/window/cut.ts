@@ -29,10 +29,12 @@ export function keepEnds(text: string, tokenBudget: number): string {
   return kept.slice(0, MIN_ENDS_LENGTH);
 }
 
-/** A copy of a record in which no text is longer than `maxChars`. */
-export function cutTexts<T extends object>(record: T, maxChars: number): T {
+/** A copy of a record in which no text is longer than `maxChars`; `mark` tells how much is missing of one. */
+export function cutTexts<T extends object>(record: T, maxChars: number, mark = (_: number) => '…'): T {
   return JSON.parse(JSON.stringify(record), (_, value) =>
-    typeof value === 'string' && value.length > maxChars ? `${value.slice(0, maxChars)}…` : value,
+    typeof value === 'string' && value.length > maxChars
+      ? value.slice(0, maxChars) + mark(value.length - maxChars)
+      : value,
   );
 }
 
@@ -46,7 +48,7 @@ export function fittingJson(record: object, tokenBudget: number): string {
 }
 
 /** How many characters fit as long as none of them is Chinese. */
-function charactersIn(tokens: number): number {
+export function charactersIn(tokens: number): number {
   return Math.floor((tokens * 4) / 3);
 }
 

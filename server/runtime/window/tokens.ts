@@ -4,6 +4,9 @@ import type { SessionEvent } from '../session/types.ts';
 /** The window of a model that nothing is known about. */
 export const DEFAULT_CONTEXT_LIMIT = 128_000;
 
+/** A model gets no larger result of a tool at once, however large its window is. */
+export const MAX_RESULT_TOKENS = 32_000;
+
 /** What every message costs beside its text. */
 const MESSAGE_OVERHEAD = 4;
 /** A picture costs the same whatever the size of its data. */
@@ -41,7 +44,9 @@ export function remembered<Measured extends object>(
 export const messageTokens = remembered(
   (message: WireMessage) =>
     MESSAGE_OVERHEAD +
-    contentTokens(message.content) +
+    (message.role === 'system' && typeof message.content === 'string'
+      ? proseTokens(message.content)
+      : contentTokens(message.content)) +
     listTokens(message.tool_calls) +
     estimateTokens(message.reasoning_content),
 );
@@ -61,15 +66,18 @@ export function estimateToolsTokens(tools: ToolSchema[] | null | undefined): num
   return tools ? toolsTokens(tools) : 0;
 }
 
-/** Schemas are mostly English words and names, of which a token holds four characters and more. */
-const TOKENS_PER_SCHEMA_CHARACTER = 0.3;
+const toolsTokens = remembered((tools: ToolSchema[]) =>
+  tools.length === 0 ? 0 : proseTokens(JSON.stringify(tools)),
+);
 
-const toolsTokens = remembered((tools: ToolSchema[]) => {
-  if (tools.length === 0) return 0;
-  const text = JSON.stringify(tools);
+/** Schemas and instructions are mostly English words, of which a token holds four characters and more. */
+const TOKENS_PER_PROSE_CHARACTER = 0.3;
+
+/** What would be left of a small window if our own words counted as much as those that nobody knows. */
+function proseTokens(text: string): number {
   const chinese = text.match(/[\u4e00-\u9fff]/g)?.length ?? 0;
-  return chinese + Math.floor((text.length - chinese) * TOKENS_PER_SCHEMA_CHARACTER);
-});
+  return chinese + Math.floor((text.length - chinese) * TOKENS_PER_PROSE_CHARACTER);
+}
 
 function contentTokens(content: WireMessage['content']): number {
   if (!Array.isArray(content)) return estimateTokens(content);

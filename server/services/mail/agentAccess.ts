@@ -53,6 +53,10 @@ export function openAccount({ store }: MailService, accountId: string): AccountR
   return account;
 }
 
+export function hasOpenAccounts({ store }: MailService): boolean {
+  return store.get('SELECT 1 FROM mail_accounts WHERE agent_read = 1 LIMIT 1') !== undefined;
+}
+
 /** Looks through the mail on this computer; nothing is marked as read. */
 export async function agentSearch(mail: MailService, search: AgentSearch): Promise<AgentSearchResult> {
   const { accountId, folderId, query, cursor, limit } = search;

@@ -1,10 +1,11 @@
 import type { AgentMail } from '../../runtime/tools/mail/types.ts';
-import { agentExportAttachment, agentRead, agentSearch } from './agentAccess.ts';
+import { agentExportAttachment, agentRead, agentSearch, hasOpenAccounts } from './agentAccess.ts';
 import { saveDraft, sendDraft } from './drafts/index.ts';
-import { mailService } from './running.ts';
+import { isMailRunning, mailService } from './running.ts';
 
 /** The user's mail as the tools of agents reach it. */
 export const agentMail: AgentMail = {
+  hasAccounts: () => isMailRunning() && hasOpenAccounts(mailService()),
   search: search => agentSearch(mailService(), search),
   read: page => agentRead(mailService(), page),
   exportAttachment: attachment => agentExportAttachment(mailService(), attachment),

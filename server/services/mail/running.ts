@@ -26,6 +26,8 @@ async function stopMail(): Promise<void> {
   if (mail) await stopMailService(mail);
 }
 
+export const isMailRunning = (): boolean => running !== null;
+
 export function mailService(): MailService {
   if (!running) throw new Refusal(503, t('mail.unavailable'));
   return running;

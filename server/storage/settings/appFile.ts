@@ -36,6 +36,11 @@ export function loadConfig(): AppConfig {
   return config;
 }
 
+/** Whether the user has switched on an area of the menu, such as the business twin. */
+export function isFeatureOn(name: string): boolean {
+  return loadConfig().features[name] === true;
+}
+
 /** Replaces the whole settings file; callers read, change and write in one go. */
 export function saveConfig(config: AppConfig): void {
   writeJsonFile(CONFIG_FILE, config, { ownerOnly: true });

@@ -1,4 +1,10 @@
-export { changeConfig, loadCompanyServerConfig, loadConfig, saveConfig } from './appFile.ts';
+export {
+  changeConfig,
+  isFeatureOn,
+  loadCompanyServerConfig,
+  loadConfig,
+  saveConfig,
+} from './appFile.ts';
 export {
   listMcpServers,
   listOf,

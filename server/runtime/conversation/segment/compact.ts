@@ -18,6 +18,13 @@ import { formatRange, selectRange, storedEvents } from './range.ts';
 
 /** A previous prompt that filled this share of the window calls for a summary. */
 const THRESHOLD_RATIO = 0.65;
+/**
+ * A summary and the review it calls for cost three requests and more. What is summarised has to take this share of the
+ * window, or little would be won and the next step would call for another.
+ */
+const WORTH_RATIO = 0.25;
+/** The same where the next request doesn't fit. */
+const NEEDED_RATIO = 0.05;
 
 interface Compaction extends SummaryCall {
   scope: ConversationScope;
@@ -25,7 +32,7 @@ interface Compaction extends SummaryCall {
   contextLimit?: number;
   /** In tokens; more than this calls for a summary. */
   historyBudget?: number;
-  /** The size of the agent's previous prompt. */
+  /** The size of the agent's previous prompt; infinite when the next one doesn't fit. */
   lastPromptTokens?: number;
   /** In tokens, as the history budget; 0 for none. */
   triggerTokens?: number;
@@ -60,6 +67,7 @@ export async function maybeCompact(options: Compaction): Promise<{
   });
   const [first, last] = [range[0], range.at(-1)];
   if (!first || !last) return { needsReview: false };
+  if (!force && !checkpoint.pendingSegment && !isWorthIt(range, options)) return { needsReview: false };
 
   onStatus(true);
   try {
@@ -85,17 +93,25 @@ export async function maybeCompact(options: Compaction): Promise<{
 }
 
 function isOverBudget(options: Compaction, { activeSegment }: Checkpoint): boolean {
-  const { events, contextLimit = DEFAULT_CONTEXT_LIMIT, historyBudget = Infinity } = options;
-  const { triggerTokens = 0, lastPromptTokens = 0 } = options;
-  const tokens = storedEvents(events)
-    .filter(event => event.seq > (activeSegment?.endSeq ?? 0))
-    .reduce((sum, event) => sum + eventTokens(event), 0);
-  return (
-    tokens > historyBudget ||
-    (triggerTokens > 0 && tokens >= triggerTokens) ||
-    lastPromptTokens >= contextLimit * THRESHOLD_RATIO
-  );
+  const { events, historyBudget = Infinity, triggerTokens = 0 } = options;
+  const tokens = sizeOf(storedEvents(events).filter(event => event.seq > (activeSegment?.endSeq ?? 0)));
+  return tokens > historyBudget || (triggerTokens > 0 && tokens >= triggerTokens) || hasFilledWindow(options);
 }
+
+function isWorthIt(range: StoredEvent[], options: Compaction): boolean {
+  const { contextLimit = DEFAULT_CONTEXT_LIMIT, lastPromptTokens } = options;
+  if (lastPromptTokens === Infinity) return sizeOf(range) >= contextLimit * NEEDED_RATIO;
+  return hasFilledWindow(options) || sizeOf(range) >= contextLimit * WORTH_RATIO;
+}
+
+function hasFilledWindow({
+  contextLimit = DEFAULT_CONTEXT_LIMIT,
+  lastPromptTokens = 0,
+}: Compaction): boolean {
+  return lastPromptTokens >= contextLimit * THRESHOLD_RATIO;
+}
+
+const sizeOf = (events: StoredEvent[]): number => events.reduce((sum, event) => sum + eventTokens(event), 0);
 
 async function summarise(range: StoredEvent[], inputCap: number, call: SummaryCall): Promise<string> {
   const text = formatRange(range);

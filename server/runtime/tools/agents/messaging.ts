@@ -81,6 +81,8 @@ Valid ids stand in the "[Available Agents]" section of your system prompt. For d
   };
 };
 
+messagingTools.isNeeded = () => true;
+
 function requireContent(text: string): void {
   if (!text.trim()) throw new ToolRefusal('content is required.');
 }

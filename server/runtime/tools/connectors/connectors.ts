@@ -68,6 +68,8 @@ export const connectorTools: ToolFamily = ({ connectors, agentId }) => {
   };
 };
 
+connectorTools.isOfUse = ({ connectors }) => connectors.list().some(({ enabled }) => enabled);
+
 function describe(status: ConnectorStatus): object {
   const { id, enabled, authStatus, botStatus, userStatus, loginStatus, lastError, queueCounts } = status;
   return {

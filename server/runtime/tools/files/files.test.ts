@@ -68,7 +68,11 @@ test.each([
   { content: numbered(6000), args: { limit: 9000 }, answer: /^\[lines 1-5000 of 6000; / },
   {
     content: Array(100).fill('x'.repeat(1000)).join('\n'),
-    answer: /^\[lines 1-65 of 100; page capped at 64KB; continue with offset=66\]\n/,
+    answer: /^\[lines 1-42 of 100; page capped at 32000 tokens; continue with offset=43\]\n/,
+  },
+  {
+    content: Array(100).fill('字'.repeat(1000)).join('\n'),
+    answer: /^\[lines 1-21 of 100; page capped at 64KB; continue with offset=22\]\n/,
   },
   { content: 'x'.repeat(3000), answer: /\nx{2000}…\[line truncated\]$/ },
 ])('read_file gives a page of $content.length characters with $args', async ({ content, args, answer }) => {

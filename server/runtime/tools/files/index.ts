@@ -22,8 +22,9 @@ export const fileTools: ToolFamily = owner => ({
         limit: { ...NUMBER, description: 'Max lines to read (default 2000, hard cap 5000)' },
       },
     ),
-    execute: args =>
-      answer('Error reading file', () => readPage(pathOf(args), args.offset, args.limit, owner.files)),
+    isPaged: true,
+    execute: (args, call) =>
+      answer('Error reading file', () => readPage(pathOf(args), args.offset, args.limit, owner.files, call)),
   },
 
   write_file: {
@@ -97,3 +98,5 @@ export const fileTools: ToolFamily = owner => ({
       answer('Error listing directory', () => listFolder(resolveAllowed(args.dir_path || args.path || '.'))),
   },
 });
+
+fileTools.isNeeded = () => true;

@@ -1,5 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { fileKind } from '../../../shared/rules/fileKind.ts';
+import { isToolResult } from '../../../storage/toolResults.ts';
+import type { CallContext } from '../../session/types.ts';
 import { ToolRefusal } from '../definition.ts';
 import { takeLines } from '../takeLines.ts';
 import { checkFile, checkReadable } from './regularFile.ts';
@@ -7,6 +9,9 @@ import type { AgentFiles } from './types.ts';
 
 const DEFAULT_LINES = 2000;
 const MAX_LINES = 5000;
+const MAX_PART_CHARS = 2000;
+/** A page of a small window holds a few parts of a long line. */
+const WINDOW_TOKENS_PER_PART_CHAR = 32;
 
 /** The lines of a file from `offset` on, as many as a page takes, below a line that tells where they are. */
 export async function readPage(
@@ -14,17 +19,35 @@ export async function readPage(
   offset: unknown,
   limit: unknown,
   files: AgentFiles,
+  { contextLimit, resultTokens }: Pick<CallContext, 'contextLimit' | 'resultTokens'>,
 ): Promise<string> {
-  const lines = (await readText(path, files)).split('\n');
+  const text = await readText(path, files);
+  // Whoever is pointed to such a file hasn't seen the rest of its lines.
+  const parts = isToolResult(path)
+    ? partLongLines(text, Math.min(MAX_PART_CHARS, Math.ceil(contextLimit / WINDOW_TOKENS_PER_PART_CHAR)))
+    : null;
+  const lines = parts ?? text.split('\n');
   const total = lines.length;
   const start = Math.max(1, wholeNumber(offset) || 1);
   if (start > total) throw new ToolRefusal(`offset ${start} beyond file length (${total} lines)`);
   const budget = Math.min(MAX_LINES, Math.max(1, wholeNumber(limit) || DEFAULT_LINES));
 
-  const { lines: page, end, isCapped } = takeLines(lines, start, budget);
-  const next = end < total ? `continue with offset=${end + 1}` : 'end of file';
-  const header = `[lines ${start}-${end} of ${total}${isCapped ? '; page capped at 64KB' : ''}; ${next}]`;
-  return [header, ...page].join('\n');
+  const { lines: page, end, cap } = takeLines(lines, start, budget, resultTokens);
+  const notes = [
+    `lines ${start}-${end} of ${total}`,
+    parts && 'long lines are parted',
+    cap && `page capped at ${cap}`,
+    end < total ? `continue with offset=${end + 1}` : 'end of file',
+  ];
+  return [`[${notes.filter(Boolean).join('; ')}]`, ...page].join('\n');
+}
+
+/** The lines with the long ones in pieces, or null when there is none. */
+function partLongLines(text: string, length: number): string[] | null {
+  const lines = text.split('\n');
+  if (lines.every(line => line.length <= length)) return null;
+  const piece = new RegExp(`.{1,${length}}`, 'gsu');
+  return lines.flatMap(line => line.match(piece) ?? ['']);
 }
 
 /** Of office files and PDF, what they say, and not the bytes in which they say it. */

@@ -88,7 +88,7 @@ test.each([
   [{}, '[行 1-400 / 共 1000 行；续读用 offset=401]'],
   [{ offset: 999, limit: 5 }, '[行 999-1000 / 共 1000 行；已到文末]'],
   [{ offset: 1001 }, 'Error: offset 1001 超出文档长度（共 1000 行）'],
-  [{ limit: 5000 }, '[行 1-655 / 共 1000 行；单页 64KB 封顶；续读用 offset=656]'],
+  [{ limit: 5000 }, '[行 1-425 / 共 1000 行；单页 32000 tokens 封顶；续读用 offset=426]'],
 ])('reads a long document page by page: %j', async (page, header) => {
   const content = Array.from({ length: 1000 }, () => '-'.repeat(99)).join('\n');
   const id = idOf(await call('kb_write', { title: 'Long', content: `#${content.slice(1)}` }));

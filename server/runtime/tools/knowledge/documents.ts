@@ -52,13 +52,14 @@ export const documentTools: ToolFamily = ({ documents }) => {
           limit: { ...NUMBER, description: 'Max lines to read (default 400, hard cap 2000)' },
         },
       ),
-      execute: ({ doc_id, offset, limit }) =>
+      isPaged: true,
+      execute: ({ doc_id, offset, limit }, { resultTokens }) =>
         answer('Error', () => {
           const id = textOf(doc_id);
           existing(documents, id, SEE_TREE);
           const content = documents.read(id);
           known.set(id, content);
-          return page(content, offset, limit);
+          return page(content, offset, limit, resultTokens);
         }),
     },
 
@@ -184,16 +185,18 @@ export const documentTools: ToolFamily = ({ documents }) => {
 };
 
 /** Some lines of a document below a header that says where they stand and how to read on. */
-function page(content: string, offset: unknown, limit: unknown): string {
+function page(content: string, offset: unknown, limit: unknown, resultTokens: number): string {
   const all = content.split('\n');
   const start = Math.max(1, Math.floor(Number(offset)) || 1);
   if (start > all.length) throw new ToolRefusal(`offset ${start} 超出文档长度（共 ${all.length} 行）`);
   const wanted = Math.floor(Number(limit ?? DEFAULT_LINES));
   const count = Number.isNaN(wanted) ? DEFAULT_LINES : Math.min(MAX_LINES, Math.max(1, wanted));
-  const { lines, end, isCapped } = takeLines(all, start, count);
+  const { lines, end, cap } = takeLines(all, start, count, resultTokens);
   const next = end < all.length ? `续读用 offset=${end + 1}` : '已到文末';
-  const cap = isCapped ? '；单页 64KB 封顶' : '';
-  return [`[行 ${start}-${end} / 共 ${all.length} 行${cap}；${next}]`, ...lines].join('\n');
+  return [
+    `[行 ${start}-${end} / 共 ${all.length} 行${cap ? `；单页 ${cap} 封顶` : ''}；${next}]`,
+    ...lines,
+  ].join('\n');
 }
 
 function existing(documents: AgentDocuments, id: string, hint = ''): FoundDocument {

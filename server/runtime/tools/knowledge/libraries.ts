@@ -225,6 +225,8 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
   },
 });
 
+libraryTools.isNeeded = ({ text }) => text.includes('[[library:');
+
 const isAnything = (_value: unknown): _value is unknown => true;
 const asJson = (value: object): string => JSON.stringify(value, null, 2);
 const beginning = (text: string | null, length: number): string => (text ?? '').slice(0, length);

@@ -96,6 +96,8 @@ Marks nothing as read. An empty result does not prove that the server's mailbox 
   },
 });
 
+mailTools.isOfUse = ({ mail }) => mail.hasAccounts();
+
 /** Answers what came of it as JSON; whatever failed is told in one form. */
 async function attempt(doing: string, work: () => object | Promise<object>): Promise<string> {
   try {

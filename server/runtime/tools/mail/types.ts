@@ -2,6 +2,8 @@ import type { MailDraft, MailDraftInput, MailOutboxItem } from '../../../shared/
 
 /** What agents can do with the mail that the user has opened to them. What can't be done is thrown as a refusal. */
 export interface AgentMail {
+  /** Whether the user has opened any account to agents. */
+  hasAccounts: () => boolean;
   search: (search: {
     accountId?: string;
     folderId?: string;

@@ -4,6 +4,7 @@ import { getNode } from '../../../models/map/nodes.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { MapTree, MountType } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
+import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';
 import { attempt, wiringErrors } from './answers.ts';
@@ -187,6 +188,9 @@ export const businessMapTools: ToolFamily = ({ map }) => ({
       }),
   },
 });
+
+businessMapTools.isOfUse = () => isFeatureOn('businessMap');
+businessMapTools.isNeeded = ({ nodeId }) => Boolean(nodeId);
 
 const isAny = (_value: unknown): _value is unknown => true;
 

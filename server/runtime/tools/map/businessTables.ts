@@ -2,6 +2,7 @@ import { getField } from '../../../models/mapTables/fields.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { BusinessTable, TableField, TableRow } from '../../../shared/records/tables.ts';
 import { isTeamId } from '../../../shared/rules/teamId.ts';
+import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { FLAG, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, isTextRecord, jsonOf } from '../jsonArguments.ts';
 import { attempt, wiringErrors } from './answers.ts';
@@ -245,6 +246,9 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
     },
   };
 };
+
+businessTableTools.isOfUse = () => isFeatureOn('businessMap');
+businessTableTools.isNeeded = ({ nodeId }) => Boolean(nodeId);
 
 const show = (value: unknown): string => JSON.stringify(value, null, 2);
 

@@ -1,5 +1,6 @@
 import { listDataRefs, listNodeKnowledge } from '../../../models/map/knowledge.ts';
 import { businessOfNode } from '../../../models/map/nodes.ts';
+import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { attempt } from './answers.ts';
 import { requireNode } from './businessMap.ts';
@@ -63,6 +64,8 @@ export const nodeKnowledgeTools: ToolFamily = ({ map }) => ({
   },
 });
 
+nodeKnowledgeTools.isOfUse = () => isFeatureOn('businessMap');
+
 /** In a turn that works for a run at a node these stand in the place of all other knowledge. */
 export const runKnowledgeTools: ToolFamily = ({ scope, nodeKnowledge }) => ({
   map_knowledge_list: {
@@ -110,6 +113,8 @@ export const runKnowledgeTools: ToolFamily = ({ scope, nodeKnowledge }) => ({
     },
   },
 });
+
+runKnowledgeTools.isNeeded = () => true;
 
 /** What a turn that works for a run at a node doesn't have, whatever the agent's list of tools says. */
 export const GENERAL_KNOWLEDGE = new Set(

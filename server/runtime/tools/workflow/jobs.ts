@@ -115,6 +115,8 @@ export const jobTools: ToolFamily = () => ({
   },
 });
 
+jobTools.isNeeded = ({ jobId }) => Boolean(jobId);
+
 /** What is left out goes last: until then a failure loses nothing. */
 async function replaceSteps(jobId: unknown, steps: Item[]): Promise<void> {
   const path = stepsPath(jobId);

@@ -32,7 +32,7 @@ export function buildSystemPrompt(agent: AgentPersona | null, options: PromptOpt
     ownExperience(agent, file),
     roster.length > 0 && availableAgents(roster),
     toolNames.includes('search_memory') && MEMORY,
-    DATA_GRAPH_REFERENCES,
+    toolNames.includes('resolve_library_reference') && DATA_GRAPH_REFERENCES,
     workspaceSection(agentId).trimStart(),
     buildCapabilityPlaybooks(toolNames),
     turnContract(windowSize, renewableBudget),

@@ -3,11 +3,16 @@ import {
   unregisterConversationTools,
 } from '../../../runtime/conversation/index.ts';
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
-import { type ModelRoom, offerMcpTools } from '../../../runtime/mcp/index.ts';
+import { type ModelRoom, offerMcpTools, roomForMcpTools } from '../../../runtime/mcp/index.ts';
 import type { RuntimeContext } from '../../../runtime/session/types.ts';
-import { registerBuiltinTools } from '../../../runtime/tools/index.ts';
+import { registerBuiltinTools, type TurnSubject } from '../../../runtime/tools/index.ts';
 import type { KnowledgeScope } from '../../../runtime/tools/map/types.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
+
+/** The share of the window that tools may take. */
+const TOOLS_SHARE = 1 / 3;
+/** Those with which an agent looks through its conversation. */
+const CONVERSATION_TOOLS = { tools: 2, tokens: 400 };
 
 interface TurnToolOptions {
   agentId: string;
@@ -19,6 +24,7 @@ interface TurnToolOptions {
   room: ModelRoom;
   /** The run at a node that the turn works for. */
   run: KnowledgeScope | null;
+  subject: TurnSubject;
 }
 
 /**
@@ -28,24 +34,40 @@ interface TurnToolOptions {
  */
 export async function registerTurnTools(
   ctx: RuntimeContext,
-  { agentId, agent, scope, tokenBudget, room, run }: TurnToolOptions,
+  { agentId, agent, scope, tokenBudget, room, run, subject }: TurnToolOptions,
 ): Promise<string | null> {
-  registerBuiltinTools(ctx, { agentId, agent, scope: run });
-  const missing = await offerUsersTools(ctx, agentId, room);
+  const taken = await withoutFailing(() => roomForMcpTools(agentId, room), { tools: 0, tokens: 0 });
+  const left = registerBuiltinTools(
+    ctx,
+    { agentId, agent, scope: run },
+    {
+      subject,
+      room: {
+        tools: room.maxTools - taken.tools - CONVERSATION_TOOLS.tools,
+        tokens: room.contextLimit * TOOLS_SHARE - taken.tokens - CONVERSATION_TOOLS.tokens,
+      },
+    },
+  );
   if (scope) registerConversationTools(ctx, scope, { tokenBudget });
   else unregisterConversationTools(ctx);
-  return missing;
+  const missing = await withoutFailing(() => offerMcpTools(ctx, agentId, room), null);
+  return [describeLeftOut(left), missing].filter(Boolean).join('\n\n') || null;
 }
 
-async function offerUsersTools(
-  ctx: RuntimeContext,
-  agentId: string,
-  room: ModelRoom,
-): Promise<string | null> {
+/** An agent that doesn't know of them would say that nothing of the kind can be done here. */
+function describeLeftOut(names: string[]): string | null {
+  if (names.length === 0) return null;
+  return `[Missing Tools]
+Your model has no room for these tools in this turn. If you need one for what the user wants, say that a model with a larger context window has it.
+${names.join(', ')}`;
+}
+
+/** The user's servers are nothing that a turn depends on. */
+async function withoutFailing<Result>(work: () => Promise<Result>, otherwise: Result): Promise<Result> {
   try {
-    return await offerMcpTools(ctx, agentId, room);
+    return await work();
   } catch (error) {
     console.warn('[NodeRuntimeChat] MCP 工具发现失败:', (error as Error).message);
-    return null;
+    return otherwise;
   }
 }

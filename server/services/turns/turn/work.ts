@@ -2,6 +2,7 @@ import { getSnapshot } from '../../../models/knowledgeSnapshots.ts';
 import { lastPromptTokens, notePromptTokens } from '../../../runtime/compaction/index.ts';
 import { contextProtocol } from '../../../runtime/conversation/index.ts';
 import { releaseProxy } from '../../../runtime/llmProxy/index.ts';
+import type { NewSessionEvent } from '../../../runtime/session/types.ts';
 import type { KnowledgeScope } from '../../../runtime/tools/map/types.ts';
 import { runTurn } from '../../../runtime/turn/index.ts';
 import type { TurnResult } from '../../../runtime/turn/types.ts';
@@ -56,7 +57,15 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   const conversation = scope && loadPlainChat(scope, message);
 
   const room = { contextLimit, maxTools: maxToolsOf(model) };
-  const tools = registerTurnTools(ctx, { agentId, agent, scope, tokenBudget: historyBudget, room, run });
+  const tools = registerTurnTools(ctx, {
+    agentId,
+    agent,
+    scope,
+    tokenBudget: historyBudget,
+    room,
+    run,
+    subject: { ...message, text: message.content, usedTools: toolsUsedIn(conversation ?? []) },
+  });
   const missingTools = await unlessAborted(tools, signal);
   const route = openModelRoute(model);
   held.defer(() => void route.then(({ lease }) => releaseProxy(lease)).catch(() => {}));
@@ -105,6 +114,10 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   log(agentId, `结束: ${result.reason}, ${result.steps} 步, ${result.llmCalls} 次模型调用`);
   if (result.usage) notePromptTokens(agentId, result.usage);
   return result;
+}
+
+function toolsUsedIn(events: NewSessionEvent[]): Set<string> {
+  return new Set(events.flatMap(event => (event.type === 'tool/result' ? event.name : [])));
 }
 
 /** The run at a node that a turn works for, and looks things up for. */

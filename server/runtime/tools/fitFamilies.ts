@@ -1,0 +1,49 @@
+import type { ToolSchema } from '../llm/types.ts';
+import { estimateToolsTokens } from '../window/tokens.ts';
+import type { BuiltinTool } from './definition.ts';
+
+/** How many tools a model takes, and how many tokens they may cost. */
+export interface ToolRoom {
+  tools: number;
+  tokens: number;
+}
+
+export interface OfferedFamily {
+  tools: [name: string, tool: BuiltinTool][];
+  /** The agent's work needs it: it never gives way. */
+  isNeeded: boolean;
+  /** What it is for is switched on and set up. */
+  isOfUse: boolean;
+  /** The agent has used it in this conversation. */
+  isInUse: boolean;
+}
+
+/** Takes away whole families, the last ones first, until there is room for the others. */
+export function fitFamilies(families: OfferedFamily[], room: ToolRoom): OfferedFamily[] {
+  const rankOf = ({ isOfUse, isInUse }: OfferedFamily) => (isInUse ? 2 : isOfUse ? 1 : 0);
+  const leaving = families
+    .filter(({ isNeeded, tools }) => !isNeeded && tools.length > 0)
+    .reverse()
+    .sort((a, b) => rankOf(a) - rankOf(b));
+  const kept = new Set(families);
+  while (
+    leaving.length > 0 &&
+    !fits(
+      [...kept].flatMap(({ tools }) => tools),
+      room,
+    )
+  ) {
+    kept.delete(leaving.shift()!);
+  }
+  return [...kept];
+}
+
+function fits(tools: OfferedFamily['tools'], room: ToolRoom): boolean {
+  const schemas = tools.map(
+    ([name, { description, parameters }]): ToolSchema => ({
+      type: 'function',
+      function: { name, description, parameters },
+    }),
+  );
+  return tools.length <= room.tools && estimateToolsTokens(schemas) <= room.tokens;
+}
