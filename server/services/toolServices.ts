@@ -1,4 +1,5 @@
 import type { ToolServices } from '../runtime/tools/definition.ts';
+import { agentApps } from './apps/index.ts';
 import { agentConnectors } from './connectors/index.ts';
 import * as triggers from './hooks/index.ts';
 import { agentDocuments, agentFiles, agentLibraries, agentMemory } from './knowledge/index.ts';
@@ -23,4 +24,5 @@ export const toolServices: ToolServices = {
   tables: { ...map, startBatch: (tableId, batch) => map.startBatch(tableId, batch, startWorkflow) },
   nodeKnowledge: map,
   connectors: agentConnectors,
+  apps: agentApps,
 };

@@ -1,8 +1,9 @@
 import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { DATA_DIR } from '../config.ts';
 import { resolveAppDataJobId } from '../models/appWorkflows.ts';
 import { canNameFile } from '../shared/rules/fileName.ts';
+import { followLinks } from './places.ts';
 
 /** Holds a folder for each app, and one for each other job whose agents have written files. */
 export const APP_DATA_ROOT = join(DATA_DIR, 'app-data');
@@ -12,6 +13,12 @@ export function workspaceDir(jobId: string): string {
   const name = resolveAppDataJobId(jobId);
   if (!canNameFile(name)) throw new Error(`No job can be called "${name}"`);
   return join(APP_DATA_ROOT, name);
+}
+
+/** Whether a path leads to the programs of an app, by whatever links. */
+export function leadsToPrograms(path: string): boolean {
+  const [app, folder] = relative(followLinks(APP_DATA_ROOT), followLinks(path)).split(sep);
+  return app !== '..' && folder === 'runtime';
 }
 
 /** The files that came with a mini app, for the agents who work on its jobs. */

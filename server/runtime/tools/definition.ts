@@ -4,6 +4,7 @@ import { Refusal } from '../../shared/refusal.ts';
 import { ToolFailure } from '../session/toolRegistry.ts';
 import type { ToolDefinition } from '../session/types.ts';
 import type { SubagentService } from './agents/subagentTypes.ts';
+import type { AgentApps } from './apps/types.ts';
 import type { AgentConnectors } from './connectors/types.ts';
 import type { AgentFiles } from './files/types.ts';
 import type { SendMessage, TriggerService } from './hooks/types.ts';
@@ -26,6 +27,7 @@ export interface ToolServices {
   tables: TableService;
   nodeKnowledge: NodeKnowledge;
   connectors: AgentConnectors;
+  apps: AgentApps;
 }
 
 /** Whose tools are made. */
@@ -96,6 +98,17 @@ export async function answer(failure: string, work: () => string | Promise<strin
     const isRefusal = error instanceof ToolRefusal || error instanceof Refusal;
     throw new ToolFailure(`${isRefusal ? 'Error' : failure}: ${(error as Error).message}`);
   }
+}
+
+/** As `answer` does it; what a service refuses is told with what was tried. */
+export function attempt(failure: string, work: () => string | Promise<string>): Promise<string> {
+  return answer(failure, async () => {
+    try {
+      return await work();
+    } catch (error) {
+      throw error instanceof ToolRefusal ? error : new Error((error as Error).message, { cause: error });
+    }
+  });
 }
 
 /** An argument that is to be written down. Models send JSON content now and then as the value itself. */

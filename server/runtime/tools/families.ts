@@ -1,5 +1,6 @@
 import { messagingTools } from './agents/messaging.ts';
 import { subagentTools } from './agents/subagents.ts';
+import { miniAppTools } from './apps/miniApps.ts';
 import { connectorTools } from './connectors/connectors.ts';
 import type { ToolFamily } from './definition.ts';
 import { fileTools } from './files/index.ts';
@@ -33,6 +34,7 @@ export const TOOL_FAMILIES: ToolFamily[] = [
   businessTableTools,
   businessMapTools,
   nodeKnowledgeTools,
+  miniAppTools,
   documentTools,
   libraryTools,
   memoryTools,

@@ -1,4 +1,5 @@
 /** Mini apps: how they are made and changed, what they may do, and how they run. */
+export { agentApps } from './agentApps.ts';
 export { allow, setWebPermission, webPermissions } from './allow.ts';
 export { createContainer } from './authoring/create.ts';
 export { hideCredentials, restoreCredentials } from './authoring/credentials.ts';

@@ -51,4 +51,5 @@ export default {
   cleanRoomSilent: 'The clean place has failed',
   cleanRoomEnded: 'The clean place has ended ({reason})',
   cleanRoomUsed: 'The clean place needs a data directory of its own',
+  notDelivered: 'It has not been proven yet that its package works elsewhere',
 };

@@ -51,4 +51,5 @@ export default {
   cleanRoomSilent: '干净实例 helper 失败',
   cleanRoomEnded: '干净实例 helper 退出（{reason}）',
   cleanRoomUsed: 'helper 必须使用独立的干净数据目录',
+  notDelivered: '尚未完成完整交付验收',
 };

@@ -11,6 +11,7 @@ import {
 import { basename, dirname, extname, resolve } from 'node:path';
 import { CONFIG_DIR } from '../../../config.ts';
 import { broadcast } from '../../../events/sse.ts';
+import { leadsToPrograms } from '../../../storage/appWorkspace.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { AGENTS_DIR, parsePersona, personaFile } from '../../../storage/personas/index.ts';
 import { leadsInto } from '../../../storage/places.ts';
@@ -55,7 +56,10 @@ export function decodeBase64(text: string): Buffer {
  * may still write what it has learnt.
  */
 function refuseOwnRights(path: string, content: string | null, { agentId, agent }: ToolOwner): void {
-  if (agent?.allowScriptExecution !== 'disabled' || !leadsInto(path, AGENTS_DIR, CONFIG_DIR)) return;
+  if (agent?.allowScriptExecution !== 'disabled') return;
+  if (leadsToPrograms(path))
+    throw new ToolRefusal('you may not run scripts, and mini apps run what is there.');
+  if (!leadsInto(path, AGENTS_DIR, CONFIG_DIR)) return;
   const own = personaFile(agentId);
   const keepsSettings =
     own &&

@@ -5,9 +5,9 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import type { MapTree, MountType } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { isFeatureOn } from '../../../storage/settings/index.ts';
-import { NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
+import { attempt, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';
-import { attempt, wiringErrors } from './answers.ts';
+import { wiringErrors } from './answers.ts';
 import type { Described } from './types.ts';
 
 type Arguments = Record<string, unknown>;

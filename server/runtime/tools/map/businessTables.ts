@@ -3,9 +3,18 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import type { BusinessTable, TableField, TableRow } from '../../../shared/records/tables.ts';
 import { isTeamId } from '../../../shared/rules/teamId.ts';
 import { isFeatureOn } from '../../../storage/settings/index.ts';
-import { FLAG, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
+import {
+  attempt,
+  FLAG,
+  NUMBER,
+  parameters,
+  TEXT,
+  type ToolFamily,
+  ToolRefusal,
+  textOf,
+} from '../definition.ts';
 import { isListOf, isTextRecord, jsonOf } from '../jsonArguments.ts';
-import { attempt, wiringErrors } from './answers.ts';
+import { wiringErrors } from './answers.ts';
 import type { RowWrite, TableService } from './types.ts';
 
 type Arguments = Record<string, unknown>;

@@ -1,8 +1,7 @@
 import { listDataRefs, listNodeKnowledge } from '../../../models/map/knowledge.ts';
 import { businessOfNode } from '../../../models/map/nodes.ts';
 import { isFeatureOn } from '../../../storage/settings/index.ts';
-import { NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
-import { attempt } from './answers.ts';
+import { attempt, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { requireNode } from './businessMap.ts';
 
 /** What runs at a node know: agents say it for all runs to come, and look things up in those that they work for. */

@@ -1,0 +1,173 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { agentTools } from '../../../../testing/agentTools.ts';
+import { DATA_DIR } from '../../../config.ts';
+import { setLocale } from '../../../i18n/index.ts';
+import { initDb } from '../../../models/db.ts';
+import { programs } from '../../../services/apps/index.ts';
+
+vi.hoisted(() => {
+  process.env.VANTREL_APP_PLATFORM = 'darwin-arm64';
+});
+beforeAll(() => {
+  setLocale('zh-CN');
+  initDb();
+});
+afterAll(() => programs.shutdown());
+
+const workspace = join(DATA_DIR, 'workspace', 'a1');
+function write(path: string, text: string): void {
+  mkdirSync(dirname(join(workspace, path)), { recursive: true });
+  writeFileSync(join(workspace, path), text);
+}
+const { call } = agentTools();
+async function ask(name: string, args: object): Promise<any> {
+  const text = await call(name, args);
+  return text.startsWith('{') ? JSON.parse(text) : text;
+}
+
+const STEPS = JSON.stringify([{ title: 'Sum', description: 'Add up', agentId: 'a1' }]);
+const node = (id: string, kind: string, entry: string, more: object = {}) => ({
+  id,
+  kind,
+  profile: 'node',
+  packages: { 'darwin-arm64': { root: 'runtime/web', entry } },
+  ...more,
+});
+const SERVER = `require('node:http').createServer((req, res) => res.end('sum: 42')).listen(process.env.PORT, '127.0.0.1');`;
+
+test('an agent builds an app, mends it, proves it and hands it on', async () => {
+  const created = await ask('create_vnxapp', { user_input: 'Adds up', title: 'Sums', steps_json: STEPS });
+  expect(created).toMatchObject({
+    title: 'Sums',
+    description: 'Adds up',
+    workflows: [{ steps: [{ title: 'Sum' }] }],
+  });
+  expect(Object.keys(created).slice(-2)).toEqual(['components', 'runtimeFiles']);
+  const app = { app_id: created.id };
+
+  write('web/server.js', "throw new Error('no such table')");
+  write('web/worker.js', 'setInterval(() => {}, 1000)');
+  const mappings_json = JSON.stringify([{ source: 'web', destination: 'runtime/web' }]);
+  expect(await ask('import_vnxapp_files', { ...app, mappings_json })).toMatchObject({
+    files: 2,
+    mode: 'merge',
+  });
+  const runtime = {
+    primary: 'web',
+    processes: [node('web', 'service', 'server.js'), node('work', 'worker', 'worker.js')],
+  };
+  const checks = [{ id: 'sum', kind: 'http', component: 'web', path: '/sum', expect: { includes: '42' } }];
+  const declared = { runtime_json: JSON.stringify(runtime), verification_json: JSON.stringify({ checks }) };
+  expect(await ask('update_vnxapp', { ...app, ...declared })).toMatchObject({
+    title: 'Sums',
+    runtime: { primary: 'web' },
+  });
+
+  expect(await ask('start_vnxapp', app)).toMatchObject({
+    status: 'error',
+    components: [{ errorDetail: { componentId: 'web', code: 'PROCESS_EXIT' } }, { status: 'stopped' }],
+  });
+  const logs = await ask('get_vnxapp_runtime_logs', {
+    ...app,
+    component_id: 'web',
+    stream: 'stderr',
+    include_attempts: true,
+  });
+  expect(JSON.stringify(logs.entries)).toContain('no such table');
+  expect(logs.attempts).toHaveLength(1);
+
+  write('web/server.js', SERVER);
+  await ask('import_vnxapp_files', { ...app, mappings_json });
+  expect(await ask('verify_vnxapp', app)).toMatchObject({ ready: true });
+  const { runtime: now, verification } = await ask('get_vnxapp_runtime', app);
+  expect([now.status, verification.ready]).toEqual(['running', true]);
+  const exported = await ask('export_vnxapp', app);
+  expect(exported).toMatchObject({
+    ready: true,
+    reason: null,
+    platforms: ['darwin-arm64'],
+    runtimeIncluded: true,
+  });
+  expect(existsSync(exported.filePath)).toBe(true);
+
+  // What isn't sent stays; what is null goes, with what only the programs needed.
+  const changed = await ask('update_vnxapp', {
+    ...app,
+    runtime_json: 'null',
+    verification_json: 'null',
+    tagline: 'Fast',
+  });
+  expect(changed).toMatchObject({ title: 'Sums', runtime: null, app: { tagline: 'Fast' } });
+  expect(await ask('start_vnxapp', app)).toMatchObject({ status: 'not_applicable' });
+}, 60_000);
+
+test('programs that were bound to a folder can be removed', async () => {
+  const external = [{ id: 'board', kind: 'project', path: '{{external.board}}' }];
+  const runtime = { primary: 'web', processes: [node('web', 'service', 'server.js')], external };
+  const { id } = await ask('create_vnxapp', { title: 'Bound', steps_json: STEPS });
+  write('web/server.js', SERVER);
+  const mappings_json = JSON.stringify([{ source: 'web', destination: 'runtime/web' }]);
+  await ask('import_vnxapp_files', { app_id: id, mappings_json });
+  const bound = {
+    runtime_json: JSON.stringify(runtime),
+    runtime_bindings_json: JSON.stringify({ board: workspace }),
+  };
+  expect(await ask('update_vnxapp', { app_id: id, ...bound })).toMatchObject({
+    runtimeBindings: { board: workspace },
+  });
+  expect(await ask('update_vnxapp', { app_id: id, runtime_json: 'null' })).toMatchObject({
+    runtime: null,
+    runtimeBindings: {},
+  });
+});
+
+test('failures are told in the words of the tools', async () => {
+  const { id } = await ask('create_vnxapp', { title: 'Words', steps_json: STEPS });
+  const cases: [string, object, string][] = [
+    ['create_vnxapp', { user_input: 'x' }, 'Failed to create Mini App: 至少选择一个工作流'],
+    [
+      'create_vnxapp',
+      { title: 'x', steps_json: '[]' },
+      'Failed to create Mini App: 所选工作流没有步骤，无法挂载',
+    ],
+    [
+      'create_vnxapp',
+      { title: 'x', steps_json: '[' },
+      'Failed to create Mini App: steps_json must be valid JSON: ',
+    ],
+    ['update_vnxapp', { app_id: id, workflow_alias: 'x' }, 'Nothing to update: pass at least one field.'],
+    [
+      'update_vnxapp',
+      { app_id: id, title: 'New', permissions_json: '{' },
+      'Failed to update Mini App: permissions_json must',
+    ],
+    ['get_vnxapp', { app_id: 'gone' }, 'Failed to read Mini App: Mini App not found: gone'],
+    ['import_vnxapp_files', { app_id: id, mappings_json: '[]' }, 'Failed to import Mini App files: '],
+  ];
+  for (const [name, args, text] of cases) expect(await call(name, args)).toContain(text);
+  expect(await ask('get_vnxapp', { app_id: id })).toMatchObject({ title: 'Words' });
+});
+
+test('who may run no scripts brings no programs', async () => {
+  const { id } = await ask('create_vnxapp', { title: 'Safe', steps_json: STEPS });
+  const careful = agentTools({ allowScriptExecution: 'disabled' });
+  write('page/index.html', '<p>Hello</p>');
+  const from = (destination: string) => ({
+    app_id: id,
+    mappings_json: JSON.stringify([{ source: 'page', destination }]),
+  });
+  const runtime_json = JSON.stringify({ processes: [node('web', 'service', 'server.js')] });
+  const program = join(DATA_DIR, 'app-data', id, 'runtime', 'a.js');
+  expect(await careful.call('import_vnxapp_files', from('runtime/web'))).toContain('may not run scripts');
+  expect(await careful.call('update_vnxapp', { app_id: id, runtime_json })).toContain('may not run scripts');
+  expect(await careful.call('write_file', { file_path: program, content: '1' })).toContain(
+    'may not run scripts',
+  );
+  expect(existsSync(program)).toBe(false);
+  expect(await careful.call('import_vnxapp_files', from('ui-vendor/site'))).toContain('"files": 1');
+  expect(readFileSync(join(DATA_DIR, 'app-data', id, 'ui-vendor/site/index.html'), 'utf8')).toContain(
+    'Hello',
+  );
+});

@@ -1,0 +1,35 @@
+import type { VerificationResult } from '../../../shared/records/apps.ts';
+
+/** An app as whoever writes it reads it. */
+export interface AuthoredApp {
+  title: string;
+  app: Record<'icon' | 'tagline' | 'themeColor' | 'buttonText', string>;
+  runtime: { external?: { id: string }[] } | null;
+  runtimeBindings: Record<string, unknown>;
+  [member: string]: unknown;
+}
+
+type Payload = Record<string, unknown>;
+
+/** What agents can do with mini apps. What can't be done is thrown in words for them. */
+export interface AgentApps {
+  create: (payload: Payload) => Promise<{ id: string }>;
+  read: (appId: string) => Promise<AuthoredApp>;
+  /** `change` makes the new app of the present one: nobody saves in between. */
+  update: (
+    appId: string,
+    change: (now: AuthoredApp) => Payload,
+    workflow?: { alias: string; steps: unknown },
+  ) => Promise<AuthoredApp>;
+  importFiles: (
+    appId: string,
+    mappings: unknown,
+    options: { agentId: string; mode?: unknown },
+  ) => Promise<object>;
+  verify: (appId: string) => Promise<object>;
+  start: (appId: string, options: { restart: boolean }) => Promise<object>;
+  stop: (appId: string) => Promise<object>;
+  runtime: (appId: string) => Promise<object>;
+  logs: (appId: string, query: Payload, options: { withAttempts: boolean }) => Promise<object>;
+  exportToFile: (appId: string) => Promise<{ ready: boolean; verification: VerificationResult }>;
+}

@@ -1,0 +1,40 @@
+import { t } from '../../i18n/index.ts';
+import type { AgentApps, AuthoredApp } from '../../runtime/tools/apps/types.ts';
+import { workspacePath } from '../agents/index.ts';
+import { createContainer } from './authoring/create.ts';
+import { importRuntimeFiles } from './authoring/importFiles.ts';
+import { changeApp, publishedApp } from './authoring/line.ts';
+import { updateContainer } from './authoring/update.ts';
+import { readBack } from './authoring/view.ts';
+import { verify } from './delivery/verify.ts';
+import type { LogQuery } from './logs/read.ts';
+import { exportAppToFile } from './packages/index.ts';
+import { ensureRunning, logAttempts, queryLogs, restart, status, stop } from './programs/index.ts';
+import { latest } from './verification/index.ts';
+
+const asAuthored = (view: object): AuthoredApp => view as AuthoredApp;
+
+/** What the tools of agents do with mini apps. */
+export const agentApps: AgentApps = {
+  create: createContainer,
+  read: async appId => asAuthored((await changeApp(appId, () => readBack(publishedApp(appId)))).view),
+  update: async (appId, change, workflow) =>
+    asAuthored(await updateContainer(appId, now => change(asAuthored(now)), workflow)),
+  importFiles: (appId, mappings, { agentId, mode }) =>
+    importRuntimeFiles(appId, mappings, { workspaceRoot: workspacePath(agentId), mode }),
+  verify: appId => verify(publishedApp(appId), { mode: 'full', hold: true }),
+  start: (appId, options) => (options.restart ? restart : ensureRunning)(publishedApp(appId), { hold: true }),
+  stop: appId => stop(publishedApp(appId)),
+  runtime: async appId => ({ runtime: status(publishedApp(appId)), verification: await latest(appId) }),
+  async logs(appId, query, { withAttempts }) {
+    const page = await queryLogs(appId, query as LogQuery);
+    return withAttempts ? { ...page, attempts: await logAttempts(appId, String(query.componentId)) } : page;
+  },
+  async exportToFile(appId) {
+    const exported = await exportAppToFile(appId);
+    const { ready, verification } = exported;
+    const { platforms, applicable: runtimeIncluded } = status(publishedApp(appId));
+    const reason = ready ? null : (verification.reason ?? t('appVerification.notDelivered'));
+    return { ...exported, ready, reason, platforms, runtimeIncluded };
+  },
+};
