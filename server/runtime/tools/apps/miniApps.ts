@@ -1,3 +1,4 @@
+import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { attempt, FLAG, NUMBER, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
 import { parseAppJson, readAppFields, refusePrograms, withFields } from './arguments.ts';
 import { openMiniApp, requireApp } from './requireApp.ts';
@@ -196,6 +197,8 @@ export const miniAppTools: ToolFamily = ({ agentId, agent, apps }) => ({
       ),
   },
 });
+
+miniAppTools.isOfUse = () => isFeatureOn('lightApp');
 
 const leadToPrograms = (mappings: unknown): boolean =>
   !Array.isArray(mappings) || mappings.some(mapping => /^runtime\b/.test(String(mapping?.destination)));
