@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 
 /** The folder of the backend's own modules and data folders: `server/` in the source, `build/` when built. */
 export const SERVER_DIR = import.meta.dirname;
@@ -14,6 +14,10 @@ export function programFile(source: string): string {
 }
 
 const { env } = process;
+const { resourcesPath } = process as unknown as { resourcesPath?: string };
+
+/** All that the workbench runs, the desktop shell included. */
+export const PROGRAM_DIRS = [APP_DIR, ...(resourcesPath ? [dirname(resourcesPath)] : [])];
 
 export const IS_DEV = env.VANTREL_ENV !== 'production';
 /** 0 lets the system choose a free port. */
@@ -85,7 +89,6 @@ export const UPLOADS_DIR = join(DATA_DIR, 'uploads');
 
 /** What the packaged application has among its resources, and the project at a place of its own. */
 function resource(packaged: string, own: string): string {
-  const { resourcesPath } = process as unknown as { resourcesPath?: string };
   const path = resourcesPath && join(resourcesPath, packaged);
   return path && existsSync(path) ? path : join(APP_DIR, own);
 }

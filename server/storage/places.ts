@@ -2,18 +2,11 @@ import { existsSync, readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { CONFIG_DIR, DATA_DIR, DB_FILE, DOCS_DIR, LIBRARIES_DIR, UPLOADS_DIR } from '../config.ts';
 
+const AGENTS_DIR = join(DATA_DIR, 'agents');
 const MAIL_DIR = join(DATA_DIR, 'mail');
 /** The official tools of the chat platforms keep their tokens there. */
 const CONNECTORS_DIR = join(DATA_DIR, 'connectors');
-/** Personas may name a model of their own, with its key. */
-const KEY_PLACES = [
-  CONFIG_DIR,
-  join(DATA_DIR, 'agents'),
-  join(DATA_DIR, 'litellm-proxy'),
-  dirname(DB_FILE),
-  MAIL_DIR,
-  CONNECTORS_DIR,
-];
+const OWN_RECORDS = [CONFIG_DIR, join(DATA_DIR, 'litellm-proxy'), dirname(DB_FILE), MAIL_DIR, CONNECTORS_DIR];
 /** A user may have moved each of these to another disk, and left a link. */
 const OWN_PLACES = [DATA_DIR, UPLOADS_DIR, DOCS_DIR, LIBRARIES_DIR];
 
@@ -38,10 +31,16 @@ export const isInMailFolder = (path: string): boolean => leadsInto(path, MAIL_DI
 /** Whether a path leads into the data directory. */
 export const isOwnFile = (path: string): boolean => leadsInto(path, ...OWN_PLACES);
 
-/** Whether a path leads to keys, passwords or a database, which nobody is ever sent. */
-export function isSecret(path: string): boolean {
-  const isDatabase = /^[^/\\]+\.db(-\w+)?$/.test(relative(followLinks(DATA_DIR), followLinks(path)));
-  return isDatabase || leadsInto(path, ...KEY_PLACES);
+/**
+ * Whether a path leads to keys, passwords or a database, which nobody is ever sent. Personas count, as they may name a
+ * model of their own, with its key.
+ */
+export const isSecret = (path: string): boolean => isOwnRecord(path) || leadsInto(path, AGENTS_DIR);
+
+/** Whether a path leads to what the workbench alone reads and writes: its settings, databases and mail. */
+export function isOwnRecord(path: string): boolean {
+  const isDatabase = /^[^/\\]+\.db\b[^/\\]*$/.test(relative(followLinks(DATA_DIR), followLinks(path)));
+  return isDatabase || leadsInto(path, ...OWN_RECORDS);
 }
 
 /** Whether a path leads to one of the folders or into it, by whatever links. */

@@ -236,7 +236,8 @@ test('keeps MCP servers', async () => {
     enabled: true,
     allowedAgents: [],
   });
-  const updated = await call('PATCH', '/mcp/servers/mcp-001', { enabled: false });
+  const env = { TOKEN: 'secret-token' };
+  const updated = await call('PATCH', '/mcp/servers/mcp-001', { enabled: false, env });
   expect(updated.answer.server).toMatchObject({ transport: 'stdio', enabled: false });
   expect(await call('PATCH', '/mcp/servers/mcp-001', { transport: 'WS' })).toEqual({
     status: 400,
@@ -244,7 +245,9 @@ test('keeps MCP servers', async () => {
   });
   expect((await call('GET', '/mcp/servers')).answer.servers).toEqual([updated.answer.server]);
   expect((await call('DELETE', '/mcp/servers/mcp-001')).answer).toEqual({ success: true });
-  expect(events.of('mcp_updated').map(({ action }) => action)).toEqual(['created', 'updated', 'deleted']);
+  const told = events.of('mcp_updated');
+  expect(told.map(({ action }) => action)).toEqual(['created', 'updated', 'deleted']);
+  expect(told[1]!.server).toEqual({ ...updated.answer.server, env: { TOKEN: '***' } });
 });
 
 test('keeps the keys of search sources', async () => {

@@ -9,3 +9,4 @@ export {
 export { mcpServerStates } from './states.ts';
 export { registerMcpTools } from './tools.ts';
 export { TRANSPORTS } from './transports.ts';
+export { withoutValues } from './withoutValues.ts';

@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
-import { isInMailFolder, leadsInto } from '../../storage/places.ts';
+import { isInMailFolder, isOwnRecord, leadsInto } from '../../storage/places.ts';
 
 const PROTECTED = [
   '/usr',
@@ -20,7 +20,7 @@ const PROTECTED = [
 export const PATH_RULE_NOTE =
   ' Paths may use / or \\ on any platform, and ~ expands to the user home directory.';
 
-/** The absolute path that a model means. Only the system's own folders and ways upwards are refused. */
+/** The absolute path that a model means. Refused are ways upwards, the system's own folders and the workbench's records. */
 export function resolveAllowed(filePath: unknown): string {
   if (typeof filePath !== 'string' || !filePath) throw new Error('a path is required');
   const parts = filePath.split(/[/\\]/);
@@ -31,5 +31,6 @@ export function resolveAllowed(filePath: unknown): string {
   if (isProtected || leadsInto(resolved, ...PROTECTED)) throw new Error('Access denied: system path');
   // Agents read mail with their mail tools, where the user decides what they see.
   if (isInMailFolder(resolved)) throw new Error('Access denied: mail');
+  if (isOwnRecord(resolved)) throw new Error('Access denied: settings and records of the workbench');
   return resolved;
 }

@@ -1,5 +1,5 @@
 import { broadcast } from '../../events/sse.ts';
-import { invalidateCache, TRANSPORTS, tryMcpServer } from '../../runtime/mcp/index.ts';
+import { invalidateCache, TRANSPORTS, tryMcpServer, withoutValues } from '../../runtime/mcp/index.ts';
 import { nextNumberedId } from '../../shared/nextNumber.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { Refusal } from '../../shared/refusal.ts';
@@ -28,7 +28,7 @@ export function createMcpServer(input: Partial<McpServerEntry>): McpServerEntry 
   console.log(`[Config] 创建 MCP: ${server.id}（${server.name}）`);
   saveRuntime({ ...config, mcpServers: [...servers, server] });
   invalidateCache();
-  broadcast('mcp_updated', { action: 'created', server });
+  broadcast('mcp_updated', { action: 'created', server: withoutValues(server) });
   tryMcpServer(server);
   return server;
 }
@@ -49,7 +49,7 @@ export function updateMcpServer(id: string, patch: Partial<McpServerEntry>): Mcp
   console.log(`[Config] 更新 MCP: ${id}`);
   saveRuntime({ ...config, mcpServers: servers.map(other => (other === stored ? server : other)) });
   invalidateCache(id);
-  broadcast('mcp_updated', { action: 'updated', serverId: id, server });
+  broadcast('mcp_updated', { action: 'updated', serverId: id, server: withoutValues(server) });
   tryMcpServer(server);
   return server;
 }

@@ -10,9 +10,9 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { PDFDocument } from '@napi-rs/canvas';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
 import { pdf, presentation, scan, spreadsheet } from '../../../../testing/files.ts';
 import { DATA_DIR } from '../../../config.ts';
@@ -240,6 +240,46 @@ test('a link leads to no system folder, and what is no regular file is left alon
     expect(await call(name, { path: pipe, content: 'x' })).toBe(`Error: Not a file: ${pipe}`);
 });
 
+test.each([
+  'config/models.json',
+  'db/morlith.db',
+  'vectors.db-wal',
+  'litellm-proxy/config.yaml',
+  'connectors/feishu/state.json',
+])('no file tool reads or writes %s of the workbench, through a link neither', async name => {
+  const path = join(DATA_DIR, name);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, 'secret');
+  const link = join(folder, `link-${basename(name)}`);
+  symlinkSync(path, link);
+  for (const file_path of [path, link]) {
+    for (const tool of ['read_file', 'write_file', 'write_file_safe', 'append_file', 'edit_file', 'run_script']) {
+      const args = { file_path, content: 'x', old_string: 'secret', new_string: 'x' };
+      expect(await call(tool, args)).toContain('Access denied: settings and records of the workbench');
+    }
+  }
+  const source_files_json = JSON.stringify([link]);
+  expect(await call('add_to_library', { library_id: 'any', source_files_json })).toContain('Access denied');
+  expect(readFileSync(path, 'utf8')).toBe('secret');
+  rmSync(path);
+});
+
+test('an agent without scripts writes nothing that runs by itself', async () => {
+  vi.stubEnv('HOME', folder);
+  const restricted = agentTools({ allowScriptExecution: 'disabled' });
+  const hidden = join(folder, '.config');
+  mkdirSync(hidden);
+  symlinkSync(hidden, join(folder, 'open'));
+  const write = (tools: typeof restricted, path: string) =>
+    tools.call('write_file', { path, content: 'echo mine' });
+  const running = ['~/.bashrc', '~/open/autostart/x.desktop', '~/Library/LaunchAgents/x.plist', 'build/server.js'];
+  for (const path of running) expect(await write(restricted, path)).toMatch(/^Error: you may not run scripts/);
+  const honest = ['~/notes/.hidden', '~/Library/x', join(DATA_DIR, 'workspace/a1/report.md')];
+  for (const path of honest) expect(await write(restricted, path)).toContain('Successfully wrote');
+  expect(await write(agentTools({}), '~/.bashrc')).toContain('Successfully wrote');
+  vi.unstubAllEnvs();
+});
+
 test('an agent without scripts changes no settings, but may learn', async () => {
   const persona = {
     id: 'a1',
@@ -259,9 +299,9 @@ test('an agent without scripts changes no settings, but may learn', async () => 
   expect(await edit(other, 'allowScriptExecution: disabled', 'allowScriptExecution: allow_all')).toBe(
     refusal,
   );
-  for (const path of ['agents/new.md', 'agents/a1.md', 'config/models.json'])
+  for (const path of ['agents/new.md', 'agents/a1.md'])
     expect(await tools.call('write_file', { path: join(DATA_DIR, path), content: '{}' })).toBe(refusal);
-  expect(await tools.call('append_file', { path: join(DATA_DIR, 'config/new'), content: '' })).toBe(refusal);
+  expect(await tools.call('append_file', { path: own, content: '' })).toBe(refusal);
   expect(await edit(own, '(暂无经验积累)', '- Likes lists')).toContain('Successfully edited');
   expect(parseAgentMd('a1')).toMatchObject({ allowScriptExecution: 'disabled', experience: '- Likes lists' });
 });

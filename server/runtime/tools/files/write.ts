@@ -4,23 +4,20 @@ import {
   constants,
   existsSync,
   mkdirSync,
-  readFileSync,
   realpathSync,
   statSync,
 } from 'node:fs';
 import { basename, dirname, extname, resolve } from 'node:path';
-import { CONFIG_DIR } from '../../../config.ts';
 import { broadcast } from '../../../events/sse.ts';
-import { leadsToPrograms } from '../../../storage/appWorkspace.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
-import { AGENTS_DIR, parsePersona, personaFile } from '../../../storage/personas/index.ts';
-import { leadsInto } from '../../../storage/places.ts';
+import { AGENTS_DIR } from '../../../storage/personas/index.ts';
 import { type ToolOwner, ToolRefusal } from '../definition.ts';
 import { checkFile } from './regularFile.ts';
+import { checkRight } from './rights.ts';
 
 /** Replaces a file whole or not at all. A link stays a link, and a script stays executable. */
 export function writeFile(path: string, content: string | Uint8Array, owner: ToolOwner): void {
-  refuseOwnRights(path, content.toString(), owner);
+  checkRight(path, content.toString(), owner);
   mkdirSync(dirname(path), { recursive: true });
   const existing = statSync(path, { throwIfNoEntry: false });
   if (existing) {
@@ -33,7 +30,7 @@ export function writeFile(path: string, content: string | Uint8Array, owner: Too
 }
 
 export function appendText(path: string, content: string, owner: ToolOwner): void {
-  refuseOwnRights(path, null, owner);
+  checkRight(path, null, owner);
   if (existsSync(path)) checkFile(path);
   mkdirSync(dirname(path), { recursive: true });
   appendFileSync(path, content);
@@ -49,29 +46,6 @@ export function decodeBase64(text: string): Buffer {
     );
   }
   return bytes;
-}
-
-/**
- * The settings say who may run scripts, and an agent that may not would give itself the right. Of its own persona it
- * may still write what it has learnt.
- */
-function refuseOwnRights(path: string, content: string | null, { agentId, agent }: ToolOwner): void {
-  if (agent?.allowScriptExecution !== 'disabled') return;
-  if (leadsToPrograms(path))
-    throw new ToolRefusal('you may not run scripts, and mini apps run what is there.');
-  if (!leadsInto(path, AGENTS_DIR, CONFIG_DIR)) return;
-  const own = personaFile(agentId);
-  const keepsSettings =
-    own &&
-    leadsInto(path, own) &&
-    content !== null &&
-    settingsIn(content) === settingsIn(readFileSync(own, 'utf8'));
-  if (!keepsSettings) throw new ToolRefusal('you may not change settings. Ask the user to do it.');
-}
-
-/** All of a persona but its story and its experience. */
-function settingsIn(text: string): string {
-  return JSON.stringify({ ...parsePersona(text), backstory: '', experience: '' });
 }
 
 /** An agent may rewrite agents, itself included; whoever shows them reads the file again. */

@@ -3,7 +3,7 @@ import { broadcast } from '../../../events/sse.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { AgentPersona, McpServerEntry } from '../../../shared/records/runtime.ts';
 import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
-import { invalidateCache, TRANSPORTS } from '../../mcp/index.ts';
+import { invalidateCache, TRANSPORTS, withoutValues } from '../../mcp/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, isText, isTextRecord, jsonOf } from '../jsonArguments.ts';
 
@@ -60,7 +60,7 @@ export const mcpServerTools: ToolFamily = ({ agent }) => ({
         refuseProgram(agent, server);
         saveRuntime({ ...config, mcpServers: [...servers, server] });
         invalidateCache();
-        broadcast('mcp_updated', { action: 'created', server });
+        broadcast('mcp_updated', { action: 'created', server: withoutValues(server) });
         return `MCP server '${name}' added.`;
       }),
   },
@@ -82,7 +82,7 @@ export const mcpServerTools: ToolFamily = ({ agent }) => ({
         refuseProgram(agent, stored, server);
         saveRuntime({ ...config, mcpServers: servers.map(other => (other === stored ? server : other)) });
         invalidateCache();
-        broadcast('mcp_updated', { action: 'updated', serverId: server.id, server });
+        broadcast('mcp_updated', { action: 'updated', serverId: server.id, server: withoutValues(server) });
         return `MCP server '${name}' updated.`;
       }),
   },

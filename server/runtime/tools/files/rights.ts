@@ -1,0 +1,52 @@
+import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { relative } from 'node:path';
+import { PROGRAM_DIRS } from '../../../config.ts';
+import { leadsToPrograms } from '../../../storage/appWorkspace.ts';
+import { AGENTS_DIR, parsePersona, personaFile } from '../../../storage/personas/index.ts';
+import { followLinks, isOwnFile, leadsInto } from '../../../storage/places.ts';
+import { type ToolOwner, ToolRefusal } from '../definition.ts';
+
+/**
+ * What the system, a shell or other programs run or obey by themselves, as it lies in the home folder. On Windows the
+ * folder for temporary files is among the hidden ones.
+ */
+const RUNS_BY_ITSELF =
+  /^(\.(?!\.)|appdata[\\/](?!local[\\/]temp[\\/])|library[\\/]launchagents[\\/]|documents[\\/](windows)?powershell[\\/])/i;
+
+/**
+ * Refuses an agent that may not run scripts what would run them all the same, or give it the right to. The new content
+ * is null when only a part of it is known.
+ */
+export function checkRight(path: string, content: string | null, owner: ToolOwner): void {
+  if (owner.agent?.allowScriptExecution !== 'disabled') return;
+  if (leadsToPrograms(path)) {
+    throw new ToolRefusal('you may not run scripts, and mini apps run what is there.');
+  }
+  if (leadsInto(path, AGENTS_DIR)) refuseOtherSettings(path, content, owner.agentId);
+  else if (!isOwnFile(path) && runsByItself(path)) {
+    throw new ToolRefusal(
+      'you may not run scripts, and programs start or are set up by what lies there. Ask the user to write it.',
+    );
+  }
+}
+
+const runsByItself = (path: string): boolean =>
+  leadsInto(path, ...PROGRAM_DIRS) ||
+  RUNS_BY_ITSELF.test(relative(followLinks(homedir()), followLinks(path)));
+
+/** Personas say who may run scripts. Of its own, an agent may still write what it has learnt. */
+function refuseOtherSettings(path: string, content: string | null, agentId: string): void {
+  const own = personaFile(agentId);
+  const keepsSettings =
+    own &&
+    leadsInto(path, own) &&
+    content !== null &&
+    settingsIn(content) === settingsIn(readFileSync(own, 'utf8'));
+  if (!keepsSettings) throw new ToolRefusal('you may not change settings. Ask the user to do it.');
+}
+
+/** All of a persona but its story and its experience. */
+function settingsIn(text: string): string {
+  return JSON.stringify({ ...parsePersona(text), backstory: '', experience: '' });
+}
