@@ -21,6 +21,7 @@ import { markdownOf } from './markdown.ts';
 import { looseMarkRules, markRules } from './marks.ts';
 import { keepFirstLine } from './newText.ts';
 import { pastedCode } from './pastedCode.ts';
+import { pictureViews } from './pictures.ts';
 import { tabKey } from './tabKey.ts';
 import { tableView } from './tables.ts';
 
@@ -78,7 +79,7 @@ export async function createCrepe(
         uploadWidgetFactory: (at, spec) => Decoration.widget(at, uploadNote, spec),
       }));
     })
-    .use([cjkFriendly, tableView, markRules].flat())
+    .use([cjkFriendly, tableView, pictureViews, markRules].flat())
     .use($prose(ctx => tabKey(ctx, { end })))
     .use($prose(pastedCode))
     .use($prose(keepFirstLine))

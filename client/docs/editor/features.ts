@@ -1,6 +1,6 @@
 import type { CrepeConfig } from '@milkdown/crepe';
 import { translate } from '../../shared/i18n.ts';
-import { pictureAddress } from '../../shared/pictures.ts';
+import { shownAddress } from './pictures.ts';
 
 const t = (key: string) => translate(`docs.editor.${key}`);
 const labels = (names: Record<string, string>) =>
@@ -12,7 +12,7 @@ export function featureConfigs(upload: (file: File) => Promise<string>): CrepeCo
     placeholder: { text: t('placeholder'), mode: 'doc' },
     'image-block': {
       onUpload: upload,
-      proxyDomURL: pictureAddress,
+      proxyDomURL: shownAddress,
       inlineUploadButton: t('imageUpload'),
       inlineUploadPlaceholderText: t('imagePasteLink'),
       blockUploadButton: t('imageUploadFile'),

@@ -51,6 +51,7 @@ test('with permission pictures load, and styles still load nothing', () => {
   expect(body.querySelector('img')!.src).toBe('https://x.example/a.png');
   expect(body.querySelector('p')!.getAttribute('style')).toBe('color: red');
   expect([clean(html, true).isBlocked, clean(html).isBlocked]).toEqual([false, true]);
+  expect(elements(`<img src="${location.origin}/api/events">`, true).childElementCount).toBe(0);
 });
 
 test('nothing that is taken out of a style leaves an address behind', () => {

@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify';
+import { isBackend } from '../../shared/addresses.ts';
 import { withoutAddresses } from './styles.ts';
 
 const FORBIDDEN_TAGS =
@@ -56,6 +57,8 @@ function cleanImage(image: HTMLImageElement, { isRemoteAllowed, images }: CleanO
     return;
   }
   if (/^https?:\/\//i.test(source)) {
+    const url = URL.parse(source);
+    if (!url || isBackend(url)) return image.remove();
     if (isRemoteAllowed) return 'remote';
     image.removeAttribute('src');
     if (!image.alt) image.alt = '[remote image]';

@@ -1,4 +1,6 @@
-import { localFile, nameIfMissing, showPicture } from '../pictures.ts';
+import { decode, isLocalPath } from '../addresses.ts';
+import { showPicture } from '../pictures.ts';
+import { askForPicture, findPicture } from '../writtenPictures.ts';
 
 /** Files that a path in a reply can open. */
 export const FILE_EXTENSIONS = [
@@ -24,7 +26,6 @@ export const FILE_EXTENSIONS = [
 ];
 const extensions = FILE_EXTENSIONS.join('|');
 
-const LOCAL = /^(?:\/(?!\/)|[a-z]:[\\/])/i;
 const KNOWN_FILE = new RegExp(`\\.(?:${extensions})$`, 'i');
 /** A path in running text: after a blank or a colon, and up to a known extension at the end of a word. */
 const PATH_IN_TEXT = new RegExp(
@@ -51,7 +52,7 @@ function connectAnchor(anchor: HTMLAnchorElement): void {
   const target = anchor.getAttribute('href');
   if (!target || target.startsWith('#')) return;
   const path = decode(target);
-  if (path && LOCAL.test(path) && (KNOWN_FILE.test(path) || isFolder(path))) {
+  if (path && isLocalPath(path) && (KNOWN_FILE.test(path) || isFolder(path))) {
     anchor.replaceWith(fileLink(path, ...anchor.childNodes));
     return;
   }
@@ -81,11 +82,16 @@ function connectImage(image: HTMLImageElement): void {
   const source = image.getAttribute('src') ?? '';
   const path = decode(source);
   image.alt ||= (path ?? source).split(/[\\/?#]/).findLast(Boolean) ?? '';
-  nameIfMissing(image);
-  if (/^\/api\//i.test(source)) void showPicture(image, source);
-  else if (path && LOCAL.test(path)) {
-    void showPicture(image, localFile(path));
-  }
+  for (const name of ['src', 'srcset']) image.removeAttribute(name);
+  const picture = findPicture(source);
+  if (!picture) return;
+  const show = () => showPicture(image, picture.address);
+  if (!picture.waitsFor) return void show();
+  const button = askForPicture(picture, () => {
+    button.remove();
+    void show();
+  });
+  image.after(button);
 }
 
 function* plainTexts(tree: DocumentFragment): Generator<Text> {
@@ -118,13 +124,4 @@ function fileLink(path: string, ...label: (string | Node)[]): HTMLElement {
 function isFolder(path: string): boolean {
   const parts = path.split(/[\\/]/);
   return parts.at(-1) === '' || (!/\.[^\\/]+$/.test(path) && parts.filter(Boolean).length > 1);
-}
-
-/** Null for what isn't encoded as addresses are. */
-export function decode(address: string): string | null {
-  try {
-    return decodeURIComponent(address);
-  } catch {
-    return null;
-  }
 }

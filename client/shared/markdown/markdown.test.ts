@@ -52,10 +52,38 @@ test.each([
   ['[a page](docs/page)', '<a>a page</a>'],
   ['![](/data/a b.png)', '![](/data/a b.png)'],
   ['![](</data/a b.png>)', 'src="/api/file-content?path=%2Fdata%2Fa%20b.png"'],
-  ['![](https://a.test/b.png)', 'src="https://a.test/b.png"'],
   ['| a |\n|---|', '<div class="table-wrapper"><table>'],
 ])('%j leads where it should', (text, html) => {
   expect(draw(text).innerHTML).toContain(html);
+});
+
+test.each([
+  ['/api/uploads/a.png', '/api/uploads/a.png'],
+  ['/api/docs/a/assets/b.png', '/api/docs/a/assets/b.png'],
+  ['http://127.0.0.1:3000/api/file-content?path=%2Fa.png', '/api/file-content?path=%2Fa.png'],
+  ['data:image/png;base64,AAAA', 'data:image/png;base64,AAAA'],
+  ['/api/events', null],
+  ['/api/uploads/../events', null],
+  ['/%61pi/events', '/api/file-content?path=%2Fapi%2Fevents'],
+  ['http://localhost:3000/api/events', null],
+  ['events', null],
+])('a picture of %s loads %s', (source, loaded) => {
+  const box = draw(`<img src="${source}" srcset="/api/events 1x">`);
+  expect(box.querySelector('img')!.getAttribute('src')).toBe(loaded);
+  expect(box.querySelector('[srcset], button')).toBeNull();
+});
+
+test('the first picture of a foreign website waits for the user, and later ones load', () => {
+  const [first, second] = [draw('![Sales](https://a.test/b.png?secret)'), draw('<img src="//a.test/c.png">')];
+  const other = draw('[![](https://b.test/b.png)](https://b.test)');
+  const sources = () => [first, second, other].map(box => box!.querySelector('img')!.getAttribute('src'));
+  expect(sources()).toEqual([null, null, null]);
+  const button = first!.querySelector('button')!;
+  expect(button.textContent).toContain('a.test');
+  button.click();
+  expect(sources()).toEqual(['https://a.test/b.png?secret', 'http://a.test/c.png', null]);
+  expect(draw('![](https://a.test/d.png)').innerHTML).toContain('src="https://a.test/d.png"');
+  localStorage.clear();
 });
 
 test('outside HTML can neither run, nor reach beyond its place, nor load anything but pictures', () => {
@@ -83,11 +111,7 @@ test('outside HTML can neither run, nor reach beyond its place, nor load anythin
   const attributes = elements.flatMap(({ attributes }) =>
     [...attributes].map(({ name, value }) => `${name}=${value}`),
   );
-  expect(attributes.filter(text => !text.startsWith('class='))).toEqual([
-    'src=x',
-    'alt=x',
-    'style=color: red',
-  ]);
+  expect(attributes.filter(text => !text.startsWith('class='))).toEqual(['alt=x', 'style=color: red']);
 });
 
 test.each([

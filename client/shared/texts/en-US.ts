@@ -59,6 +59,7 @@ export default {
     search: 'Search',
     retry: 'Retry',
     notLoaded: "This couldn't be loaded",
+    loadPictures: 'Load pictures from {website}',
     picker: { search: 'Search...', empty: 'No options available' },
     range: '{label} must be between {min} and {max}.',
     atLeast: '{label} must be at least {min}.',

@@ -59,6 +59,7 @@ export default {
     search: '搜索',
     retry: '重试',
     notLoaded: '加载失败',
+    loadPictures: '加载来自 {website} 的图片',
     picker: { search: '搜索...', empty: '暂无可选项' },
     range: '{label}应在 {min} 到 {max} 之间',
     atLeast: '{label}不能小于 {min}',

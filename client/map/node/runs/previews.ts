@@ -1,5 +1,5 @@
 import type { OutputFile } from '../../../../server/shared/records/nodeRuns.ts';
-import { decode } from '../../../shared/markdown/links.ts';
+import { decode } from '../../../shared/addresses.ts';
 
 const MAX_BYTES = 2 * 1024 * 1024;
 const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg'];

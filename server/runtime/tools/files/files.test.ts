@@ -253,7 +253,14 @@ test.each([
   const link = join(folder, `link-${basename(name)}`);
   symlinkSync(path, link);
   for (const file_path of [path, link]) {
-    for (const tool of ['read_file', 'write_file', 'write_file_safe', 'append_file', 'edit_file', 'run_script']) {
+    for (const tool of [
+      'read_file',
+      'write_file',
+      'write_file_safe',
+      'append_file',
+      'edit_file',
+      'run_script',
+    ]) {
       const args = { file_path, content: 'x', old_string: 'secret', new_string: 'x' };
       expect(await call(tool, args)).toContain('Access denied: settings and records of the workbench');
     }
@@ -272,8 +279,14 @@ test('an agent without scripts writes nothing that runs by itself', async () => 
   symlinkSync(hidden, join(folder, 'open'));
   const write = (tools: typeof restricted, path: string) =>
     tools.call('write_file', { path, content: 'echo mine' });
-  const running = ['~/.bashrc', '~/open/autostart/x.desktop', '~/Library/LaunchAgents/x.plist', 'build/server.js'];
-  for (const path of running) expect(await write(restricted, path)).toMatch(/^Error: you may not run scripts/);
+  const running = [
+    '~/.bashrc',
+    '~/open/autostart/x.desktop',
+    '~/Library/LaunchAgents/x.plist',
+    'build/server.js',
+  ];
+  for (const path of running)
+    expect(await write(restricted, path)).toMatch(/^Error: you may not run scripts/);
   const honest = ['~/notes/.hidden', '~/Library/x', join(DATA_DIR, 'workspace/a1/report.md')];
   for (const path of honest) expect(await write(restricted, path)).toContain('Successfully wrote');
   expect(await write(agentTools({}), '~/.bashrc')).toContain('Successfully wrote');
