@@ -175,7 +175,15 @@ test('sends no keys, whatever path leads to them, and lets nothing run or be fra
     'cross-origin-resource-policy': 'same-origin',
   });
   const app = await backend.request('/app-runtime/x/index.html');
-  expect(app.headers.get('content-security-policy')).toBeNull();
+  expect([app.status, app.headers.get('content-security-policy')]).toEqual([404, null]);
+});
+
+test('gives live events to pages, and to nothing that a page only shows', async () => {
+  const ask = (headers: Record<string, string>) => backend.request('/api/events', { headers });
+  expect((await ask({ 'Sec-Fetch-Dest': 'image' })).status).toBe(403);
+  const stream = await ask({ 'Sec-Fetch-Dest': 'empty' });
+  expect(stream.status).toBe(200);
+  await stream.body!.cancel();
 });
 
 test('opens a file with a program that stays open and talks a lot', async () => {

@@ -34,12 +34,17 @@ export function findPicture(source: string): WrittenPicture | null {
 const waiting = new Set<WeakRef<HTMLElement>>();
 
 /** Names the website from which a picture would come, and shows the picture when the user allows it. */
-export function askForPicture({ address, waitsFor }: WrittenPicture, show: () => void): HTMLElement {
+export function askForPicture(
+  { address, waitsFor }: WrittenPicture,
+  name: string,
+  show: () => void,
+): HTMLElement {
   const button = document.createElement('button');
   button.type = 'button';
   button.className = 'btn btn--sm picture-wait';
   button.title = address;
-  button.textContent = translate('common.loadPictures', { website: waitsFor });
+  const question = translate('common.loadPictures', { website: waitsFor });
+  button.textContent = name ? `${name} · ${question}` : question;
   button.addEventListener('click', event => {
     // It may be in a link.
     event.preventDefault();

@@ -2,6 +2,7 @@ import type { Express, Response } from 'express';
 import { followLanguages } from '../i18n/index.ts';
 import { afterCommit } from '../shared/afterCommit.ts';
 import type { LiveEventName, LiveEvents } from '../shared/records/liveEvents.ts';
+import { Refusal } from '../shared/refusal.ts';
 
 /** Above the largest event that one request body can produce. */
 const MAX_CLIENT_BUFFER_BYTES = 32 * 1024 * 1024;
@@ -15,6 +16,10 @@ const listeners = new Set<Listener>();
 
 export function setupSSE(app: Express): void {
   app.get('/api/events', (req, res) => {
+    // A browser has few connections to a host, and whatever else than a page asks for this one, such as a picture, would
+    // hold it for ever.
+    const asker = req.get('Sec-Fetch-Dest') ?? 'empty';
+    if (!['empty', 'document'].includes(asker)) throw new Refusal(403, 'Live events are for pages only');
     followLanguages(req.headers['accept-language']);
     res.writeHead(200, {
       'Content-Type': 'text/event-stream',

@@ -25,7 +25,7 @@ export const pictureViews = [imageBlockSchema, imageSchema].map(({ node: type })
       const [, openView] = views.find(([id, view]) => id === type.id && view !== guarded)!;
       const open = () => openView(node, ...others);
       const picture = waitingPicture(node);
-      return picture ? askingView(picture, node.isInline, open) : leavingView(open());
+      return picture ? askingView(picture, node, open) : leavingView(open());
     };
     return guarded;
   }),
@@ -41,20 +41,20 @@ function leavingView(view: NodeView): NodeView {
   return { ...view, update: (node, ...others) => !waitingPicture(node) && view.update!(node, ...others) };
 }
 
-function askingView(picture: WrittenPicture, isInline: boolean, open: () => NodeView): NodeView {
+function askingView(picture: WrittenPicture, { isInline, attrs }: Node, open: () => NodeView): NodeView {
   let opened: NodeView | undefined;
   const dom = document.createElement(isInline ? 'span' : 'div');
-  const button = askForPicture(picture, () => {
+  const button = askForPicture(picture, attrs.alt || attrs.caption || '', () => {
     opened = leavingView(open());
     dom.replaceChildren(opened.dom);
   });
   dom.append(button);
   return {
     dom,
-    update: (...next) => opened?.update!(...next) ?? false,
-    stopEvent: event => opened?.stopEvent!(event) ?? event.target === button,
-    selectNode: () => opened?.selectNode!(),
-    deselectNode: () => opened?.deselectNode!(),
-    destroy: () => opened?.destroy!(),
+    update: (...next) => opened?.update?.(...next) ?? false,
+    stopEvent: event => opened?.stopEvent?.(event) ?? event.target === button,
+    selectNode: () => opened?.selectNode?.(),
+    deselectNode: () => opened?.deselectNode?.(),
+    destroy: () => opened?.destroy?.(),
   };
 }

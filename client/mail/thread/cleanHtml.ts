@@ -58,7 +58,10 @@ function cleanImage(image: HTMLImageElement, { isRemoteAllowed, images }: CleanO
   }
   if (/^https?:\/\//i.test(source)) {
     const url = URL.parse(source);
-    if (!url || isBackend(url)) return image.remove();
+    if (!url || isBackend(url)) {
+      image.remove();
+      return;
+    }
     if (isRemoteAllowed) return 'remote';
     image.removeAttribute('src');
     if (!image.alt) image.alt = '[remote image]';

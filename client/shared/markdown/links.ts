@@ -80,18 +80,18 @@ function endAtAddress(anchor: HTMLAnchorElement, target: string, decoded: string
 
 function connectImage(image: HTMLImageElement): void {
   const source = image.getAttribute('src') ?? '';
-  const path = decode(source);
-  image.alt ||= (path ?? source).split(/[\\/?#]/).findLast(Boolean) ?? '';
+  const name = image.alt;
+  image.alt ||= (decode(source) ?? source).split(/[\\/?#]/).findLast(Boolean) ?? '';
   for (const name of ['src', 'srcset']) image.removeAttribute(name);
   const picture = findPicture(source);
   if (!picture) return;
   const show = () => showPicture(image, picture.address);
   if (!picture.waitsFor) return void show();
-  const button = askForPicture(picture, () => {
-    button.remove();
+  const button = askForPicture(picture, name, () => {
+    button.replaceWith(image);
     void show();
   });
-  image.after(button);
+  image.replaceWith(button);
 }
 
 function* plainTexts(tree: DocumentFragment): Generator<Text> {

@@ -76,12 +76,12 @@ test.each([
 test('the first picture of a foreign website waits for the user, and later ones load', () => {
   const [first, second] = [draw('![Sales](https://a.test/b.png?secret)'), draw('<img src="//a.test/c.png">')];
   const other = draw('[![](https://b.test/b.png)](https://b.test)');
-  const sources = () => [first, second, other].map(box => box!.querySelector('img')!.getAttribute('src'));
-  expect(sources()).toEqual([null, null, null]);
+  const sources = () => [first, second, other].map(box => box!.querySelector('img')?.src);
+  expect(sources()).toEqual([undefined, undefined, undefined]);
   const button = first!.querySelector('button')!;
-  expect(button.textContent).toContain('a.test');
+  expect(button.textContent).toMatch(/^Sales · .*a\.test/);
   button.click();
-  expect(sources()).toEqual(['https://a.test/b.png?secret', 'http://a.test/c.png', null]);
+  expect(sources()).toEqual(['https://a.test/b.png?secret', 'http://a.test/c.png', undefined]);
   expect(draw('![](https://a.test/d.png)').innerHTML).toContain('src="https://a.test/d.png"');
   localStorage.clear();
 });
