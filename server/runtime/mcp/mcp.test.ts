@@ -222,7 +222,7 @@ test('cancelling the turn ends a call at once and doesn’t blame the server', a
   const controller = new AbortController();
   const pending = callTool(ctx, 'hang', {}, { signal: controller.signal });
   setTimeout(() => controller.abort(), 300);
-  expect(await pending).toBe('已取消');
+  await expect(pending).rejects.toThrow('已取消');
   expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
 });
 

@@ -3,6 +3,7 @@ import { atMost } from '../../shared/atMost.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { listMcpServers } from '../../storage/settings/index.ts';
+import { ToolFailure } from '../session/toolRegistry.ts';
 import { CANCELLED_RESULT } from '../toolWire/index.ts';
 import { ServerFault, within } from './faults.ts';
 import { createLink, type Link } from './link.ts';
@@ -84,7 +85,7 @@ export async function callMcpTool(
     const call = link.ask('tools/call', params, { signal, timeoutMs: TOOL_TIMEOUT_MS });
     return readResult(await within(call, TOOL_TIMEOUT_MS, `MCP 工具 ${toolName} 调用超时`, signal));
   } catch (error) {
-    if (signal?.aborted) return CANCELLED_RESULT;
+    if (signal?.aborted) throw new ToolFailure(CANCELLED_RESULT);
     if (error instanceof ServerFault) link.rest(error);
     throw error;
   }

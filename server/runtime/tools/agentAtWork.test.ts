@@ -28,7 +28,7 @@ const call = (name: string, args: object = {}): ModelStep => ({ toolCall: { name
 const ended = (taskId: string) =>
   events.next(
     'agent_progress',
-    ({ taskId: of, type }) => of === taskId && /complete|error|cancelled/.test(type),
+    ({ taskId: of, type }) => of === taskId && /^(complete|error|cancelled)$/.test(type),
   );
 
 /** Says something to the agent, whose model gives these answers, and waits for the end of the turn. */

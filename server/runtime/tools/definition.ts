@@ -95,6 +95,7 @@ export async function answer(failure: string, work: () => string | Promise<strin
   try {
     return await work();
   } catch (error) {
+    if (error instanceof ToolFailure) throw error;
     const isRefusal = error instanceof ToolRefusal || error instanceof Refusal;
     throw new ToolFailure(`${isRefusal ? 'Error' : failure}: ${(error as Error).message}`);
   }

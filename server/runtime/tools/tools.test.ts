@@ -41,7 +41,6 @@ test('a changed persona takes its tools away at the next turn, and nobody else�
 const FAMILIES = {
   files: 'read_file',
   messages: 'notify_user',
-  jobs: 'create_job',
   triggers: 'register_trigger',
   mail: 'mail_search',
   tables: 'claim_table_rows',
@@ -60,20 +59,20 @@ test.each<{
   {
     when: 'nothing is set up',
     room: { tools: 57 },
-    left: 'files messages jobs triggers documents libraries servers',
+    left: 'files messages triggers documents libraries servers',
   },
   {
     when: 'all of it is in use',
     room: { tools: 68 },
     twin: true,
-    left: 'files messages jobs triggers tables documents',
+    left: 'files messages triggers tables documents',
   },
-  { when: 'the window is small', room: { tokens: 4900 }, left: 'files messages jobs' },
+  { when: 'the window is small', room: { tokens: 4900 }, left: 'files messages' },
   {
     when: 'the agent has worked on a document',
     room: { tokens: 4900 },
     subject: { usedTools: new Set(['kb_write']) },
-    left: 'files messages jobs documents',
+    left: 'files messages documents',
   },
   {
     when: 'it works for a node',
@@ -85,7 +84,7 @@ test.each<{
     when: 'a trigger wakes it for a table',
     room: { tokens: 4900 },
     subject: { text: '调用 claim_table_rows' },
-    left: 'files messages jobs tables',
+    left: 'files messages tables',
   },
   { when: 'there is no room at all', room: { tools: 0 }, left: 'files messages' },
 ])('the tools that matter least give way when $when', ({ room, subject, twin = false, left }) => {

@@ -1,14 +1,20 @@
 import type { TurnMeta } from '../session/types.ts';
+import { hasRoomFor } from './request.ts';
 import { append, raise, type Turn } from './state.ts';
 import type { InboxMessage } from './types.ts';
 
 // What reaches a turn while it runs: messages in its inbox, and the results of its sub-agents.
 
-/** Moves the waiting messages into the log; answers how many there were. */
+/**
+ * Moves the waiting messages into the log; answers how many. One that doesn't fit beside what the turn has done waits for
+ * a turn of its own: here it would cost the user a reply that may be finished.
+ */
 export function drainInbox(turn: Turn): number {
   const consume = (message: InboxMessage, deliveryId: string) => {
+    if (!hasRoomFor(turn, message.modelContent ?? message.content)) return false;
     log(turn, message, deliveryId);
     raise(turn, 'agent/notification-consumed', { deliveryId });
+    return true;
   };
   let count = 0;
   while (turn.options.inbox?.drain(consume)) count++;

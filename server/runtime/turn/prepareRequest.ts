@@ -6,7 +6,7 @@ import { budgetWarning } from './budget.ts';
 import { drainInbox } from './deliveries.ts';
 import { compactExchanges } from './intraCompaction.ts';
 import { callForSummary, endUnready, ensureReady, isPlainChat } from './readiness.ts';
-import { guardRequest, readHistory } from './request.ts';
+import { fitsWindow, guardRequest, readHistory } from './request.ts';
 import { cancelTurn, failTurn, instruct, isCancelled, raise, type Turn } from './state.ts';
 import type { TurnResult } from './types.ts';
 
@@ -38,11 +38,6 @@ export async function prepareRequest(turn: Turn): Promise<WireMessage[] | TurnRe
     raise(turn, 'agent/error', { error: messageOf(failure) });
     return failTurn(turn, stepsDone, failure);
   }
-}
-
-/** The newest turns are sent even when they are too large together. */
-function fitsWindow({ tools, contextLimit }: Turn, request: WireMessage[]): boolean {
-  return totalMessageTokens(request) + estimateToolsTokens(tools) <= contextLimit;
 }
 
 /** The more room the tools take, the earlier the turn is compacted. */

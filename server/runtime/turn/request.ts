@@ -3,6 +3,8 @@ import type { ToolSchema, WireMessage } from '../llm/types.ts';
 import { guardLlmRequest } from '../requestGuard/index.ts';
 import { projectSessionEvents } from '../session/log.ts';
 import type { SessionEvent } from '../session/types.ts';
+import { estimateToolsTokens, totalMessageTokens } from '../window/tokens.ts';
+import { withOverlay } from './intraCompaction.ts';
 import type { Turn } from './state.ts';
 
 /** The session as the model sees it, rebuilt from the log for every request. */
@@ -31,4 +33,19 @@ export function guardRequest(turn: Turn, messages: WireMessage[], tools: ToolSch
     protocol.validateProjectedMessages(scope, turn.ctx.sessions.events(turn.sessionId), ready);
   }
   return ready;
+}
+
+/** The newest turns are sent even when they are too large together. */
+export function fitsWindow({ tools, contextLimit }: Turn, request: WireMessage[]): boolean {
+  return totalMessageTokens(request) + estimateToolsTokens(tools) <= contextLimit;
+}
+
+/** Whether the next request could hold a message that has just come in. */
+export function hasRoomFor(turn: Turn, content: string): boolean {
+  const history = withOverlay(turn, readHistory(turn));
+  try {
+    return fitsWindow(turn, guardRequest(turn, [...history, { role: 'system', content }], turn.tools));
+  } catch {
+    return false;
+  }
 }

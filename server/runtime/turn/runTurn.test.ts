@@ -438,8 +438,7 @@ describe('what arrives while a turn runs', () => {
       closed: false,
       drain: consume => {
         const [next] = waiting;
-        if (!next) return false;
-        consume(next, `d-${next.content}`);
+        if (!next || !consume(next, `d-${next.content}`)) return false;
         waiting.shift();
         return true;
       },
@@ -462,6 +461,18 @@ describe('what arrives while a turn runs', () => {
       notification: { id: 'd-short', kind: 'trigger', text: 'Card' },
     });
     expect(heard('agent/notification-consumed')).toMatchObject([{ deliveryId: 'd-short' }]);
+    expect(inbox.closed).toBe(true);
+  });
+
+  test('a message that is too large beside a finished reply leaves it alone, and waits', async () => {
+    const waiting: InboxMessage[] = [];
+    const inbox = inboxOf(waiting);
+    const arrive = () => void waiting.push({ content: '字'.repeat(7000) });
+    const reply = '答'.repeat(3000);
+    const { result, model } = await playTurn([[reply, { run: arrive }]], { inbox, contextLimit: 8000 });
+    expect(result).toMatchObject({ reason: 'stop', content: reply });
+    expect(model.requests).toHaveLength(1);
+    expect(waiting).toHaveLength(1);
     expect(inbox.closed).toBe(true);
   });
 

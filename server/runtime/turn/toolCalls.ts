@@ -60,9 +60,9 @@ async function runToolCall(turn: Turn, call: ToolCall, room: number): Promise<st
 
   const startedAt = turn.now();
   const { ok, raw } = isValid ? await execute(turn, name, args, room) : { ok: false, raw: INVALID_ARGUMENTS };
-  const isPaged = turn.ctx.tools.registry.get(name)?.isPaged;
+  const isPage = ok && turn.ctx.tools.registry.get(name)?.isPaged;
   const { sessionId, step } = turn;
-  const result = isPaged ? raw : await spillLargeToolResult(raw, { toolName: name, sessionId, step, room });
+  const result = isPage ? raw : await spillLargeToolResult(raw, { toolName: name, sessionId, step, room });
   const ms = turn.now() - startedAt;
 
   raise(turn, 'agent/tool-finished', { name, result, ...(!ok && { error: true }) });

@@ -70,8 +70,8 @@ export interface TurnResult {
 
 /** Messages that reach a turn while it runs. */
 export interface TurnInbox {
-  /** Hands over the oldest message and drops it once `consume` has returned; answers whether there was one. */
-  drain: (consume: (message: InboxMessage, deliveryId: string) => void) => boolean;
+  /** Hands over the oldest message and drops it once `consume` has taken it; answers whether one was taken. */
+  drain: (consume: (message: InboxMessage, deliveryId: string) => boolean) => boolean;
   /** Takes nothing more; what is left goes back to the agent's queue. Safe to call twice. */
   close: () => void;
 }

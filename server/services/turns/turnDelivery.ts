@@ -44,8 +44,7 @@ export function registerTurn({ agentId, taskId, onOffer, onWithdraw, onFallback 
 
     drain(consume) {
       const next = waiting[0];
-      if (!next) return false;
-      consume(next.message, next.deliveryId);
+      if (!next || !consume(next.message, next.deliveryId)) return false;
       waiting.shift();
       return true;
     },

@@ -1,4 +1,5 @@
 import { extname } from 'node:path';
+import { ToolFailure } from '../../session/toolRegistry.ts';
 import { CANCELLED_RESULT } from '../../toolWire/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal } from '../definition.ts';
 import { checkFile } from '../files/regularFile.ts';
@@ -62,28 +63,35 @@ export const scriptTools: ToolFamily = () => ({
         if (typeof command !== 'string' || !command) {
           throw new ToolRefusal('command must be a non-empty string');
         }
-        const end = await runProgram(command, [], { shell: true, timeoutMs: TIMEOUT_MS, signal });
+        const end = await runCommand(command, signal);
         return describeEnd(end, 'Shell command');
       }),
   },
 });
+
+/** The plain shell of some systems knows less than what models write. */
+async function runCommand(command: string, signal?: AbortSignal): ReturnType<typeof runProgram> {
+  const options = { timeoutMs: TIMEOUT_MS, signal };
+  const end = IS_WINDOWS ? null : await runProgram('bash', ['-c', command], options);
+  const hasRun = end && !(typeof end === 'object' && end.code === 'ENOENT');
+  return hasRun ? end : runProgram(command, [], { ...options, shell: true });
+}
 
 /** Words are parted by white space; double quotes keep it together. */
 function splitWords(text: string): string[] {
   return (text.match(/(?:[^\s"]|"[^"]*")+/g) ?? []).map(word => word.replace(/^"|"$/g, ''));
 }
 
+/** What the program has printed. Thrown when it has failed, in the same words. */
 function describeEnd(end: FinishedProgram | 'cancelled' | 'timed out', what: string): string {
-  if (end === 'cancelled') return CANCELLED_RESULT;
+  if (end === 'cancelled') throw new ToolFailure(CANCELLED_RESULT);
   if (end === 'timed out') throw new ToolRefusal(`${what} timed out after ${TIMEOUT_MS / 1000} seconds.`);
   const { stdout, stderr, code, signal } = end;
   const outputs = [
     ...(stdout ? [`[stdout]\n${stdout.slice(0, MAX_OUTPUT_CHARS)}`] : []),
     ...(stderr ? [`[stderr]\n${stderr.slice(0, MAX_OUTPUT_CHARS)}`] : []),
   ];
-  if (code !== 0) {
-    if (code === null && outputs.length === 0) throw new ToolRefusal(`The process was ended by ${signal}`);
-    outputs.push(`[exit code: ${code ?? signal}]`);
-  }
-  return outputs.join('\n\n') || '(no output)';
+  if (code === 0) return outputs.join('\n\n') || '(no output)';
+  if (code === null && outputs.length === 0) throw new ToolRefusal(`The process was ended by ${signal}`);
+  throw new ToolFailure([...outputs, `[exit code: ${code ?? signal}]`].join('\n\n'));
 }

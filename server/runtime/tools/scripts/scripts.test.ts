@@ -2,11 +2,12 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { agentTools } from '../../../../testing/agentTools.ts';
+import { agentTools, callTool } from '../../../../testing/agentTools.ts';
 import { waitUntil } from '../../../../testing/backend.ts';
+import { ToolFailure } from '../../session/toolRegistry.ts';
 import { runProgram } from './runProgram.ts';
 
-const { call } = agentTools();
+const { call, ctx } = agentTools();
 let folder: string;
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'vantrel-scripts-'));
@@ -36,8 +37,17 @@ test.each([
   ['head -c 20000000 /dev/zero | tr "\\0" x', `[stdout]\n${'x'.repeat(8192)}`],
   // A server that an agent leaves running, with its output elsewhere, outlives the command.
   ['sleep 5 >/dev/null 2>&1 & echo on', '[stdout]\non\n'],
+  // What the plain shell of many systems doesn't know.
+  ['[[ a == a* ]] && source /dev/null && echo {1..3}', '[stdout]\n1 2 3\n'],
 ])('the shell command %s answers with its outputs and its end', async (command, answer) => {
   expect(await call('shell_command', { command })).toBe(answer);
+});
+
+test.each([
+  ['exit 3', '[exit code: 3]'],
+  ['kill -9 $$', 'Error: The process was ended by SIGKILL'],
+])('the command %s has failed', async (command, said) => {
+  await expect(callTool(ctx, 'shell_command', { command })).rejects.toThrow(new ToolFailure(said));
 });
 
 test('what can not run is refused in words', async () => {

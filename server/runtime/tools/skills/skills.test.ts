@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
@@ -19,13 +19,20 @@ test('skills are flat files or folders, and never lie outside their folder', asy
   writeFileSync(join(SKILLS, 'notes.txt'), '');
   writeFileSync(join(DATA_DIR, 'secret.md'), 'secret');
   expect(await call('list_skills')).toBe('a.md, b/skill.md');
+  // One that is kept elsewhere, as in a repository, and one whose repository is gone.
+  mkdirSync(join(DATA_DIR, 'elsewhere'));
+  writeFileSync(join(DATA_DIR, 'elsewhere/SKILL.md'), 'linked');
+  symlinkSync(join(DATA_DIR, 'elsewhere'), join(SKILLS, 'linked'));
+  symlinkSync(join(DATA_DIR, 'gone'), join(SKILLS, 'lost'));
+  expect(await call('list_skills')).toBe('a.md, b/skill.md, linked/SKILL.md');
 
   for (const [skill_name, content] of [
     ['a.md', 'flat'],
     [' b/ ', 'in a folder'],
     ['b\\', 'in a folder'],
     ['b/skill.md', 'in a folder'],
-    ['a', /not found\. Available: a\.md, b\/skill\.md$/],
+    ['linked', 'linked'],
+    ['a', /not found\. Available: a\.md, b\/skill\.md, linked\/SKILL\.md$/],
     ['c', /not found/],
     ['', /not found/],
     ['../secret.md', /not found/],

@@ -4,11 +4,13 @@ import { SKILLS_DIR } from '../../../config.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 
+/** Where the scripts and templates are of which a skill speaks. */
+const FOLDER_NOTE = `Skills and what belongs to them are in ${SKILLS_DIR}.`;
+
 export const skillTools: ToolFamily = () => ({
   read_skill: {
     gate: 'listed',
-    description:
-      "Read a project skill file by name (e.g. 'git-workflow.md', or a folder-style skill like 'my-skill' / 'my-skill/SKILL.md').",
+    description: `Read a project skill file by name (e.g. 'git-workflow.md', or a folder-style skill like 'my-skill' / 'my-skill/SKILL.md'). ${FOLDER_NOTE}`,
     parameters: parameters({ skill_name: TEXT }),
     execute: ({ skill_name }) =>
       answer('Error reading skill', () => {
@@ -52,7 +54,7 @@ export const skillTools: ToolFamily = () => ({
 
   list_skills: {
     gate: 'listed',
-    description: 'List all available project skill files.',
+    description: `List all available project skill files. ${FOLDER_NOTE}`,
     parameters: parameters({}),
     execute: () => listSkillFiles().join(', ') || 'No skills found in the project skills directory.',
   },
@@ -60,10 +62,11 @@ export const skillTools: ToolFamily = () => ({
 
 function listSkillFiles(): string[] {
   try {
-    return readdirSync(SKILLS_DIR, { withFileTypes: true }).flatMap(entry => {
-      if (!entry.isDirectory()) return entry.isFile() && entry.name.endsWith('.md') ? entry.name : [];
-      const main = mainFile(join(SKILLS_DIR, entry.name));
-      return main ? `${entry.name}/${main}` : [];
+    return readdirSync(SKILLS_DIR).flatMap(name => {
+      const path = join(SKILLS_DIR, name);
+      if (isFile(path)) return name.endsWith('.md') ? name : [];
+      const main = mainFile(path);
+      return main ? `${name}/${main}` : [];
     });
   } catch {
     return [];

@@ -199,7 +199,7 @@ test('the tools tell the states of sub-agents, and refuse what is too much', asy
   controller.abort();
   expect(await pending).toBe('Error: 等待已随父回合取消，子 Agent 不再继续执行');
   expect(await spawn()).toBe('Error: 父回合已取消，未启动子 Agent');
-  expect(await callTool(ctx, 'spawn_agent', task('sync'), call)).toBe(
+  expect(await tell(callTool(ctx, 'spawn_agent', task('sync'), call))).toBe(
     'Error: 子 Agent 已随父回合取消，尚未得到最终结果',
   );
   await waitUntil(() => subagents.cancelParent('a1') === 0);
