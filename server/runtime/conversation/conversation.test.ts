@@ -41,7 +41,7 @@ async function chat(
   ctx.sessions.append('s', { type: 'system/message', content: `You are an agent.${'字'.repeat(overhead)}` });
   for (const event of listActiveEvents(scope)) ctx.sessions.append('s', event);
   ctx.sessions.setPersister((_, event) => append(scope.agentId, event));
-  registerConversationTools(ctx, scope, { tokenBudget: WINDOW * 0.35 });
+  registerConversationTools(ctx, scope);
   if (overhead > 0)
     ctx.tools.register('heavy', { description: '字'.repeat(overhead), parameters: {}, execute: () => '' });
 

@@ -3,16 +3,14 @@ import { executeReadOnlyTool, READ_TOOL, SEARCH_TOOL } from './review/tools.ts';
 import type { ConversationScope } from './types.ts';
 
 /** Lets the agent search and read its own past, in ordinary turns too. */
-export function registerConversationTools(
-  { tools }: RuntimeContext,
-  scope: ConversationScope,
-  options: { tokenBudget: number },
-): void {
+export function registerConversationTools({ tools }: RuntimeContext, scope: ConversationScope): void {
   for (const { function: schema } of [SEARCH_TOOL, READ_TOOL]) {
     tools.register(schema.name, {
       description: schema.description ?? '',
       parameters: schema.parameters ?? {},
-      execute: args => executeReadOnlyTool(scope, schema.name, args, options),
+      isPaged: true,
+      execute: (args, { resultTokens }) =>
+        executeReadOnlyTool(scope, schema.name, args, { tokenBudget: resultTokens }),
     });
   }
 }

@@ -36,7 +36,16 @@ export async function runMemberTurn(
     for (const content of messages) ctx.sessions.append(sessionId, { type: 'user/message', content });
 
     const llm = options.resolveLlm(agentId);
-    const turn = { llm, maxIterations: AGENT_MAX_ITERATIONS, signal, proxyLease, toolMeta, subagents };
+    const contextLimit = options.windowOf(agentId);
+    const turn = {
+      llm,
+      contextLimit,
+      maxIterations: AGENT_MAX_ITERATIONS,
+      signal,
+      proxyLease,
+      toolMeta,
+      subagents,
+    };
     return readResult(await runTurn(ctx, sessionId, turn));
   } catch (failure) {
     const nothing = { text: '', steps: [], thinking: '', llmMs: 0, llmCalls: 0 };

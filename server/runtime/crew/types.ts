@@ -31,6 +31,8 @@ export interface CrewOptions {
     turn: { crewName?: string; toolNames: string[] },
   ) => string;
   resolveLlm: (agentId: string) => LlmCall;
+  /** The size of the window in tokens that a member's turns may fill. */
+  windowOf: (agentId: string) => number;
   proxyLease: GatewayLease | null;
   toolMeta: TurnMeta;
   subagents: TurnSubagents;

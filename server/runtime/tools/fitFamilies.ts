@@ -1,4 +1,5 @@
 import type { ToolSchema } from '../llm/types.ts';
+import type { ModelRoom } from '../mcp/index.ts';
 import { estimateToolsTokens } from '../window/tokens.ts';
 import type { BuiltinTool } from './definition.ts';
 
@@ -6,6 +7,17 @@ import type { BuiltinTool } from './definition.ts';
 export interface ToolRoom {
   tools: number;
   tokens: number;
+}
+
+/** The share of a model's window that tools may take. */
+const TOOLS_SHARE = 1 / 3;
+
+/** What is left for an agent's own tools beside others. */
+export function toolRoom({ contextLimit, maxTools }: ModelRoom, ...others: ToolRoom[]): ToolRoom {
+  return {
+    tools: others.reduce((left, { tools }) => left - tools, maxTools),
+    tokens: others.reduce((left, { tokens }) => left - tokens, contextLimit * TOOLS_SHARE),
+  };
 }
 
 export interface OfferedFamily {

@@ -7,7 +7,7 @@ import { fitFamilies, type ToolRoom } from './fitFamilies.ts';
 import { GENERAL_KNOWLEDGE } from './map/nodeKnowledge.ts';
 
 export type { TurnSubject } from './definition.ts';
-export type { ToolRoom } from './fitFamilies.ts';
+export { type ToolRoom, toolRoom } from './fitFamilies.ts';
 
 const builtins = createToolSet();
 let services: ToolServices | null = null;

@@ -47,6 +47,16 @@ export function fittingJson(record: object, tokenBudget: number): string {
   return json;
 }
 
+/** The first records that fit the budget together as JSON, but at least one. */
+export function fitting<Item extends object>(items: Item[], tokenBudget: number): Item[] {
+  let tokens = 0;
+  const end = items.findIndex((item, i) => {
+    tokens += estimateTokens(JSON.stringify(item));
+    return tokens > tokenBudget && i > 0;
+  });
+  return end < 0 ? items : items.slice(0, end);
+}
+
 /** How many characters fit as long as none of them is Chinese. */
 export function charactersIn(tokens: number): number {
   return Math.floor((tokens * 4) / 3);

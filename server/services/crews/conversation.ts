@@ -12,8 +12,9 @@ import {
 } from '../../runtime/crew/index.ts';
 import { translateLlmError } from '../../runtime/llm/index.ts';
 import type { RuntimeContext } from '../../runtime/session/types.ts';
-import { registerBuiltinTools } from '../../runtime/tools/index.ts';
+import { registerBuiltinTools, toolRoom } from '../../runtime/tools/index.ts';
 import { parseAgentMd } from '../../storage/personas/index.ts';
+import { maxToolsOf, resolveLlm, windowOf } from '../llm/index.ts';
 import { listCrews } from '../settings/index.ts';
 import { buildAgentSystemPrompt, runtimeOf, subagents } from '../turns/index.ts';
 import { openDiscussion } from './history.ts';
@@ -76,10 +77,11 @@ export async function answerUser(
     sessionId: crewId,
     hooks,
     signal,
-    prepareAgent: agentId => registerMemberTools(ctx, agentId),
+    prepareAgent: agentId => registerMemberTools(ctx, agentId, userInput),
     promptOf: ({ agentId, name }, turn) =>
       buildAgentSystemPrompt(parseAgentMd(agentId) ?? { id: agentId, name }, turn),
     resolveLlm: models.modelOf,
+    windowOf,
     proxyLease: models.lease,
     toolMeta: { taskId, agentId: crewId, jobId: null, crewId, chatSessionId },
     subagents,
@@ -132,6 +134,9 @@ async function discuss(
   }
 }
 
-function registerMemberTools(ctx: RuntimeContext, agentId: string): void {
-  registerBuiltinTools(ctx, { agentId, agent: parseAgentMd(agentId) });
+function registerMemberTools(ctx: RuntimeContext, agentId: string, userInput: string): void {
+  const agent = parseAgentMd(agentId);
+  const room = { contextLimit: windowOf(agentId), maxTools: maxToolsOf(resolveLlm(agent)) };
+  const subject = { text: userInput, usedTools: new Set<string>() };
+  registerBuiltinTools(ctx, { agentId, agent }, { room: toolRoom(room), subject });
 }

@@ -1,5 +1,5 @@
 import { queryAll } from '../../../models/db.ts';
-import { cutTexts } from '../../window/cut.ts';
+import { cutTexts, fitting } from '../../window/cut.ts';
 import { estimateTokens } from '../../window/tokens.ts';
 import type { ConversationScope } from '../types.ts';
 import { wholeNumber } from './arguments.ts';
@@ -9,6 +9,9 @@ import { visibleEvents } from './scope.ts';
 import { getSegment } from './segments.ts';
 
 export const DEFAULT_LIMIT_CHARS = 20_000;
+const MIN_LIMIT_CHARS = 256;
+/** What an answer takes beside its events. */
+const FRAME_TOKENS = 50;
 
 export interface ReadArguments {
   eventIds?: unknown;
@@ -32,13 +35,36 @@ export type ReadResult =
   | { events: (Record<string, unknown> & { eventId: string })[]; nextCursor: string | null }
   | ({ segment: Omit<ContextSegment, 'summary'> } & Page);
 
-/** Reads the conversation word by word: some events, a range of them, or the summary of a segment. */
+/**
+ * Reads the conversation word by word: some events, a range of them, or the summary of a segment. What the budget has no
+ * room for is on the next page, unless the reader has asked for longer texts than that.
+ */
 export function read(
   scope: ConversationScope,
   args: ReadArguments,
-  { tokenBudget }: { tokenBudget?: number } = {},
+  { tokenBudget = Infinity }: { tokenBudget?: number } = {},
 ): ReadResult {
-  const limitChars = wholeNumber(args.limitChars, DEFAULT_LIMIT_CHARS, 256, 100_000);
+  let limitChars = wholeNumber(args.limitChars, DEFAULT_LIMIT_CHARS, MIN_LIMIT_CHARS, 100_000);
+  while (true) {
+    const result = readPage(scope, args, { limitChars, tokenBudget });
+    const tokens = estimateTokens(JSON.stringify(result));
+    if (tokens <= tokenBudget) return result;
+    if (args.limitChars !== undefined || limitChars === MIN_LIMIT_CHARS) {
+      const figures = `${tokens}/${tokenBudget} tokens`;
+      throw new Error(`READ_RESPONSE_BUDGET_EXCEEDED:${figures}；请减少 limit 或 limitChars 后分页读取`);
+    }
+    limitChars = Math.max(MIN_LIMIT_CHARS, Math.floor(limitChars / 2));
+  }
+}
+
+/** How much one answer may hold. */
+interface PageSize {
+  limitChars: number;
+  tokenBudget: number;
+}
+
+function readPage(scope: ConversationScope, args: ReadArguments, size: PageSize): ReadResult {
+  const { limitChars } = size;
   const offset = wholeNumber(args.offset, 0, 0, Number.MAX_SAFE_INTEGER);
   const page = (text: string): Page => {
     const end = offset + limitChars;
@@ -49,14 +75,7 @@ export function read(
       totalChars: text.length,
     };
   };
-  const result = select(scope, args, page, limitChars);
-
-  const tokens = estimateTokens(JSON.stringify(result));
-  if (tokenBudget !== undefined && tokens > tokenBudget) {
-    const figures = `${tokens}/${tokenBudget} tokens`;
-    throw new Error(`READ_RESPONSE_BUDGET_EXCEEDED:${figures}；请减少 limit 或 limitChars 后分页读取`);
-  }
-  return result;
+  return select(scope, args, page, size);
 }
 
 /** An event without what would only fill the window: pictures become their number. */
@@ -73,7 +92,7 @@ function select(
   scope: ConversationScope,
   args: ReadArguments,
   page: (text: string) => Page,
-  limitChars: number,
+  { limitChars, tokenBudget }: PageSize,
 ): ReadResult {
   if (args.segmentId) {
     const { summary, ...segment } = getSegment(scope, String(args.segmentId)) ?? { summary: null };
@@ -95,10 +114,13 @@ function select(
   }
   const limit = wholeNumber(args.limit, 20, 1, 50);
   const found = listRange(scope, Number(args.afterSeq) || 0, Number(args.beforeSeq) || null, limit + 1);
-  const events = found.slice(0, limit);
+  const shown = found
+    .slice(0, limit)
+    .map(event => ({ ...cutTexts(withoutBulk(event), limitChars), ...page(rawText(event)) }));
+  const events = fitting(shown, tokenBudget - FRAME_TOKENS);
   return {
-    events: events.map(event => ({ ...cutTexts(withoutBulk(event), limitChars), ...page(rawText(event)) })),
-    nextCursor: found.length > limit ? String(events.at(-1)?.seq) : null,
+    events,
+    nextCursor: found.length > events.length ? String(found[events.length - 1]?.seq) : null,
   };
 }
 

@@ -1,6 +1,6 @@
 import { queryAll } from '../../../models/db.ts';
 import { likePattern } from '../../../shared/likePattern.ts';
-import { estimateTokens } from '../../window/tokens.ts';
+import { fitting } from '../../window/cut.ts';
 import type { ConversationScope } from '../types.ts';
 import { text, wholeNumber } from './arguments.ts';
 import { toStoredTime, visibleEvents } from './scope.ts';
@@ -161,15 +161,6 @@ function findColdTasks(
 }
 
 /** The first item always counts: there is no way past it otherwise. */
-function fitting(items: SearchItem[], tokenBudget: number): SearchItem[] {
-  let tokens = 0;
-  const end = items.findIndex((item, i) => {
-    tokens += estimateTokens(JSON.stringify(item));
-    return tokens > tokenBudget && i > 0;
-  });
-  return end < 0 ? items : items.slice(0, end);
-}
-
 function toItem({ text: found, ...hit }: Hit): SearchItem {
   return {
     ...hit,

@@ -265,13 +265,34 @@ describe('reading', () => {
     expect(result).toMatchObject({ events: [{ imageCount: 1 }, { toolCalls: [{ name: 'write' }] }] });
   });
 
+  it('shows all of it to a reader who follows its pages, however small they are', () => {
+    const long = Array.from({ length: 3000 }, (_, i) => `word ${i}`).join(' ');
+    const texts = [...Array.from({ length: 30 }, (_, i) => `message ${i}`), long, 'the end'];
+    say(...texts);
+    const seen: string[] = [];
+    for (let afterSeq: string | null = '0'; afterSeq; ) {
+      const page = read(scope, { afterSeq }, { tokenBudget: 2000 }) as any;
+      for (const { eventId, content, nextOffset } of page.events) {
+        let text = content;
+        for (let offset = nextOffset; offset; ) {
+          const more = read(scope, { eventIds: [eventId], offset }, { tokenBudget: 2000 }) as any;
+          text += more.events[0].content;
+          offset = more.events[0].nextOffset;
+        }
+        seen.push(text);
+      }
+      afterSeq = page.nextCursor;
+    }
+    expect(seen).toEqual(texts);
+  });
+
   it('goes through a range and refuses more than the budget', () => {
     say('one', 'two', 'three', 'four');
     expect(read(scope, { afterSeq: 1, limit: 2 })).toMatchObject({
       events: [{ content: 'two' }, { content: 'three' }],
       nextCursor: '3',
     });
-    expect(() => read(scope, {}, { tokenBudget: 10 })).toThrow(
+    expect(() => read(scope, { limitChars: 256 }, { tokenBudget: 10 })).toThrow(
       /^READ_RESPONSE_BUDGET_EXCEEDED:\d+\/10 tokens；/,
     );
     expect(() => read(scope, { eventIds: Array(21).fill('x') })).toThrow('INVALID_EVENT_IDS');

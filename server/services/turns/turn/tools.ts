@@ -5,12 +5,10 @@ import {
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import { type ModelRoom, offerMcpTools, roomForMcpTools } from '../../../runtime/mcp/index.ts';
 import type { RuntimeContext } from '../../../runtime/session/types.ts';
-import { registerBuiltinTools, type TurnSubject } from '../../../runtime/tools/index.ts';
+import { registerBuiltinTools, type TurnSubject, toolRoom } from '../../../runtime/tools/index.ts';
 import type { KnowledgeScope } from '../../../runtime/tools/map/types.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
 
-/** The share of the window that tools may take. */
-const TOOLS_SHARE = 1 / 3;
 /** Those with which an agent looks through its conversation. */
 const CONVERSATION_TOOLS = { tools: 2, tokens: 400 };
 
@@ -19,8 +17,6 @@ interface TurnToolOptions {
   agent: AgentPersona | null;
   /** The stored conversation that the agent may search; null for turns that belong to none. */
   scope: ConversationScope | null;
-  /** Tokens that one answer from the conversation may take. */
-  tokenBudget: number;
   room: ModelRoom;
   /** The run at a node that the turn works for. */
   run: KnowledgeScope | null;
@@ -34,21 +30,15 @@ interface TurnToolOptions {
  */
 export async function registerTurnTools(
   ctx: RuntimeContext,
-  { agentId, agent, scope, tokenBudget, room, run, subject }: TurnToolOptions,
+  { agentId, agent, scope, room, run, subject }: TurnToolOptions,
 ): Promise<string | null> {
   const taken = await withoutFailing(() => roomForMcpTools(agentId, room), { tools: 0, tokens: 0 });
   const left = registerBuiltinTools(
     ctx,
     { agentId, agent, scope: run },
-    {
-      subject,
-      room: {
-        tools: room.maxTools - taken.tools - CONVERSATION_TOOLS.tools,
-        tokens: room.contextLimit * TOOLS_SHARE - taken.tokens - CONVERSATION_TOOLS.tokens,
-      },
-    },
+    { subject, room: toolRoom(room, taken, CONVERSATION_TOOLS) },
   );
-  if (scope) registerConversationTools(ctx, scope, { tokenBudget });
+  if (scope) registerConversationTools(ctx, scope);
   else unregisterConversationTools(ctx);
   const missing = await withoutFailing(() => offerMcpTools(ctx, agentId, room), null);
   return [describeLeftOut(left), missing].filter(Boolean).join('\n\n') || null;

@@ -61,7 +61,6 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     agentId,
     agent,
     scope,
-    tokenBudget: historyBudget,
     room,
     run,
     subject: { ...message, text: message.content, usedTools: toolsUsedIn(conversation ?? []) },
