@@ -6,6 +6,7 @@ import { withModel } from '../testing/chat.ts';
 import { startFeishuPlatform } from '../testing/feishuPlatform.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 import { startWecomPlatform } from '../testing/wecomPlatform.ts';
+import { startWeixinPlatform } from '../testing/weixinPlatform.ts';
 
 const card = (page: Page, name: string) => page.getByRole('article', { name });
 const press = (page: Page, name: string, button: string) =>
@@ -16,11 +17,12 @@ async function openConnectors(page: Page) {
   await page.getByRole('button', { name: 'Connectors', exact: true }).press('Enter');
 }
 
-test('a user connects WeCom and Feishu, and decides about a reply that was refused', async () => {
+test('a user connects all platforms, and decides about a reply that was refused', async () => {
   await using model = await startModelServer();
   await using wecom = await startWecomPlatform();
   await using feishu = await startFeishuPlatform();
-  const { env, prepare } = withModel(model, { agents: ['ann'], env: wecom.env });
+  await using weixin = await startWeixinPlatform();
+  const { env, prepare } = withModel(model, { agents: ['ann'], env: { ...wecom.env, ...weixin.env } });
   await using workbench = await openWorkbench({
     env,
     prepare(dataDir) {
@@ -31,6 +33,16 @@ test('a user connects WeCom and Feishu, and decides about a reply that was refus
   });
   const { page } = workbench;
   await openConnectors(page);
+
+  await press(page, 'WeChat', 'Connect');
+  await card(page, 'WeChat').getByRole('img', { name: 'WeChat' }).waitFor();
+  weixin.login = { status: 'need_verifycode' };
+  await page.getByLabel('Enter the number that your phone shows').fill('42');
+  weixin.login = { status: 'confirmed' };
+  await press(page, 'WeChat', 'Continue');
+  await press(page, 'WeChat', 'Enable');
+  await card(page, 'WeChat').getByText('Running').waitFor();
+  expect(weixin.digits).toBe('42');
 
   await press(page, 'WeCom', 'Connect');
   await card(page, 'WeCom').getByRole('img', { name: 'WeCom' }).waitFor();

@@ -54,6 +54,9 @@ export const LITELLM_DEBUG = Boolean(env.LITELLM_DEBUG);
 /** A copy of the code-hosting service's releases, from which the chat platforms' official tools come faster. */
 export const CLI_MIRROR_URL = env.VANTREL_CLI_MIRROR_URL ?? '';
 
+/** The service behind WeChat's bots. */
+export const WEIXIN_API_URL = env.VANTREL_WEIXIN_API_URL || 'https://ilinkai.weixin.qq.com';
+
 /** What other programs get of the environment: its keys are the backend's own. */
 export function programEnvironment(): NodeJS.ProcessEnv {
   const { MORLITH_API_KEY: _own, LITELLM_PROXY_KEY: _gateway, ...others } = env;

@@ -24,6 +24,7 @@ test.each([
   ['PATCH', 'wecom', 400, 'NO_ROUTING', '该连接器没有自动路由配置'],
   ['POST', 'wecom/login/complete', 400, 'NO_COMPLETION', '该连接器不需要手动完成授权'],
   ['GET', 'wecom/qr', 404, 'NO_CODE_YET', '二维码尚未生成，请稍后重试'],
+  ['POST', 'weixin/install', 400, 'NO_INSTALLER', '微信连接器随工作台更新，没有独立 CLI 安装器'],
   ['POST', 'feishu/send', 400, 'NO_SENDING', '该连接器不提供用户主动发送'],
   ['POST', 'feishu/start', 400, 'FEISHU_NOT_AUTHORIZED', '请先完成飞书应用授权'],
   ['POST', 'feishu/login', 400, 'FEISHU_NOT_INSTALLED', '请先安装飞书官方 CLI'],
@@ -63,10 +64,11 @@ test('changes the routing of Feishu as a whole or not at all', async () => {
 test('a damaged file stops its own connector alone, and stays until somebody has mended it', async () => {
   const { connectors } = await backend.json('/api/connectors');
   expect(connectors.map(({ id, status }: any) => [id, status])).toEqual([
+    ['weixin', 'stopped'],
     ['wecom', 'degraded'],
     ['feishu', 'stopped'],
   ]);
-  expect(connectors[0].lastError).toBe('连接器文件 wecom/state.json 已损坏，请修复或移走后重试');
+  expect(connectors[1].lastError).toBe('连接器文件 wecom/state.json 已损坏，请修复或移走后重试');
   const start = () => backend.json('/api/connectors/wecom/start', { method: 'POST' });
   expect(await start()).toMatchObject({ success: false, code: 'CONNECTOR_DAMAGED_FILE' });
   expect(readFileSync(file(), 'utf8')).toBe('{"pending": {"a": ');

@@ -30,7 +30,9 @@ export function setupConnectorsRoutes(app: Express): void {
   }
   routes.post(
     '/:id/login/poll',
-    answer((manager, { params: { id } }) => manager.pollLogin(id)),
+    answer((manager, { params: { id }, body }) =>
+      manager.pollLogin(id, expectShapes(body, { code: 'text' }).code ?? undefined),
+    ),
   );
   routes.post(
     '/:id/login/complete',

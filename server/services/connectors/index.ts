@@ -7,6 +7,7 @@ import { workspacePath } from '../agents/index.ts';
 import { FeishuHost } from './feishu/host.ts';
 import { ConnectorManager } from './manager.ts';
 import { WecomHost } from './wecom/host.ts';
+import { WeixinHost } from './weixin/host.ts';
 
 export type { ConnectorManager } from './manager.ts';
 export { refuse } from './refusals.ts';
@@ -20,6 +21,7 @@ let manager: ConnectorManager | null = null;
 export function connectors(): ConnectorManager {
   const folder = join(DATA_DIR, 'connectors');
   manager ??= new ConnectorManager([
+    new WeixinHost(join(folder, 'weixin')),
     new WecomHost(join(folder, 'wecom')),
     new FeishuHost(join(folder, 'feishu')),
   ]);

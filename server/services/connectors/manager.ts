@@ -45,9 +45,9 @@ export class ConnectorManager {
   login = async (id: string) => this.get(id).beginLogin();
   logout = async (id: string) => this.get(id).logout();
 
-  async pollLogin(id: string): Promise<ConnectorStatus> {
+  async pollLogin(id: string, code?: string): Promise<ConnectorStatus> {
     const host = this.get(id);
-    return host.pollLogin ? host.pollLogin() : host.getStatus();
+    return host.pollLogin ? host.pollLogin(code) : host.getStatus();
   }
 
   completeLogin = async (id: string) => this.#offering(id, 'completeLogin', 'noCompletion').completeLogin();

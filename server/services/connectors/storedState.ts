@@ -12,12 +12,18 @@ import { refuse } from './refusals.ts';
 export class StoredState<State extends object> {
   readonly #file: string;
   readonly #defaults: () => State;
+  readonly #toText: (state: State) => string;
   #isDamaged = false;
   current: State;
 
-  constructor(file: string, defaults: () => State) {
+  constructor(
+    file: string,
+    defaults: () => State,
+    toText = (state: State) => JSON.stringify(state, null, 2),
+  ) {
     this.#file = file;
     this.#defaults = defaults;
+    this.#toText = toText;
     this.current = defaults();
     this.read();
   }
@@ -49,7 +55,7 @@ export class StoredState<State extends object> {
   save(): void {
     if (this.#isDamaged) throw this.#refusal();
     this.#makeFolder();
-    replaceFile(this.#file, JSON.stringify(this.current, null, 2), { ownerOnly: true });
+    replaceFile(this.#file, this.#toText(this.current), { ownerOnly: true });
   }
 
   /** Begins anew; a damaged file is kept under another name. */

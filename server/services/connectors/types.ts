@@ -10,7 +10,8 @@ export interface ConnectorHost {
   /** `disable`: also after a restart. */
   stop: (options: { disable: boolean }) => Promise<void>;
   beginLogin: () => Promise<ConnectorStatus>;
-  pollLogin?: () => Promise<ConnectorStatus>;
+  /** `code`: the digits that the login wants. */
+  pollLogin?: (code?: string) => Promise<ConnectorStatus>;
   completeLogin?: () => Promise<ConnectorStatus>;
   logout: () => Promise<void>;
   configure?: (patch: Record<string, unknown>) => Promise<ConnectorStatus>;

@@ -44,7 +44,7 @@ export function describeFault(error: unknown, host: string): string {
 }
 
 /** A host with several addresses fails with one error for each of them, and `fetch` wraps every failure. */
-function rootCause(error: unknown): { code?: string; message: string } {
+export function rootCause(error: unknown): { code?: string; message: string } {
   if (error instanceof AggregateError && error.errors.length > 0) return rootCause(error.errors[0]);
   const { cause } = error as Error;
   return cause instanceof Error ? rootCause(cause) : (error as NodeJS.ErrnoException);

@@ -40,6 +40,8 @@ export interface ConnectorStatus {
   verificationUrl?: string | null;
   /** Where the user grants what the last command lacked. */
   consoleUrl?: string | null;
+  /** Who may reach an agent in WeChat; nobody named means its owner. */
+  allowFrom?: string[];
   defaultAgentId?: string | null;
   allowChats?: string[];
 }

@@ -7,6 +7,11 @@ export default {
   feishuUser: 'Feishu user',
   feishuStreamError: 'Feishu’s messages can’t be received',
   feishuBadEvent: 'A Feishu message can’t be read: {error}',
+  weixinNobody: 'Name an agent first: “@AgentName your request”. Send /agents to see them all.',
+  weixinNotFound: 'There is no agent called “{name}”. Send /agents to see them all.',
+  weixinNow: 'You are now talking to @{name}. Just write your request.',
+  weixinAgents: 'These agents are here:',
+  weixinLoggedOut: 'The WeChat login has ended. Scan the code again',
   /** After a restart. */
   unclear: {
     question: 'Vantrel ended while it was calling the agent, which may have received the message',
@@ -73,10 +78,10 @@ export default {
     feishuStreamFailed: 'Feishu’s messages can’t be received (exit code {code})',
     feishuStreamEnded: 'Feishu’s messages have stopped coming ({code})',
     feishuEventWithoutIds: 'the event has no message_id or chat_id',
-    feishuAgentsNoObject: 'agents must be an object',
+    agentsNoObject: 'agents must be an object',
     feishuUnknownDefault: 'The default agent isn’t one of the agents',
-    feishuChatsNoTexts: 'allowChats must be a list of texts',
-    feishuBindingsNoObject: 'bindings must be an object',
+    idsNoTexts: '{name} must be a list of texts',
+    bindingsNoObject: 'bindings must be an object',
     feishuUnknownBinding: 'A chat is bound to an unknown agent',
     feishuBotNotReady: 'The Feishu app and its bot aren’t authorised yet. Finish the first step',
     feishuSetupFailed: 'The Feishu app wasn’t created (exit code {code})',
@@ -88,5 +93,19 @@ export default {
     feishuBotLost: 'The Feishu app is no longer authorised. Do the first step again',
     feishuNoUser: 'No Feishu user is signed in. Log in again',
     noCodeYet: 'The code isn’t there yet. Try again in a moment',
+    weixinNotConnected: 'Connect WeChat first by scanning the code',
+    weixinNoAgents: 'Create an agent first',
+    weixinNotPositive: '{name} must be a number above 0',
+    weixinOpenOutcome: 'Nobody knows whether the agent has got this message. Find its task and use recover',
+    weixinConfirmDiscard: 'Discarding a message has to be confirmed (--yes)',
+    weixinDiscarded: 'This message was discarded, which is terminal',
+    weixinNoAgent: 'This message lacks its Agent metadata, and can’t go on',
+    weixinOtherWriter: 'The earlier WeChat connector has not ended within 8 seconds',
+    weixinUnknownWriter:
+      'The process in daemon.pid is not known to be a WeChat connector, and was left alone',
+    weixinForeignWriter:
+      'A WeChat connector outside the workbench is still running. Stop that vnx-weixin daemon first',
+    weixinConfirmRecover:
+      'Check that the task exists in the history, and confirm that its answer is to be sent',
   },
 };

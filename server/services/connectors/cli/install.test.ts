@@ -100,7 +100,7 @@ test('switches between versions, and goes back', async () => {
     latest: '1.4.0',
     updateAvailable: true,
   });
-  const inUse = async () => (await backend.json('/api/connectors')).connectors[0].cliVersions;
+  const inUse = async () => (await backend.json('/api/connectors')).connectors[1].cliVersions;
   await call('install', { version: '1.4.0' });
   expect(await inUse()).toMatchObject({ current: '1.4.0', previous: WECOM_VERSION });
   expect(await call('rollback', {})).toMatchObject({

@@ -1,0 +1,196 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { t } from '../../../i18n/index.ts';
+import { type AgentBridge, BridgeFailure } from '../agentBridge.ts';
+import { safeError } from '../safeError.ts';
+import { sendText, WeixinSilence } from './api.ts';
+import type { WeixinCredentials, WeixinRecord, WeixinSettings, WeixinState, WeixinTask } from './records.ts';
+import { quarantineMessage } from './repairs.ts';
+import { contentOf, splitReply } from './replies.ts';
+
+const HOUR_MS = 60 * 60_000;
+const MAX_HISTORY = 24;
+/** After the first failed attempt, and so on. */
+const PAUSES_MS = [2000, 10_000, 30_000, 120_000];
+const LONGEST_SILENCE_MS = 60_000;
+/** How soon a waiting lane sees what the user has decided. */
+const LOOK_MS = 1000;
+
+export interface WeixinPlatform {
+  state: () => WeixinState;
+  settings: () => WeixinSettings;
+  credentials: () => WeixinCredentials | null;
+  bridge: AgentBridge;
+  /** Stores the state and tells of it. */
+  save: () => void;
+}
+
+/** The attempt is over, and nothing is known that speaks against the next one. */
+class CutShort extends Error {}
+
+/** Brings messages to the agents and the answers back; each lane by itself, so that nobody waits for a slow agent of others. */
+export class WeixinDelivery {
+  readonly #platform: WeixinPlatform;
+  readonly #lanes = new Map<string, Promise<void>>();
+
+  constructor(platform: WeixinPlatform) {
+    this.#platform = platform;
+  }
+
+  /** Works on all that waits, until the signal ends the run. */
+  kick(run: AbortSignal): void {
+    for (const { lane, blocked } of Object.values(this.#platform.state().pending)) {
+      if (blocked || this.#lanes.has(lane)) continue;
+      const work = this.#runLane(lane, run)
+        .catch(error => this.#note(error, { source: 'lane', lane }))
+        .finally(() => this.#lanes.delete(lane));
+      this.#lanes.set(lane, work);
+    }
+  }
+
+  async settled(): Promise<void> {
+    await Promise.all(this.#lanes.values());
+  }
+
+  async #runLane(lane: string, run: AbortSignal): Promise<void> {
+    let silences = 0;
+    for (let next = this.#nextOf(lane); next && !run.aborted; next = this.#nextOf(lane)) {
+      const [key, record] = next;
+      const wait = Date.parse(record.nextRetryAt ?? '') - Date.now();
+      if (wait > 0) {
+        await sleep(Math.min(wait, LOOK_MS), undefined, { signal: run }).catch(() => {});
+        continue;
+      }
+      try {
+        await this.#attempt(key, record, run);
+        silences = 0;
+      } catch (error) {
+        if (run.aborted || error instanceof CutShort) return;
+        // While the platform can't be reached, nothing counts as an attempt.
+        if (error instanceof WeixinSilence) this.#postpone(record, error, 2000 * 2 ** silences++);
+        else this.#fail(key, record, error);
+      }
+      this.#platform.save();
+    }
+  }
+
+  /** The record that waits longest. One that the user has to decide about lets the others pass. */
+  #nextOf(lane: string): [string, WeixinRecord] | undefined {
+    return Object.entries(this.#platform.state().pending)
+      .filter(([, record]) => record.lane === lane && !record.blocked)
+      .sort(([, a], [, b]) => a.seq - b.seq)[0];
+  }
+
+  async #attempt(key: string, record: WeixinRecord, run: AbortSignal): Promise<void> {
+    const { state, settings, save } = this.#platform;
+    const isTooOld = Date.now() - Date.parse(record.queuedAt) > settings().pendingMaxAgeHours * HOUR_MS;
+    if (isTooOld) return quarantineMessage(state(), key, 'max_age');
+    if (record.reply !== undefined) {
+      record.sentClientIds ??= [];
+      await this.#send(key, record, record.reply, record.sentClientIds);
+    } else {
+      const task = await this.#ask(key, record, run);
+      if (!task) return;
+      await this.#awaitReply(task, run);
+      await this.#send(key, record, contentOf(task.reply), task.sentClientIds);
+    }
+    delete state().tasks[key];
+    delete state().pending[key];
+    state().processed.push(key);
+    save();
+  }
+
+  /** Asks the agent, once; null when nobody knows whether it was asked before. */
+  async #ask(key: string, record: WeixinRecord, run: AbortSignal): Promise<WeixinTask | null> {
+    const { state, bridge, save } = this.#platform;
+    const known = state().tasks[key];
+    if (known?.taskId) return known;
+    if (known) {
+      record.blocked = true;
+      record.lastError = t('connectors.unclear.question');
+      return null;
+    }
+    const { agentId = '', text = '', message, lane } = record;
+    const history = [...(state().histories[lane] ?? [])];
+    const task: WeixinTask = {
+      ...{ kind: 'agent', agentId, text, message, lane, history, taskId: null, invokeState: 'calling' },
+      ...{ reply: null, sentClientIds: [], historyCommitted: false },
+    } as WeixinTask;
+    state().tasks[key] = task;
+    save();
+    try {
+      task.taskId = await bridge.invoke({ agentId, content: text, history }, run);
+      task.invokeState = 'accepted';
+    } catch (error) {
+      const wasRefused = error instanceof BridgeFailure && error.mark === 'permanent';
+      task.invokeState = wasRefused ? 'rejected' : 'uncertain';
+      record.attempts++;
+      record.lastError = safeError(error);
+      record.blocked = !wasRefused;
+      if (wasRefused) quarantineMessage(state(), key, 'manual_review');
+      return null;
+    }
+    save();
+    return task;
+  }
+
+  async #awaitReply(task: WeixinTask, run: AbortSignal): Promise<void> {
+    const { state, bridge, save } = this.#platform;
+    task.reply ??= await bridge.waitForResult(task.taskId!, run);
+    if (!task.historyCommitted) {
+      const answer = typeof task.reply === 'string' ? { content: task.reply } : task.reply;
+      const { histories } = state();
+      const said = [
+        ...(histories[task.lane] ?? []),
+        { role: 'user' as const, content: task.text },
+        { role: 'assistant' as const, ...answer },
+      ];
+      histories[task.lane] = said.slice(-MAX_HISTORY);
+      task.historyCommitted = true;
+    }
+    save();
+  }
+
+  /** Sends the parts that have not arrived; the service knows each by an id that stays the same. */
+  async #send(key: string, { message }: WeixinRecord, reply: string, sent: string[]): Promise<void> {
+    const { state, credentials, save } = this.#platform;
+    const login = credentials();
+    if (!login) throw new CutShort();
+    const to = message.from_user_id;
+    for (const [index, text] of splitReply(reply).entries()) {
+      const clientId = `vantrel-${key}:${index}`;
+      if (sent.includes(clientId)) continue;
+      const contextToken = state().contexts[contactOf(login, message)] ?? message.context_token ?? '';
+      await sendText(login, { to, text, contextToken, clientId });
+      sent.push(clientId);
+      save();
+    }
+  }
+
+  #fail(key: string, record: WeixinRecord, error: unknown): void {
+    record.attempts++;
+    const isFinal = error instanceof BridgeFailure && error.mark === 'permanent';
+    this.#postpone(record, error, PAUSES_MS[record.attempts - 1] ?? PAUSES_MS.at(-1)!);
+    if (isFinal || record.attempts >= this.#platform.settings().pendingMaxAttempts) {
+      quarantineMessage(this.#platform.state(), key, 'max_attempts');
+      this.#note(error, { source: 'deadLetter', key, deadLetter: true });
+    } else {
+      this.#note(error, { source: 'pending', key });
+    }
+  }
+
+  #postpone(record: WeixinRecord, error: unknown, pauseMs: number): void {
+    record.lastError = safeError(error);
+    const pause = Math.min(pauseMs, error instanceof WeixinSilence ? LONGEST_SILENCE_MS : pauseMs);
+    record.nextRetryAt = new Date(Date.now() + pause).toISOString();
+  }
+
+  #note(error: unknown, where: Partial<NonNullable<WeixinState['lastError']>>): void {
+    this.#platform.state().lastError = { message: safeError(error), at: new Date().toISOString(), ...where };
+  }
+}
+
+/** One person who writes to one bot. */
+export const contactOf = (
+  { ilink_bot_id: bot }: WeixinCredentials,
+  message: { from_user_id: string },
+): string => `${bot}:${message.from_user_id}`;

@@ -1,0 +1,195 @@
+import { findLatestByTaskId } from '../../../models/messageLog.ts';
+import type { QueueEntry, QueueStatus, QueueView } from '../../../shared/records/connectors.ts';
+import { refuse } from '../refusals.ts';
+import type { OperatorOptions } from '../types.ts';
+import {
+  isVisible,
+  type WeixinDeadLetter,
+  type WeixinRecord,
+  type WeixinState,
+  type WeixinTask,
+} from './records.ts';
+import { textOf } from './router.ts';
+
+/** What the user decides about one message. `mayAnswer`: whether a task has an answer, or may still get one. */
+export function operateQueue(
+  state: WeixinState,
+  action: unknown,
+  key: string,
+  { confirm, taskId }: OperatorOptions,
+  mayAnswer: (taskId: string) => boolean,
+): { status: 'requeued' | 'discarded' | 'attached' } {
+  switch (action) {
+    case 'retry':
+      retryMessage(state, key, mayAnswer);
+      return { status: 'requeued' };
+    case 'discard':
+      discardMessage(state, key, confirm === true);
+      return { status: 'discarded' };
+    case 'recover':
+      if (confirm !== true || typeof taskId !== 'string' || !findLatestByTaskId(taskId))
+        throw refuse('weixinConfirmRecover');
+      attachPendingTask(state, key, taskId);
+      return { status: 'attached' };
+    default:
+      throw refuse('noSuchAction');
+  }
+}
+
+/** Leaves a message to the user. What its agent has done stays with it. */
+export function quarantineMessage(
+  state: WeixinState,
+  key: string,
+  reason: NonNullable<WeixinDeadLetter['reason']>,
+): void {
+  const { taskId, agentId, invokeState } = state.tasks[key] ?? {};
+  const record = state.pending[key]!;
+  state.deadLetters[key] = {
+    ...record,
+    reason,
+    deadAt: new Date().toISOString(),
+    taskId: taskId ?? null,
+    agentId: agentId ?? record.agentId,
+    invokeState,
+  };
+  delete state.pending[key];
+}
+
+/** Nobody knows whether the agent was asked, or by which task. */
+function isOpen(state: WeixinState, key: string): boolean {
+  const { taskId, invokeState } = state.tasks[key] ?? state.deadLetters[key] ?? {};
+  return !taskId && Boolean(invokeState && invokeState !== 'accepted');
+}
+
+/** Tries again from where it failed. `mayAnswer`: an agent that ended without an answer is asked anew. */
+export function retryMessage(state: WeixinState, key: string, mayAnswer: (taskId: string) => boolean): void {
+  expectRevivable(state, key);
+  if (isOpen(state, key)) throw refuse('weixinOpenOutcome');
+  const task = taskOf(state, key);
+  if (task?.taskId && !task.reply && !mayAnswer(task.taskId)) delete state.tasks[key];
+  requeue(state, key);
+}
+
+/** Gives a message up. That runs nothing, and takes back nothing that has arrived. */
+export function discardMessage(state: WeixinState, key: string, isConfirmed: boolean): void {
+  if (!isConfirmed) throw refuse('weixinConfirmDiscard');
+  if (state.pending[key]) quarantineMessage(state, key, 'manual_discard');
+  const letter = state.deadLetters[key];
+  if (!letter) throw refuse('noSuchMessage');
+  Object.assign(letter, { discarded: true, discardedAt: new Date().toISOString(), reason: 'manual_discard' });
+}
+
+/** Goes on with the answer of a task that somebody has found to belong to the message. */
+export function attachPendingTask(state: WeixinState, key: string, taskId: string): void {
+  expectRevivable(state, key);
+  const task = taskOf(state, key) ?? rebuiltTask(state, key);
+  state.tasks[key] = { ...task, taskId, invokeState: 'accepted' };
+  requeue(state, key);
+}
+
+function expectRevivable(state: WeixinState, key: string): void {
+  const letter = state.deadLetters[key];
+  if (!letter && !state.pending[key]) throw refuse('noSuchMessage');
+  if (letter?.discarded) throw refuse('weixinDiscarded');
+  const hasAgent = state.tasks[key] || letter?.agentId || letter?.reply !== undefined;
+  if (letter && !hasAgent) throw refuse('weixinNoAgent');
+}
+
+/** The task of a message; that of a dead letter from an earlier version may have to be put together. */
+function taskOf(state: WeixinState, key: string): WeixinTask | undefined {
+  const letter = state.deadLetters[key];
+  if (!state.tasks[key] && letter?.taskId) state.tasks[key] = rebuiltTask(state, key);
+  return state.tasks[key];
+}
+
+function rebuiltTask(state: WeixinState, key: string): WeixinTask {
+  const {
+    message,
+    lane = '',
+    agentId = '',
+    text,
+    taskId,
+  } = state.deadLetters[key] ?? (state.pending[key]! as WeixinDeadLetter);
+  return {
+    kind: 'agent',
+    agentId,
+    text: text ?? textOf(message!).replace(/^@\S+\s*/, ''),
+    message: message!,
+    lane,
+    history: [...(state.histories[lane] ?? [])],
+    taskId: taskId ?? null,
+    invokeState: taskId ? 'accepted' : 'uncertain',
+    reply: null,
+    sentClientIds: [],
+    historyCommitted: false,
+  };
+}
+
+/** Neither earlier attempts nor the time since then count. */
+function requeue(state: WeixinState, key: string): void {
+  const {
+    reason: _r,
+    deadAt: _d,
+    taskId: _t,
+    invokeState: _i,
+    dismissedAt: _h,
+    ...letter
+  } = state.deadLetters[key] ?? {};
+  const record = state.pending[key] ?? (letter as WeixinRecord);
+  const { agentId, text } = state.tasks[key] ?? {};
+  state.pending[key] = Object.assign(record, {
+    agentId: record.agentId ?? agentId,
+    text: record.text ?? text ?? textOf(record.message).replace(/^@\S+\s*/, ''),
+    seq: record.seq ?? ++state.nextSeq,
+    attempts: 0,
+    lastError: null,
+    blocked: false,
+    nextRetryAt: null,
+    queuedAt: new Date().toISOString(),
+  });
+  delete state.deadLetters[key];
+}
+
+/** Hides all dead letters that the user sees; they still keep their messages from being answered again. */
+export function dismissDeadLetters(state: WeixinState): number {
+  const letters = Object.values(state.deadLetters).filter(isVisible);
+  const dismissedAt = new Date().toISOString();
+  for (const letter of letters) letter.dismissedAt = dismissedAt;
+  return letters.length;
+}
+
+export function viewQueue(state: WeixinState): QueueView {
+  const view = ([key, record]: [string, WeixinDeadLetter], status: QueueStatus): QueueEntry => {
+    const { agentId, taskId, text, invokeState } = state.tasks[key] ?? {};
+    const isUnclear = isOpen(state, key);
+    const needsReconciliation = isUnclear && invokeState !== 'rejected' && status !== 'invoking';
+    return {
+      key,
+      chatId: record.message?.from_user_id ?? '',
+      agentId: agentId ?? record.agentId ?? '',
+      taskId: taskId ?? record.taskId ?? null,
+      status: needsReconciliation ? 'uncertain' : status,
+      attempts: record.attempts ?? 0,
+      createdAt: record.queuedAt ?? record.deadAt ?? '',
+      lastError: record.lastError ?? null,
+      needsReconciliation,
+      isRetryable: !isUnclear,
+      text: text ?? record.text ?? (record.message ? textOf(record.message) : ''),
+    };
+  };
+  return {
+    pending: Object.entries(state.pending).map(entry =>
+      view(entry, statusOf(entry[1], state.tasks[entry[0]])),
+    ),
+    deadLetters: Object.entries(state.deadLetters)
+      .filter(([, letter]) => isVisible(letter))
+      .map(entry => view(entry, 'failed')),
+  };
+}
+
+function statusOf({ blocked, reply }: WeixinRecord, task?: WeixinTask): QueueStatus {
+  if (blocked) return 'uncertain';
+  if (reply !== undefined || task?.reply) return 'sending';
+  if (!task) return 'queued';
+  return task.taskId ? 'waiting' : 'invoking';
+}

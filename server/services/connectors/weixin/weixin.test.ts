@@ -1,0 +1,179 @@
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  type BackendOptions,
+  startBackend,
+  type TestBackend,
+  waitUntil,
+} from '../../../../testing/backend.ts';
+import { withModel } from '../../../../testing/chat.ts';
+import { type ModelRequest, type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
+import { startWeixinPlatform, type WeixinPlatform } from '../../../../testing/weixinPlatform.ts';
+
+let model: ModelServer;
+let platform: WeixinPlatform;
+let options: BackendOptions;
+let backend: TestBackend;
+
+beforeAll(async () => {
+  model = await startModelServer();
+  platform = await startWeixinPlatform();
+  options = withModel(model, { agents: ['ann', 'ben'], env: platform.env });
+  backend = await startBackend(options);
+});
+afterAll(async () => {
+  expect(platform.faults).toEqual([]);
+  await backend?.[Symbol.asyncDispose]();
+  await platform?.[Symbol.asyncDispose]();
+  await model?.close();
+});
+
+const post = (action: string, body: object = {}) =>
+  backend.json(`/api/connectors/weixin/${action}`, { body });
+const status = async () => (await backend.json('/api/connectors')).connectors[0];
+const queue = async () => (await backend.json('/api/connectors/weixin/queue')).queue;
+const file = (name: string) => join(backend.dataDir, 'connectors', 'weixin', name);
+const questionOf = ({ body }: ModelRequest) => body.messages.findLast((m: any) => m.role === 'user').content;
+let seen = 0;
+/** What the owner was told since the last time. */
+const answered = async (...texts: (string | RegExp)[]) => {
+  await waitUntil(() => platform.sent().length >= seen + texts.length, 20_000);
+  const news = platform.sent().slice(seen);
+  seen += texts.length;
+  expect(news).toEqual(texts.map(text => (typeof text === 'string' ? text : expect.stringMatching(text))));
+};
+
+test('logs in by a code, with the digits that the phone shows', async () => {
+  expect(await post('start')).toMatchObject({ success: false, code: 'CONNECTOR_WEIXIN_NOT_CONNECTED' });
+  expect(await post('login')).toMatchObject({ authStatus: 'waiting', loginStatus: 'waiting' });
+  const code = await backend.request('/api/connectors/weixin/qr');
+  expect([code.status, code.headers.get('content-type')]).toEqual([200, 'image/png']);
+  expect(await post('login/poll')).toMatchObject({ loginResult: 'waiting', qrRefreshed: false });
+  platform.login = { status: 'need_verifycode' };
+  await waitUntil(async () => (await post('login/poll')).wantsLoginCode);
+  platform.login = { status: 'confirmed' };
+  expect(await post('login/poll', { code: '42' })).toMatchObject({
+    loginResult: 'confirmed',
+    authStatus: 'authorized',
+  });
+  expect(platform.digits).toBe('42');
+  expect(await post('start')).toMatchObject({
+    status: 'running',
+    accountLabel: 'bot-1',
+    allowFrom: [platform.owner],
+  });
+  expect(JSON.stringify(await status())).not.toContain('secret');
+  expect(statSync(file('credentials.json')).mode & 0o777).toBe(0o600);
+});
+
+test('asks two agents by turns, each in a talk of its own', async () => {
+  model.answerAlways(request => `to ${questionOf(request)}`);
+  platform.say('hello');
+  await answered(/Name an agent first/);
+  platform.say('@agent ann one');
+  await answered('to one');
+  platform.say('@ben two');
+  await answered('to two');
+  platform.say('/use Agent ann');
+  platform.say('three');
+  platform.say('@Nobody four');
+  platform.say('@ann from a group', { group_id: 'g' });
+  platform.say('@ann from a stranger', { from_user_id: 'eve' });
+  await waitUntil(() => platform.sent().length >= seen + 3);
+  expect(platform.sent().slice(seen).sort()).toEqual([
+    'There is no agent called “Nobody”. Send /agents to see them all.',
+    'You are now talking to @Agent ann. Just write your request.',
+    'to three',
+  ]);
+  seen += 3;
+  const said = model.requests.at(-1)!.body.messages.filter(({ role }: any) => role !== 'system');
+  expect(said.map(({ content }: any) => content)).toEqual(['one', 'to one', 'three']);
+  expect(platform.sent('eve')).toEqual([]);
+  const { processed, tasks, syncBuf } = JSON.parse(readFileSync(file('state.json'), 'utf8'));
+  expect([processed.length, new Set(processed).size, tasks]).toEqual([6, 6, {}]);
+  expect(syncBuf).toMatch(/^cursor-/);
+});
+
+test('sends a long reply whole and once, though a part of it fails', async () => {
+  const reply = `${'長'.repeat(2999)}😀${'文'.repeat(6000)}`;
+  model.answer(reply);
+  let sends = 0;
+  platform.onSend = () => (++sends === 2 ? { ret: 1, errmsg: 'rejected' } : undefined);
+  platform.say('tell me all');
+  await waitUntil(() => platform.sent().slice(seen).join('') === reply, 20_000);
+  expect([sends, platform.sent().length - seen]).toEqual([5, 4]);
+  seen = platform.sent().length;
+  platform.onSend = () => undefined;
+});
+
+test('goes on after a time without network, and nobody waits for a slow agent of others', async () => {
+  const away = Promise.withResolvers<void>();
+  model.answer([{ until: away.promise }, { text: 'slow' }]);
+  platform.say('@ann be slow');
+  await waitUntil(async () => (await queue()).pending[0]?.status === 'waiting');
+  platform.say('@ben be quick');
+  await answered('to be quick');
+  await platform.setOnline(false);
+  away.resolve();
+  await waitUntil(async () => /Weixin network sendmessage/.test((await queue()).pending[0]?.lastError ?? ''));
+  await waitUntil(async () => /Weixin network getupdates/.test((await status()).lastError));
+  expect((await status()).status).toBe('running');
+  await platform.setOnline(true);
+  await answered('slow');
+  platform.say('@ben back?');
+  await answered('to back?');
+  expect((await status()).lastError).toBeNull();
+});
+
+test('neither asks an agent twice nor loses a reply when the backend is killed', async () => {
+  const requests = model.requests.length;
+  platform.onSend = text => (text === 'to sent' ? new Promise(() => {}) : undefined);
+  model.answer([{ text: 'Half' }, { until: new Promise(() => {}) }]);
+  platform.say('@ann asked');
+  await waitUntil(async () => (await queue()).pending[0]?.status === 'waiting');
+  platform.say('@ben sent');
+  await waitUntil(async () => (await queue()).pending.some(({ status }: any) => status === 'sending'));
+  await backend.stop('SIGKILL');
+  platform.onSend = () => undefined;
+  const state = JSON.parse(readFileSync(file('state.json'), 'utf8'));
+  const [key] = Object.keys(state.pending);
+  const calling = { ...state.tasks[key!], taskId: null, invokeState: 'calling', lane: 'x' };
+  state.tasks['1'] = calling;
+  state.pending['1'] = { ...state.pending[key!], lane: 'x' };
+  writeFileSync(file('state.json'), JSON.stringify(state));
+
+  backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
+  await answered('to sent');
+  await waitUntil(async () => (await queue()).deadLetters.length === 1);
+  const { pending, deadLetters } = await queue();
+  expect(pending).toMatchObject([
+    { key: '1', status: 'uncertain', needsReconciliation: true, isRetryable: false },
+  ]);
+  expect(deadLetters).toMatchObject([{ key, status: 'failed', text: 'asked', isRetryable: true }]);
+  expect(model.requests.length).toBe(requests + 2);
+
+  expect(await post(`queue/${key}`, { action: 'retry' })).toEqual({ success: true, status: 'requeued' });
+  await answered('to asked');
+  expect(await post('queue/1', { action: 'retry' })).toMatchObject({ success: false });
+  expect(await post('queue/1', { action: 'discard', confirm: true })).toEqual({
+    success: true,
+    status: 'discarded',
+  });
+  expect(await queue()).toEqual({ pending: [], deadLetters: [] });
+});
+
+test('says that the code has to be scanned again, and another bot begins anew', async () => {
+  platform.refusal = { errcode: -14, errmsg: 'session timeout' };
+  platform.say('wakes the service');
+  await waitUntil(async () => (await status()).authStatus === 'unauthorized');
+  expect((await status()).lastError).toBe('The WeChat login has ended. Scan the code again');
+  platform.refusal = null;
+  platform.bot = 'bot-2';
+  await post('login');
+  await waitUntil(async () => (await post('login/poll')).loginResult === 'confirmed');
+  await waitUntil(async () => (await status()).status === 'running');
+  platform.say('@ben again');
+  await answered(/./, 'to again');
+  expect(await status()).toMatchObject({ accountLabel: 'bot-2', lastError: null });
+});
