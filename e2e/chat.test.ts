@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../testing/backend.ts';
 import { openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
-import { type ModelServer, startModelServer } from '../testing/modelServer.ts';
+import { type ModelAnswer, type ModelServer, startModelServer } from '../testing/modelServer.ts';
 
 const PICTURE =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
@@ -183,6 +183,10 @@ test('quotes, pictures and files reach the agent together with the message', asy
   await putFile(page, 'paste', 'shot.png', 'image/png', PICTURE);
   await page.locator('.pending img').waitFor();
   await putFile(page, 'drop', '报告.txt', 'text/plain', btoa('numbers'));
+  await putFile(page, 'drop', 'wrong.txt', 'text/plain', btoa('x'));
+  await page.locator('.pending', { hasText: 'wrong.txt' }).getByRole('button').click();
+  // Whoever writes the text anew keeps the files.
+  await page.getByRole('textbox').fill('What is this?');
   await page.keyboard.press('Enter');
 
   await waitUntil(() => textOf(model).includes('What is this?'));
@@ -209,6 +213,26 @@ async function putFile(page: Page, how: 'paste' | 'drop', name: string, type: st
     box.dispatchEvent(new Event(how, { [field]: data, bubbles: true, cancelable: true }));
   })(document.querySelector('textarea'))`);
 }
+
+test.each<[string, ModelAnswer, string]>([
+  [
+    'reaches the output limit',
+    [{ text: 'And so' }, { finish: 'length' }],
+    "reached the model's output limit",
+  ],
+  ['is held back', [{ finish: 'content_filter' }], "Held back by the content filter of the model's vendor"],
+  ['is empty', [], 'The model gave no answer'],
+  ['is an error', { status: 400, body: { error: { message: 'No such model' } } }, 'No such model'],
+])('an answer that %s says so, also later', async (_, answer, said) => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model));
+  const { page } = workbench;
+  model.answer(answer);
+  await say(page, 'Tell me');
+  await page.locator('article', { hasText: said }).waitFor();
+  await page.reload();
+  await page.locator('article', { hasText: said }).waitFor();
+});
 
 test('a reply that ends while the connection is lost is found whole', async () => {
   await using model = await startModelServer();

@@ -9,11 +9,9 @@ import { type ModelAnswer, startModelServer } from '../testing/modelServer.ts';
 const agents = ['ann', 'ben'];
 const composer = (page: Page) => page.getByPlaceholder('Type a message');
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last();
-/** The second press sends what the first one has taken from the list of commands. */
 async function say(page: Page, text: string): Promise<void> {
   await composer(page).fill(text);
   await composer(page).press('Enter');
-  if (/^\/\S+$/.test(text)) await composer(page).press('Enter');
 }
 const openChat = (page: Page, name: string) => page.getByRole('button', { name }).first().click();
 const said = (page: Page) => page.locator('.bubble, .md, .msg__note, .offer h3').allInnerTexts();
@@ -156,24 +154,42 @@ test('a card is proposed, made, and changed', async () => {
     description: 'Sorts them\nText',
     workflow: [{ name: 'Ask' }],
   });
-  await backend.json(`/api/plandecks/${card.id}`, { method: 'PUT', body: { category: 'Ops', tags: ['a'] } });
+  await page.getByText('[Created] Plandeck “Returned goods”').last().waitFor();
+  const markdown = (await backend.json(`/api/plandecks/${card.id}/md`)).markdown;
+  const more = `${markdown.replace('category: general', 'category: Ops')}\n## Never\nOn a Sunday.\n`;
+  await backend.json(`/api/plandecks/${card.id}/md`, { method: 'PUT', body: { markdown: more } });
 
-  model.answer(propose('Goods'), propose('Another'));
+  // What the agent asks back, Escape and a reload cost nothing.
+  model.answer(
+    'How short?',
+    '[PLANDECK_PROPOSAL]\nname: Goods\nmarkdown:\n## Workflow\n1. Tell',
+    propose('Another'),
+  );
   await say(page, `/ec-modify ${card.id} shorter`);
+  await page.getByText('How short?').first().waitFor();
+  await say(page, 'One step');
+  await page.getByText(`Editing: ${card.id}`).waitFor();
+  await page.keyboard.press('Escape');
+  await page.reload();
+  await button(page, 'Review').press('Enter');
   await page.getByText(`Editing: ${card.id}`).waitFor();
   await button(page, 'Create Plandeck').press('Enter');
   await page.getByText('Plandeck updated').waitFor();
+  await page.getByText('[Changed] Plandeck “Goods”').last().waitFor();
+  expect(await page.getByRole('button', { name: 'Review' }).count()).toBe(0);
   // It was asked for once.
   await say(page, 'One more');
   await page.getByText('The Agent proposes creating a Plandeck').waitFor();
   await button(page, 'Create Plandeck').press('Enter');
-  await waitUntil(async () => (await backend.json('/api/plandecks')).plandecks.length === 2);
+  await page.getByText('[Created] Plandeck “Another”').last().waitFor();
   expect(await backend.json(`/api/plandecks/${card.id}`)).toMatchObject({
     name: 'Goods',
     agent: 'ben',
     category: 'Ops',
-    tags: ['a'],
+    description: 'Sorts them\nText',
+    workflow: [{ name: 'Tell' }],
   });
+  expect((await backend.json(`/api/plandecks/${card.id}/md`)).markdown).toContain('On a Sunday.');
   await expectTheSameAfterReload(page);
 });
 

@@ -26,7 +26,7 @@ export function openAi(): ModelProtocol {
       return 'chunk' in step ? [step.chunk] : [];
     },
     end: (steps, request) => [
-      ...delta({}, calls > 0 ? 'tool_calls' : 'stop'),
+      ...delta({}, steps.find(step => 'finish' in step)?.finish ?? (calls > 0 ? 'tool_calls' : 'stop')),
       ...(request.body.stream_options?.include_usage ? [{ choices: [], usage: openAiUsage(steps) }] : []),
       '[DONE]',
     ],

@@ -15,6 +15,8 @@ export type ModelStep =
   | { until: Promise<unknown> }
   /** Any further members of a chunk, sent as they are. */
   | { chunk: object }
+  /** Why the answer ends, where that isn't because it is finished; OpenAI's protocol alone. */
+  | { finish: 'length' | 'content_filter' }
   /** Ends the connection in the middle of the answer. */
   | { cut: true };
 

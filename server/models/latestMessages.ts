@@ -1,14 +1,10 @@
 import type { LatestMessages, MessageRow } from '../shared/records/chat.ts';
 import { CHAT_NOTE } from '../shared/rules/chatMessage.ts';
 import { queryAll } from './db.ts';
-import { listAgentMessages, newest } from './messageLog.ts';
+import { IS_SAID, listAgentMessages, newest } from './messageLog.ts';
 
 /** More than a line of a list can show, whatever the page leaves out of it. */
 const GLIMPSE_LENGTH = 2000;
-
-/** What stands in an agent's chat: notices have a place of their own. */
-const HAS_WORDS = `content <> '' AND type NOT GLOB 'workflow_*' AND type NOT GLOB 'message_*'
-  AND (from_agent <> 'system' OR type IN ('node_closeout', '${CHAT_NOTE}'))`;
 
 /** The newest words in the chat of each agent and each crew, by the name under which it receives messages. */
 export function listLatestMessages(): LatestMessages['latest'] {
@@ -17,7 +13,9 @@ export function listLatestMessages(): LatestMessages['latest'] {
       EXCEPT VALUES (NULL), ('dashboard'), ('system'), ('hook')`,
   );
   const latest = names.flatMap(({ name }) => {
-    const row = name.startsWith('crew-') ? latestOfCrew(name) : listAgentMessages(name, 1, HAS_WORDS)[0];
+    const row = name.startsWith('crew-')
+      ? latestOfCrew(name)
+      : listAgentMessages(name, 1, `content <> '' AND ${IS_SAID}`)[0];
     return row ? [[name, glimpseOf(row)]] : [];
   });
   return Object.fromEntries(latest);

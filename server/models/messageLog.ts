@@ -1,10 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import type { MessageDetails, MessageRow, ToolStep, TurnSegment } from '../shared/records/chat.ts';
 import { CHAT_NOTE } from '../shared/rules/chatMessage.ts';
+import { readStoredTime } from '../shared/rules/localTime.ts';
 import { queryAll, queryGet, queryRun } from './db.ts';
 
 /** What happened last comes first; the column holds two time formats, which don't sort as text. */
 const NEWEST_FIRST = 'ORDER BY julianday(timestamp) DESC, rowid DESC';
+/** What stands in an agent's chat: notices have a place of their own. */
+export const IS_SAID = `type NOT GLOB 'workflow_*' AND type NOT GLOB 'message_*'
+  AND (from_agent IS NOT 'system' OR type IN ('node_closeout', '${CHAT_NOTE}'))`;
+/** The notices of a crew's jobs stand in its chat. */
+const IS_OF_JOB = `(from_agent IS 'system' AND job_id IS NOT NULL)`;
 /** What an agent says in its crews has no place in its own chat. */
 const OUTSIDE_CREWS = `crew_id IS NULL AND (to_agent IS NULL OR to_agent NOT GLOB 'crew-*')`;
 
@@ -64,6 +70,15 @@ export function isReplyToUser(taskId: string): boolean {
   return queryGet(sql, [taskId]) !== null;
 }
 
+/** Nobody has answered a message of the user, nor will. */
+export function dropQuestion(taskId: string): void {
+  queryRun(
+    `UPDATE message_log SET details_json = json_set(details_json, '$.state', 'dropped')
+      WHERE from_agent = 'dashboard' AND details_json ->> '$.taskId' = ?`,
+    [taskId],
+  );
+}
+
 /** What waited when the backend ended waits no more. */
 export function dropWaitingMessages(): void {
   queryRun(`UPDATE message_log SET details_json = json_set(details_json, '$.state', 'dropped')
@@ -76,17 +91,25 @@ export function listSystemMessages(limit: number): MessageRow[] {
   return newest([[isOfSystem], ["type GLOB 'workflow_*'"], ["type GLOB 'message_*'"]], limit);
 }
 
+/** So many that were said, with the notices of jobs that stand between them. */
 export function listCrewMessages(crewId: string, limit: number): MessageRow[] {
   const address = crewAddress(crewId);
-  return newest(
-    [
-      ['from_agent = ?', address],
-      ['to_agent = ?', address],
-      ['crew_id = ?', crewId],
-    ],
-    limit,
-  );
+  const find = (condition: string) =>
+    newest(
+      [
+        [`from_agent = ? AND ${condition}`, address],
+        [`to_agent = ? AND ${condition}`, address],
+        [`crew_id = ? AND ${condition}`, crewId],
+      ],
+      limit,
+    );
+  const said = find(`NOT ${IS_OF_JOB}`);
+  const notices = find(IS_OF_JOB);
+  const since = said.length < limit ? 0 : timeOf(said.at(-1)!);
+  return [...said, ...notices.filter(row => timeOf(row) >= since)].sort((a, b) => timeOf(b) - timeOf(a));
 }
+
+const timeOf = ({ timestamp }: MessageRow) => readStoredTime(timestamp)?.getTime() ?? 0;
 
 /** The agent's own chat: what it says in its crews is left out. Of that, all that meets the condition. */
 export function listAgentMessages(agentId: string, limit: number, condition = 'TRUE'): MessageRow[] {

@@ -1,6 +1,6 @@
 import type { TextSegment } from '../../../server/shared/records/chat.ts';
 import { type CardProposal, isCardProposal, readCardProposal, textBeforeCard } from './card.ts';
-import { type Plan, splitPlan, withoutGrowingPlan } from './plan.ts';
+import { nameOpenPlan, type Plan, splitPlan, withoutGrowingPlan } from './plan.ts';
 
 /** What a reply proposes, to be read where the agent has written it for the page. */
 export type Offer = { type: 'plan'; plan: Plan } | { type: 'card'; card: CardProposal };
@@ -22,5 +22,5 @@ export function splitOffers(segment: TextSegment, isGrowing: boolean): (TextSegm
 export function nameOffers(text: string): string {
   const found = splitPlan(text);
   if (found) return found.before + found.plan.title + found.after;
-  return (isCardProposal(text) && readCardProposal(text).name) || text;
+  return (isCardProposal(text) && readCardProposal(text).name) || nameOpenPlan(text);
 }

@@ -31,6 +31,14 @@ export function splitPlan(text: string): { before: string; plan: Plan; after: st
   return plan && { before: text.slice(0, begin), plan, after: text.slice(end + END.length) };
 }
 
+/** The words before a plan whose end isn't there, and its title. */
+export function nameOpenPlan(text: string): string {
+  const begin = text.indexOf(BEGIN);
+  if (begin < 0) return text;
+  const [, title] = /"title"\s*:\s*"((?:[^"\\]|\\.)*)"/.exec(text.slice(begin)) ?? [];
+  return text.slice(0, begin) + (title ?? '');
+}
+
 /** What can be read of a growing reply: a plan is for the eye only once it is whole. */
 export function withoutGrowingPlan(text: string): string {
   const begin = text.indexOf(BEGIN);

@@ -1,7 +1,11 @@
 import type { Plandeck } from '../../../server/shared/records/plandecks.ts';
 import { bare } from '../../../server/shared/rules/agentId.ts';
-import { parsePlandeckMd, withFrontMatter } from '../../../server/shared/rules/plandeckMarkdown/index.ts';
-import { api } from '../../shared/api/index.ts';
+import {
+  changePlandeckMd,
+  parsePlandeckMd,
+  withFrontMatter,
+  withoutFrontMatter,
+} from '../../../server/shared/rules/plandeckMarkdown/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
 import { type CardProposal, idFromName } from './card.ts';
@@ -22,9 +26,30 @@ export async function createCard(proposal: CardProposal): Promise<void> {
   }
 }
 
-export async function changeCard(id: string, proposal: CardProposal): Promise<void> {
-  const markdown = completeMarkdown(proposal, await api.getPlandeck(id));
-  await usePlandecksStore().updatePlandeckMd(id, markdown);
+/** A card that an agent proposes to change. */
+export type CardTarget = Plandeck & { markdown: string };
+
+/** What the user has agreed to, with all that it doesn't tell of the card. */
+export async function changeCard({ id, markdown }: CardTarget, proposal: CardProposal): Promise<void> {
+  await usePlandecksStore().updatePlandeckMd(id, changedMarkdown(proposal, markdown));
+}
+
+export function changedMarkdown(
+  { name, description, agent, markdown }: CardProposal,
+  stored: string,
+): string {
+  const written = parsePlandeckMd(markdown);
+  const head = stored.slice(0, stored.length - withoutFrontMatter(stored).length);
+  const text = `${head}${withoutFrontMatter(markdown)}`;
+  const before = parsePlandeckMd(text);
+  return changePlandeckMd(text, before, {
+    ...before,
+    name: name.trim(),
+    agent: bare(agent),
+    ...(!inOneLine(before.description).includes(inOneLine(description)) && { description }),
+    ...(written.category !== 'general' && { category: written.category }),
+    ...(written.tags.length > 0 && { tags: written.tags }),
+  });
 }
 
 /**

@@ -234,6 +234,25 @@ describe('a message', () => {
     expect(session.messages[0]!.state).not.toBe('dropped');
   });
 
+  test('is cancelled without the job that the agent works on', async () => {
+    const { chat, session } = await openChat();
+    const cancelled: string[] = [];
+    answers['/api/crewai/chat/cancel'] = ({ path }) => {
+      cancelled.push(path.split('/').at(-1)!);
+      return {};
+    };
+    const work = { taskId: 'job', agentId: 'iris', crewId: null, timestamp: '', workflowJobId: 'job-1' };
+    live.agent_progress?.({ ...work, type: 'agent_status', data: { status: 'busy' } });
+    answers['/api/message/send'] = { taskId: 'task-1', messageId: 'm1' };
+    await chat.sendMessage(session, 'Are you there?');
+    await chat.cancelSend(session);
+    expect(cancelled).toEqual(['task-1']);
+    expect(session.messages).toMatchObject([
+      { jobId: 'job-1', isStreaming: true },
+      { text: 'Are you there?', state: 'dropped' },
+    ]);
+  });
+
   test.each([
     ['x'.repeat(10_001), true, 'Failed to send: A message can have 10,000 characters'],
     ['Hello', false, 'Failed to send: Agent is offline'],
@@ -346,6 +365,31 @@ describe('a crew', () => {
     expect(session.isTyping).toBe(false);
   });
 
+  test('settles when another window has stopped it, or the backend while nobody could hear it', async () => {
+    const { session } = await openCrew();
+    report('crew_orchestrating', { agentId: 'iris' }, run);
+    report('cancelled', { message: 'Task cancelled by user' }, run);
+    expect(session).toMatchObject({ isTyping: false, messages: [{ isStreaming: false }] });
+
+    const next = { ...run, taskId: 'next' };
+    report('delta', { text: 'One, a' }, { ...next, agentId: 'max' });
+    report('crew_orchestrating', { agentId: 'iris' }, next);
+    const row = { id: 'r1', timestamp: new Date().toISOString(), crew_id: 'crew-1' };
+    const details_json = JSON.stringify({ end: 'cut-off' });
+    const question = { ...row, id: 'r2', from_agent: 'dashboard', content: 'And?' };
+    answers['/api/messages/history?crewId'] = {
+      messages: [
+        { ...row, type: 'chat', task_id: 'next', from_agent: 'max', content: 'One, and', details_json },
+        { ...question, details_json: JSON.stringify({ taskId: 'last' }) },
+      ],
+    };
+    await reconnect();
+    await vi.waitFor(() => expect(session.messages.at(-1)).toMatchObject({ text: 'And?', state: 'dropped' }));
+    expect(session.isTyping).toBe(false);
+    expect(texts(session).filter(text => text.startsWith('MAX'))).toEqual(['MAX: One, and']);
+    expect(session.messages.some(message => message.isStreaming)).toBe(false);
+  });
+
   test('is stopped as soon as it has begun when the user was quicker', async () => {
     const { chat, session } = await openCrew();
     const begun = Promise.withResolvers<object>();
@@ -418,6 +462,25 @@ describe('the history', () => {
     expect(texts(session)).toEqual(['IRIS: <think>plan</think>"Old"', 'IRIS: Half and half', 'user: More']);
     expect(session.messages[0]?.segments).toMatchObject([{ type: 'reasoning', text: 'plan' }, text('"Old"')]);
     expect(session.messages[1]?.isStreaming).toBe(false);
+  });
+
+  test('of an older release has each answer below its question', async () => {
+    const question = { type: 'chat', from_agent: 'dashboard', content: 'Why?' };
+    answers['/api/messages/history?agentId=CrewAI%3Airis'] = rows(
+      { ...question, content: 'One', timestamp: '2026-01-01T10:00:00.000Z' },
+      { ...row, content: 'First', duration_ms: 1010, timestamp: '2026-01-01T10:00:01.000Z' },
+      { ...question, content: 'Two', timestamp: '2026-01-01T10:00:20.000Z' },
+      {
+        ...row,
+        content: 'Second',
+        task_id: 'task-2',
+        duration_ms: 9020,
+        timestamp: '2026-01-01T10:00:29.000Z',
+      },
+    );
+    const { session } = await openChat();
+    await vi.waitFor(() => expect(session.messages).toHaveLength(4));
+    expect(session.messages.map(message => message.text)).toEqual(['One', 'First', 'Two', 'Second']);
   });
 
   test.each([

@@ -84,7 +84,7 @@ export function useCrewProgress(
       case 'crew_step_failed': {
         const text = t('chat.systemMsg.taskFailed', namesOf(data));
         const { text: reason, action } = explainFailure(data.error, data);
-        note(session, reason ? `${text}\n\n${reason}` : text, { action });
+        note(session, reason ? `${text}\n\n${reason}` : text, { action, isFailure: true });
         noteActivity(session);
         return;
       }
@@ -95,7 +95,7 @@ export function useCrewProgress(
         Object.assign(session, { isTyping: session.request !== null, taskId: null });
         if (type === 'crew_error') {
           const { text: error, action } = explainFailure(data.error || t('chat.errors.unknown'), data);
-          note(session, t('chat.systemMsg.crewError', { error }), { action });
+          note(session, t('chat.systemMsg.crewError', { error }), { action, isFailure: true });
         } else if (data.silent) return;
         else note(session, t('chat.systemMsg.crewCompleted'));
         noteActivity(session);

@@ -58,6 +58,7 @@ export function useHistory(
       const { messages = [] } = await api.getSystemHistory();
       if (messages.length > 0) session.messages = readSystemRows(messages).map(createMessage);
     } else if (type === 'crew') {
+      const open = session.messages.filter(({ isStreaming }) => isStreaming);
       const { messages = [], running = [], taskId = null } = await api.getCrewMessageHistory(crewId);
       takeUp(session, running);
       const isWorking = taskId !== null && !tasks.finished.has(taskId);
@@ -65,6 +66,8 @@ export function useHistory(
       if (!session.request)
         Object.assign(session, { isTyping: isWorking, taskId: isWorking ? taskId : null });
       session.messages = mergeStored(session.messages, readCrewRows(messages, nameOf).map(createMessage));
+      const going = new Set([taskId, ...running.map(reply => reply.taskId)]);
+      settle(session, open, going);
     } else {
       const { messages = [], running = [] } = await api.getMessageHistory(agentId);
       takeUp(session, running);
@@ -76,9 +79,21 @@ export function useHistory(
     if (newest) session.lastMessageTime = Math.max(session.lastMessageTime, Date.parse(newest.timestamp));
   }
 
+  /** Ends what a crew was saying, or was still to say, when the connection was lost and its run has ended since. */
+  function settle(session: ChatSession, open: ChatMessage[], going: Set<string | null>): void {
+    const hasEnded = ({ taskId }: ChatMessage) => !going.has(taskId ?? null);
+    for (const message of open) {
+      if (message.isStreaming && hasEnded(message))
+        Object.assign(message, { isStreaming: false, end: 'cut-off' });
+    }
+    const newest = session.messages.at(-1);
+    const isAsked = newest?.sender === 'user' && newest.taskId && !session.request;
+    if (isAsked && hasEnded(newest)) newest.state = 'dropped';
+  }
+
   /** A reply that is under way stands where it began, with all that was written before the page was opened. */
   function takeUp(session: ChatSession, running: RunningReply[]): void {
-    for (const { taskId, agentId, segments, startedAt: timestamp } of running) {
+    for (const { taskId, agentId, jobId, segments, startedAt: timestamp } of running) {
       const reply = session.messages.find(
         message => isReply(message) && message.taskId === taskId && isSameAgent(message.agentId, agentId),
       );
@@ -91,6 +106,7 @@ export function useHistory(
         sender: nameOf(agentId),
         agentId,
         taskId,
+        jobId: jobId ?? undefined,
         text,
         segments,
         timestamp,

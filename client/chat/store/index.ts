@@ -42,7 +42,7 @@ export const useChatStore = defineStore('chat', () => {
   const isConnected = ref(true);
   const sessions = useSessions();
   const drafts = useDrafts();
-  const uploads = useUploads(drafts, isConnected);
+  const uploads = useUploads(isConnected);
   const tasks = followTasks();
   const history = useHistory(sessions, nameOf, tasks);
   const replies = useReplies(sessions, nameOf, tasks);
@@ -146,6 +146,7 @@ export const useChatStore = defineStore('chat', () => {
     sayInCrew: sending.sayInCrew,
     addNote,
     cancelSend: sending.cancelSend,
+    stopWork: sending.stopWork,
     connectSSE,
     cleanupSSE,
   };

@@ -44,7 +44,13 @@ export function describeNote(note: ChatNote, { agentId, name }: { agentId: strin
       const { jobId, stepCount: count } = note;
       const title = note.title ?? useBoardStore().jobs.find(({ id }) => id === jobId)?.title;
       const text = t('chat.systemMsg.jobCreated', { job: describeJob(jobId.slice(0, 8), title), count });
-      return [{ ...NOTICE, text, action: 'view-job-history', jobId }];
+      return [{ ...NOTICE, text, action: 'view-job-history', jobId, offered: note.offered ?? title }];
+    }
+    case 'card-saved': {
+      const { name, isNew, offered } = note;
+      return [
+        { ...NOTICE, text: t(`chat.systemMsg.card${isNew ? 'Created' : 'Changed'}`, { name }), offered },
+      ];
     }
   }
 }

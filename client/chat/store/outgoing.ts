@@ -29,10 +29,15 @@ export function composeMessage(
 ): Outgoing {
   const images = files.filter(({ isImage }) => isImage);
   const visible = splitMentions(userVisibleText);
-  const named = visible.paths.map(path => files.find(file => file.path === path) ?? fileAt(path));
-  const attachments = [...images, ...named];
+  // Somebody may have copied a message with the files that it names.
+  const isNamed = ({ path }: Attachment) => visible.paths.includes(path);
+  const copied = visible.paths.filter(path => !files.some(file => file.path === path)).map(fileAt);
+  const attachments = [...files, ...copied];
   // Crews take no pictures, but their members can open files; and nobody is given a message without words.
-  const mentions = type === 'crew' || !actualMessage ? images.map(({ path }) => mentionFile(path)) : [];
+  const isOpened = ({ isImage }: Attachment) => !isImage || type === 'crew' || !actualMessage;
+  const mentions = files
+    .filter(file => isOpened(file) && !isNamed(file))
+    .map(({ path }) => mentionFile(path));
   return {
     content: [actualMessage, ...mentions].filter(Boolean).join(' '),
     images,

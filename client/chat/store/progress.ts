@@ -9,8 +9,8 @@ import { useCrewProgress } from './crewProgress.ts';
 import { explainFailure } from './failures.ts';
 import type { History } from './history.ts';
 import type { Tasks } from './recentTasks.ts';
-import { type ChatMessage, type ChatSession, endTyping, textOf } from './records.ts';
-import { hasWords, type Replies, type Speaker } from './replies.ts';
+import { type ChatMessage, type ChatSession, endTyping, isReply, textOf } from './records.ts';
+import { closeReplies, hasWords, type Replies, type Speaker } from './replies.ts';
 import type { Sessions } from './sessions.ts';
 
 /** What a task may still bring that the user has stopped: the rest of its words, and that it ended. */
@@ -35,7 +35,7 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
     if (!session) return;
     const { taskId, agentId, type } = event;
     if (type === 'complete' || type === 'error' || type === 'cancelled') endTyping(session, taskId);
-    const speaker = { taskId, agentId };
+    const speaker = { taskId, agentId, jobId: 'workflowJobId' in event ? event.workflowJobId : null };
     if (tasks.finished.has(taskId)) return;
     if (tasks.stopped.has(taskId) && !LAST_WORDS.has(type)) return;
     followQuestion(session, event);
@@ -58,7 +58,7 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
         break;
       }
       case 'agent_status':
-        followStatus(session, { taskId, agentId: event.data.agentId ?? agentId }, event.data.status);
+        followStatus(session, { ...speaker, agentId: event.data.agentId ?? agentId }, event.data.status);
         break;
       case 'subagent_progress':
         session.isTyping = true;
@@ -84,7 +84,7 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
             event.data,
           );
           const text = t('chat.systemMsg.agentError', { msg });
-          append(session, { sender: 'system', taskId: taskId ?? undefined, text, action });
+          append(session, { sender: 'system', taskId: taskId ?? undefined, text, action, isFailure: true });
         }
         break;
       default:
@@ -101,7 +101,10 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
     );
     if (!question) return;
     const isSilent = event.type === 'cancelled' && !event.data.interrupted && !event.data.segments?.length;
-    question.state = isSilent && !event.data.response?.trim() ? 'dropped' : undefined;
+    const isAnswered = session.messages.some(
+      message => isReply(message) && message.taskId === taskId && hasWords(message),
+    );
+    question.state = isSilent && !event.data.response?.trim() && !isAnswered ? 'dropped' : undefined;
   }
 
   /** A crew's job has its members speak in the crew; otherwise they speak in their own chats, or to the page of an app. */
@@ -133,7 +136,7 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
   }
 
   function complete(session: ChatSession, speaker: Speaker, data: CompleteData): void {
-    const { response, steps, thinking, segments, durationMs, stepIndex } = data;
+    const { response, steps, thinking, segments, durationMs, stepIndex, end } = data;
     // A crew that works through a list of tasks reports the end of each.
     if (stepIndex === undefined) tasks.finished.add(speaker.taskId);
     const reply = openReply(session, speaker);
@@ -141,14 +144,18 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
     reply.text = response || reply.text || textOf(reply.segments);
     reply.steps = steps?.length ? steps : undefined;
     if (thinking) reply.thinking = thinking;
-    reply.durationMs = durationMs;
-    reply.isStreaming = false;
+    Object.assign(reply, { durationMs, end, isStreaming: false });
     if (session.type === 'p2p' && speaker.taskId) void history.readBack(reply);
   }
 
   /** What had been written stays, also when it was written before the page was opened. */
   function breakOff(session: ChatSession, speaker: Speaker, { type, data }: Broken): void {
     const { segments, durationMs } = data;
+    // The run of a crew ends as a whole.
+    if (session.type === 'crew' && !speaker.jobId) {
+      closeReplies(session, { taskId: speaker.taskId, end: 'cancelled' });
+      return;
+    }
     const reply = segments?.length ? openReply(session, speaker) : findReply(session, speaker);
     if (!reply) return;
     if (segments?.length) reply.segments = segments;

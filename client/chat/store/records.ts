@@ -35,7 +35,7 @@ export interface ChatSession {
   taskId: string | null;
   /** What hands over a message, or waits for a summary; the user can cancel it. */
   request: AbortController | null;
-  /** Uploaded files that go with the next message; it names those that are no pictures. */
+  /** Uploaded files that go with the next message. */
   files: Attachment[];
   /** Chosen files that are on their way to the backend, or wait until it is there. */
   uploads: File[];
@@ -81,6 +81,10 @@ export interface ChatMessage {
   connectorType?: string;
   /** The node of the business map that the agent works for. */
   nodeId?: string;
+  /** A notice that something went wrong. */
+  isFailure?: boolean;
+  /** The name of the plan or card that the user has taken, as it was proposed. */
+  offered?: string;
   /** What a notice offers to do, and about which job. */
   action?: string;
   jobId?: string;

@@ -10,6 +10,8 @@ export interface Speaker {
   agentId: string | null;
   /** Known to the runtime, for agents that the page doesn't list. */
   agentName?: string | null;
+  /** The job whose step they work on. */
+  jobId?: string | null;
 }
 
 export type Replies = ReturnType<typeof useReplies>;
@@ -37,11 +39,12 @@ export function useReplies({ append }: Sessions, nameOf: (id: string | null) => 
   }
 
   function appendReply(session: ChatSession, speaker: Speaker, fields: Partial<ChatMessage>): ChatMessage {
-    const { taskId, agentId } = speaker;
+    const { taskId, agentId, jobId } = speaker;
     return append(session, {
       sender: speakerName(speaker),
       agentId: agentId ?? undefined,
       taskId: taskId ?? undefined,
+      jobId: jobId ?? undefined,
       text: '',
       isNew: true,
       ...fields,

@@ -30,10 +30,10 @@ export function readAgentRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
     /^(?:workflow|message)_/.test(type);
   return rows
     .filter(row => !isNotice(row))
-    .flatMap(row => {
+    .flatMap((row, at, all) => {
       if (row.from_agent === 'dashboard') return readQuestion(row);
       if (row.type === CHAT_NOTE) return readNotes(row, nameOf);
-      const reply = { ...readReply(row), ...agentChatFields(row, nameOf) };
+      const reply = { ...readReply(row, all.slice(0, at)), ...agentChatFields(row, nameOf) };
       if (reply.end !== 'error') return reply;
       return reply.segments ? [reply, readFailure(row)] : readFailure(row);
     });
@@ -81,6 +81,7 @@ function readFailure(row: MessageRow): Fields {
     taskId: row.task_id ?? undefined,
     text: t('chat.systemMsg.agentError', { msg }),
     action,
+    isFailure: true,
     timestamp: timeOf(row),
   };
 }
@@ -103,11 +104,14 @@ function agentChatFields(
 }
 
 export function readCrewRows(rows: MessageRow[], nameOf: NameOf): Fields[] {
-  return questionsFirst(rows).flatMap(row => {
+  return questionsFirst(rows).flatMap((row, at, all) => {
     const from = row.from_agent ?? '';
     if (from === 'dashboard') return readQuestion(row);
     if (row.type === CHAT_NOTE) return readNotes(row, nameOf);
-    const reply = readReply(row);
+    const reply = {
+      ...readReply(row, all.slice(0, at)),
+      isFailure: row.type === 'crew_error' || row.type === 'crew_step_failed',
+    };
     const { failure } = detailsOf(row);
     if (row.type === 'crew_error' && failure) {
       const { text: error, action } = explainFailure(reply.text, failure);
@@ -170,9 +174,9 @@ interface Notice {
   jobId?: string;
 }
 
-/** What is stored of a turn; it wins over what was streamed. */
-export function readReply(row: MessageRow): Omit<ChatMessage, 'key' | 'sender'> {
-  const { startedAt, end } = detailsOf(row);
+/** What is stored of a turn, behind `earlier` rows; it wins over what was streamed. */
+export function readReply(row: MessageRow, earlier: MessageRow[] = []): Omit<ChatMessage, 'key' | 'sender'> {
+  const { end } = detailsOf(row);
   const steps = parse<ToolStep[]>(row.steps_json) ?? undefined;
   const thinking = row.thinking || undefined;
   const stored = parse<TurnSegment[]>(row.segments_json);
@@ -185,13 +189,24 @@ export function readReply(row: MessageRow): Omit<ChatMessage, 'key' | 'sender'> 
     id: row.id,
     taskId: row.task_id ?? undefined,
     text,
-    timestamp: startedAt ?? timeOf(row, row.duration_ms ?? 0),
+    timestamp: startOf(row, earlier),
     end,
     steps,
     thinking,
     segments: timeline ?? buildLegacySegments({ text, thinking, steps }),
     durationMs: row.duration_ms ?? undefined,
   };
+}
+
+/** When a turn began. Older releases stored its question, or the note of its task, a moment later. */
+function startOf(row: MessageRow, earlier: MessageRow[]): string {
+  const { startedAt } = detailsOf(row);
+  if (startedAt || !row.duration_ms) return startedAt ?? timeOf(row);
+  const start = timeOf(row, row.duration_ms);
+  const opens = ({ type, from_agent }: MessageRow) =>
+    from_agent === 'dashboard' || type === 'crew_step_started';
+  const since = earlier.slice(earlier.findLastIndex(other => !opens(other)) + 1).map(other => timeOf(other));
+  return since.find(time => time > start) ?? start;
 }
 
 /** A failed turn says why in its text alone; the timeline ends where it broke off. */

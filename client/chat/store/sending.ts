@@ -1,4 +1,5 @@
-import { bare, isSameAgent } from '../../../server/shared/rules/agentId.ts';
+import type { SendMessageBody } from '../../../server/shared/records/chat.ts';
+import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { MAX_MESSAGE_LENGTH } from '../../../server/shared/rules/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
 import { getContextResetAt } from '../../shared/contextResets.ts';
@@ -104,22 +105,32 @@ export function useSending({ append }: Sessions, tasks: Tasks) {
     keepCrewWords(session.crewId, { content: text, shown: { text, startedAt: message.timestamp } });
   }
 
-  /** Stops the message that is on its way, and all that the agent or crew does or was asked to do. */
-  async function cancelSend(session: ChatSession): Promise<void> {
-    const taskId = session.taskId ?? session.messages.findLast(message => message.isStreaming)?.taskId;
+  /** Stops what the user has asked here, running and waiting, and the reply beside which they have said so. */
+  async function cancelSend(
+    session: ChatSession,
+    reply = session.messages.findLast(({ isStreaming, jobId }) => isStreaming && !jobId),
+  ): Promise<void> {
     session.request?.abort();
-    Object.assign(session, { request: null, taskId: null, isTyping: false });
-    closeReplies(session, { end: 'cancelled' });
-    const asked = session.messages.findLastIndex(({ sender }) => sender === 'user');
-    const isAnswered = session.messages.slice(asked).some(message => isReply(message) && hasWords(message));
-    if (asked >= 0 && !isAnswered) session.messages[asked]!.state = 'dropped';
-    for (const message of session.messages) if (message.state === 'waiting') message.state = 'dropped';
-
-    await stopTask(session, taskId);
-    if (session.type === 'p2p') await api.cancelAgentChat(bare(session.agentId)).catch(logFailedCancel);
+    session.request = null;
+    const questions = openQuestions(session);
+    const taskIds = new Set([session.taskId, reply?.taskId, ...questions.map(({ taskId }) => taskId)]);
+    for (const question of questions) {
+      const isReplyTo = (message: ChatMessage) => isReply(message) && message.taskId === question.taskId;
+      if (!session.messages.some(message => isReplyTo(message) && hasWords(message)))
+        question.state = 'dropped';
+    }
+    session.taskId = null;
+    session.isTyping = false;
+    await Promise.all([...taskIds].map(taskId => stopTask(session, taskId)));
   }
 
-  async function stopTask(session: ChatSession, taskId: string | undefined): Promise<void> {
+  /** Stops a reply that answers no message of the user; of a job the whole run. */
+  async function stopWork(session: ChatSession, { taskId, jobId }: ChatMessage): Promise<void> {
+    if (jobId) await api.cancelJob(jobId);
+    else await stopTask(session, taskId);
+  }
+
+  async function stopTask(session: ChatSession, taskId: string | null | undefined): Promise<void> {
     if (!taskId) return;
     tasks.stopped.add(taskId);
     closeReplies(session, { taskId, end: 'cancelled' });
@@ -132,8 +143,22 @@ export function useSending({ append }: Sessions, tasks: Tasks) {
     sendMessage,
     sayInCrew,
     cancelSend,
+    stopWork,
     whenSent: (session: ChatSession) => underWay.get(session),
   };
+}
+
+/** The user's messages that are on their way, wait, or whose answer has not ended. */
+function openQuestions({ messages }: ChatSession): ChatMessage[] {
+  const hasEnded = (taskId?: string) =>
+    messages.some(message => message.sender !== 'user' && message.taskId === taskId && !message.isStreaming);
+  const isOpen = ({ sender, kind, state, taskId }: ChatMessage) =>
+    sender === 'user' && !kind && state !== 'dropped' && taskId && !hasEnded(taskId);
+  const newest = messages.findLast(({ sender }) => sender === 'user');
+  // One that is on its way has no task yet.
+  return messages.filter(
+    message => isOpen(message) || (message === newest && !message.taskId && !message.id),
+  );
 }
 
 async function sendToAgent(
@@ -161,11 +186,11 @@ async function sendToCrew(
   { content, shown }: Outgoing,
 ): Promise<string | undefined> {
   const { taskId } = await api.runCrew(crewId, content, id);
-  keepCrewWords(crewId, { content: shown.text || content, shown: { ...shown, startedAt } });
+  keepCrewWords(crewId, { content: shown.text || content, shown: { ...shown, startedAt, taskId } });
   return taskId;
 }
 
-function keepCrewWords(crewId: string, words: { content: string; shown?: Outgoing['shown'] }): void {
+function keepCrewWords(crewId: string, words: { content: string; shown?: SendMessageBody['shown'] }): void {
   const record = { from: 'dashboard', to: addressOfCrew(crewId), type: 'crew_chat', ...words };
   api.saveMessage(record).catch(error => console.error('[Chat] Failed to store a message:', error));
 }

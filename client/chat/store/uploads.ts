@@ -1,20 +1,16 @@
 import type { Ref } from 'vue';
-import { mentionFile } from '../../../server/shared/rules/chatMessage.ts';
 import type { UploadedFile } from '../../shared/api/chat.ts';
 import { api, Unreachable } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useToast } from '../../shared/toast.ts';
-import { setFiles, type useDrafts } from './drafts.ts';
+import { setFiles } from './drafts.ts';
 import type { ChatSession } from './records.ts';
 
 /** A lost connection is noticed within this time. */
 const NOTICE_MS = 500;
 
-/** Brings the user's files to the backend: pictures go along with the next message, other files are named in it. */
-export function useUploads(
-  { getSessionInputText, setSessionInputText }: ReturnType<typeof useDrafts>,
-  isConnected: Ref<boolean>,
-) {
+/** Brings the user's files to the backend; they go along with the next message. */
+export function useUploads(isConnected: Ref<boolean>) {
   const { toast } = useToast();
   const underWay = new Map<ChatSession, Promise<boolean>>();
 
@@ -51,9 +47,6 @@ export function useUploads(
     // The user may have thought better of it.
     if (!path || !session.uploads.includes(file)) return;
     setFiles(session, [...session.files, { path, name: file.name, isImage }]);
-    if (isImage) return;
-    const before = getSessionInputText(session.id);
-    setSessionInputText(session.id, `${before}${before && ' '}${mentionFile(path)}`);
   }
 
   /** Once more if the connection is still there after all. */

@@ -20,6 +20,10 @@ export function describeActivity(message: ChatMessage, name: string): string {
   if (!last) return t(message.text ? 'chat.segments.replying' : 'chat.segments.thinking');
   if (last.type === 'reasoning') return t('chat.segments.thinking');
   if (last.type === 'status' && last.pending) return '';
-  if (last.type === 'tool') return t('chat.segments.callingTool', { tool: toolTitle(last.name) });
+  if (last.type === 'tool') {
+    const tool = toolTitle(last.name);
+    if (tool === last.name) return t('chat.segments.callingTool', { tool });
+    return t('chat.segments.usingTool', { tool: tool.charAt(0).toUpperCase() + tool.slice(1) });
+  }
   return t('chat.segments.replying');
 }

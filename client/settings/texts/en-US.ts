@@ -108,6 +108,7 @@ export default {
       fillModel: 'Please enter a model name (e.g. glm-5.2 / MiniMax-M2.7)',
       headersInvalid: 'Invalid default headers format',
       saved: 'Model configuration saved',
+      test: 'Test connection',
       boundTesting: 'Model bound. Running connection test, please wait…',
       testPassed: 'Connection test passed. The model is ready to use.',
       testFailed: 'Connection test failed: {error}',

@@ -102,6 +102,7 @@ export default {
       fillModel: '请填写模型名称（例如 glm-5.2 / MiniMax-M2.7）',
       headersInvalid: '默认请求头格式不正确',
       saved: '模型配置已保存',
+      test: '测试连接',
       boundTesting: '模型已绑定，正在测试连接，请稍候…',
       testPassed: '连接测试通过，模型可以使用了',
       testFailed: '连接测试失败：{error}',

@@ -70,6 +70,19 @@ test('shows each chat its own messages, in the order in which they were sent', a
   expect(logs.at(-1).content).toBe('first');
 });
 
+test('a long job pushes nothing out of a chat', async () => {
+  const notice = { type: 'workflow_step', from_agent: 'system', to_agent: 'dan', job_id: 'j', crew_id: '10' };
+  const notices = Array.from({ length: 60 }, (_, at) => ({
+    ...notice,
+    content: `step ${at}`,
+    timestamp: new Date(Date.UTC(2026, 0, 5, 8, at)).toISOString(),
+  }));
+  const said = { from_agent: 'dashboard', content: 'Hello', timestamp: '2026-01-05T07:00:00.000Z' };
+  insert([{ ...said, to_agent: 'dan' }, { ...said, to_agent: 'crew-10' }, ...notices]);
+  expect(await contents('agentId=dan')).toEqual(['Hello']);
+  expect((await contents('crewId=10')).slice(0, 2)).toEqual(['Hello', 'step 10']);
+});
+
 test('tells the newest words of each chat, and what the user has had agents forget', async () => {
   const at = (minute: number) => `2026-01-03T08:0${minute}:00.000Z`;
   const note = { type: 'chat_note', from_agent: 'system', content: '{"type":"context-cleared"}' };

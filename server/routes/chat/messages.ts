@@ -3,6 +3,7 @@ import { tellFailuresAs } from '../../middleware/errors.ts';
 import { listClearings, listLatestMessages } from '../../models/latestMessages.ts';
 import {
   findLatestByTaskId,
+  IS_SAID,
   listAgentMessages,
   listAllMessages,
   listCrewMessages,
@@ -76,7 +77,7 @@ export function setupMessagesRoutes(app: Express): void {
         : crewId
           ? listCrewMessages(String(crewId), limit)
           : agentId
-            ? listAgentMessages(bare(agentId), limit)
+            ? listAgentMessages(bare(agentId), limit, IS_SAID)
             : listAllMessages(limit);
     const running = crewId
       ? runningRepliesOf({ crewId: String(crewId) })
@@ -103,15 +104,17 @@ export function setupMessagesRoutes(app: Express): void {
 function readShown(body: Record<string, unknown>): SendMessageBody['shown'] {
   const { shown } = expectShapes(body, { shown: 'object' });
   if (!shown) return {};
-  const { text, quote, attachments, startedAt } = expectShapes(shown, {
+  const { text, quote, attachments, startedAt, taskId } = expectShapes(shown, {
     text: 'text',
     startedAt: 'text',
+    taskId: 'text',
     quote: 'object',
     attachments: 'objects',
   });
   return {
     ...(text && { text }),
     ...(startedAt && { startedAt }),
+    ...(taskId && { taskId }),
     ...(quote && { quote: { senderName: String(quote.senderName), text: String(quote.text) } }),
     ...(attachments?.length && {
       attachments: attachments.map(({ path, name, isImage }) => ({

@@ -54,6 +54,28 @@ test('goes on with the conversation after a crash, through the gateway and with 
   }
 });
 
+test('a question whose turn was killed before its first word is not answered', async () => {
+  await using model = await startModelServer();
+  const options = withModel(model);
+  const first = await startBackend(options);
+  const { dataDir } = first;
+  try {
+    model.answer([{ wait: 15_000 }]);
+    const { taskId } = await say(first, 'agent-001', 'Are you there?');
+    await waitUntil(() => model.requests.length === 1);
+    const { running } = await first.json('/api/messages/history?agentId=agent-001');
+    expect(running).toMatchObject([{ taskId, segments: [] }]);
+    await first.stop('SIGKILL');
+    await using second = await startBackend({ ...options, dataDir, prepare: undefined });
+    const { messages } = await second.json('/api/messages/history?agentId=agent-001');
+    expect(messages).toHaveLength(1);
+    expect(JSON.parse(messages[0].details_json)).toEqual({ taskId, state: 'dropped' });
+  } finally {
+    await first.stop('SIGKILL');
+    rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
+  }
+});
+
 test('keeps what was said when its terminal is closed in the middle of replies', async () => {
   await using model = await startModelServer();
   model.answerAlways(({ body }) =>

@@ -5,7 +5,7 @@ import type { CrewAcceptance } from '../../shared/records/chat.ts';
 import type { LiveEvents } from '../../shared/records/liveEvents.ts';
 import { nameOfFailure } from '../../shared/refusal.ts';
 import { newTaskId } from '../../shared/taskId.ts';
-import { type CancelAnswer, INTERRUPTION, noteDeleted } from '../turns/index.ts';
+import { CANCELLED_MESSAGE, type CancelAnswer, INTERRUPTION, noteDeleted } from '../turns/index.ts';
 import { answerUser, type CrewMessage, pauseDiscussion } from './conversation.ts';
 import { openCrewReport } from './report.ts';
 
@@ -85,6 +85,10 @@ async function run(work: typeof answerUser, message: CrewMessage, signal: AbortS
       report.post('crew_error', { error: (error as Error).message, ...nameOfFailure(error) });
     }
   } finally {
+    // In other windows, too, the crew has ended.
+    if (signal.aborted && signal.reason !== INTERRUPTION) {
+      report.post('cancelled', { message: CANCELLED_MESSAGE });
+    }
     report.close();
     loopWatchdog.exit(label);
     runs.delete(crewId);

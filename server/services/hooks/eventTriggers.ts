@@ -48,7 +48,8 @@ function endWakes(progress: LiveProgress): void {
   for (const { fireId, hook } of release(taskId)) {
     endFire(fireId, note === null ? 'ok' : 'error', note);
     if (note === null) forgetFailures(hook.id);
-    else recordFailure(hook.id, note);
+    // The user has gone on to something else in the turn that had taken the message.
+    else if (type !== 'cancelled' || !progress.data.interrupted) recordFailure(hook.id, note);
   }
 }
 

@@ -160,6 +160,16 @@ test('three failures in a row pause a trigger, and the user is told once', async
   ]);
 });
 
+test('what the user interrupts is no failure of the trigger that had joined it', async () => {
+  deliveryMode = 'intra';
+  const { id } = onTime({ kind: 'interval', minutes: 1 });
+  await minutes(2);
+  const data = { message: 'Task cancelled by user', interrupted: true };
+  broadcast('agent_progress', { taskId: 'nr-1', agentId: 'a', type: 'cancelled', data } as any);
+  expect(listFires(id)).toMatchObject([{ status: 'error' }]);
+  expect(listTriggers()).toMatchObject([{ consecutiveFailures: 0 }]);
+});
+
 test('a wake that a running turn gave back is followed through the turn that carries it instead', async () => {
   deliveryMode = 'intra';
   const { id } = onTime({ kind: 'interval', minutes: 1 });

@@ -134,3 +134,14 @@ test('reports the end of a turn that broke out of its runner', async () => {
   await waitUntil(() => !chat.isAgentBusy('ann'));
   expect(reports.at(-1)).toMatchObject({ type: 'agent_status', data: { status: 'idle' } });
 });
+
+test('a message of the user waits for the turn that a trigger has begun', async () => {
+  const isWritten = Promise.withResolvers<void>();
+  model.answer([{ text: 'Checking' }, { until: isWritten.promise }, { text: ' done.' }], 'Hello.');
+  const wake = await chat.send('ann', { ...notice('Check the stock'), type: 'hook', deliveryMode: 'inter' });
+  await shown('Checking');
+  const { taskId } = await chat.send('ann', plainChat('Hi'));
+  isWritten.resolve();
+  expect(await endOf(wake.taskId)).toMatchObject({ type: 'complete', data: { response: 'Checking done.' } });
+  expect(await endOf(taskId)).toMatchObject({ type: 'complete', data: { response: 'Hello.' } });
+});

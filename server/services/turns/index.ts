@@ -16,7 +16,7 @@ export {
 } from './queue.ts';
 export { type EndHandler, onTaskEnd, type TaskEnd } from './taskEnds.ts';
 export { isWork, type TurnMessage } from './turnMessage.ts';
-export { INTERRUPTION } from './turnReport.ts';
+export { CANCELLED_MESSAGE, INTERRUPTION } from './turnReport.ts';
 
 // What the agent remembers of its chat with the user.
 

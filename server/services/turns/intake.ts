@@ -1,6 +1,5 @@
 import { broadcast } from '../../events/sse.ts';
 import { runTransaction } from '../../models/db.ts';
-import { getJob } from '../../models/job.ts';
 import { addMessage, crewAddress, type NewMessage } from '../../models/messageLog.ts';
 import type {
   AgentProgressEvent,
@@ -12,6 +11,7 @@ import type {
 } from '../../shared/records/chat.ts';
 import { appsOfTasks } from './appChats.ts';
 import { describeCrewEvent } from './crewNotices.ts';
+import { crewOfJob } from './crewOf.ts';
 import { isForNobody } from './deletions.ts';
 import { endRunning, turnStarts } from './streaming/runningReplies.ts';
 import { isTaskEnd, keepsReply, type TaskEnd } from './taskEnds.ts';
@@ -35,6 +35,8 @@ export function relayProgress(event: AgentProgressEvent): void {
     broadcast('agent_status', { agentId, status: data.status ?? 'idle', timestamp });
   }
   if (type.startsWith('crew_') && agentId) storeCrewEvent(event, agentId, crewId);
+  // Below the note that it has begun.
+  if (type === 'crew_step_started' && taskId) turnStarts.set(taskId, new Date().toISOString());
 }
 
 /**
@@ -77,7 +79,7 @@ function storeReply(event: TaskEnd, startedAt: string | undefined): void {
 
 /** Whether the reply is finished, and why it is not. */
 function endOf({ type, data }: TaskEnd): Pick<MessageDetails, 'end' | 'failure'> {
-  if (type === 'complete') return {};
+  if (type === 'complete') return { end: data.end };
   if (type === 'cancelled') return { end: data.interrupted ? 'interrupted' : 'cancelled' };
   const { code, details } = data;
   return { end: type, ...(code && { failure: { code, details } }) };
@@ -99,7 +101,7 @@ function replyOf({ type, data }: TaskEnd): string | null {
 
 /** A member that also works for a crew talks to the user in its own chat: only the event itself names a crew. */
 function crewOf({ agentId, jobId, data }: AgentProgressEvent): string | null {
-  const owner = jobId ? getJob(jobId)?.crewId : null;
+  const owner = crewOfJob(jobId);
   if (owner) return owner;
   if (String(agentId).startsWith('crew-')) return agentId;
   return (data as { crewId?: string }).crewId || null;
@@ -118,6 +120,7 @@ function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: stri
     to: crewAddress(agentId),
     content,
     crewId,
+    taskId: isSpeech ? event.taskId : null,
     steps: data.steps,
     thinking: data.thinking,
     durationMs: data.durationMs,

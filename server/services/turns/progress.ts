@@ -1,5 +1,7 @@
 import type { AgentProgressEvent, ProgressData, ProgressType } from '../../shared/records/chat.ts';
+import { crewOfJob } from './crewOf.ts';
 import { relayProgress, settleEnd } from './intake.ts';
+import { keepRunning } from './streaming/runningReplies.ts';
 import { isTaskEnd, type TaskEnd } from './taskEnds.ts';
 
 /** Who waits for the end of a task; told before everybody else. */
@@ -17,6 +19,10 @@ export function postProgress<Type extends ProgressType>(
   if (isTaskEnd(event) && taskId) {
     taskWaiters.get(taskId)?.(event);
     taskWaiters.delete(taskId);
+  }
+  if (event.type === 'agent_status' && event.data.status === 'busy' && taskId) {
+    const { crewId = crewOfJob(jobId) ?? undefined, agentId: speaker = agentId } = event.data;
+    keepRunning({ taskId, crewId, jobId }, speaker, []);
   }
   try {
     relayProgress(event);

@@ -20,7 +20,7 @@ import { CANCELLED_MESSAGE, INTERRUPTION, openTurnReport } from './turnReport.ts
 interface Task {
   agentId: string;
   jobId: string | null;
-  /** The user's next message interrupts it: it neither works for a job or a business node nor is awaited outside. */
+  /** The user's next message interrupts it: it works for no job, business node or trigger, nor is it awaited outside. */
   isInterruptible: boolean;
   controller: AbortController;
   /** As `performance.now()` tells it; null while it waits for its turn. */
@@ -137,7 +137,7 @@ function enqueue(agentId: string, message: TurnMessage): Acceptance {
   const task: Task = {
     agentId,
     jobId: message.jobId ?? null,
-    isInterruptible: !isWork(message) && !message.isAwaited,
+    isInterruptible: !isWork(message) && !message.isAwaited && message.type !== 'hook',
     controller: new AbortController(),
     startedAt: null,
   };

@@ -54,14 +54,19 @@ export type ChatNote =
   | { type: 'context-cleared' }
   | { type: 'context-compacted'; summary: string }
   /** From a plan that the user has agreed to. */
-  | { type: 'job-started'; jobId: string; title?: string; stepCount: number };
+  | { type: 'job-started'; jobId: string; title?: string; stepCount: number; offered?: string }
+  /** An agent has proposed it. */
+  | { type: 'card-saved'; name: string; isNew: boolean; offered: string };
 
 /** A reply that is still being written. */
 export interface RunningReply {
   taskId: string;
   agentId: string;
   crewId: string | null;
+  /** The job whose step it works on. */
+  jobId?: string | null;
   startedAt: string;
+  /** Empty while the agent has not said anything. */
   segments: TurnSegment[];
 }
 
@@ -72,7 +77,13 @@ export type ReplyEnd =
   /** went on to another question, */
   | 'interrupted'
   /** or the backend ended in the middle. */
-  | 'cut-off';
+  | 'cut-off'
+  /** The model had no room left to go on, */
+  | 'length'
+  /** its vendor held the answer back, */
+  | 'filtered'
+  /** or it said nothing at all. */
+  | 'empty';
 
 /** A message that the user's own message answers. */
 export interface Quote {
@@ -267,6 +278,8 @@ export interface CompleteData {
   /** The provider's word for the end, null when its stream ended without one. */
   finishReason?: string | null;
   turnReason?: string;
+  /** Why the answer is not whole. */
+  end?: ReplyEnd;
   /** Set when a crew member answers a task of its crew. */
   crewId?: string;
   stepIndex?: number;
@@ -381,7 +394,7 @@ export interface SendMessageBody {
   /** Pictures on this computer that the agent looks at. */
   imagePaths?: string[];
   /** What the chat shows of the message, where that isn't its content. */
-  shown?: Pick<MessageDetails, 'text' | 'quote' | 'attachments' | 'startedAt'>;
+  shown?: Pick<MessageDetails, 'text' | 'quote' | 'attachments' | 'startedAt' | 'taskId'>;
   /** False lets the running turn end first; otherwise it is interrupted. */
   preempt?: boolean;
   /** `p2p-` and the agent id exactly as sent. */

@@ -2,6 +2,7 @@ import { broadcast } from '../../../events/sse.ts';
 import type { ContextListeners, RuntimeContext, TurnMeta } from '../../../runtime/session/types.ts';
 import type { StreamedProgress } from '../../../shared/records/chat.ts';
 import { appsOfTasks } from '../appChats.ts';
+import { crewOfJob } from '../crewOf.ts';
 import { isForNobody } from '../deletions.ts';
 import { keepRunning } from './runningReplies.ts';
 import { createTimeline, type Timeline } from './timeline.ts';
@@ -113,7 +114,15 @@ function liveTurn(turns: Map<string, LiveTurn>, meta: TurnMeta): LiveTurn {
   const key = segmentKey(meta.taskId!, speakerOf(meta));
   let turn = turns.get(key);
   if (!turn) {
-    turn = { meta, timeline: createTimeline(), text: '', thinking: '', changed: new Set(), timer: null };
+    const crewId = meta.crewId ?? crewOfJob(meta.jobId) ?? undefined;
+    turn = {
+      meta: { ...meta, crewId },
+      timeline: createTimeline(),
+      text: '',
+      thinking: '',
+      changed: new Set(),
+      timer: null,
+    };
     turns.set(key, turn);
   }
   return turn;

@@ -1,5 +1,5 @@
 import { runTransaction } from '../../../models/db.ts';
-import { addMessage, crewAddress } from '../../../models/messageLog.ts';
+import { addMessage, crewAddress, dropQuestion } from '../../../models/messageLog.ts';
 import { deleteRunningReply, listRunningReplies, saveRunningReply } from '../../../models/runningReplies.ts';
 import type { TurnMeta } from '../../../runtime/session/types.ts';
 import type { RunningReply, TurnSegment } from '../../../shared/records/chat.ts';
@@ -28,17 +28,18 @@ export const turnStarts = new Map<string, string>();
  * hears is in no chat at all.
  */
 export function keepRunning(meta: TurnMeta, agentId: string, segments: TurnSegment[]): void {
-  const { taskId = '', crewId = null, jobId } = meta;
+  const { taskId = '', jobId } = meta;
   if (appsOfTasks.has(taskId)) return;
   const key = segmentKey(taskId, agentId);
-  const running = replies.get(key) ?? begin(key, { taskId, agentId, crewId, segments });
+  const running = replies.get(key) ?? begin(key, meta, agentId);
   running.reply.segments = segments;
   if (!jobId) running.saving ??= setTimeout(save, restOf(running), key).unref();
 }
 
-function begin(key: string, reply: Omit<RunningReply, 'startedAt'>): Running {
-  const startedAt = turnStarts.get(reply.taskId) ?? new Date().toISOString();
-  const running = { reply: { ...reply, startedAt }, size: 0, saving: null };
+function begin(key: string, { taskId = '', crewId, jobId }: TurnMeta, agentId: string): Running {
+  const startedAt = turnStarts.get(taskId) ?? new Date().toISOString();
+  const reply = { taskId, agentId, crewId: crewId ?? null, jobId, startedAt, segments: [] };
+  const running: Running = { reply, size: 0, saving: null };
   replies.set(key, running);
   return running;
 }
@@ -76,6 +77,11 @@ export function storeCutReplies(): RunningReply[] {
   return runTransaction(() => {
     const cut = listRunningReplies();
     for (const { taskId, agentId, crewId, startedAt, segments } of cut) {
+      deleteRunningReply(taskId, agentId);
+      if (segments.length === 0) {
+        dropQuestion(taskId);
+        continue;
+      }
       const texts = segments.flatMap(segment => (segment.type === 'text' ? segment.text : []));
       addMessage({
         type: 'chat',
@@ -87,7 +93,6 @@ export function storeCutReplies(): RunningReply[] {
         segments: segments.map(settled),
         details: { startedAt, end: 'cut-off' },
       });
-      deleteRunningReply(taskId, agentId);
     }
     return cut;
   });

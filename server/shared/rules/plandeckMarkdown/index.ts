@@ -1,6 +1,7 @@
 export { _parseAppInputs } from './appInputs.ts';
 export { changePlandeckMd } from './change.ts';
 export { _migrateConventions, _parseConventionsBlock } from './conventions.ts';
+export { fillPlandeckMd } from './fill.ts';
 export { tagsOf, withFrontMatter, withoutFrontMatter } from './frontMatter.ts';
 export { type CardGap, findGaps } from './gaps.ts';
 export { parsePlandeckMd } from './read.ts';

@@ -1,0 +1,33 @@
+import { askToConfirm } from '../shared/dialogs/index.ts';
+import { translate as t } from '../shared/i18n.ts';
+import { useBoardStore } from '../shared/stores/board.ts';
+import type { ChatMessage, ChatSession } from './store/records.ts';
+import { describeCloseout, describeWake } from './wakes.ts';
+
+/** What a reply works for, when it doesn't answer somebody. */
+export interface Work {
+  kind: 'job' | 'trigger' | 'business';
+  name: string;
+}
+
+export function findWork({ messages }: Pick<ChatSession, 'messages'>, reply: ChatMessage): Work | undefined {
+  const { jobId, taskId } = reply;
+  if (jobId) {
+    const job = useBoardStore().jobs.find(({ id }) => id === jobId);
+    return { kind: 'job', name: job?.title ?? jobId };
+  }
+  const card = messages.findLast(message => taskId && message.taskId === taskId && message !== reply);
+  if (card?.kind === 'node_closeout') return { kind: 'business', name: describeCloseout(card.text).place };
+  if (card?.kind !== 'hook') return undefined;
+  const { name, instruction } = describeWake(card.text);
+  return name ? { kind: 'trigger', name } : { kind: 'business', name: instruction };
+}
+
+/** The user may have meant to stop the agent in the chat, and not what it does for somebody else. */
+export const mayStop = ({ kind, name }: Work): Promise<boolean> =>
+  askToConfirm({
+    title: t(`chat.stop.${kind}`, { name }),
+    text: t('chat.stop.text'),
+    confirm: t('chat.stop.confirm'),
+    danger: true,
+  });
