@@ -1,31 +1,55 @@
+import { linesInCode } from '../../../server/shared/rules/codeFence.ts';
+
 /** A sign that Markdown could take for its own. */
 const ESCAPED = /\\(?=[!-/:-@[-`{-~])(.)/g;
-/** An address that would take in what stands behind it, such as Chinese words, has to be enclosed. */
 const ESCAPED_ADDRESS = /\b(https?)\\:(\/\/[!-;=?-~]*[\w/#=&-])/g;
-/** What is read for one text, in characters: a long list isn't read hundreds of times. */
-const MAX_READ = 100_000;
+/** Markdown would take what stands right behind it into the address. */
+const JOINED_ADDRESS = new RegExp(`${ESCAPED_ADDRESS.source}(?=[^\\0-\\x7f])`, 'g');
+/** Of a list, each has to be read a few times. */
+const MOST_LINES = 200;
 
 /**
  * Leaves out the escapes without which a text still reads the same. Editors write one before every sign that may mean
- * something somewhere; neither a search nor an agent then finds what people have typed.
+ * something somewhere; neither a search nor an agent then finds what people have typed. `reading` answers how the editor
+ * writes what it reads in a text.
  */
-export function withoutEscapes(text: string, readsTheSame: (text: string) => boolean): string {
-  const signs = [...text.matchAll(ESCAPED)].map(({ index }) => index);
-  const left = new Set<number>();
-  let read = 0;
-  const build = () => text.replace(ESCAPED, (whole, sign, at) => (left.has(at) ? sign : whole));
+export function withoutEscapes(escaped: string, reading: (text: string) => string): string {
+  if (!escaped.match(ESCAPED)) return escaped;
+  const text = enclose(escaped, JOINED_ADDRESS);
+  const lines = text.split('\n');
+  if (lines.length === 1) return enclose(plainLine(text, reading), ESCAPED_ADDRESS);
+  const plain = text.replace(ESCAPED, '$1');
+  if (reading(plain) === escaped) return plain;
+  const isCode = linesInCode(lines);
+  let left = MOST_LINES;
+  const byLine = lines.map((line, at) =>
+    isCode[at] || !line.match(ESCAPED) || left-- <= 0 ? line : plainLine(line, reading),
+  );
+  const shorter = byLine.join('\n');
+  return enclose(reading(shorter) === escaped ? shorter : text, ESCAPED_ADDRESS);
+}
 
-  function leaveOut(some: number[]): void {
-    read += text.length;
-    if (some.length === 0 || read > MAX_READ) return;
-    for (const at of some) left.add(at);
-    if (readsTheSame(build())) return;
-    for (const at of some) left.delete(at);
-    if (some.length === 1) return;
-    const half = some.length >> 1;
-    leaveOut(some.slice(0, half));
-    leaveOut(some.slice(half));
+const enclose = (text: string, address: RegExp): string =>
+  text.replace(address, (_, start, rest) => `<${start}:${rest.replaceAll('\\', '')}>`);
+
+/** Escaped bars part the cells of a table. */
+function plainLine(line: string, reading: (text: string) => string): string {
+  const indent = /^\s*/.exec(line)![0];
+  const words = line.slice(indent.length);
+  const read = reading(words);
+  const without = (left: Set<number>) =>
+    words.replace(ESCAPED, (whole, sign, at) => (left.has(at) ? sign : whole));
+  const left = new Set<number>();
+
+  function tryWithout(some: number[]): void {
+    const next = new Set([...left, ...some]);
+    if (reading(without(next)) === read) for (const at of some) left.add(at);
+    else if (some.length > 1) {
+      const half = some.length >> 1;
+      tryWithout(some.slice(0, half));
+      tryWithout(some.slice(half));
+    }
   }
-  leaveOut(signs);
-  return build().replace(ESCAPED_ADDRESS, (_, start, rest) => `<${start}:${rest.replaceAll('\\', '')}>`);
+  tryWithout([...words.matchAll(ESCAPED)].filter(({ 1: sign }) => sign !== '|').map(({ index }) => index));
+  return indent + without(left);
 }

@@ -42,6 +42,7 @@ second line
 |--|:-:|
 | 1 | 2 |
 | long text | 4 |
+| padded    | 5 |
 ***
   * indented
   * with a note[^n]
@@ -57,6 +58,8 @@ second line
 [^n]: The note
 
 <div>html</div>
+
+    npm install \\* --all
 
 \`\`\`
 [[code]]
@@ -81,6 +84,9 @@ test.each([
   ['* two\n', '* two\n* three\n'],
   ['| 1 | 2 |', '| 1 | 2, and more |'],
   ['Title\n=====\n', ''],
+  ['Title\n', 'Name\n'],
+  ['    npm install', '    npm ci'],
+  ['padded ', 'filled '],
   ['*italic*', '*slanted*'],
   ['1) second', '1) last'],
   ['+ last', '+ next'],
@@ -122,14 +128,14 @@ test.each([
   'C:\\temp, a_b, list[0], [[library:lib-1]], ~5 to ~6, $5 and $6',
 ])('what is typed is written without escapes: %s', text => {
   const { schema } = view.state;
-  expect(markdown.write(schema.nodes.paragraph!.create(null, schema.text(text)))).toBe(text);
+  expect(markdown.writePlain(schema.nodes.paragraph!.create(null, schema.text(text)))).toBe(text);
 });
 
 test.each(['1. no list', '# no heading', 'no *emphasis*', '<b>no tag</b>'])(
   'what would mean something else is still escaped: %s',
   text => {
     const { schema } = view.state;
-    const written = markdown.write(schema.nodes.paragraph!.create(null, schema.text(text)));
+    const written = markdown.writePlain(schema.nodes.paragraph!.create(null, schema.text(text)));
     expect(markdown.read(written).blocks.map(({ node }) => [node.type.name, node.textContent])).toEqual([
       ['paragraph', text],
     ]);

@@ -1,39 +1,13 @@
-import { diff3Merge, diffIndices } from 'node-diff3';
-
-/** What stands at the top of a document: a paragraph, a list, a table. The editor never changes one, it replaces it. */
-export interface EditorNode {
-  type: { name: string };
-  childCount: number;
-  eq(other: this): boolean;
-}
-
-/** A block as it stands in the file. */
-export interface StoredBlock<Node> {
-  node: Node;
-  text: string;
-  /** What stands between it and the block before: blank lines, but also definitions, which the editor doesn't show. */
-  before: string;
-}
-
-export interface StoredText<Node> {
-  blocks: StoredBlock<Node>[];
-  /** What follows the last block. */
-  end: string;
-}
-
-/** What the editor makes of Markdown, and Markdown of what is in it. */
-export interface Markdown<Node> {
-  /** A block as the editor writes it. */
-  write: (node: Node) => string;
-  /** A text with the place of each block in it. */
-  read: (text: string) => StoredText<Node>;
-}
-
-/** Blank lines belong to the line behind them: the editor has its own idea of where they stand in a list. */
-const LINE_END = /(?<!\n[ \t]*)\n/;
-const BLANK_LINE = '\n\n';
-/** How an empty paragraph between others outlives the file. */
-export const EMPTY_PARAGRAPH = '<br />';
+import { diffIndices } from 'node-diff3';
+import {
+  BLANK_LINE,
+  type EditorNode,
+  EMPTY_PARAGRAPH,
+  type Markdown,
+  type StoredBlock,
+  type StoredText,
+} from './blocks.ts';
+import { keepStyle } from './keepStyle.ts';
 
 const isEmpty = (node: EditorNode) => node.type.name === 'paragraph' && node.childCount === 0;
 
@@ -72,8 +46,8 @@ export function storeBlocks<Node extends EditorNode>(
     const previous = blocks.at(-1);
     const isJoined = origin?.at === (previous ? (origins[index - 1]?.at ?? -2) + 1 : 0);
     const before = was && (isJoined || /\n\s*\n/.test(was.before)) ? was.before : BLANK_LINE;
-    let text = was && origin.isSame ? was.text : markdown.write(node) || EMPTY_PARAGRAPH;
-    if (was && !origin.isSame) text = keepStyle(was, text, definitions, markdown);
+    let text = was ? was.text : markdown.writePlain(node) || EMPTY_PARAGRAPH;
+    if (was && !origin.isSame) text = keepStyle(was, node, definitions, markdown) || EMPTY_PARAGRAPH;
     if (previous && previous.node.type === node.type) text = markApart(previous.text, text);
     blocks.push({ node, text, before: lost + (previous || isJoined ? before : '') });
   });
@@ -116,44 +90,6 @@ function findOrigins<Node extends EditorNode>(
   }
   keepUntil(stored.length);
   return origins;
-}
-
-/** An edited block in which nothing but the edit differs from the file, if it then still reads as it should. */
-function keepStyle<Node extends EditorNode>(
-  { node, text }: StoredBlock<Node>,
-  written: string,
-  definitions: string,
-  { read, write }: Markdown<Node>,
-): string {
-  const bullet = /^ *([*+])(?= )/.exec(text)?.[1];
-  const [stored, before, now] = [text, write(node), written].map((text, at) =>
-    (bullet && at > 0 ? text.replace(/^( *)-(?= |$)/gm, `$1${bullet}`) : text).split(LINE_END),
-  ) as [string[], string[], string[]];
-  if (stored.length !== before.length) return written;
-  const lines: string[] = [];
-  let at = 0;
-  for (const { buffer1, buffer2Content } of diffIndices(before, now)) {
-    const [from, count] = buffer1 as [number, number];
-    const isInPlace = count === buffer2Content.length;
-    lines.push(...stored.slice(at, from));
-    buffer2Content.forEach((line, index) => {
-      lines.push(isInPlace ? mergeWords(stored[from + index]!, before[from + index]!, line) : line);
-    });
-    at = from + count;
-  }
-  lines.push(...stored.slice(at));
-  const kept = lines.join('\n');
-  // Without a note behind it, its mark would be read as text.
-  const notes = new Set(kept.match(/\[\^[^\]\s]+\](?!:)/g));
-  const { blocks } = read([kept + definitions, ...[...notes].map(mark => `${mark}: -`)].join(BLANK_LINE));
-  return blocks.length === 1 + notes.size && write(blocks[0]!.node) === written ? kept : written;
-}
-
-function mergeWords(stored: string, before: string, now: string): string {
-  const [a, o, b] = [stored, before, now].map(text => text.match(/[\p{L}\p{N}]+|\s+|./gu) ?? []);
-  return diff3Merge(a!, o!, b!)
-    .flatMap(({ ok, conflict }) => ok ?? conflict?.b ?? [])
-    .join('');
 }
 
 /** Two lists in a row would be read as one, unless their marks differ. */

@@ -2,8 +2,8 @@ import { remarkCtx, schemaCtx } from '@milkdown/kit/core';
 import type { Ctx } from '@milkdown/kit/ctx';
 import type { Node } from '@milkdown/kit/prose/model';
 import { type MarkdownNode, ParserState, SerializerState } from '@milkdown/kit/transformer';
+import { EMPTY_PARAGRAPH, type Markdown, type StoredText } from './blocks.ts';
 import { withoutEscapes } from './escapes.ts';
-import { EMPTY_PARAGRAPH, type Markdown, type StoredText } from './fileText.ts';
 import { treeToShow, treeToWrite } from './markdownTree.ts';
 
 const isDefinition = ({ type }: MarkdownNode): boolean => type === 'definition';
@@ -16,21 +16,28 @@ export function markdownOf(ctx: Ctx): Markdown<Node> {
     stringify: (tree: MarkdownNode) => remark.stringify(treeToWrite(tree) as never),
   } as unknown as typeof remark);
   const written = new WeakMap<Node, string>();
+  const plain = new WeakMap<Node, string>();
   /** Those of the document that is shown: what they name in brackets is a link everywhere in it. */
   let definitions: MarkdownNode[] = [];
 
-  const writeEscaped = (node: Node) => serialize(schema.topNodeType.create(null, node)).replace(/\n+$/, '');
+  const reading = (text: string) =>
+    readTree(childrenOf(text), text)
+      .blocks.map(({ node }) => write(node))
+      .join('\n\n');
 
   function write(node: Node): string {
     const known = written.get(node);
     if (known !== undefined) return known;
-    const escaped = writeEscaped(node);
-    const readsTheSame = (text: string) => {
-      const { blocks } = readTree(childrenOf(text), text);
-      return blocks.length === 1 && writeEscaped(blocks[0]!.node) === escaped;
-    };
-    const text = node.type.name === 'code_block' ? escaped : withoutEscapes(escaped, readsTheSame);
+    const text = serialize(schema.topNodeType.create(null, node)).replace(/\n+$/, '');
     written.set(node, text);
+    return text;
+  }
+
+  function writePlain(node: Node): string {
+    const known = plain.get(node);
+    if (known !== undefined) return known;
+    const text = node.type.name === 'code_block' ? write(node) : withoutEscapes(write(node), reading);
+    plain.set(node, text);
     return text;
   }
 
@@ -67,5 +74,5 @@ export function markdownOf(ctx: Ctx): Markdown<Node> {
     return ParserState.create(schema, known as unknown as typeof remark)('').children;
   }
 
-  return { write, read };
+  return { write, writePlain, plainLine: line => withoutEscapes(line, reading), read };
 }

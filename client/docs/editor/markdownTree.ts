@@ -1,8 +1,6 @@
 import type { MarkdownNode } from '@milkdown/kit/transformer';
 
 const LINE_BREAK = /^<br\s*\/?>$/i;
-/** What may follow an address without becoming part of it. */
-const ADDRESS_END = /^(?:$|[\s.,;:!?)'"*_~])/;
 
 /** What Markdown has no sign for in the cell of a table is written as HTML, and shown as what it is. */
 export function treeToShow(node: MarkdownNode, isInCell = false): MarkdownNode {
@@ -30,7 +28,7 @@ const isTight = ([first, ...lists]: MarkdownNode[]): boolean =>
 const eachChild = (node: MarkdownNode, change: (child: MarkdownNode) => MarkdownNode): MarkdownNode =>
   node.children ? { ...node, children: node.children.map(change) } : node;
 
-function plainAddress(node: MarkdownNode, at: number, nodes: MarkdownNode[]): MarkdownNode {
+function plainAddress(node: MarkdownNode): MarkdownNode {
   const [text, ...others] = node.type === 'link' && !node.title ? (node.children ?? []) : [];
   if (text?.type !== 'text' || others.length > 0) return node;
   const address = String(text.value);
@@ -38,10 +36,7 @@ function plainAddress(node: MarkdownNode, at: number, nodes: MarkdownNode[]): Ma
     (/^https?:\/\//i.test(address) && node.url === address) ||
     (/^www\./i.test(address) && node.url === `http://${address}`) ||
     node.url === `mailto:${address}`;
-  const next = nodes[at + 1];
-  const isApart =
-    !next || (next.type === 'text' ? ADDRESS_END.test(String(next.value)) : next.type === 'break');
-  return isPlain && isApart ? text : node;
+  return isPlain ? text : node;
 }
 
 /** What is escaped in a text depends on all that stands in its line. */

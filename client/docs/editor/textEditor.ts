@@ -2,8 +2,9 @@ import type { Node } from '@milkdown/kit/prose/model';
 import { EditorState } from '@milkdown/kit/prose/state';
 import { replaceBlocks } from '../../shared/replaceBlocks.ts';
 import type { TextEditor } from '../docTexts.ts';
+import type { StoredText } from './blocks.ts';
 import { createCrepe } from './crepe.ts';
-import { joinBlocks, type StoredText, storeBlocks } from './fileText.ts';
+import { joinBlocks, storeBlocks } from './fileText.ts';
 import { startBelowTitle } from './newText.ts';
 import { assetBase, forEditor, forFile, splitFrontMatter } from './storedText.ts';
 

@@ -12,3 +12,13 @@ export function fenceBehind(text: string, before: string | null = null): string 
   }
   return open;
 }
+
+/** Which of the lines of a Markdown text belong to a piece of code, its fences included. */
+export function linesInCode(lines: string[]): boolean[] {
+  let fence: string | null = null;
+  return lines.map(line => {
+    const before = fence;
+    fence = fenceBehind(line, before);
+    return before !== null || fence !== null;
+  });
+}

@@ -1,4 +1,4 @@
-import { fenceBehind } from './codeFence.ts';
+import { linesInCode } from './codeFence.ts';
 
 const FRONT_MATTER = /^---[ \t]*\r?\n[\s\S]*?\n---[ \t]*(?:\r?\n|$)/;
 /** The folder names of documents that were made here: they say nothing. */
@@ -10,21 +10,11 @@ const LONGEST = 40;
  * Empty when there are none.
  */
 export function docTitle(content: string, id: string): string {
-  const { text, code } = takeApart(content.replace(FRONT_MATTER, ''));
-  return headingIn(text) ?? (OWN_ID.test(id) ? firstWordsOf(text) || firstWordsOf(code) : id);
-}
-
-/** The lines of a document; a comment in a script is no heading. */
-function takeApart(content: string): { text: string[]; code: string[] } {
-  const [text, code]: string[][] = [[], []];
-  let fence: string | null = null;
-  for (const line of content.split(/\r?\n/)) {
-    const before = fence;
-    fence = fenceBehind(line, fence);
-    if (before && fence) code!.push(line);
-    else if (!before && !fence) text!.push(line);
-  }
-  return { text: text!, code: code! };
+  const lines = content.replace(FRONT_MATTER, '').split(/\r?\n/);
+  const isCode = linesInCode(lines);
+  // A comment in a script is no heading.
+  const text = lines.filter((_, at) => !isCode[at]);
+  return headingIn(text) ?? (OWN_ID.test(id) ? firstWordsOf(text) || firstWordsOf(lines) : id);
 }
 
 /** The first of the highest level, which is the title of the whole, else the first of all. */
@@ -47,6 +37,7 @@ function firstWordsOf(lines: string[]): string {
 
 const withoutMarks = (line: string): string =>
   line
+    .replace(/^\s*(?:`{3,}|~{3,}).*/, '')
     .replace(/<[^>]*>/g, '')
     .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replace(/^[\s>]*(?:(?:[-+*]|\d+[.)])\s+)?(?:\[[ x]\]\s+)?/i, '')

@@ -8,7 +8,7 @@ export interface Versions {
 }
 
 /** The lines or blocks in which two versions of a text differ from the one they started from, and from each other. */
-interface Conflict {
+export interface Conflict {
   a: string[];
   o: string[];
   b: string[];
@@ -102,7 +102,7 @@ function addTo(changed: string[], base: string[], added: string[]): string[] | u
 }
 
 /** When the two have changed neighbours, the changes of both. */
-function oneByOne({ a, o, b }: Conflict): string[] | undefined {
+export function oneByOne({ a, o, b }: Conflict): string[] | undefined {
   if (a.length !== o.length || b.length !== o.length) return undefined;
   const pieces = o.map((piece, at) =>
     a[at] === piece ? b[at] : [piece, a[at]].includes(b[at]) ? a[at] : undefined,
