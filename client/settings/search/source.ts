@@ -1,5 +1,4 @@
 import type { SearchSource } from '../../../server/shared/records/runtime.ts';
-import { MASK } from '../../../server/shared/rules/mask.ts';
 
 /** A search source as the dialog edits it. */
 export interface SourceForm
@@ -22,10 +21,10 @@ export function formOf(source?: SearchSource): SourceForm {
 
 /** A key belongs to one provider. */
 export const keepsKey = ({ provider }: SourceForm, source?: SearchSource): boolean =>
-  source?.apiKey === MASK && source.provider === provider;
+  Boolean(source?.apiKey) && source?.provider === provider;
 
 export function finishSource({ dropsKey, ...form }: SourceForm, source?: SearchSource): SearchSource {
-  const stored = keepsKey({ dropsKey, ...form }, source) && !dropsKey ? MASK : '';
+  const stored = keepsKey({ dropsKey, ...form }, source) && !dropsKey ? source!.apiKey! : '';
   return {
     enabled: true,
     ...source,
