@@ -17,6 +17,7 @@ const programs = [
   'runtime/embeddings/program',
   'services/apps/delivery/cleanRoomWorker',
   'services/apps/disk/thread',
+  'services/connectors/weixin/tool/vnx-weixin',
   'services/knowledge/reading/program/main',
   'services/knowledge/store/thread',
   'services/mail/helper/thread',

@@ -57,6 +57,9 @@ export const CLI_MIRROR_URL = env.VANTREL_CLI_MIRROR_URL ?? '';
 /** The service behind WeChat's bots. */
 export const WEIXIN_API_URL = env.VANTREL_WEIXIN_API_URL || 'https://ilinkai.weixin.qq.com';
 
+/** Another folder for the command-line tool of the WeChat connector than the workbench's. */
+export const WEIXIN_HOME = env.VNX_WEIXIN_HOME ?? '';
+
 /** What other programs get of the environment: its keys are the backend's own. */
 export function programEnvironment(): NodeJS.ProcessEnv {
   const { MORLITH_API_KEY: _own, LITELLM_PROXY_KEY: _gateway, ...others } = env;

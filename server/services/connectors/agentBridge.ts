@@ -7,22 +7,7 @@ import type { ConnectorId } from '../../shared/records/connectors.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { parseAgentMd } from '../../storage/personas/index.ts';
 import { onTaskEnd, send, type TaskEnd } from '../turns/index.ts';
-
-/**
- * `invokeUncertain`: it may have reached the other side, and only a person can find out. `unsent`: the other side can't be
- * reached, and has nothing. `permanent`: it was refused, and would be again.
- */
-export type FailureMark = 'invokeUncertain' | 'unsent' | 'permanent';
-
-export class BridgeFailure extends Error {
-  override name = 'BridgeFailure';
-  readonly mark: FailureMark;
-
-  constructor(message: string, mark: FailureMark, cause?: unknown) {
-    super(message, { cause });
-    this.mark = mark;
-  }
-}
+import { BridgeFailure } from './bridgeFailure.ts';
 
 export interface AgentReply {
   content: string;

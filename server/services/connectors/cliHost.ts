@@ -1,7 +1,8 @@
 import { broadcast } from '../../events/sse.ts';
 import type { ConnectorAgents, ConnectorId, ConnectorStatus } from '../../shared/records/connectors.ts';
-import { BridgeFailure, createAgentBridge } from './agentBridge.ts';
+import { createAgentBridge } from './agentBridge.ts';
 import { aliasAgents, followAgents } from './agents.ts';
+import { BridgeFailure } from './bridgeFailure.ts';
 import { CliError, type RunOptions } from './cli/managedProcess.ts';
 import type { OfficialTool } from './cli/officialTool.ts';
 import { DeliveryQueue } from './delivery/queue.ts';

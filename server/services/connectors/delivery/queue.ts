@@ -1,7 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { atMost } from '../../../shared/atMost.ts';
 import { Lines } from '../../../shared/lines.ts';
-import { type AgentBridge, BridgeFailure } from '../agentBridge.ts';
+import type { AgentBridge } from '../agentBridge.ts';
+import { BridgeFailure } from '../bridgeFailure.ts';
 import { safeError } from '../safeError.ts';
 import type { QueueRecord, QueueState } from './records.ts';
 

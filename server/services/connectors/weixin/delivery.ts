@@ -1,11 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { t } from '../../../i18n/index.ts';
-import { type AgentBridge, BridgeFailure } from '../agentBridge.ts';
+import type { AgentBridge } from '../agentBridge.ts';
+import { BridgeFailure } from '../bridgeFailure.ts';
 import { safeError } from '../safeError.ts';
-import { sendText, WeixinSilence } from './api.ts';
+import { WeixinSilence } from './api.ts';
 import type { WeixinCredentials, WeixinRecord, WeixinSettings, WeixinState, WeixinTask } from './records.ts';
 import { quarantineMessage } from './repairs.ts';
-import { contentOf, splitReply } from './replies.ts';
+import { contentOf, sendReply } from './replies.ts';
 
 const HOUR_MS = 60 * 60_000;
 const MAX_HISTORY = 24;
@@ -66,7 +67,7 @@ export class WeixinDelivery {
       } catch (error) {
         if (run.aborted || error instanceof CutShort) return;
         // While the platform can't be reached, nothing counts as an attempt.
-        if (error instanceof WeixinSilence) this.#postpone(record, error, 2000 * 2 ** silences++);
+        if (isSilence(error)) this.#postpone(record, error, 2000 * 2 ** silences++);
         else this.#fail(key, record, error);
       }
       this.#platform.save();
@@ -121,7 +122,12 @@ export class WeixinDelivery {
       task.taskId = await bridge.invoke({ agentId, content: text, history }, run);
       task.invokeState = 'accepted';
     } catch (error) {
-      const wasRefused = error instanceof BridgeFailure && error.mark === 'permanent';
+      const mark = error instanceof BridgeFailure ? error.mark : null;
+      if (mark === 'unsent') {
+        delete state().tasks[key];
+        throw error;
+      }
+      const wasRefused = mark === 'permanent';
       task.invokeState = wasRefused ? 'rejected' : 'uncertain';
       record.attempts++;
       record.lastError = safeError(error);
@@ -150,20 +156,22 @@ export class WeixinDelivery {
     save();
   }
 
-  /** Sends the parts that have not arrived; the service knows each by an id that stays the same. */
-  async #send(key: string, { message }: WeixinRecord, reply: string, sent: string[]): Promise<void> {
+  async #send(key: string, { message }: WeixinRecord, text: string, sent: string[]): Promise<void> {
     const { state, credentials, save } = this.#platform;
     const login = credentials();
     if (!login) throw new CutShort();
-    const to = message.from_user_id;
-    for (const [index, text] of splitReply(reply).entries()) {
-      const clientId = `vantrel-${key}:${index}`;
-      if (sent.includes(clientId)) continue;
-      const contextToken = state().contexts[contactOf(login, message)] ?? message.context_token ?? '';
-      await sendText(login, { to, text, contextToken, clientId });
-      sent.push(clientId);
-      save();
-    }
+    await sendReply(login, {
+      to: message.from_user_id,
+      text,
+      prefix: `vantrel-${key}`,
+      sent,
+      // Older ones expire.
+      contextToken: () => state().contexts[contactOf(login, message)] ?? message.context_token ?? '',
+      onSent(clientId) {
+        sent.push(clientId);
+        save();
+      },
+    });
   }
 
   #fail(key: string, record: WeixinRecord, error: unknown): void {
@@ -180,7 +188,7 @@ export class WeixinDelivery {
 
   #postpone(record: WeixinRecord, error: unknown, pauseMs: number): void {
     record.lastError = safeError(error);
-    const pause = Math.min(pauseMs, error instanceof WeixinSilence ? LONGEST_SILENCE_MS : pauseMs);
+    const pause = Math.min(pauseMs, isSilence(error) ? LONGEST_SILENCE_MS : pauseMs);
     record.nextRetryAt = new Date(Date.now() + pause).toISOString();
   }
 
@@ -188,6 +196,10 @@ export class WeixinDelivery {
     this.#platform.state().lastError = { message: safeError(error), at: new Date().toISOString(), ...where };
   }
 }
+
+/** The other side can't be reached. */
+const isSilence = (error: unknown) =>
+  error instanceof WeixinSilence || (error instanceof BridgeFailure && error.mark === 'unsent');
 
 /** One person who writes to one bot. */
 export const contactOf = (

@@ -61,13 +61,13 @@ export class WeixinLogin {
   }
 
   /** How far the login is. The service is asked only once at a time, unless there are digits to give it. */
-  async poll(digits?: string): Promise<LoginResult> {
+  async poll(digits?: string, patienceMs = ANSWER_MS): Promise<LoginResult> {
     const pending = this.#pending();
     if (!pending.qrcode) return this.#result;
     if (Date.now() - pending.startedAt > CODE_LASTS_MS) return this.#end('expired');
     if (digits) this.#forgetQuestion();
     this.#question ??= this.#ask(pending, digits);
-    await atMost(ANSWER_MS, this.#question.settled);
+    await atMost(patienceMs, this.#question.settled);
     const failure = this.#failure;
     this.#failure = null;
     if (failure) throw failure;

@@ -36,7 +36,7 @@ export async function endOtherWriter(folder: string): Promise<boolean> {
   const command = await commandOf(pid);
   if (command === null) return true;
   // Its number may have gone to another program, which is nobody's to end.
-  if (!/vnx-weixin.*\bdaemon\b.*\brun\b/.test(command)) throw refuse('weixinUnknownWriter');
+  if (!isConnectorDaemon(command)) throw refuse('weixinUnknownWriter');
   process.kill(pid, 'SIGTERM');
   for (let waited = 0; isAlive(pid); waited += LOOK_MS) {
     if (waited >= FAREWELL_MS) throw refuse('weixinOtherWriter');
@@ -45,6 +45,8 @@ export async function endOtherWriter(folder: string): Promise<boolean> {
   rmSync(file, { force: true });
   return true;
 }
+
+export const isConnectorDaemon = (command: string) => /vnx-weixin.*\bdaemon\b.*\brun\b/.test(command);
 
 /** Null when the system doesn't say. */
 export async function commandOf(pid: number): Promise<string | null> {

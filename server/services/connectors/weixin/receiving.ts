@@ -11,17 +11,20 @@ const LONGEST_RETRY_MS = 30_000;
 const LOGGED_OUT_RETRY_MS = 60 * 60_000;
 
 interface Receiver {
+  /** Asks once, however that goes. */
+  isOnce?: boolean;
   /** Waits for messages, and takes them. */
   receive: () => Promise<void>;
   onFault: (fault: Pick<WeixinError, 'message' | 'isLoggedOut'>) => void;
 }
 
 /** Receives again and again until the run ends, with pauses that grow while that fails. */
-export async function keepReceiving(run: AbortSignal, { receive, onFault }: Receiver): Promise<void> {
+export async function keepReceiving(run: AbortSignal, { receive, onFault, isOnce }: Receiver): Promise<void> {
   const rest = (ms: number) => sleep(ms, undefined, { signal: run }).catch(() => {});
   for (let retry = FIRST_RETRY_MS; !run.aborted; ) {
     try {
       await receive();
+      if (isOnce) return;
       retry = FIRST_RETRY_MS;
       await rest(PAUSE_MS);
     } catch (error) {
@@ -29,6 +32,7 @@ export async function keepReceiving(run: AbortSignal, { receive, onFault }: Rece
       const isLoggedOut = error instanceof WeixinRefusal && error.isLoggedOut;
       const message = isLoggedOut ? t('connectors.weixinLoggedOut') : safeError(error);
       onFault({ message, ...(isLoggedOut && { isLoggedOut }) });
+      if (isOnce) return;
       await rest(isLoggedOut ? LOGGED_OUT_RETRY_MS : retry);
       retry = Math.min(retry * 2, LONGEST_RETRY_MS);
     }

@@ -1,7 +1,5 @@
-import { findLatestByTaskId } from '../../../models/messageLog.ts';
 import type { QueueEntry, QueueStatus, QueueView } from '../../../shared/records/connectors.ts';
 import { refuse } from '../refusals.ts';
-import type { OperatorOptions } from '../types.ts';
 import {
   isVisible,
   type WeixinDeadLetter,
@@ -10,31 +8,6 @@ import {
   type WeixinTask,
 } from './records.ts';
 import { textOf } from './router.ts';
-
-/** What the user decides about one message. `mayAnswer`: whether a task has an answer, or may still get one. */
-export function operateQueue(
-  state: WeixinState,
-  action: unknown,
-  key: string,
-  { confirm, taskId }: OperatorOptions,
-  mayAnswer: (taskId: string) => boolean,
-): { status: 'requeued' | 'discarded' | 'attached' } {
-  switch (action) {
-    case 'retry':
-      retryMessage(state, key, mayAnswer);
-      return { status: 'requeued' };
-    case 'discard':
-      discardMessage(state, key, confirm === true);
-      return { status: 'discarded' };
-    case 'recover':
-      if (confirm !== true || typeof taskId !== 'string' || !findLatestByTaskId(taskId))
-        throw refuse('weixinConfirmRecover');
-      attachPendingTask(state, key, taskId);
-      return { status: 'attached' };
-    default:
-      throw refuse('noSuchAction');
-  }
-}
 
 /** Leaves a message to the user. What its agent has done stays with it. */
 export function quarantineMessage(

@@ -1,0 +1,16 @@
+/**
+ * `invokeUncertain`: it may have reached the other side, and only a person can find out. `unsent`: the other side can't be
+ * reached, and has nothing. `permanent`: it was refused, and would be again.
+ */
+export type FailureMark = 'invokeUncertain' | 'unsent' | 'permanent';
+
+/** A question that didn't reach its agent, or an answer that didn't reach the platform. */
+export class BridgeFailure extends Error {
+  override name = 'BridgeFailure';
+  readonly mark: FailureMark;
+
+  constructor(message: string, mark: FailureMark, cause?: unknown) {
+    super(message, { cause });
+    this.mark = mark;
+  }
+}

@@ -1,0 +1,126 @@
+import { join } from 'node:path';
+import type { AgentBridge } from '../agentBridge.ts';
+import { StoredState } from '../storedState.ts';
+import { getUpdates } from './api.ts';
+import { WeixinDelivery } from './delivery.ts';
+import { admitMessage, recoverRecords } from './inbox.ts';
+import { WeixinLogin } from './login.ts';
+import { keepReceiving } from './receiving.ts';
+import {
+  defaultSettings,
+  emptyState,
+  isVisible,
+  type WeixinCredentials,
+  type WeixinError,
+  type WeixinSettings,
+  type WeixinState,
+} from './records.ts';
+import { stateWriter } from './stateText.ts';
+
+interface Owner {
+  /** The way to the agents. */
+  bridge: AgentBridge;
+  /** Hears of everything that the status tells. */
+  onChange: () => void;
+  /** Somebody has scanned the code. */
+  onLogin: () => void;
+}
+
+/** A bot in WeChat: what it keeps in its folder, and how messages come and go. The folder has one such writer. */
+export class WeixinConnector {
+  readonly settings: StoredState<WeixinSettings>;
+  readonly state: StoredState<WeixinState>;
+  readonly login: WeixinLogin;
+  readonly #delivery: WeixinDelivery;
+  readonly #owner: Owner;
+
+  constructor(folder: string, owner: Owner) {
+    this.#owner = owner;
+    this.settings = new StoredState(join(folder, 'config.json'), defaultSettings);
+    this.state = new StoredState(join(folder, 'state.json'), emptyState, stateWriter());
+    this.login = new WeixinLogin(folder, credentials => this.#welcome(credentials));
+    this.#delivery = new WeixinDelivery({
+      state: () => this.state.current,
+      settings: () => this.settings.current,
+      credentials: () => this.login.credentials(),
+      bridge: owner.bridge,
+      save: () => this.touch(),
+    });
+  }
+
+  /** Takes messages and has them answered until the run ends; settles when nothing of it goes on any more. */
+  async work(credentials: WeixinCredentials, run: AbortSignal, { isOnce = false } = {}): Promise<void> {
+    recoverRecords(this.state.current, credentials);
+    this.kick(run);
+    await keepReceiving(run, {
+      isOnce,
+      receive: () => this.#receive(credentials, run),
+      onFault: fault => this.noteFault(fault),
+    });
+    await this.#delivery.settled();
+  }
+
+  /** Goes on with what waits. */
+  kick(run: AbortSignal): void {
+    this.#delivery.kick(run);
+  }
+
+  /** The service hands each message out once: it is stored together with the place up to which it was read. */
+  async #receive(credentials: WeixinCredentials, run: AbortSignal): Promise<void> {
+    const { messages, cursor } = await getUpdates(credentials, this.state.current.syncBuf, run);
+    const state = this.state.current;
+    for (const message of messages) admitMessage(state, this.settings.current, credentials, message);
+    if (messages.length > 0 && cursor) state.syncBuf = cursor;
+    const wasFaulty = this.clearFault();
+    try {
+      if (messages.length > 0 || wasFaulty) this.touch();
+    } finally {
+      this.kick(run);
+    }
+  }
+
+  /** Another bot has other messages. */
+  #welcome(credentials: WeixinCredentials): void {
+    const state = this.state.current;
+    if (state.syncBotId !== credentials.ilink_bot_id) state.syncBuf = '';
+    state.syncBotId = credentials.ilink_bot_id;
+    const { current } = this.settings;
+    if (current.allowFrom.length === 0) current.allowFrom = [credentials.ilink_user_id];
+    this.clearFault();
+    this.note();
+    this.#owner.onLogin();
+  }
+
+  /** What keeps messages from coming. */
+  noteFault(fault: Pick<WeixinError, 'message' | 'isLoggedOut'>): void {
+    this.state.current.lastError = { ...fault, source: 'poll', at: new Date().toISOString() };
+    this.note();
+  }
+
+  /** They come again. What went wrong with single messages stays: that is told in the queue. */
+  clearFault(): boolean {
+    const state = this.state.current;
+    if (!state.lastError || (state.lastError.source ?? 'poll') !== 'poll') return false;
+    const letter = Object.entries(state.deadLetters).find(([, found]) => isVisible(found));
+    const message = letter?.[1].lastError;
+    state.lastError = message ? { message, source: 'deadLetter', key: letter![0], deadLetter: true } : null;
+    return true;
+  }
+
+  /** Stores the state and tells of it. */
+  touch(): void {
+    this.state.save();
+    this.#owner.onChange();
+  }
+
+  /** The same for what doesn't matter enough to fail. */
+  note(): void {
+    try {
+      if (!this.state.fault) this.state.save();
+      if (!this.settings.fault) this.settings.save();
+    } catch (error) {
+      console.warn('[Weixin]', (error as Error).message);
+    }
+    this.#owner.onChange();
+  }
+}
