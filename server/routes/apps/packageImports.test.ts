@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import Database from 'better-sqlite3';
@@ -192,8 +192,7 @@ test('an import that is cut off leaves the old state or the new one', async () =
     expect([...outcomes]).toEqual(['Prices old', 'Prices new']);
   } finally {
     await backend.stop('SIGKILL');
-    backend = await startBackend({ env: ENV, dataDir });
-    await backend[Symbol.asyncDispose]();
+    rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
   }
 }, 120_000);
 

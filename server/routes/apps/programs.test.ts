@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -93,7 +93,9 @@ test('the programs of an app start for its pages, and end with the last one', as
   expect(runtime).toMatchObject({ status: 'stopped', runId: first.runId, baseUrl: null });
   await waitUntil(() => hasEnded(stubborn) && hasEnded(answer.pid));
   const { entries } = await read(`GET /${id}/runtime/logs?componentId=web`);
-  expect(entries.map(({ stream, text }: any) => [stream, text])).toMatchObject([
+  // Node itself may have something to say.
+  const own = entries.filter(({ stream }: any) => stream !== 'stderr');
+  expect(own.map(({ stream, text }: any) => [stream, text])).toMatchObject([
     ['host', `启动 ${process.execPath}`],
     ['stdout', 'key in the output'],
     ['host', '进程退出（SIGTERM）'],
@@ -211,4 +213,5 @@ test('nothing runs on when its app or the backend has ended', async () => {
   await backend.stop();
   expect(again.every(hasEnded)).toBe(true);
   expect(Date.now() - start).toBeLessThan(8000);
+  rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
 }, 60_000);

@@ -1,10 +1,10 @@
-import { readdirSync } from 'node:fs';
+import { globSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appCalls } from '../../../testing/apps.ts';
 import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
-import { descendantsOf } from '../../../testing/processes.ts';
+import { descendantsOf, hasEnded } from '../../../testing/processes.ts';
 
 let backend: TestBackend;
 beforeAll(async () => {
@@ -128,3 +128,18 @@ test('what is missing or wrong is named', async () => {
   expect(result).toMatchObject({ localReady: true, ready: false, cleanImport: { status: 'failed' } });
   expect(await ask(`POST /${own}/runtime/stop`, {})).toMatchObject([200, { runtime: { status: 'stopped' } }]);
 }, 120_000);
+
+test('a backend that is killed takes the clean place with it', async () => {
+  const id = await make('Killed', {
+    runtimeFiles: { ...runtimeFiles, 'runtime/server.js': `setTimeout(() => { ${SERVER} }, 1500);` },
+  });
+  // The programs of the app have been started in the clean place.
+  const started = () => globSync(join(tmpdir(), 'vnxapp-clean-room-data-*/app-data/*/runtime-data/logs'));
+  const before = started().length;
+  const verifying = verify(id, SEEN).catch(() => {});
+  await waitUntil(() => started().length > before, 20_000);
+  const all = descendantsOf(backend.process.pid!);
+  await backend.stop('SIGKILL');
+  await verifying;
+  await waitUntil(() => all.every(hasEnded));
+}, 60_000);

@@ -5,7 +5,10 @@ import { dirname, join, resolve } from 'node:path';
 
 const KEPT_MS = 24 * 60 * 60 * 1000;
 
-/** Where packages of one kind wait, unpacked, for the choices of the user, also while the backend is closed. */
+/**
+ * Where packages of one kind wait, unpacked, for the choices of the user, also while the backend is closed. What a killed
+ * backend has left there goes, too.
+ */
 export class PreparedFolders {
   readonly #parent: string;
   readonly #prefix: string;

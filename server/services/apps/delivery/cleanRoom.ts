@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { APP_PLATFORM, programEnvironment } from '../../../config.ts';
 import { currentLocale, t } from '../../../i18n/index.ts';
-import { inspectArchive, openArchive, unpack } from '../../../shared/archives/index.ts';
+import { inspectArchive, openArchive, PreparedFolders, unpack } from '../../../shared/archives/index.ts';
 import { startHelper } from '../../../shared/helperProgram.ts';
 import type { RuntimeAvailability } from '../../../shared/records/appRuntime.ts';
 import type { VerificationResult } from '../../../shared/records/apps.ts';
@@ -14,6 +14,8 @@ const MAX_MANIFEST_BYTES = 1024 ** 2;
 const DEFAULT_PATIENCE_MS = 120_000;
 const FAREWELL_MS = 3000;
 const MAX_LAST_WORDS = 500;
+
+const folders = new PreparedFolders(tmpdir(), 'vnxapp-clean-room-data-');
 
 export interface PackageInspection {
   entryCount: number;
@@ -69,9 +71,9 @@ export async function verifyPackage(
   job: Omit<CleanRoomJob, 'locale'>,
   { timeoutMs }: { timeoutMs?: number } = {},
 ): Promise<CleanRoomResult> {
-  const folder = await mkdtemp(join(tmpdir(), 'vnxapp-clean-room-data-'));
+  const folder = folders.next();
   const temporary = join(folder, 'tmp');
-  await mkdir(temporary);
+  await mkdir(temporary, { recursive: true, mode: 0o700 });
   const { PATH = '', HOME = '', SYSTEMROOT = '' } = programEnvironment();
   const helper = startHelper('services/apps/delivery/cleanRoomWorker.ts', {
     isQuiet: true,

@@ -159,7 +159,8 @@ export const endResidents = (run: Run): Promise<unknown> =>
 async function endResident(resident: Resident): Promise<void> {
   clearTimeout(resident.restartTimer);
   resident.isStopping = true;
-  if (resident.status === 'restarting') resident.status = 'stopped';
+  // Nobody should count on it any more.
+  if (resident.status !== 'error') resident.status = 'stopped';
   if (!resident.program) return;
   await resident.program.stop();
   await atMost(FAREWELL_MS, resident.ended);
