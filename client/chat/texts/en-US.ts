@@ -209,6 +209,8 @@ export default {
       netRetryFailed: '{reason}, retries exhausted ({max})',
       retryReason: {
         connection: 'Network lost',
+        refused: 'The model service refuses connections',
+        unknownHost: 'The address of the model service was not found',
         rateLimit: 'Rate limit reached',
         serverError: 'Model service error',
         webPage: 'The model service sent a web page',

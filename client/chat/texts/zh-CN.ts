@@ -208,6 +208,8 @@ export default {
       netRetryFailed: '{reason}，重试 {max} 次后仍失败',
       retryReason: {
         connection: '网络中断',
+        refused: '模型服务拒绝连接',
+        unknownHost: '找不到模型服务的地址',
         rateLimit: '触发模型速率限制',
         serverError: '模型服务端出错',
         webPage: '模型服务返回了网页',

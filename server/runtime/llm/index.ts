@@ -10,7 +10,7 @@ export {
   wholeAnswer,
 } from './ask/index.ts';
 export { keepBooks } from './metering.ts';
-export { retryReasonOf, translateLlmError } from './modelErrors.ts';
+export { retryFacts, translateLlmError } from './modelErrors.ts';
 export { fitReasoning, needsReasoning, withReasoningContract } from './reasoningContract.ts';
 export { streamChat } from './streamChat.ts';
 export { createThinkSplitter } from './thinkSplitter.ts';

@@ -13,6 +13,7 @@ test.each<[number | undefined, string, string]>([
   [404, 'no body', 'The model does not exist'],
   [402, 'Pay first', 'insufficient balance'],
   [undefined, 'Insufficient Balance', 'insufficient balance'],
+  [429, 'Stop: insufficient_quota', 'insufficient balance'],
   [400, 'messages: content.type must be one of text', 'does not support'],
   [400, 'Unsupported value:\n"messages[0]" holds an image', 'does not support'],
   [400, 'max_tokens must be at most 429', 'rejected the request (400)'],

@@ -1,7 +1,8 @@
 import { t } from '../../i18n/index.ts';
 import type { RetryReason } from '../../shared/records/chat.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { ModelError, WEB_PAGE_CODE } from './errors.ts';
+import type { Retry } from './ask/index.ts';
+import { ModelError, OUT_OF_CREDIT, WEB_PAGE_CODE } from './errors.ts';
 
 /** What went wrong at the model service, as the user is told. */
 export type ModelFault =
@@ -30,17 +31,20 @@ const FAULTS: { name: ModelFault; status?: number; words: RegExp }[] = [
     words:
       /APIConnection(?:Timeout)?Error|TransferEncodingError|Connection error|ECONNRESET|ETIMEDOUT|timed out/i,
   },
+  // Some accounts without credit are told to come back later.
+  { name: 'insufficientBalance', status: 402, words: OUT_OF_CREDIT },
   { name: 'rateLimit', status: 429, words: /RateLimitError/ },
   { name: 'unauthorized', status: 401, words: /AuthenticationError|Unauthorized/ },
   { name: 'forbidden', status: 403, words: /PermissionDenied|Forbidden/ },
   { name: 'notFound', status: 404, words: /NotFoundError/ },
-  { name: 'insufficientBalance', status: 402, words: /Insufficient.?Balance|余额不足|欠费/i },
   { name: 'badRequest', status: 400, words: /BadRequestError/ },
   { name: 'serverError', status: 500, words: /InternalServerError|BadGateway|ServiceUnavailable/ },
 ];
 
 export function faultOf(error: unknown): ModelFault | null {
-  const text = chainOf(error).join('\n');
+  const text = chainOf(error)
+    .map(link => `${link} ${(link as { code?: string }).code ?? ''}`)
+    .join('\n');
   const status = Math.min(statusOf(error), 500);
   return FAULTS.find(fault => fault.status === status || fault.words.test(text))?.name ?? null;
 }
@@ -48,8 +52,16 @@ export function faultOf(error: unknown): ModelFault | null {
 /** Why a request is sent again after this error. */
 export function retryReasonOf(error: unknown): RetryReason {
   if (error instanceof ModelError && error.code === WEB_PAGE_CODE) return 'webPage';
+  const text = String(error);
+  if (text.includes('ECONNREFUSED')) return 'refused';
+  if (/ENOTFOUND|EAI_AGAIN/.test(text)) return 'unknownHost';
   const fault = faultOf(error);
   return fault === 'rateLimit' || fault === 'serverError' ? fault : 'connection';
+}
+
+/** What a turn tells of a failed attempt. */
+export function retryFacts({ error, ...retry }: Retry) {
+  return { ...retry, reason: retryReasonOf(error), error: error.message };
 }
 
 /** What the user reads when the model service refused a request, with the provider's own words at the end. */

@@ -46,6 +46,8 @@ export interface ContextEvents {
     reason: RetryReason;
     error: string;
   };
+  /** The model is back, without anything to show of it yet. */
+  'agent/llm-recovered': OfTurn;
   'agent/error': OfTurn & { error: string };
   'agent/status': OfTurn & { status: CompactionStatus };
   'agent/notification': OfTurn & { notification: TurnNotification };

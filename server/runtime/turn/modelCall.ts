@@ -1,4 +1,4 @@
-import { type Asked, askModel, emptyAnswer, type Retry, retryReasonOf } from '../llm/index.ts';
+import { type Asked, askModel, emptyAnswer, type Retry, retryFacts } from '../llm/index.ts';
 import type { LlmStreamChunk, ToolSchema, WireMessage } from '../llm/types.ts';
 import { guardRequest } from './request.ts';
 import { raise, type Turn } from './state.ts';
@@ -44,11 +44,9 @@ export function showChunk(turn: Turn, chunk: LlmStreamChunk): void {
 
 function announceRetry(turn: Turn, retry: Retry): void {
   const { attempt, maxAttempt, delayMs, hasPartial } = retry;
-  const error = retry.error.message;
   console.warn(
     `[agentLoop] The answer broke off, retry ${attempt}/${maxAttempt} in ${delayMs}ms` +
-      `${hasPartial ? ' without what was written' : ''}: ${error}`,
+      `${hasPartial ? ' without what was written' : ''}: ${retry.error.message}`,
   );
-  const reason = retryReasonOf(retry.error);
-  raise(turn, 'agent/llm-retry', { attempt, maxAttempt, delayMs, hasPartial, reason, error });
+  raise(turn, 'agent/llm-retry', retryFacts(retry));
 }

@@ -137,6 +137,7 @@ describe('a failing model stream', () => {
 
   test.each([
     ['an error that a second attempt cannot mend', http(400, 'Unterminated string'), 1],
+    ['an account without credit', http(429, 'insufficient_quota'), 1],
     ['the tenth failure', http(429, 'slow down'), 10],
   ])('ends the turn after %s', async (_, fail, attempts) => {
     const { result, model, heard, log } = await playTurn([{ fail }]);

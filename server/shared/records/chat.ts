@@ -145,7 +145,7 @@ export interface ToolSegment {
 
 /** The model's stream broke off and is tried again. */
 /** Why a model's answer is asked for again. */
-export type RetryReason = 'connection' | 'rateLimit' | 'serverError' | 'webPage';
+export type RetryReason = 'connection' | 'refused' | 'unknownHost' | 'rateLimit' | 'serverError' | 'webPage';
 
 export interface StatusSegment {
   type: 'status';

@@ -1,4 +1,11 @@
-import { askModel, fitReasoning, type ModelAnswer, needsReasoning, wholeAnswer } from '../../llm/index.ts';
+import {
+  askModel,
+  fitReasoning,
+  type ModelAnswer,
+  needsReasoning,
+  type Retry,
+  wholeAnswer,
+} from '../../llm/index.ts';
 import type { ModelStream, ToolSchema, WireMessage } from '../../llm/types.ts';
 import { toolResultPlaceholder } from '../../requestGuard/index.ts';
 import { findTextToolCalls, normalizeToolCalls } from '../../toolWire/index.ts';
@@ -11,13 +18,25 @@ export async function callReviewModel(
   tools: ToolSchema[],
   llmStream: ModelStream,
   { llm, signal, llmRetryDelays: delays }: TurnOptions,
+  { onRetry, onRecovered }: { onRetry: (retry: Retry) => void; onRecovered: () => void },
 ): Promise<ModelAnswer> {
   let retries = 0;
   const asked = await askModel(
     { ...llm, messages: fitReasoning(messages, needsReasoning(llm)), tools, signal },
-    { llmStream, retries: { delays, onRetry: ({ attempt }) => (retries = attempt) } },
+    {
+      llmStream,
+      retries: {
+        delays,
+        onRetry(retry) {
+          retries = retry.attempt;
+          // Nothing of a review is shown that could be written anew.
+          onRetry({ ...retry, hasPartial: false });
+        },
+      },
+    },
   );
   const answer = wholeAnswer(asked);
+  if (retries > 0) onRecovered();
   const found = answer.toolCalls.length === 0 ? findTextToolCalls(answer.text, messages) : null;
   const toolCalls = normalizeToolCalls(found?.calls ?? answer.toolCalls, { prefix: `review-${retries}` });
   return { ...answer, text: found?.cleaned ?? answer.text, toolCalls };

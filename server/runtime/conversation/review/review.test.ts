@@ -58,10 +58,10 @@ function summariseNext(content: string): void {
 }
 
 /** Runs a review of a model that answers as scripted, and tells what it was answered. */
-async function review(answers: Answer[], options: Partial<TurnOptions> = {}) {
+async function review(answers: Answer[], options: Partial<TurnOptions> = {}, ctx = createRuntime()) {
   const model = scriptModel(...answers);
   const outcome = await runContextReview(
-    createRuntime(),
+    ctx,
     's',
     {
       llm: { model: 'm' } as LlmCall,
@@ -189,8 +189,15 @@ describe('a review', () => {
     }
   });
 
-  it('survives a broken connection', async () => {
-    expect((await review([{ fail: 'fetch failed' }, read(USER), finish()])).outcome).toEqual({ ok: true });
+  it('survives a broken connection, and says so', async () => {
+    const heard: string[] = [];
+    const ctx = createRuntime();
+    for (const name of ['agent/llm-retry', 'agent/llm-recovered'] as const) {
+      ctx.on(name, () => void heard.push(name));
+    }
+    const answers = [{ fail: 'fetch failed' }, read(USER), finish()];
+    expect((await review(answers, {}, ctx)).outcome).toEqual({ ok: true });
+    expect(heard).toEqual(['agent/llm-retry', 'agent/llm-recovered']);
   });
 
   it('does not hold the chat for good when its model never submits anything', async () => {
@@ -209,13 +216,13 @@ describe('a review', () => {
   it.each<[string, Answer, number]>([
     ['only talks', 'I am done.', 4],
     ['only searches', { call: 'search_conversation' }, 24 + 16],
-  ])('gives up on a model that %s, and lets the chat go on from the last result', async (_, answer, cost) => {
+  ])('gives up on a model that %s, and goes on from the last result', async (_, answer, cost) => {
     await review([read(USER), finish({ tasks: [task('t')] })]);
     summariseNext('more');
     const { outcome, requests } = await review([answer]);
-    expect(outcome).toMatchObject({ reason: 'error' });
+    expect(outcome).toEqual({ ok: true });
     expect(requests).toHaveLength(cost);
-    expect(getSnapshot(scope)).toMatchObject({ phase: 'READY', tasks: [task('t')] });
+    expect(getSnapshot(scope)).toMatchObject({ phase: 'RUNNING', tasks: [task('t')] });
   });
 
   it('lets a chat go on whose provider takes no review at all', async () => {

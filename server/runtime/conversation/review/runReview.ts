@@ -1,6 +1,6 @@
 import { t } from '../../../i18n/index.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { type ModelAnswer, translateLlmError } from '../../llm/index.ts';
+import { type ModelAnswer, retryFacts, translateLlmError } from '../../llm/index.ts';
 import type { ModelStream, ToolSchema, WireMessage } from '../../llm/types.ts';
 import type { CompactionStatus, RuntimeContext } from '../../session/types.ts';
 import { toWireCall } from '../../toolWire/index.ts';
@@ -67,6 +67,12 @@ export async function runContextReview(
   };
   logStart(review);
   setStatus('compacting_reviewing');
+  let hasGivenUp = false;
+  /** The next review would fare no better: the chat goes on from the last result and the summary. */
+  const giveUp = () => {
+    hasGivenUp = true;
+    throw new Error(t('chat.noReview'));
+  };
   try {
     let messages: WireMessage[] = [
       system(REVIEW_SYSTEM_PROMPT),
@@ -76,14 +82,17 @@ export async function runContextReview(
     while (!review.isAccepted) {
       signal?.throwIfAborted();
       if (converges(review)) messages.push(system(CONVERGE_NOW));
-      if (review.isConverging && review.finalAttempts++ === MAX_FINAL_ATTEMPTS) giveUp(review);
+      if (review.isConverging && review.finalAttempts++ === MAX_FINAL_ATTEMPTS) giveUp();
 
       const tools = review.isConverging ? correctionTools(review.correction) : REVIEW_TOOL_SCHEMAS;
       messages = fitReview(messages, tools, contextLimit);
-      const answer = await callReviewModel(messages, tools, llmStream, options);
+      const answer = await callReviewModel(messages, tools, llmStream, options, {
+        onRetry: retry => ctx.raise('agent/llm-retry', { sessionId, meta, ...retryFacts(retry) }),
+        onRecovered: () => ctx.raise('agent/llm-recovered', { sessionId, meta }),
+      });
       review.budget.noteModel(answer.usage, () => totalMessageTokens(messages) + estimateTokens(answer.text));
       answersWithoutCalls = answer.toolCalls.length > 0 ? 0 : answersWithoutCalls + 1;
-      if (answersWithoutCalls === MAX_ANSWERS_WITHOUT_CALLS) giveUp(review);
+      if (answersWithoutCalls === MAX_ANSWERS_WITHOUT_CALLS) giveUp();
       messages = [...messages, ...answerModel(review, answer, tools)];
     }
     signal?.throwIfAborted();
@@ -91,25 +100,24 @@ export async function runContextReview(
     console.log(`[agentLoop] 上下文回顾完成: ${costOf(review)}`);
     return { ok: true };
   } catch (error) {
-    if (!review.isAccepted && (review.isConverging || refusesReviews(error))) carryOver(scope, events);
+    if (!review.isAccepted && (review.isConverging || hasGivenUp || refusesReviews(error)))
+      carryOver(scope, events);
     if (signal?.aborted) {
       cancelReview(scope);
       return { reason: 'cancelled' };
     }
     const { message } = error as Error;
     console.warn('[agentLoop] 上下文回顾失败:', message);
+    if (hasGivenUp && getSnapshot(scope).phase === 'READY') {
+      resume(scope);
+      return { ok: true };
+    }
     const text = `上下文恢复未完成，未执行任何后续业务工具：${message}`;
     const name = { code: 'REVIEW_FAILED', details: { reason: translateLlmError(error) } };
     return { reason: 'error', error: new Refusal(500, text, { ...name, cause: error }) };
   } finally {
     setStatus('compacting_done');
   }
-}
-
-function giveUp(review: Review): never {
-  // The next review would fare no better: the chat goes on from the last result.
-  review.isConverging = true;
-  throw new Error(t('chat.noReview'));
 }
 
 /** A provider that takes no such request, as for a model without tools, would refuse the next review too. */

@@ -1,3 +1,5 @@
+import { OUT_OF_CREDIT } from '../errors.ts';
+
 /** How a cut or unreachable connection reads when only the message tells: gateways pass it on as text. */
 const BROKEN_CONNECTION = [
   'terminated',
@@ -15,10 +17,12 @@ const BROKEN_CONNECTION = [
 
 /** Whether a failed model stream may be tried again. An HTTP status decides before any message does. */
 export function isRetryableStreamError(error: unknown): boolean {
-  const { status, statusCode, name, message } = (error ?? {}) as Partial<Error> & {
+  const { status, statusCode, code, name, message } = (error ?? {}) as Partial<Error> & {
     status?: unknown;
     statusCode?: unknown;
+    code?: unknown;
   };
+  if (OUT_OF_CREDIT.test(`${code} ${message}`)) return false;
   const http = typeof status === 'number' ? status : statusCode;
   if (typeof http === 'number' && http >= 400) return [408, 409, 429].includes(http) || http >= 500;
   if (name === 'APIConnectionError' || name === 'APIConnectionTimeoutError') return true;

@@ -73,6 +73,11 @@ export function bridgeStreaming(ctx: RuntimeContext): void {
     schedule(turn, 'segments');
   });
 
+  follow('agent/llm-recovered', turn => {
+    turn.timeline.recover();
+    schedule(turn, 'segments');
+  });
+
   follow('agent/notification', (turn, { notification }) => {
     turn.timeline.notify(notification);
     schedule(turn, 'segments');
@@ -107,6 +112,7 @@ type StreamEvent =
   | 'agent/content-replaced'
   | `agent/tool-${'pending' | 'started' | 'finished'}`
   | 'agent/llm-retry'
+  | 'agent/llm-recovered'
   | `agent/notification${'' | '-consumed' | '-withdrawn'}`
   | 'agent/error';
 

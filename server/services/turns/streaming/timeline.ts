@@ -109,6 +109,10 @@ export function createTimeline(now: () => number = Date.now) {
       else add({ type: 'status', attempt, maxAttempt, delayMs, reason, pending: true, ok: true, ms: null });
     },
 
+    recover() {
+      settleRetry(true);
+    },
+
     notify(notification: TurnNotification) {
       resume();
       add(notificationSegment(notification));
