@@ -31,6 +31,8 @@ export const NODE_API_URL = env.VANTREL_NODE_API_URL ?? '';
 export const DEBUG_MESSAGES = Boolean(env.DEBUG_MESSAGES);
 /** Takes the programs that mini apps bring for another machine, to try them where theirs can't be had. */
 export const APP_PLATFORM = env.VANTREL_APP_PLATFORM ?? '';
+/** Whether this process tries one mini app, in a data directory that is there for this alone. */
+export const IS_CLEAN_ROOM = env.VNXAPP_CLEAN_ROOM === '1' && Boolean(env.VANTREL_DATA_DIR);
 /** How long a step of a job may be worked on, */
 export const STEP_TIMEOUT_MS = Number(env.VANTREL_STEP_TIMEOUT_MS || 3_600_000);
 /** and how often its agent is reminded that it isn't finished. */

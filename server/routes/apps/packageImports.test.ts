@@ -5,6 +5,7 @@ import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { appCalls } from '../../../testing/apps.ts';
 import { startBackend, type TestBackend } from '../../../testing/backend.ts';
+import { zip } from '../../../testing/files.ts';
 
 const ENV = { VANTREL_LOCALE: 'zh-CN', VANTREL_APP_PLATFORM: 'darwin-arm64' };
 let backend: TestBackend;
@@ -132,11 +133,25 @@ test('everything that belongs to an app comes with it, beside what is here', asy
       { code: 'APP_RUN_IN_PROGRESS' },
     ]);
     expect((await read(`GET /${id}/runtime`)).runtime.runId).toBe(ensured.runtime.runId);
+
+    // When nothing comes of it, the app that was here runs on.
+    const broken = await zip({
+      'manifest.json': JSON.stringify({
+        format: 'vantrel-app',
+        formatVersion: 3,
+        app: { id, title: 'Broken' },
+      }),
+      'plandecks/PD-900.md': '# No steps',
+    });
+    const failing = await prepare(new Blob([new Uint8Array(broken)]));
     setStatus(id, 'idle');
+    expect((await confirm(failing.tmpDir, { conflict: 'overwrite' }))[0]).toBe(400);
+    const { runtime } = await read(`GET /${id}/runtime`);
+    expect([runtime.status, runtime.runId === ensured.runtime.runId]).toEqual(['running', false]);
     const itemConflicts = { 'skill:pricing': 'overwrite', [`doc:${docs[0].id}`]: 'copy' };
-    expect(await confirm(over.tmpDir, { conflict: 'overwrite', itemConflicts })).toMatchObject([
+    expect(await confirm(over.tmpDir, { conflict: 'overwrite', itemConflicts, verify: true })).toMatchObject([
       200,
-      { success: true },
+      { success: true, ready: false, verification: { runtimeReady: { status: 'passed' }, stale: false } },
     ]);
     expect(settings().crews.map(({ name }: any) => name)).toEqual(['Mine', 'Sales']);
     expect(readText('skills/pricing/SKILL.md')).toBe('one');
@@ -177,7 +192,7 @@ test('an import that is cut off leaves the old state or the new one', async () =
   const itemConflicts = { 'skill:pricing': 'overwrite', 'mcp:calc': 'overwrite' };
   const outcomes = new Set<string>();
   try {
-    for (let delay = 0; delay < 400 && !outcomes.has('Prices new'); delay += 5) {
+    for (let delay = 0; !outcomes.has('Prices new'); delay = delay * 1.5 + 5) {
       const { tmpDir } = await prepare(file);
       const confirming = confirm(tmpDir, { conflict: 'overwrite', itemConflicts }).catch(() => {});
       await sleep(delay);

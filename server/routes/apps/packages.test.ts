@@ -11,6 +11,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appCalls } from '../../../testing/apps.ts';
 import { startBackend, type TestBackend } from '../../../testing/backend.ts';
+import { zip } from '../../../testing/files.ts';
 import { addJob } from '../../../testing/jobs.ts';
 import { extractZip } from '../../shared/archives/index.ts';
 
@@ -181,4 +182,64 @@ test('what can not go along is refused by its name', async () => {
     404,
     { success: false, error: 'Job not found' },
   ]);
+});
+
+const MANIFEST = { format: 'vantrel-app', formatVersion: 3, workflows: [{ alias: 'main' }] };
+const CARD = (id: string) =>
+  `---\nid: ${id}\nname: Card\nagent: gone\n---\n\n# Card\n\n## Execution Workflow\n\n### Step 1: A\n- **Action**: a\n`;
+
+test('what has come stands beside what is here, or was here before', async () => {
+  const backend = away;
+  write(backend, 'agents/gone.md', '---\nid: gone\nname: Gone\n---\n');
+  await backend.json('/api/crewai/agents/gone', { method: 'DELETE' });
+  write(backend, 'docs/rules/inner/README.md', '# Inner');
+  const step = { title: 'A', agent: 'crewai:gone', plandeckId: 'PD-900' };
+  const docs = [{ id: 'rules', folder: '../.', title: 'Rules', sizeBytes: 1 }];
+  const file = await zip({
+    'manifest.json': JSON.stringify({
+      ...MANIFEST,
+      app: { id: 'by-hand', title: 'By hand' },
+      dependencies: { bundled: { docs } },
+    }),
+    'job.json': JSON.stringify({ job: { title: 'By hand' }, steps: [] }),
+    'workflows/main.json': JSON.stringify({ job: { title: 'Main' }, steps: [step] }),
+    'agents/gone.md': '---\nid: gone\nname: Newcomer\n---\n',
+    'plandecks/PD-900.md': CARD('PD-001'),
+    'docs/rules/README.md': '# Rules',
+    'mcp-servers.json': JSON.stringify([
+      { id: 'x', name: 'hidden', transport: 'stdio', command: 'x', enabled: false },
+    ]),
+  });
+  const { tmpDir, preview } = await prepare(new Blob([new Uint8Array(file)]));
+  expect(preview.bundled.mcpServers).toMatchObject([{ name: 'hidden', command: 'x' }]);
+  expect(await confirm(tmpDir)).toMatchObject([200, { jobId: 'by-hand' }]);
+  const container = await elsewhere.read('GET /by-hand/container');
+  const [{ agent, plandeckId }] = container.workflows[0].steps;
+  expect(agent).toMatch(/^crewai:gone-imp-/);
+  expect(plandeckId).toBe('PD-900');
+  expect(await backend.json('/api/plandecks/PD-900')).toMatchObject({
+    id: 'PD-900',
+    name: 'Card',
+    agent: agent.slice(7),
+  });
+  const [docId] = container.containerKbDocs;
+  expect(docId).toMatch(/^rules-/);
+  expect(readFileSync(join(backend.dataDir, 'docs/rules/inner/README.md'), 'utf8')).toBe('# Inner');
+
+  // A card that can't be read: nothing of the package stays.
+  const before = readdirSync(join(backend.dataDir, 'agents'));
+  const broken = await zip({
+    'manifest.json': JSON.stringify({ ...MANIFEST, app: { id: 'broken', title: 'Broken' } }),
+    'workflows/main.json': '{}',
+    'agents/newcomer.md': '---\nid: newcomer\nname: N\n---\n',
+    'plandecks/PD-901.md': '# Nothing',
+  });
+  const second = await prepare(new Blob([new Uint8Array(broken)]));
+  expect(await confirm(second.tmpDir)).toMatchObject([
+    400,
+    { success: false, error: expect.stringContaining('导入失败') },
+  ]);
+  expect(readdirSync(join(backend.dataDir, 'agents'))).toEqual(before);
+  expect(readdirSync(backend.dataDir).filter(name => name.startsWith('.vnxapp'))).toEqual([]);
+  expect(existsSync(second.tmpDir)).toBe(true);
 });

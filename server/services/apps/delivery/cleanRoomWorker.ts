@@ -1,3 +1,4 @@
+import { IS_CLEAN_ROOM } from '../../../config.ts';
 import { setLocale, t } from '../../../i18n/index.ts';
 import { makeDataFolders } from '../../../lifecycle/dataDirectory.ts';
 import { initDb } from '../../../models/db.ts';
@@ -31,10 +32,7 @@ async function work(job: CleanRoomJob): Promise<void> {
 }
 
 async function tryOut(job: CleanRoomJob): Promise<CleanRoomResult> {
-  const { env } = process;
-  if (env.VNXAPP_CLEAN_ROOM !== '1' || !env.VANTREL_DATA_DIR) {
-    throw new Error(t('appVerification.cleanRoomUsed'));
-  }
+  if (!IS_CLEAN_ROOM) throw new Error(t('appVerification.cleanRoomUsed'));
   makeDataFolders();
   initDb();
   const { tmpDir } = await prepareImport(job.filePath);

@@ -1,6 +1,7 @@
 import type { ArchiveMember } from '../../../../shared/archives/index.ts';
 import type { Job, JobStep } from '../../../../shared/records/jobs.ts';
 import { getPlandeckMd } from '../../../../storage/plandecks/index.ts';
+import { portableSteps } from '../../workflows/index.ts';
 import { withoutModel } from '../personas.ts';
 import type { AppReferences } from '../references.ts';
 import { readPersona } from '../texts.ts';
@@ -11,7 +12,9 @@ export function definitionsOf(references: AppReferences, { paths, secrets }: Rew
   const { job, steps, copies, plandeckIds, agentIds, crew } = references;
   const all = [...paths, ...secrets];
   const text = (value: string) => applyRewrites(value, all);
-  const packed = (list: JobStep[]) => list.map(step => packedStep(step, text));
+  // Elsewhere the steps have other ids, by which a review may say where it leads.
+  const packed = (list: JobStep[]) =>
+    portableSteps(list).map(step => ({ ...step, description: text(step.description) || null }));
   const record = (path: string, value: object) => ({
     path,
     text: JSON.stringify(rewriteRecord(value, secrets), null, 2),
@@ -50,15 +53,4 @@ const packedJob = (job: Job) => ({
   scheduleType: job.schedule_type || null,
   scheduleDays: job.schedule_days || null,
   scheduleTimes: job.schedule_times || null,
-});
-
-const packedStep = (step: JobStep, text: (value: string) => string) => ({
-  stepOrder: step.step_order,
-  stepType: step.step_type,
-  title: step.title,
-  description: step.description ? text(step.description) : step.description,
-  agent: step.agent || null,
-  plandeckId: step.plandeck_id || null,
-  transitions: step.transitions || null,
-  nodeId: step.node_id || null,
 });

@@ -57,9 +57,12 @@ export function planRewrites(decisions: ExportDecisions, known: AppInput[]): Rew
   return plan;
 }
 
+/** What an app has of its own, in the folder into which all that came with it goes. */
+const OWN_NAMES = ['ui', 'ui-vendor', 'runtime', 'runtime-data', 'kv.json'];
+
 function freeName(name: string, taken: Map<string, string>): string {
   let free = name;
-  for (let n = 1; taken.has(free); n += 1) free = `${n}_${name}`;
+  for (let n = 1; taken.has(free) || OWN_NAMES.includes(free); n += 1) free = `${n}_${name}`;
   return free;
 }
 
