@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { TestBackend } from './backend.ts';
+import type { BackendOptions, TestBackend } from './backend.ts';
 
 /** Calls of the routes of mini apps, such as `ask('PUT /id/publish', {})`, and the files of an app. */
 export function appCalls(backend: () => TestBackend) {
@@ -18,6 +18,19 @@ export function appCalls(backend: () => TestBackend) {
     write(id: string, name: string, content: string | Uint8Array): void {
       mkdirSync(dirname(join(folderOf(id), name)), { recursive: true });
       writeFileSync(join(folderOf(id), name), content);
+    },
+  };
+}
+
+/** Options for a workbench that shows mini apps. */
+export function withApps(options: BackendOptions): BackendOptions {
+  return {
+    ...options,
+    prepare(dataDir) {
+      options.prepare?.(dataDir);
+      const features = { lightApp: true, businessMap: true };
+      mkdirSync(join(dataDir, 'config'), { recursive: true });
+      writeFileSync(join(dataDir, 'config', 'app.json'), JSON.stringify({ features }));
     },
   };
 }

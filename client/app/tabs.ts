@@ -77,7 +77,12 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
         screen: laterScreen(() => import('../map/MapView.vue')),
         isShown: isEnabled('businessMap'),
       },
-      { id: 'apps', icon: LayoutGrid, isShown: isEnabled('lightApp') },
+      {
+        id: 'apps',
+        icon: LayoutGrid,
+        screen: laterScreen(() => import('../apps/AppsView.vue')),
+        isShown: isEnabled('lightApp'),
+      },
       {
         id: 'job',
         icon: Workflow,

@@ -1,7 +1,7 @@
 import type { Job } from '../../../server/shared/records/jobs.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { formatTime } from '../../shared/times.ts';
 import { stateOfJob } from '../detail/statuses.ts';
-import { formatTime } from '../times.ts';
 
 /** What the card of a job says first: whether it runs, or what became of its last run. */
 export function bannerOf(job: Job): { state?: 'run' | 'bad'; text: string } {

@@ -1,3 +1,4 @@
+import { appsApi } from './apps.ts';
 import { chatApi } from './chat.ts';
 import { connectorsApi } from './connectors.ts';
 import { docsApi } from './docs.ts';
@@ -25,6 +26,7 @@ export const api = {
   ...librariesApi,
   ...mapApi,
   ...mapTablesApi,
+  ...appsApi,
 };
 
 export { RequestError, Unreachable } from './request.ts';

@@ -43,7 +43,7 @@ export interface RequestOptions {
 /** For what waits until a model has spoken. */
 export const PATIENT: RequestOptions = { timeoutMs: 24 * 60 * 60 * 1000 };
 
-/** Sends one request to the backend and answers with the parsed body, or fails with a `RequestError`. */
+/** Sends one request, with a file or with JSON, to the backend and answers with the parsed body, or fails with a `RequestError`. */
 export async function request<T = Answer>(
   method: Method,
   path: string,
@@ -51,12 +51,16 @@ export async function request<T = Answer>(
   { signal, timeoutMs = TIMEOUT_MS, keepalive }: RequestOptions = {},
 ): Promise<T> {
   const timeLimit = AbortSignal.timeout(timeoutMs);
+  const isFile = body instanceof Blob;
   try {
     const sent = performance.now();
     const response = await fetch(path, {
       method,
-      headers: { 'Content-Type': 'application/json', ...authorization() },
-      body: body === undefined ? undefined : JSON.stringify(body),
+      headers: {
+        'Content-Type': isFile ? 'application/octet-stream' : 'application/json',
+        ...authorization(),
+      },
+      body: isFile || body === undefined ? body : JSON.stringify(body),
       signal: signal ? AbortSignal.any([signal, timeLimit]) : timeLimit,
       keepalive,
     });

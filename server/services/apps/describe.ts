@@ -1,43 +1,14 @@
 import { getAllJobs } from '../../models/job.ts';
-import type { EffectiveGrants } from '../../shared/records/appPermissions.ts';
-import type { AppRuntime } from '../../shared/records/appRuntime.ts';
-import type { AppInput, AppMeta, AppUi, VerificationResult } from '../../shared/records/apps.ts';
+import type { AppRecord } from '../../shared/records/apps.ts';
 import type { Job } from '../../shared/records/jobs.ts';
 import { shownInputs } from './authoring/credentials.ts';
 import { isPublished } from './authoring/line.ts';
-import { type PublishTexts, publishTexts } from './authoring/view.ts';
+import { publishTexts } from './authoring/view.ts';
 import { externalBinding } from './declaration/index.ts';
 import { normalizeRuntime, normalizeUi } from './manifest/index.ts';
 import { effectiveGrants } from './permissions/index.ts';
 import { contentRevision, latest } from './verification/index.ts';
 import { workflowsOf } from './workflows/index.ts';
-
-/** An app as its user sees it, without paths and keys. */
-export interface AppRecord {
-  id: string;
-  title: string;
-  description: string;
-  type: Job['type'];
-  paused: boolean;
-  app: PublishTexts;
-  inputs: AppInput[];
-  ui: AppUi | null;
-  runtime: AppRuntime | null;
-  /** Names the content of the app; only with a single one. */
-  contentRevision?: string;
-  verificationDeclaration: AppMeta['verification'] | null;
-  verification: {
-    ready: boolean;
-    localReady: boolean;
-    stale: boolean;
-    status: VerificationResult['status'];
-    reason: string | null;
-  } | null;
-  granted: EffectiveGrants;
-  externalResources: { id: string; kind: string; declared: boolean; granted: boolean; bound: boolean }[];
-  permissions: AppMeta['permissions'] | null;
-  workflows: { alias: string; title: string; isDefault: boolean }[];
-}
 
 export const listApps = (): Promise<AppRecord[]> =>
   Promise.all(

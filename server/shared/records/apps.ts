@@ -1,8 +1,9 @@
 // Mini apps: published jobs with a form, a page, workflows, programs and permissions of their own.
 
-import type { AppGrants, AppPermissions } from './appPermissions.ts';
+import type { AppGrants, AppPermissions, EffectiveGrants } from './appPermissions.ts';
 import type { ProgramStatus } from './appPrograms.ts';
 import type { AppRuntime, RuntimeAvailability } from './appRuntime.ts';
+import type { Job } from './jobs.ts';
 import type { PlandeckAppInput } from './plandecks.ts';
 import type { McpServerEntry } from './runtime.ts';
 
@@ -36,6 +37,52 @@ export interface AppMeta {
   containerKbDocs?: string[];
   verificationResult?: VerificationResult;
   [member: string]: unknown;
+}
+
+/** How an app presents itself; each text may be empty. */
+export interface PublishTexts {
+  icon: string;
+  tagline: string;
+  themeColor: string;
+  buttonText: string;
+}
+
+/** An app as its user sees it, without paths and keys. */
+export interface AppRecord {
+  id: string;
+  title: string;
+  description: string;
+  type: Job['type'];
+  paused: boolean;
+  app: PublishTexts;
+  inputs: AppInput[];
+  ui: AppUi | null;
+  runtime: AppRuntime | null;
+  /** Names the content of the app; only with a single one. */
+  contentRevision?: string;
+  verificationDeclaration: AppMeta['verification'] | null;
+  verification: {
+    ready: boolean;
+    localReady: boolean;
+    stale: boolean;
+    status: VerificationResult['status'];
+    reason: string | null;
+  } | null;
+  granted: EffectiveGrants;
+  externalResources: { id: string; kind: string; declared: boolean; granted: boolean; bound: boolean }[];
+  permissions: AppMeta['permissions'] | null;
+  workflows: { alias: string; title: string; isDefault: boolean }[];
+}
+
+/** A run of one of its workflows, as the list of them tells it. */
+export interface AppRun {
+  id: string;
+  /** `running`, `completed`, `failed` or `cancelled`. */
+  status: string;
+  startedAt: string;
+  completedAt: string | null;
+  /** One line for each field that was filled in; may be empty. */
+  inputSummary: string;
 }
 
 /** A field of the form from which an app is run. */

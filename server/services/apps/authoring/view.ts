@@ -1,6 +1,6 @@
 import type { AppPermissions, EffectiveGrants } from '../../../shared/records/appPermissions.ts';
 import type { AppRuntime } from '../../../shared/records/appRuntime.ts';
-import type { AppInput, AppUi, AppVerification } from '../../../shared/records/apps.ts';
+import type { AppInput, AppUi, AppVerification, PublishTexts } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { disk } from '../disk/index.ts';
@@ -32,13 +32,6 @@ interface AuthoredRecord {
   containerLibraries: string[];
   containerKbDocs: string[];
   workflows: WorkflowSnapshot[];
-}
-
-export interface PublishTexts {
-  icon: string;
-  tagline: string;
-  themeColor: string;
-  buttonText: string;
 }
 
 export async function readBack(job: Job): Promise<{ view: AuthoringView; revision: string }> {

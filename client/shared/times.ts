@@ -1,4 +1,4 @@
-import { clientI18n } from '../shared/i18n.ts';
+import { clientI18n } from './i18n.ts';
 
 type Form = 'banner' | 'short' | 'full';
 

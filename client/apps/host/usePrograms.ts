@@ -1,0 +1,54 @@
+import { useEventListener } from '@vueuse/core';
+import { onBeforeUnmount, shallowRef } from 'vue';
+import type { ProgramStatus } from '../../../server/shared/records/appPrograms.ts';
+import { api, type RequestError } from '../../shared/api/index.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { sseBus } from '../../shared/live/liveEvents.ts';
+
+type State = Pick<ProgramStatus, 'status' | 'entryUrl' | 'error'>;
+
+/** Keeps the programs of an app running for as long as the calling component is there. */
+export function usePrograms(appId: string) {
+  /** Names this page for the backend. */
+  const clientId = `page-${Math.random().toString(36).slice(2)}`;
+  const state = shallowRef<State | null>(null);
+  let isGone = false;
+
+  async function ensure(): Promise<void> {
+    try {
+      state.value = (await api.ensureAppRuntime(appId, clientId)).runtime;
+    } catch (error) {
+      const { data, message } = error as RequestError;
+      state.value = { status: 'error', entryUrl: null, error: data?.runtime?.error || message };
+    }
+    // What is asked for when the page is left already would run for ever.
+    if (isGone) release();
+  }
+
+  const release = () => void api.releaseAppRuntime(appId, clientId).catch(() => {});
+
+  const stop = sseBus.follow(
+    {
+      app_runtime_updated: status => {
+        if (status.appId === appId) state.value = status;
+      },
+    },
+    {
+      // After a restart of the backend they have ended; what the user had stopped stays so.
+      onReconnected: () => {
+        if (state.value?.status !== 'stopped') void ensure();
+      },
+    },
+  );
+  useEventListener(window, 'pagehide', release);
+  onBeforeUnmount(() => {
+    isGone = true;
+    stop();
+    release();
+  });
+  void ensure();
+
+  return { state, ensure };
+}
+
+export const programFault = ({ error }: State): string => error || t('apps.container.runtimeFailed');

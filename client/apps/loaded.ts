@@ -1,0 +1,3 @@
+import { loadsOfScreen } from '../shared/live/loaded.ts';
+
+export const { isShown: areAppsShown, loadWhileShown, loaded } = loadsOfScreen();

@@ -1,0 +1,64 @@
+import type { WorkflowState } from '../../../server/shared/records/appBridge.ts';
+import type { EffectiveGrants } from '../../../server/shared/records/appPermissions.ts';
+import type { ProgramStatus } from '../../../server/shared/records/appPrograms.ts';
+import type { AppInput, AppRecord, AppRun, PublishTexts } from '../../../server/shared/records/apps.ts';
+import { PATIENT, request, url } from './request.ts';
+
+/** How a job presents itself as an app. */
+export interface PublishFields extends PublishTexts {
+  title: string;
+  inputs: AppInput[];
+}
+
+/** What a run is started with; at a node of the business map, an agent there can take its result over. */
+export interface RunWish {
+  inputs: Record<string, string>;
+  workflow?: string;
+  nodeId?: string;
+  returnToAgentId?: string;
+}
+
+/** The programs of an app have two minutes to get ready. */
+const START_MS = 150_000;
+
+/** Which of the workflows: an empty name means the first. */
+const ofWorkflow = (alias: string) => (alias ? url`?workflow=${alias}` : '');
+
+/** Mini apps as their users see them. */
+export const appsApi = {
+  getApps: () => request<{ apps?: AppRecord[] }>('GET', '/api/apps'),
+  getApp: (id: string) => request<{ app: AppRecord }>('GET', url`/api/apps/${id}`),
+  deleteApp: (id: string) => request('DELETE', url`/api/apps/${id}`),
+  publishApp: (jobId: string, fields: PublishFields | { published: false }) =>
+    request('PUT', url`/api/apps/${jobId}/publish`, fields),
+  setAppSchedule: (id: string, paused: boolean) =>
+    request<{ paused: boolean }>('PUT', url`/api/apps/${id}/schedule`, { paused }),
+  /** Answers what the app may do from now on. */
+  allowApp: (id: string, grant: unknown) =>
+    request<{ granted: EffectiveGrants }>('PUT', url`/api/apps/${id}/permissions`, { grant }),
+
+  /** Answers once an agent has its work. */
+  runApp: (id: string, wish: RunWish) =>
+    request<{ runId: string | null }>('POST', url`/api/apps/${id}/run`, wish, PATIENT),
+  listAppRuns: (id: string, alias: string) =>
+    request<{ runs?: AppRun[] }>('GET', url`/api/apps/${id}/runs` + ofWorkflow(alias)),
+  getAppRun: (id: string, runId: string, alias: string) =>
+    request<WorkflowState>('GET', url`/api/apps/${id}/runs/${runId}` + ofWorkflow(alias)),
+  /** With the jobs that run them. */
+  getAppWorkflows: (id: string) =>
+    request<{ workflows: { alias: string; jobId: string }[] }>('GET', url`/api/apps/${id}/workflows`),
+
+  /** Tells an agent who has asked for the app whether it is open. */
+  appOpenReady: (id: string, report: { openId: string; ok: boolean; error?: string }) =>
+    request('POST', url`/api/apps/${id}/open/ready`, report),
+  /** They run for as long as `clientId` needs them. */
+  ensureAppRuntime: (id: string, clientId: string) =>
+    request<{ runtime: ProgramStatus }>(
+      'POST',
+      url`/api/apps/${id}/runtime/ensure`,
+      { clientId },
+      { timeoutMs: START_MS },
+    ),
+  releaseAppRuntime: (id: string, clientId: string) =>
+    request('POST', url`/api/apps/${id}/runtime/release`, { clientId }, { keepalive: true }),
+};

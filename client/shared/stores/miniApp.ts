@@ -1,0 +1,168 @@
+import { defineStore } from 'pinia';
+import { computed, ref, watch } from 'vue';
+import type { AppRecord } from '../../../server/shared/records/apps.ts';
+import { api, type RequestError } from '../api/index.ts';
+import { translate as t } from '../i18n.ts';
+import { liveConnection } from '../live/liveConnection.ts';
+import { sseBus } from '../live/liveEvents.ts';
+import { useNavigation } from './navigation.ts';
+import { useSettingsStore } from './settings/index.ts';
+
+/** The app that the workbench shows. */
+interface MiniAppSession {
+  app: AppRecord;
+  /** False while the user looks at the list: its page goes on, out of sight. */
+  presented: boolean;
+  /** Under which an agent waits for it to be open; empty when none does. */
+  openId: string;
+  /** Counts what its author has changed since it was opened: each time its page is loaded anew. */
+  contentRevision: number;
+  /** The user has opened it, or has worked in it. */
+  isUsed: boolean;
+}
+
+/** What agents are told when their app isn't shown. */
+const REFUSALS = {
+  notFound: '轻应用功能未开启或应用 ID 无效',
+  replaced: '打开请求已被更新的操作取代',
+  closed: '轻应用已关闭',
+};
+
+export const useMiniAppStore = defineStore('miniApp', () => {
+  const session = ref<MiniAppSession | null>(null);
+  const settings = useSettingsStore();
+  const navigation = useNavigation();
+  /** The newest request to show an app; an older one that is answered later counts no more. */
+  let newest: { appId: string } | null = null;
+
+  const refuse = (appId: string, openId: string, error: string) => {
+    if (openId) api.appOpenReady(appId, { openId, ok: false, error }).catch(() => {});
+  };
+
+  /** Shows an app: for the user, or for the agent that waits under `openId`. Answers false when something newer came between. */
+  async function open(appId: string, openId = ''): Promise<boolean> {
+    const request = { appId };
+    newest = request;
+    try {
+      if (!settings.isFeatureEnabled('lightApp')) throw new Error(REFUSALS.notFound);
+      if (openId) refuseWhileUsed(appId);
+      const { app } = await api.getApp(appId);
+      if (newest !== request) throw new Error(REFUSALS.replaced);
+      if (openId) refuseWhileUsed(appId);
+      show(app, openId);
+      return true;
+    } catch (error) {
+      const isReplaced = newest !== request;
+      refuse(appId, openId, isReplaced ? REFUSALS.replaced : (error as Error).message);
+      if (isReplaced) return false;
+      throw error;
+    } finally {
+      if (newest === request) newest = null;
+    }
+  }
+
+  function show(app: AppRecord, openId: string): void {
+    const now = session.value;
+    if (now?.app.id === app.id) {
+      takeOver(now, app);
+      now.presented = true;
+      now.isUsed ||= !openId;
+      if (openId) now.openId = openId;
+    } else {
+      endSession();
+      session.value = { app, presented: true, openId, contentRevision: 0, isUsed: !openId };
+    }
+    if (openId && !app.ui) {
+      // There is nothing to wait for.
+      api.appOpenReady(app.id, { openId, ok: true }).catch(() => {});
+      acknowledgeOpen(openId);
+    }
+  }
+
+  /** What the user has typed into a page would be gone. */
+  function refuseWhileUsed(appId: string): void {
+    const now = session.value;
+    if (!now?.isUsed || !now.presented || now.app.id === appId) return;
+    if (!now.app.ui && navigation.currentAppTab !== 'apps') return;
+    throw new Error(t('apps.container.inUse', { title: now.app.title }));
+  }
+
+  /** The page and the programs stay the same objects while nothing in them has changed. */
+  function takeOver(now: MiniAppSession, app: AppRecord): void {
+    const { ui, runtime } = now.app;
+    now.app = {
+      ...app,
+      ui: isSame(ui, app.ui) ? ui : app.ui,
+      runtime: isSame(runtime, app.runtime) ? runtime : app.runtime,
+    };
+  }
+
+  /** Names the shown page and the programs beside it: with others, everything begins anew. */
+  const pageKey = computed(() => {
+    const app = session.value?.app;
+    return JSON.stringify([app?.id, app?.ui, app?.runtime]);
+  });
+
+  function endSession(): void {
+    const now = session.value;
+    session.value = null;
+    if (now) refuse(now.app.id, now.openId, REFUSALS.closed);
+  }
+
+  /** Back to the list. */
+  function hide(): void {
+    newest = null;
+    if (session.value) session.value.presented = false;
+  }
+
+  function close(): void {
+    newest = null;
+    endSession();
+  }
+
+  function acknowledgeOpen(openId: string): void {
+    if (session.value?.openId === openId) session.value.openId = '';
+  }
+
+  /** Reads the shown app again; `isChanged` when its author has changed it. */
+  async function refresh({ isChanged }: { isChanged: boolean }): Promise<void> {
+    const id = session.value?.app.id;
+    if (!id) return;
+    const answer = await api.getApp(id).catch((error: RequestError) => error);
+    const now = session.value;
+    if (now?.app.id !== id) return;
+    if (answer instanceof Error) {
+      // It was deleted, or is a plain job again.
+      if (answer.status === 404) close();
+      return;
+    }
+    const hasNews = isChanged && !isSame(now.app, answer.app);
+    takeOver(now, answer.app);
+    if (hasNews) now.contentRevision += 1;
+  }
+
+  watch(
+    () => settings.isFeatureEnabled('lightApp'),
+    isEnabled => isEnabled || close(),
+  );
+
+  const connection = liveConnection(() =>
+    sseBus.follow(
+      {
+        vnxapp_open: ({ appId, openId }) => void open(appId, openId).catch(() => {}),
+        app_updated: ({ appId }) => {
+          if (appId === session.value?.app.id) void refresh({ isChanged: true });
+        },
+        app_deleted: ({ appId }) => {
+          if (appId === newest?.appId) newest = null;
+          if (appId === session.value?.app.id) close();
+        },
+      },
+      { onReconnected: () => void refresh({ isChanged: false }) },
+    ),
+  );
+
+  return { session, pageKey, open, hide, close, acknowledgeOpen, ...connection };
+});
+
+const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);

@@ -1,0 +1,176 @@
+import { expect, test } from 'vitest';
+import { appCalls, withApps } from '../testing/apps.ts';
+import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
+import { withModel } from '../testing/chat.ts';
+import { addJob, finish, markerIn } from '../testing/jobs.ts';
+import { startModelServer } from '../testing/modelServer.ts';
+
+const openApp = ({ page }: Workbench, name: string) => page.getByRole('button', { name }).click();
+const goBack = ({ page }: Workbench) => page.getByRole('button', { name: 'Back to Mini Apps' }).click();
+
+test('a published job runs from its form, and its results can be read', async () => {
+  await using model = await startModelServer();
+  const slow = Promise.withResolvers<void>();
+  const table = '| Tent | Price |\n|--|--|\n| Ridge | 1,399 |\n\nhttps://shop.example/Ridge.PNG?w=1';
+  model.answer(request => String(finish(request)).replace('Result 1', table));
+  model.answerAlways(request => [{ until: slow.promise }, { text: String(finish(request)) }]);
+  await using workbench = await openWorkbench(withApps(withModel(model)));
+  const { backend, page, problems } = workbench;
+  await page.route('https://shop.example/*', route =>
+    route.fulfill({ contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg"/>' }),
+  );
+  await openScreen(page, 'Mini Apps');
+  await page.getByText('No Mini Apps yet').waitFor();
+
+  const { ask } = appCalls(() => backend);
+  const job = await addJob(backend, [{ title: 'Compare' }], { title: 'Prices' });
+  const inputs = [
+    { key: 'kind', label: 'Kind', type: 'select', required: true, options: ['Tents', 'Bags'] },
+    { key: 'shops', label: 'Shops', type: 'textarea', required: true },
+    { key: 'max', label: 'Limit', type: 'text', default: '1600' },
+  ];
+  await ask(`PUT /${job.id}/publish`, { buttonText: 'Write report', inputs });
+
+  await openApp(workbench, 'Prices');
+  const run = page.getByRole('button', { name: 'Write report' });
+  await page.getByLabel('Kind').selectOption('Tents');
+  await page.getByLabel('Shops').fill('  ');
+  expect(await run.isDisabled()).toBe(true);
+  await page.getByLabel('Shops').fill('Northlight');
+  await goBack(workbench);
+  await openApp(workbench, 'Prices');
+  expect(await page.getByLabel('Shops').inputValue()).toBe('Northlight');
+
+  await run.click();
+  await page.getByText('Run completed').waitFor();
+  await page.getByRole('cell', { name: '1,399' }).waitFor();
+  await page.getByRole('img', { name: 'Ridge.PNG' }).waitFor();
+
+  await run.click();
+  await page.getByRole('button', { name: 'Cancel run' }).click();
+  await page.getByText('Run cancelled').waitFor();
+  const history = page.locator('.runs .item');
+  expect(await history.allInnerTexts()).toEqual([
+    expect.stringMatching(/^Kind：Tents\s+Cancelled/),
+    expect.stringMatching(/^Kind：Tents\s+Completed/),
+  ]);
+  await history.last().getByRole('button').click();
+  await page.getByRole('cell', { name: '1,399' }).waitFor();
+  expect(problems).toEqual([]);
+  slow.resolve();
+});
+
+/** Tells what became of each wish, and counts how often it was loaded. */
+const PAGE = `export default async (body, props, { vnx }) => {
+  const loads = ((await vnx.storage.get('loads')) ?? 0) + 1;
+  await vnx.storage.set('loads', loads);
+  const add = (name, work) => {
+    const button = document.createElement('button');
+    button.textContent = name;
+    button.onclick = async () => {
+      const answer = await work().catch(({ code, message }) => code + ': ' + message);
+      button.textContent = name + ' ' + JSON.stringify(answer);
+    };
+    body.append(button);
+  };
+  add('Loads', async () => loads);
+  add('Chat', () => vnx.chat('agent-001', 'Hello'));
+  add('Run', async () => Boolean((await vnx.runWorkflow({ topic: 'tea' })).runId));
+  add('Knowledge', () => vnx.requestPermission({ knowledge: true }));
+  add('Network', () => vnx.requestPermission({ network: true }));
+  add('Picture', () => vnx.clipboard.readImage());
+  body.append(document.createElement('input'));
+};`;
+const UI = {
+  ui: { type: 'composed' },
+  uiSchema: {
+    version: 1,
+    layout: { type: 'rows', children: [{ type: 'custom:Desk', id: 'desk', props: {} }] },
+    components: { Desk: 'components/desk.js' },
+  },
+  components: { 'components/desk.js': PAGE },
+  permissions: { knowledge: true, clipboardImageRead: true },
+};
+
+test('a page works with agents and workflows, and does what the user allows', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(request => (markerIn(request) ? finish(request) : 'Hi there.'));
+  await using workbench = await openWorkbench(withApps(withModel(model)));
+  const { backend, page, problems } = workbench;
+  const { read } = appCalls(() => backend);
+  const job = await addJob(backend, [{ title: 'Gather' }]);
+  const { id } = await read('POST ', { title: 'Desk', ...UI, workflows: [{ jobId: job.id }] });
+  await openScreen(page, 'Mini Apps');
+  await openApp(workbench, 'Desk');
+  const frame = page.frameLocator('[data-mini-app] iframe');
+  const wish = async (name: string, answer: string) => {
+    await frame.getByRole('button', { name }).click();
+    if (answer) await frame.getByRole('button', { name: `${name} ${answer}` }).waitFor();
+  };
+
+  await wish('Chat', '"Hi there."');
+  await wish('Run', 'true');
+  // What it may not even ask for is refused at once.
+  await wish('Network', '{"granted":false}');
+  await wish('Picture', '"UNSUPPORTED: ');
+  await wish('Knowledge', '');
+  const question = page.getByRole('alertdialog', { name: 'App requests permissions' });
+  await question.press('Escape');
+  await frame.getByRole('button', { name: 'Knowledge {"granted":false}' }).waitFor();
+  await wish('Knowledge', '');
+  // It holds up its app alone.
+  await openScreen(page, 'Chat');
+  await openScreen(page, 'Mini Apps');
+  await question.getByRole('button', { name: 'Allow' }).click();
+  await frame.getByRole('button', { name: 'Knowledge {"granted":true}' }).waitFor();
+  expect((await read(`GET /${id}`)).app.granted.knowledge).toBe(true);
+
+  // Only its author has it loaded anew.
+  await frame.getByRole('textbox').fill('A draft');
+  await goBack(workbench);
+  await openApp(workbench, 'Desk');
+  expect(await frame.getByRole('textbox').inputValue()).toBe('A draft');
+  const { authoringRevision } = await read(`GET /${id}/container`);
+  const renamed = { ...UI, title: 'New desk', expectedRevision: authoringRevision };
+  await read(`PUT /${id}/container`, renamed);
+  await page.getByRole('heading', { name: 'New desk' }).waitFor();
+  await wish('Loads', '2');
+  expect(problems).toEqual([]);
+});
+
+test('agents open apps, but none in the place of one that the user works in', async () => {
+  await using workbench = await openWorkbench(withApps({}));
+  const { backend, page } = workbench;
+  const { ask, read } = appCalls(() => backend);
+  const make = async (title: string, payload: object): Promise<string> =>
+    (await read('POST ', { title, ...payload })).id;
+  const [desk, other] = [await make('Desk', UI), await make('Other', UI)];
+  const site = { type: 'web', source: 'remote', renderer: 'webview', entry: 'https://shop.example/' };
+  const shop = await make('Shop', { ui: site, permissions: { network: true } });
+  const lost = await make('Lost', {
+    ui: { ...site, source: 'bundled', renderer: 'iframe', entry: 'ui-vendor/a.html' },
+  });
+  const opened = (id: string) => ask(`POST /${id}/open`);
+  const failure = (message: string) => [500, { error: { code: 'UPSTREAM_ERROR', message } }];
+
+  expect(await opened(desk)).toMatchObject([200, { result: { opened: true } }]);
+  expect(await opened(lost)).toEqual(failure('Failed to load the app UI'));
+  expect(await opened(shop)).toEqual(failure('The page of this app opens in the desktop application only.'));
+  expect(await opened(other)).toMatchObject([200, { result: { opened: true } }]);
+
+  // The user finds there what the agent has opened.
+  await openScreen(page, 'Mini Apps');
+  await page.frameLocator('[data-mini-app] iframe').getByRole('textbox').click();
+  await openScreen(page, 'Chat');
+  expect(await opened(desk)).toEqual([
+    500,
+    {
+      error: { code: 'UPSTREAM_ERROR', message: expect.stringContaining('working in the Mini App "Other"') },
+    },
+  ]);
+
+  await openScreen(page, 'Mini Apps');
+  await ask(`DELETE /${other}`);
+  await page.getByRole('button', { name: 'Desk' }).waitFor();
+  expect(await page.locator('iframe').count()).toBe(0);
+});
