@@ -60,6 +60,7 @@ export default {
     versionDamaged: 'The installed version is damaged. Remove its folder first',
     noPreviousVersion: 'There is no earlier version to go back to',
     emptyMessage: 'The message is empty',
+    foreignFile: 'Only files of your own workspace can be used, and not {path}',
     wecomNotInstalled: 'Install WeCom’s official tool first',
     wecomNotAuthorized: 'Scan the code with WeCom first',
     wecomNoAgents: 'Create an agent first',

@@ -60,6 +60,7 @@ export default {
     versionDamaged: '已安装版本缺少 CLI，请先移除损坏版本',
     noPreviousVersion: '没有可回滚的上一版本',
     emptyMessage: '消息不能为空',
+    foreignFile: '只能使用你自己工作区中的文件：{path}',
     wecomNotInstalled: '请先安装企业微信官方 CLI',
     wecomNotAuthorized: '请先使用企业微信扫码授权',
     wecomNoAgents: '请先创建一个 Agent',

@@ -52,6 +52,10 @@ export class FeishuHost extends CliHost<FeishuSettings, FeishuState> {
   }
 
   override async prepare(): Promise<void> {
+    const { loginStatus, botStatus } = this.state.current;
+    // The creation of the app has ended with the backend; the user's consent is asked for anew.
+    if (loginStatus === 'waiting' && botStatus !== 'authorized')
+      this.#note({ loginStatus: 'idle', verificationUrl: null });
     await super.prepare();
     const isIdle = !this.fault && !this.settings.current.enabled;
     if (!isIdle || !this.tool.cli.current() || !this.#login.hasApp()) return;

@@ -78,7 +78,8 @@ export class FeishuLogin {
     for (const output of [stdout!, stderr!]) {
       output.setEncoding('utf8').on('data', (piece: string) => {
         said = (said + piece).slice(-MAX_OUTPUT);
-        const link = safeConsoleUrl(/https:\/\/[^\s"'<>]+/.exec(said)?.[0]);
+        const links = said.match(/https:\/\/[^\s"'<>]+/g) ?? [];
+        const link = links.map(safeConsoleUrl).find(url => url !== null);
         if (link && link !== this.#account.state().verificationUrl)
           this.#account.note({ verificationUrl: link });
       });

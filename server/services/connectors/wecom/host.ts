@@ -18,6 +18,7 @@ import type { ConnectorSession } from '../types.ts';
 import { isAuthorized, listSessions, sendArgs } from './commands.ts';
 import { expectEcho } from './echoes.ts';
 import { takeMessage } from './inbox.ts';
+import { expectOwnFiles } from './ownFiles.ts';
 import { createPoll } from './poll.ts';
 import { emptyState, type WecomSession, type WecomState } from './state.ts';
 
@@ -84,8 +85,8 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
       tool: this.tool,
       state: () => this.state.current,
       startedAt: Date.now(),
+      run,
       take: (session, message) => {
-        if (run.aborted) return;
         const { agents } = this.settings.current;
         takeMessage({ state: this.state.current, agents, delivery: this.delivery }, session, message);
       },
@@ -174,7 +175,8 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
   }
 
   /** Whatever is sent comes back in the history, also what agents send. */
-  override run = (args: string[], options?: RunOptions) => {
+  override run = async (args: string[], options: RunOptions = {}) => {
+    if (options.cwd) expectOwnFiles(args, options.cwd);
     if (expectEcho(this.state.current, args)) this.touch();
     return this.tool.run(args, options);
   };

@@ -14,6 +14,7 @@ interface PollOptions {
   state: () => WecomState;
   /** When the host was started: what was said before is left alone. */
   startedAt: number;
+  run: AbortSignal;
   take: (session: WecomSession, message: WecomMessage) => void;
   /** Stores what has changed. */
   save: () => void;
@@ -24,6 +25,7 @@ export function createPoll({
   tool,
   state,
   startedAt,
+  run,
   take,
   save,
 }: PollOptions): () => Promise<WecomSession[]> {
@@ -53,6 +55,8 @@ export function createPoll({
         notBefore: known?.notBefore ?? officialTime(startedAt),
       };
       const { messages, missingMessageAt } = await readNews(tool, session, known, startedAt);
+      // What nobody takes any more is read again at the next start.
+      run.throwIfAborted();
       const processed = state().processed.at(-1);
       for (const message of messages) take(session, message);
       const read = missingMessageAt ? { ...session, missingMessageAt } : session;

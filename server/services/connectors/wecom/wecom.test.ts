@@ -177,12 +177,19 @@ test('goes on by itself after a time without network', async () => {
 test('lets agents use the tool with the files of their own workspace', async () => {
   const call = (args: unknown) => [{ toolCall: { name: 'wecom_cli', arguments: { args } } }];
   const list = ['message', 'aibot', 'sessions', 'list', '-o'];
-  model.answer(call([...list, 'chats.json']), call([...list, '../ben/chats.json']), call('--help'), 'Done.');
+  model.answer(
+    call([...list, 'chats.json']),
+    call([...list, '../ben/chats.json']),
+    call([...list, '/tmp/chats.json']),
+    call('--help'),
+    'Done.',
+  );
   await say(backend, 'ann', 'Which chats are there?');
   const results = () => model.requests.at(-1)!.body.messages.filter(({ role }: any) => role === 'tool');
-  await waitUntil(() => results().length === 3);
-  const [own, foreign, wrong] = results().map(({ content }: any) => content);
+  await waitUntil(() => results().length === 4);
+  const [own, foreign, temporary, wrong] = results().map(({ content }: any) => content);
   expect(own).toContain(join('workspace', 'ann', 'chats.json'));
-  expect(foreign).toMatch(/^Command failed: CLI exited with code 1/);
+  for (const refused of [foreign, temporary])
+    expect(refused).toMatch(/^Command failed: Only files of your own workspace/);
   expect(wrong).toBe('Command failed: args must be an array of strings, for example ["--help"].');
 });
