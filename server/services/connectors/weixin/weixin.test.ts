@@ -90,6 +90,7 @@ test('asks two agents by turns, each in a talk of its own', async () => {
   const said = model.requests.at(-1)!.body.messages.filter(({ role }: any) => role !== 'system');
   expect(said.map(({ content }: any) => content)).toEqual(['one', 'to one', 'three']);
   expect(platform.sent('eve')).toEqual([]);
+  await waitUntil(async () => (await queue()).pending.length === 0);
   const { processed, tasks, syncBuf } = JSON.parse(readFileSync(file('state.json'), 'utf8'));
   expect([processed.length, new Set(processed).size, tasks]).toEqual([6, 6, {}]);
   expect(syncBuf).toMatch(/^cursor-/);
