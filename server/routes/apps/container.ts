@@ -2,6 +2,7 @@ import type { Express, Response } from 'express';
 import { updated } from '../../events/apps.ts';
 import * as apps from '../../services/apps/index.ts';
 import type { ProgramStatus } from '../../shared/records/appPrograms.ts';
+import { telling } from './telling.ts';
 
 const { programs, publishedApp } = apps;
 
@@ -68,7 +69,10 @@ export function setupAppContainerRoutes(app: Express): void {
   app.post('/api/apps/:id/verify', async (req, res) => {
     const { mode, uiEvidence } = req.body;
     const wish = { mode: mode === 'local' ? ('local' as const) : ('full' as const), uiEvidence, hold: true };
-    res.json({ success: true, verification: await apps.verify(publishedApp(req.params.id), wish) });
+    const job = publishedApp(req.params.id);
+    const verify = () => apps.verify(job, wish);
+    const failure = { status: 400, always: true };
+    res.json({ success: true, verification: await telling('[Apps] Verification failed', failure, verify) });
   });
 }
 
