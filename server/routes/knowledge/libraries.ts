@@ -74,7 +74,7 @@ export function setupLibrariesRoutes(app: Express): void {
   app.post('/api/libraries/:id/upload', passingUpload.many('file'), (req, res) => {
     const { id } = req.params as { id: string };
     const { batchId } = expectShapes(req.body, { batchId: 'text' });
-    const upload = addFiles(id, req.files as Express.Multer.File[], batchId);
+    const upload = addFiles(id, (req.files ?? []) as Express.Multer.File[], batchId);
     const { filename, path, relativePath } = upload.files[0]!;
     res.json({ success: true, ...upload, filename, path, relativePath });
   });

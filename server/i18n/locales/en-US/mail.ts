@@ -124,6 +124,7 @@ export default {
     gone: 'The uploaded attachment is gone. Add it again',
   },
   search: {
+    tooLong: 'Search for at most {count} words at once',
     openQuote: 'A quotation mark in the search is not closed',
     unknownOperator: 'There is no search for {operator}:',
     noValue: '{operator}: needs a value',

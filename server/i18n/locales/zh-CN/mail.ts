@@ -118,6 +118,7 @@ export default {
     gone: '上传附件不存在',
   },
   search: {
+    tooLong: '一次最多搜索 {count} 个词',
     openQuote: '搜索条件中的引号没有闭合',
     unknownOperator: '不支持的搜索条件 {operator}:',
     noValue: '搜索条件 {operator}: 缺少值',

@@ -95,6 +95,7 @@ test('looks for the signs of a search as they are', async () => {
 
 test('stores uploaded files in their batch, and loses none', async () => {
   const id = await create();
+  expect(await call('POST', `/${id}/upload`)).toMatchObject({ status: 400, error: expect.any(String) });
   const first = await upload(id, [
     ['a:b?.txt', 'one'],
     ['same.txt', 'two'],

@@ -13,6 +13,7 @@ interface ProtocolError extends Error {
 
 /** The code of a failure, if it is a plain word that may be shown. */
 export function failureCode(error: unknown): string | undefined {
+  if ((error as Error).name === 'TimeoutError') return 'ETIMEDOUT';
   const { code, originalCode = code } = error as ProtocolError;
   return typeof originalCode === 'string' && /^[A-Za-z0-9_-]{1,60}$/.test(originalCode)
     ? originalCode

@@ -9,17 +9,21 @@ import type { AccountRow } from '../database/rows.ts';
 import type { MailBase } from '../types.ts';
 
 const LOGOUT_TIMEOUT_MS = 5000;
+/** Of all that comes before the first piece of work. */
+const LOGIN_TIMEOUT_MS = 40_000;
 
 /** The open IMAP connections; each serves one piece of work. */
 export class Connections {
   readonly #mail: MailBase;
+  readonly #loginTimeoutMs: number;
   readonly #open = new Map<ImapFlow, string>();
   /** The accounts that get no connection now. */
   readonly #closed = new Set<string>();
   #isStopped = false;
 
-  constructor(mail: MailBase) {
+  constructor(mail: MailBase, loginTimeoutMs = LOGIN_TIMEOUT_MS) {
     this.#mail = mail;
+    this.#loginTimeoutMs = loginTimeoutMs;
   }
 
   /** Does something on a connection of its own, which is closed whatever comes of it. */
@@ -81,7 +85,8 @@ export class Connections {
     });
     this.#open.set(client, account.id);
     try {
-      await client.connect();
+      // A server that goes on talking is never silent, and may still never let anybody in.
+      await unlessAborted(client.connect(), AbortSignal.timeout(this.#loginTimeoutMs));
     } catch (error) {
       client.close();
       this.#open.delete(client);

@@ -12,16 +12,17 @@ import { Watchers } from './watchers.ts';
 
 interface ImapOptions {
   pollIntervalMs?: number;
+  loginTimeoutMs?: number;
   /** Called each time that an account has been brought in step. */
   onInStep?: (accountId: string) => void;
 }
 
 export function createImapService(
   mail: MailBase,
-  { pollIntervalMs = 60_000, onInStep = () => {} }: ImapOptions = {},
+  { pollIntervalMs = 60_000, loginTimeoutMs, onInStep = () => {} }: ImapOptions = {},
 ): ImapService {
   const { store, helper } = mail;
-  const connections = new Connections(mail);
+  const connections = new Connections(mail, loginTimeoutMs);
   const inHand = new MessagesInHand(store);
   const threaded = new Set<string>();
   /** Messages that were moved on the server since the account was last read: nobody knows their new UIDs. */

@@ -1,6 +1,9 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type ImapServer, mail, startImapServer } from '../../../../testing/imap/index.ts';
 import { addMailAccount, openMailBase } from '../../../../testing/mail.ts';
+import { publicConnectionError } from '../connections/failures.ts';
 import type { ImapService } from '../types.ts';
 import { createImapService } from './index.ts';
 
@@ -93,4 +96,19 @@ test('tries again after any other failure', async () => {
   await vi.waitFor(() => expect(base.events('mail_account_updated').length).toBeGreaterThan(4));
   server.recover();
   await vi.waitFor(() => expect(server.commands.at(-1)).toBe('IDLE'));
+});
+
+test('a server that talks on without letting anybody in ends the test of a connection', async () => {
+  const talker = createServer(socket => {
+    socket.write('* OK hello\r\n');
+    const talk = setInterval(() => socket.write('* OK wait\r\n'), 5);
+    socket.on('error', () => {}).on('close', () => clearInterval(talk));
+  }).listen(0, '127.0.0.1');
+  await once(talker, 'listening');
+  base.store.run('UPDATE mail_accounts SET imap_port = ?', (talker.address() as AddressInfo).port);
+  const patient = createImapService(base, { loginTimeoutMs: 100 });
+  const failure = await patient.testAccount('mail-1').catch(error => error);
+  expect(publicConnectionError(failure, 'IMAP').message).toContain('no answer in time');
+  talker.close();
+  await once(talker, 'close');
 });

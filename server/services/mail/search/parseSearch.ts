@@ -11,6 +11,9 @@ export interface Search {
 const OPERATORS = ['from', 'to', 'subject', 'has', 'is', 'before', 'after', 'in'] as const;
 type Operator = (typeof OPERATORS)[number];
 
+/** The database understands no condition that has too many parts. */
+const MAX_PARTS = 100;
+
 /** The folders that `in:` knows. */
 export const FOLDER_NAMES: Record<string, SpecialUse> = {
   inbox: '\\Inbox',
@@ -26,7 +29,9 @@ export const FOLDER_NAMES: Record<string, SpecialUse> = {
 /** Reads what the user types into the search box, such as `from:"Ann Lee" is:unread harvest`. */
 export function parseSearch(input = ''): Search {
   const search: Search = { text: [], filters: [] };
-  for (const token of tokensOf(input)) {
+  const tokens = tokensOf(input);
+  if (tokens.length > MAX_PARTS) throw searchError('tooLong', { count: String(MAX_PARTS) });
+  for (const token of tokens) {
     const [, name, rawValue = ''] = /^([a-z]+):(.*)$/is.exec(token) ?? [];
     if (name === undefined) {
       const term = unquote(token);

@@ -146,6 +146,7 @@ test.each([
   ['in:inbox in:sent', 'one folder'],
   ['a "b', 'not closed'],
   ['constructor:x', 'constructor:'],
+  ['from:a '.repeat(500), 'at most 100'],
 ])('refuses "%s"', (query, reason) => {
   const refused = expect.objectContaining({ code: 'MAIL_SEARCH_INVALID', status: 400 });
   expect(() => parseSearch(query)).toThrow(refused);
