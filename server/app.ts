@@ -45,6 +45,7 @@ import { setupWorkflowRoutes } from './routes/workflow/workflow.ts';
 import { getProxyStatus } from './runtime/llmProxy/index.ts';
 import { activeAdapters } from './services/adapters/activeAdapters.ts';
 import { listAgents } from './services/agents/index.ts';
+import { isMailRunning, mailFaults } from './services/mail/index.ts';
 
 const MAX_JSON_BYTES = 25 * 1024 * 1024;
 
@@ -73,6 +74,7 @@ export function createApp(): Express {
     adapterNames: () => [...activeAdapters.keys()],
     probeRuntime: listAgents,
     gatewayStatus: getProxyStatus,
+    mailStatus: () => ({ status: isMailRunning() ? 'up' : 'down', faults: mailFaults() }),
   });
   setupSSE(app);
   setupConfigRoutes(app);

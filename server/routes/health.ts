@@ -18,6 +18,7 @@ interface Probes {
   /** Throws when the agent runtime can't be used. */
   probeRuntime: () => void;
   gatewayStatus: () => GatewayStatus;
+  mailStatus: () => HealthReport['components']['mail'];
 }
 
 /** A fixed text that callers compare with, not the version of the product. */
@@ -25,7 +26,10 @@ const API_VERSION = '0.3.0-refactored';
 const DEFAULT_LOG_LIMIT = 20;
 const MAX_LOG_LIMIT = 100;
 
-export function setupHealthRoutes(app: Express, { adapterNames, probeRuntime, gatewayStatus }: Probes): void {
+export function setupHealthRoutes(
+  app: Express,
+  { adapterNames, probeRuntime, gatewayStatus, mailStatus }: Probes,
+): void {
   app.get('/health', (_req, res) => {
     res.json({
       ok: true,
@@ -57,6 +61,7 @@ export function setupHealthRoutes(app: Express, { adapterNames, probeRuntime, ga
         runtime: { status: runtime ? 'up' : 'down', ready: runtime, since: systemState.crewai.since },
         llm_proxy: gatewayStatus(),
         sse: { clients: sseClients.size },
+        mail: mailStatus(),
       },
     };
     res.json(answer);

@@ -23,7 +23,10 @@ beforeEach(() => {
   ];
   threads = numbered(120);
   vi.restoreAllMocks();
-  vi.spyOn(api, 'getMailAccounts').mockImplementation(async () => ({ accounts: accounts as MailAccount[] }));
+  vi.spyOn(api, 'getMailAccounts').mockImplementation(async () => ({
+    accounts: accounts as MailAccount[],
+    faults: [],
+  }));
   vi.spyOn(api, 'getMailFolders').mockResolvedValue({ folders: [] });
   vi.spyOn(api, 'getMailDrafts').mockResolvedValue({ drafts: [] });
   vi.spyOn(api, 'getMailThreads').mockImplementation(async ({ cursor, limit = 0 } = {}) => {

@@ -11,7 +11,7 @@ export interface Part {
 
 /** The components as the backend last reported them. Those that always are there say so; others only when they fail. */
 export function partsOf({ components }: HealthReport): Part[] {
-  const { backend, runtime, llm_proxy: gateway, database, sse } = components;
+  const { backend, runtime, llm_proxy: gateway, database, sse, mail } = components;
   const isRunning = gateway.status === 'up';
   const name = (id: string) => t(`monitor.system.${id}Name`);
   return [
@@ -46,6 +46,16 @@ export function partsOf({ components }: HealthReport): Part[] {
       state: 'up',
       text: labelled('connections', t('monitor.system.sseClients', { count: sse.clients ?? 0 })),
     },
+    ...(mail.faults.length === 0
+      ? []
+      : [
+          {
+            id: 'mail',
+            title: t('nav.mail'),
+            state: mail.status === 'up' ? ('standby' as const) : ('down' as const),
+            text: mail.faults.join('\n'),
+          },
+        ]),
   ];
 }
 

@@ -33,7 +33,7 @@ type Outbox = { outbox: MailOutboxItem };
 /** The user's mail accounts, their messages, and what is written and sent. */
 export const mailApi = {
   getMailProviders: () => request<{ providers: MailProvider[] }>('GET', '/api/mail/providers'),
-  getMailAccounts: () => request<{ accounts: MailAccount[] }>('GET', '/api/mail/accounts'),
+  getMailAccounts: () => request<{ accounts: MailAccount[]; faults: string[] }>('GET', '/api/mail/accounts'),
   addMailAccount: (account: MailAccountInput) =>
     request<{ account: MailAccount }>('POST', '/api/mail/accounts', account),
   updateMailAccount: (id: string, fields: MailAccountInput) =>

@@ -11,6 +11,8 @@ export const useMailStore = defineStore('mail', () => {
   const accounts = ref<MailAccount[]>([]);
   /** False until the backend has answered for the first time. */
   const isRead = ref(false);
+  /** What the user should know, such as a file that was damaged. */
+  const faults = ref<string[]>([]);
   /** Why they could not be read; empty when they could. */
   const failure = ref('');
   const hasAccounts = computed(() => accounts.value.length > 0);
@@ -20,6 +22,7 @@ export const useMailStore = defineStore('mail', () => {
 
   const read = sharedRead(api.getMailAccounts, answer => {
     accounts.value = answer.accounts ?? [];
+    faults.value = answer.faults ?? [];
     isRead.value = true;
     failure.value = '';
   });
@@ -33,5 +36,5 @@ export const useMailStore = defineStore('mail', () => {
 
   const connection = liveConnection(() => subscribeMailEvents(refreshUnread));
 
-  return { accounts, isRead, failure, hasAccounts, unread, refreshUnread, ...connection };
+  return { accounts, isRead, faults, failure, hasAccounts, unread, refreshUnread, ...connection };
 });

@@ -11,6 +11,7 @@ import {
   listOutbox,
   listThreads,
   type MailService,
+  mailFaults,
   mailService,
   performAction,
   providers,
@@ -42,7 +43,7 @@ export function setupMailRoutes(app: Express): void {
   );
   routes.get(
     '/accounts',
-    answer(mail => ({ accounts: listAccounts(mail) })),
+    answer(mail => ({ accounts: listAccounts(mail), faults: mailFaults() })),
   );
   routes.post(
     '/accounts',

@@ -20,6 +20,6 @@ export {
   retryOutbox,
   storeSent,
 } from './outbox/operations.ts';
-export { mailService, startMail } from './running.ts';
+export { isMailRunning, mailFaults, mailService, startMail } from './running.ts';
 export type { MailService } from './types.ts';
 export { MAX_UPLOAD_BYTES, registerUpload } from './uploads.ts';

@@ -13,15 +13,22 @@ import { Outbox } from './outbox/index.ts';
 import type { MailBase, MailService } from './types.ts';
 import { cleanupUploads } from './uploads.ts';
 
-/** Opens the mail of a data directory, goes on with what was left undone, and watches every enabled account. */
-export function createMailService(dataDir: string, parentPort: ParentPort | null): MailService {
-  const store = new MailDatabase(dataDir);
+/**
+ * Opens the mail of a data directory, goes on with what was left undone, and watches every enabled account. `onDamage` is
+ * called whenever the database turns out to be damaged.
+ */
+export function createMailService(
+  dataDir: string,
+  parentPort: ParentPort | null,
+  onDamage?: () => void,
+): MailService {
+  const store = new MailDatabase(dataDir, onDamage);
   try {
     const secrets = new MailSecrets(dataDir);
     const base: MailBase = {
       store,
       secrets,
-      helper: createMailHelper(store.file),
+      helper: createMailHelper(store.file, undefined, onDamage),
       proxy: createProxyResolver(parentPort),
     };
     const resume = (accountId: string) => void resumeActions(mail, accountId).catch(() => {});

@@ -23,5 +23,7 @@ export interface HealthReport {
     runtime: { status: 'up' | 'down'; ready: boolean; since: string | null };
     llm_proxy: GatewayStatus;
     sse: { clients: number };
+    /** What the user should know about the mail, in sentences. */
+    mail: { status: 'up' | 'down'; faults: string[] };
   };
 }

@@ -4,8 +4,12 @@ export default {
     noDataDir: 'The folder for mail must be an absolute path',
     tooNew: 'The mail database was written by a newer version of this program',
   },
+  damaged: {
+    database:
+      'The mail database was damaged and has been set aside as {file}. Accounts, drafts and mails that wait to be sent were taken over as far as they could be read; the others come from the server again. Delete the file when nothing is missing.',
+    key: 'The key to the mail passwords was damaged and has been set aside as {file}. Enter the password of each account again, and then delete the file.',
+  },
   secret: {
-    badKey: 'The key that protects mail passwords is damaged',
     badAccountId: 'This is no mail account',
     empty: 'The mail password is empty',
     unreadable: 'The stored mail password can’t be read; enter it again',

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { t } from '../../../i18n/index.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
+import { setAside } from '../setAside.ts';
 
 const KEY_BYTES = 32;
 const IV_BYTES = 12;
@@ -15,14 +16,11 @@ export class LocalSecretBroker {
 
   constructor(dir: string) {
     const file = join(dir, '.local-key');
-    // Without its key no password can be read again, so whatever is there is never replaced.
-    if (!lstatSync(file, { throwIfNoEntry: false })) {
-      replaceFile(file, randomBytes(KEY_BYTES), { ownerOnly: true });
-    }
-    this.#key = readFileSync(file);
-    if (this.#key.length !== KEY_BYTES) {
-      throw new Refusal(400, t('mail.secret.badKey'), { code: 'MAIL_SECRET_UNAVAILABLE' });
-    }
+    const stored = lstatSync(file, { throwIfNoEntry: false }) && readFileSync(file);
+    // Without its key no password can be read again, so whatever is there is kept.
+    if (stored && stored.length !== KEY_BYTES) setAside(file);
+    this.#key = stored?.length === KEY_BYTES ? stored : randomBytes(KEY_BYTES);
+    if (this.#key !== stored) replaceFile(file, this.#key, { ownerOnly: true });
   }
 
   /** Base64 of the initialisation vector, the authentication tag and the encrypted text. */
@@ -41,6 +39,11 @@ export class LocalSecretBroker {
     const decipher = createDecipheriv('aes-256-gcm', this.#key, bytes.subarray(0, IV_BYTES));
     decipher.setAuthTag(bytes.subarray(IV_BYTES, IV_BYTES + TAG_BYTES));
     const encrypted = bytes.subarray(IV_BYTES + TAG_BYTES);
-    return Buffer.concat([decipher.update(encrypted), decipher.final()]).toString('utf8');
+    try {
+      return Buffer.concat([decipher.update(encrypted), decipher.final()]).toString('utf8');
+    } catch {
+      // It is damaged, or was written with another key.
+      throw new Refusal(400, t('mail.secret.unreadable'), { code: 'MAIL_SECRET_ERROR' });
+    }
   }
 }

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { listAside } from '../setAside.ts';
 import { MailSecrets } from './secrets.ts';
 
 let dataDir: string;
@@ -52,10 +53,16 @@ test('refuses what it can’t keep or read', () => {
     writeFileSync(join(dir, 'mail-1.json'), text);
     expect(() => secrets.get('mail-1')).toThrow();
   }
+});
 
+test('keeps a damaged key beside a new one, and asks for the passwords again', () => {
+  new MailSecrets(dataDir).save('mail-1', 'secret');
   writeFileSync(join(dir, '.local-key'), Buffer.alloc(31));
-  expect(() => new MailSecrets(dataDir)).toThrow(
-    expect.objectContaining({ code: 'MAIL_SECRET_UNAVAILABLE' }),
-  );
-  expect(readFileSync(join(dir, '.local-key'))).toHaveLength(31);
+  const secrets = new MailSecrets(dataDir);
+  const [aside] = listAside(dir);
+  expect(readFileSync(aside!)).toHaveLength(31);
+  expect(() => secrets.get('mail-1')).toThrow('enter it again');
+  secrets.save('mail-1', 'secret');
+  expect(new MailSecrets(dataDir).get('mail-1')).toBe('secret');
+  expect(listAside(dir)).toEqual([aside]);
 });

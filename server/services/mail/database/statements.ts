@@ -1,4 +1,5 @@
 import type { Database, RunResult, Statement } from 'better-sqlite3';
+import { isDamage } from './damage.ts';
 
 type Value = string | number | bigint | Uint8Array | null;
 /** What a row holds, by the names of its columns. Those names are written into the statement. */
@@ -8,21 +9,23 @@ type Columns = Record<string, Value>;
 export class Statements {
   protected readonly db: Database;
   readonly #prepared = new Map<string, Statement>();
+  readonly #onDamage: () => void;
 
-  constructor(db: Database) {
+  constructor(db: Database, onDamage = () => {}) {
     this.db = db;
+    this.#onDamage = onDamage;
   }
 
   get<Row>(sql: string, ...values: Value[]): Row | undefined {
-    return this.#prepare(sql).get(...values) as Row | undefined;
+    return this.#try(() => this.#prepare(sql).get(...values)) as Row | undefined;
   }
 
   all<Row>(sql: string, ...values: Value[]): Row[] {
-    return this.#prepare(sql).all(...values) as Row[];
+    return this.#try(() => this.#prepare(sql).all(...values)) as Row[];
   }
 
   run(sql: string, ...values: Value[]): RunResult {
-    return this.#prepare(sql).run(...values);
+    return this.#try(() => this.#prepare(sql).run(...values));
   }
 
   insert(table: string, row: Columns): RunResult {
@@ -38,6 +41,15 @@ export class Statements {
 
   close(): void {
     this.db.close();
+  }
+
+  #try<Result>(work: () => Result): Result {
+    try {
+      return work();
+    } catch (error) {
+      if (isDamage(error)) this.#onDamage();
+      throw error;
+    }
   }
 
   #prepare(sql: string): Statement {

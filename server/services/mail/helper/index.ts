@@ -2,6 +2,7 @@ import { Worker } from 'node:worker_threads';
 import { programFile } from '../../../config.ts';
 import { Lines } from '../../../shared/lines.ts';
 import { HELPER_ENDED, type Remote, runElsewhere } from '../../../shared/remote.ts';
+import { isDamage } from '../database/damage.ts';
 import { type MessageRecord, type ParseOptions, UnreadableMail } from '../mime/parse.ts';
 import type { MailOperations } from './operations.ts';
 
@@ -17,7 +18,7 @@ export interface MailHelper extends Omit<Remote<MailOperations>, 'parseMime'> {
 }
 
 /** Runs in a thread that reads the given database, as long as there is something to do. */
-export function createMailHelper(file: string, start = startThread): MailHelper {
+export function createMailHelper(file: string, start = startThread, onDamage = () => {}): MailHelper {
   const thread = runElsewhere<MailOperations>(() => start(file), { idleMs: IDLE_MS });
   const { findThreads, findDoubtful, planThreads, readCopies, readThread, parseMime } = thread.functions;
   /** Mails that are read one after another, because one of them has ended the thread and is to be found. */
@@ -53,12 +54,19 @@ export function createMailHelper(file: string, start = startThread): MailHelper 
       suspectCount -= 1;
     }
   }
+  const reading =
+    <Args extends unknown[], Result>(read: (...args: Args) => Promise<Result>) =>
+    (...args: Args) =>
+      read(...args).catch(error => {
+        if (isDamage(error)) onDamage();
+        throw error;
+      });
   return {
-    findThreads,
-    findDoubtful,
-    planThreads,
-    readCopies,
-    readThread,
+    findThreads: reading(findThreads),
+    findDoubtful: reading(findDoubtful),
+    planThreads: reading(planThreads),
+    readCopies: reading(readCopies),
+    readThread: reading(readThread),
     parse,
     end() {
       isEnded = true;

@@ -21,6 +21,8 @@ import { type Delivery, type Envelope, SmtpClient } from './smtp.ts';
 
 const SEND_SILENCE_MS = 60_000;
 const TEST_SILENCE_MS = 30_000;
+/** A server may go on talking without ever letting anybody in. */
+const TEST_MS = 40_000;
 
 /**
  * Sends messages once. Each has one identity, stored before anything goes out; when nobody can tell whether it has
@@ -113,7 +115,8 @@ export class Outbox implements OutboxService {
   }
 
   async testAccount(accountId: string): Promise<void> {
-    (await this.#connect(accountId, TEST_SILENCE_MS)).close();
+    const limit = AbortSignal.timeout(TEST_MS);
+    (await this.#connect(accountId, TEST_SILENCE_MS, limit)).close();
   }
 
   recoverInterrupted(): number {
@@ -224,8 +227,9 @@ export class Outbox implements OutboxService {
     if (draftId) this.#mail.store.run('DELETE FROM mail_drafts WHERE id = ?', draftId);
   }
 
-  #connect(accountId: string, socketTimeout: number): Promise<SmtpClient> {
+  #connect(accountId: string, socketTimeout: number, limit = this.#end.signal): Promise<SmtpClient> {
     const account = accountRow(this.#mail.store, accountId);
-    return SmtpClient.open(this.#mail, account, { socketTimeout, signal: this.#end.signal });
+    const signal = AbortSignal.any([this.#end.signal, limit]);
+    return SmtpClient.open(this.#mail, account, { socketTimeout, signal });
   }
 }
