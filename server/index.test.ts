@@ -59,6 +59,15 @@ test('says what to do about a damaged database, and leaves it as it is', async (
   rmSync(dataDir, { recursive: true });
 });
 
+test('takes an emptied database for a damaged one, and not for a new workbench', async () => {
+  const prepare = (dataDir: string) => {
+    for (const folder of ['agents', 'db']) mkdirSync(join(dataDir, folder), { recursive: true });
+    writeFileSync(join(dataDir, 'agents', 'agent-001.md'), '');
+    writeFileSync(join(dataDir, 'db', 'morlith.db'), '');
+  };
+  await expect(startBackend({ prepare })).rejects.toThrow('is empty');
+});
+
 test('comes back at the address of the last time, unless that is taken meanwhile', async () => {
   await using first = await startBackend();
   const { dataDir, url } = first;

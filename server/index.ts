@@ -4,6 +4,7 @@ import { API_KEY, CONFIG_DIR, DATA_DIR, IS_DESKTOP, UPLOADS_DIR } from './config
 import { broadcast } from './events/sse.ts';
 import { setLocale } from './i18n/index.ts';
 import { makeDataFolders } from './lifecycle/dataDirectory.ts';
+import { refuseEmptiedDatabase } from './lifecycle/emptiedDatabase.ts';
 import { autoRunEnterpriseSetup } from './lifecycle/enterpriseSetup.ts';
 import { listen } from './lifecycle/httpServer.ts';
 import { acquireLock, releaseLock } from './lifecycle/instanceLock.ts';
@@ -135,6 +136,7 @@ function speakStoredLanguage(): void {
 
 function openDatabase(): void {
   try {
+    refuseEmptiedDatabase();
     initDb();
     officialChannel.recoverInterruptedAttempts();
     reconcileInterrupted();

@@ -37,7 +37,7 @@ const damages: [string, (bytes: Buffer) => Buffer][] = [
 test.each(damages)(
   'a mail database that was %s is kept, and with it what no server has',
   async (_how, damage) => {
-    let damaged = Buffer.alloc(0);
+    let damaged: Uint8Array = Buffer.alloc(0);
     await using backend = await startBackend({
       prepare(dataDir) {
         const file = fillMailbox(dataDir);
