@@ -57,3 +57,22 @@ test('what an agent writes sends nothing away and doesn’t hang the page', asyn
   await page.reload();
   await isShown(page, spy('reply'));
 });
+
+test('a word of 100 KB doesn’t freeze the page', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model));
+  const { page, backend } = workbench;
+  page.setDefaultTimeout(20_000);
+  const word = 'x+'.repeat(50_000);
+  model.answer(`$$${word}$$\n\n${word}\n\nThe end`);
+  const started = performance.now();
+  await page.getByRole('textbox').fill(word);
+  await page.getByRole('textbox').fill(word.slice(0, 10_000));
+  await page.keyboard.press('Enter');
+  await page.getByText('The end', { exact: true }).waitFor();
+  await backend.json('/api/docs', { body: { title: 'Long', content: `# Long\n\n${word}\n\nThe last line` } });
+  await openScreen(page, 'Knowledge');
+  await page.getByRole('button', { name: 'Long', exact: true }).press('Enter');
+  await page.getByText('The last line', { exact: true }).waitFor();
+  expect(performance.now() - started).toBeLessThan(15_000);
+});

@@ -17,6 +17,12 @@ export function colorFromName(name?: string, chosen?: string): string {
   return `hsl(${hue}, 55%, 52%)`;
 }
 
+/**
+ * Whether a text has a word that takes many lines. The browser would need half a minute to lay out 100 KB of it, as it
+ * adapts each letter to the next; the class `long-word` keeps it from that.
+ */
+export const hasLongWord = (text: string | null | undefined): boolean => /\S{1000}/.test(text ?? '');
+
 export interface TextPiece {
   text: string;
   isMatch: boolean;

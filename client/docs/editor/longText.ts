@@ -1,6 +1,8 @@
 import { keydownHandler } from '@milkdown/kit/prose/keymap';
+import type { Node } from '@milkdown/kit/prose/model';
 import { type Command, type EditorState, Plugin, Selection, TextSelection } from '@milkdown/kit/prose/state';
 import { Decoration, DecorationSet } from '@milkdown/kit/prose/view';
+import { hasLongWord } from '../../shared/text.ts';
 
 /**
  * The style sheet lays out only what is seen of a long document. Browsers lose their way in the rest: a cursor ends up
@@ -16,10 +18,24 @@ function markNear({ doc, selection: { $head } }: EditorState): DecorationSet {
   const at = $head.index(0);
   const marks: Decoration[] = [];
   doc.forEach((block, start, index) => {
+    if (holdsLongWord(block)) {
+      marks.push(Decoration.node(start, start + block.nodeSize, { class: 'long-word' }));
+    }
     if (Math.abs(index - at) > 1 || !LATE.includes(block.type.name)) return;
     marks.push(Decoration.node(start, start + block.nodeSize, { class: 'is-near' }));
   });
   return DecorationSet.create(doc, marks);
+}
+
+/** Blocks never change, and most are looked at again with each letter that is typed into another one. */
+const known = new WeakMap<Node, boolean>();
+
+function holdsLongWord(block: Node): boolean {
+  const before = known.get(block);
+  if (before !== undefined) return before;
+  const isLong = hasLongWord(block.textContent);
+  known.set(block, isLong);
+  return isLong;
 }
 
 const goTo =

@@ -1,3 +1,4 @@
+import { hasLongWord } from '../text.ts';
 import { connectLinks } from './links.ts';
 import { sanitise } from './sanitise.ts';
 import { typesetFormulas } from './typeset.ts';
@@ -43,6 +44,7 @@ function drawBlock(html: string): DocumentFragment {
   const tree = sanitise(html);
   for (const field of tree.querySelectorAll('input:not([type="checkbox"])')) field.remove();
   connectLinks(tree);
+  for (const block of tree.children) block.classList.toggle('long-word', hasLongWord(block.textContent));
   for (const table of tree.querySelectorAll('table')) wrap(table);
   typesetFormulas(tree);
   return tree;
