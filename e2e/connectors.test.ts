@@ -69,6 +69,13 @@ test('a user connects all platforms, and decides about a reply that was refused'
   await page.getByRole('dialog').getByRole('button', { name: 'Retry' }).press('Enter');
   await waitUntil(() => wecom.sent('c1').length === 1);
   await card(page, 'WeCom').getByText('No pending messages or exceptions.').waitFor();
+  for (const name of ['WeChat', 'WeCom', 'Feishu']) {
+    await press(page, name, 'Disable');
+    await card(page, name).getByText('Stopped').waitFor();
+    await press(page, name, 'Disconnect');
+    await page.getByRole('dialog').getByRole('button', { name: 'Disconnect' }).press('Enter');
+    await card(page, name).getByText('Not authorized').first().waitFor();
+  }
   // The code is asked for until it is there.
   expect(workbench.problems.filter(problem => !problem.includes('404'))).toEqual([]);
 }, 120_000);

@@ -1,3 +1,5 @@
+import { realpathSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
   type BackendOptions,
@@ -5,7 +7,7 @@ import {
   type TestBackend,
   waitUntil,
 } from '../../../../testing/backend.ts';
-import { withModel } from '../../../../testing/chat.ts';
+import { say, withModel } from '../../../../testing/chat.ts';
 import { type FeishuPlatform, startFeishuPlatform } from '../../../../testing/feishuPlatform.ts';
 import { type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
 
@@ -133,6 +135,25 @@ test('sends an interrupted reply again, which the platform recognises', async ()
   await waitUntil(async () => (await queue()).pending.length === 0);
   expect(await queue()).toEqual({ pending: [], deadLetters: [] });
   expect([again, platform.sent.length]).toEqual([1, seen]);
+});
+
+test('lets agents use the tool with the files of their own workspace', async () => {
+  const args = [
+    'im',
+    '+messages-send',
+    '--chat-id',
+    'oc_1',
+    '--idempotency-key',
+    'k',
+    '--text',
+    '@notes.txt',
+  ];
+  const workspace = join(backend.dataDir, 'workspace', 'ann');
+  writeFileSync(join(workspace, 'notes.txt'), 'From my notes');
+  model.answer([{ toolCall: { name: 'feishu_cli', arguments: { args } } }], 'Sent.');
+  await say(backend, 'ann', 'Send them my notes');
+  await answered('From my notes');
+  expect(platform.calls.at(-1)!.folder).toBe(realpathSync(workspace));
 });
 
 test('ends with the backend, and leaves the service of the tool nothing to do', async () => {

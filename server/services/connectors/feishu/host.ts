@@ -111,7 +111,7 @@ export class FeishuHost extends CliHost<FeishuSettings, FeishuState> {
     if (explicit && agentId) {
       settings.bindings[chatId] = agentId;
       if (!settings.allowChats.includes(chatId)) settings.allowChats.push(chatId);
-      this.settings.save();
+      this.note(this.settings);
     }
     const isAdmitted = explicit || settings.allowChats.includes(chatId);
     if (!isAdmitted || !agentId || !settings.agents[agentId] || !text) {

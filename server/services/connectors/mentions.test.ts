@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import { readMention } from './mentions.ts';
+import { takeMessage } from './wecom/inbox.ts';
+import { emptyState } from './wecom/state.ts';
+import { routeMessage } from './weixin/router.ts';
+
+const agents = {
+  a1: { name: 'Ann', alias: 'Ann' },
+  a2: { name: 'Anna', alias: 'Anna' },
+  a3: { name: 'Writer 2.0', alias: 'Writer 2.0' },
+};
+
+test.each([
+  ['@Anna, hi', 'a2', 'hi'],
+  ['@Ann：你好', 'a1', '你好'],
+  ['@Writer 2.0 hello', 'a3', 'hello'],
+  ['@Ann', 'a1', ''],
+  ['@Annabel hi', null, '@Annabel hi'],
+  ['@ann hi', 'a1', 'hi'],
+])('%s names %s', (text, agentId, rest) => {
+  expect(readMention(text, agents, { ignoreCase: true })).toEqual({ agentId, text: rest });
+});
+
+test('tells upper from lower case where the platform’s names do, and knows who is not mentioned', () => {
+  expect(readMention('@ann hi', agents, { ignoreCase: false })).toEqual({ agentId: null, text: '@ann hi' });
+  expect(readMention('hi @Ann', agents, { ignoreCase: true })).toBeNull();
+});
+
+test('takes the bot’s own name off what is said in a WeCom group, once it is known there', () => {
+  const state = emptyState();
+  const taken: (string | null)[] = [];
+  const delivery = {
+    knows: () => false,
+    rememberProcessed: () => void taken.push(null),
+    add: (_key: string, { agentId, text }: { agentId: string; text: string }) =>
+      void taken.push(`${agentId}: ${text}`),
+  };
+  const session = {
+    id: 'constructor',
+    name: '',
+    type: 'group',
+    lastMessageAt: null,
+    notBefore: '2027-01-01 09:00:00',
+  };
+  const say = (content: string, send_time = '2027-01-01 09:00:01') =>
+    takeMessage({ state, agents, delivery: delivery as never }, session, {
+      msg_type: 'text',
+      text: { content },
+      send_time,
+    });
+  say('@Help Bot one');
+  say('@Help Bot\u2005@Anna two');
+  say('@Help Bot three');
+  say('@Tom, ask @Ann for the list');
+  say('@Tom\nfour');
+  say('five');
+  say('@Help Bot');
+  say('@Ann too early', '2027-01-01 08:59:59');
+  expect(taken).toEqual([null, 'a2: two', 'a2: three', null, null, 'a2: five', null, null]);
+});
+
+test.each([
+  ['@Ann plan', { agentId: 'a1', text: 'plan', isNamed: true }],
+  ['@writer 2.0 hello', { agentId: 'a3', text: 'hello', isNamed: true }],
+  ['@a2 by id', { agentId: 'a2', text: 'by id', isNamed: true }],
+  ['go on', { agentId: 'a2', text: 'go on', isNamed: false }],
+  ['/use Writer 2.0', { agentId: 'a3', reply: expect.stringContaining('Writer 2.0') }],
+  ['@Ann,hi', { reply: expect.stringContaining('Ann,hi') }],
+  ['/agents', { reply: expect.stringContaining('@Anna') }],
+])('in WeChat, %s goes where it should', (text, route) => {
+  expect(routeMessage(text, agents, 'a2')).toEqual(route);
+});
