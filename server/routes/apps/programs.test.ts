@@ -156,6 +156,12 @@ test('a worker that ends is started again a few times, and then the app has fail
   await ensure(optional);
   await waitUntil(async () => (await stateOf(optional)).components[1].status === 'error');
   expect((await stateOf(optional)).status).toBe('running');
+
+  // One that never gets ready doesn't run on.
+  const readiness = { type: 'stdout', contains: 'never', timeoutMs: 1000 };
+  const late = await make([web, worker({ required: false, readiness })]);
+  expect(await ensure(late)).toMatchObject({ status: 'running', components: [{}, { status: 'error' }] });
+  expect(hasEnded(stubbornPid(late))).toBe(true);
 }, 30_000);
 
 test('a start says why it fails, and can be cancelled', async () => {

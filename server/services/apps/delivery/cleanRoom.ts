@@ -1,47 +1,18 @@
-import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { APP_PLATFORM, programEnvironment } from '../../../config.ts';
 import { currentLocale, t } from '../../../i18n/index.ts';
-import { inspectArchive, openArchive, PreparedFolders, unpack } from '../../../shared/archives/index.ts';
+import { PreparedFolders } from '../../../shared/archives/index.ts';
 import { startHelper } from '../../../shared/helperProgram.ts';
-import type { RuntimeAvailability } from '../../../shared/records/appRuntime.ts';
 import type { VerificationResult } from '../../../shared/records/apps.ts';
 import type { Locale } from '../../../shared/records/config.ts';
-import { disk } from '../disk/index.ts';
 
-const MAX_MANIFEST_BYTES = 1024 ** 2;
 const DEFAULT_PATIENCE_MS = 120_000;
 const FAREWELL_MS = 3000;
 const MAX_LAST_WORDS = 500;
 
 const folders = new PreparedFolders(tmpdir(), 'vnxapp-clean-room-data-');
-
-export interface PackageInspection {
-  entryCount: number;
-  bytes: number;
-  sha256: string;
-  formatVersion: number;
-  availability: RuntimeAvailability;
-}
-
-/** Reads a package as whoever gets it will. */
-export async function inspectPackage(file: string): Promise<PackageInspection> {
-  const { entries, bytes, sha256 } = await inspectArchive(file);
-  const entry = entries.find(({ path, type }) => path === 'manifest.json' && type === 'File');
-  if (!entry || entry.bytes > MAX_MANIFEST_BYTES) throw new Error(t('appVerification.noManifest'));
-  const folder = await mkdtemp(join(tmpdir(), 'vnxapp-manifest-'));
-  try {
-    using archive = await openArchive(file);
-    await unpack(archive, folder, path => path === entry.path);
-    const manifest = JSON.parse(await readFile(join(folder, entry.path), 'utf8'));
-    const { errors, availability } = await disk.validate(manifest, { importMode: true }, currentLocale());
-    if (errors[0]) throw new Error(errors[0]);
-    return { entryCount: entries.length, bytes, sha256, formatVersion: manifest.formatVersion, availability };
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
-}
 
 export interface CleanRoomJob {
   filePath: string;

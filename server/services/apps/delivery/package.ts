@@ -4,7 +4,8 @@ import type { Job } from '../../../shared/records/jobs.ts';
 import { normalizeError } from '../logs/index.ts';
 import { exportAppToFile } from '../packages/export/index.ts';
 import { effectiveGrants } from '../permissions/index.ts';
-import { inspectPackage, verifyPackage } from './cleanRoom.ts';
+import { verifyPackage } from './cleanRoom.ts';
+import { inspectPackage } from './inspectPackage.ts';
 import { stage } from './stage.ts';
 
 interface PackageFindings {

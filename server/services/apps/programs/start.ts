@@ -7,8 +7,9 @@ import { invalidate } from '../verification/record.ts';
 import { failure, ProgramFailure } from './failure.ts';
 import { checkForLaunch, findResources, makeDataFolder, reservePorts } from './prepare.ts';
 import { isEnding, isRequired, type Run, runs, type Users } from './records.ts';
-import { addResident, endResidents, startResident } from './residents.ts';
+import { addResident, endResidents } from './residents.ts';
 import { announce } from './status.ts';
+import { startWatched } from './watch.ts';
 
 /** Starts all programs of an app that stay, for those who need them. */
 export function beginRun(job: Job, runtime: AppRuntime, users: Users): Run {
@@ -50,7 +51,7 @@ async function start(run: Run): Promise<void> {
   // The primary may rely on all others.
   for (const declaration of [...staying.filter(each => !isPrimary(each)), ...staying.filter(isPrimary)]) {
     refuseCancelled(run);
-    await startResident(run, addResident(run, declaration)).catch(error => {
+    await startWatched(run, addResident(run, declaration)).catch(error => {
       if (isEnding(run) || isRequired(runtime, declaration)) throw error;
     });
   }

@@ -1,0 +1,91 @@
+import type { Readable } from 'node:stream';
+import { packArchive, refuseTooLarge } from '../../../../shared/archives/index.ts';
+import type { VerificationResult } from '../../../../shared/records/apps.ts';
+import { Stage } from '../../../knowledge/index.ts';
+import { getAppInputs } from '../../manifest/index.ts';
+import { toolsOf } from '../personas.ts';
+import { portableRuntime } from '../portableRuntime.ts';
+import { collectReferences } from '../references.ts';
+import { instructionsOf, readPersona } from '../texts.ts';
+import { examine, existingJob, refuseFaults } from './check.ts';
+import { readDecisions } from './decisions.ts';
+import { collectDependencies } from './dependencies.ts';
+import { definitionsOf } from './documents.ts';
+import { membersOf, ownFolders, skillFolders, withoutSecrets } from './files.ts';
+import { packLibraries } from './libraries.ts';
+import { buildManifest } from './manifest.ts';
+import { planRewrites, rewriteRecord } from './rewrites.ts';
+
+export interface Delivery {
+  /** Whether it was proven that the app works where it is taken in. */
+  ready: boolean;
+  verification: VerificationResult;
+}
+
+export interface AppPackageStream extends Delivery {
+  archive: Readable;
+  name: string;
+}
+
+/** An app as a package for another workbench. All that can be refused is, before there is anything to read. */
+export async function exportApp(appId: string, body: unknown = {}): Promise<AppPackageStream> {
+  const job = existingJob(appId);
+  const verification = await examine(job);
+  const decisions = readDecisions(body);
+  const references = collectReferences(job);
+  const rewrites = planRewrites(decisions, getAppInputs(job));
+  const { secrets } = rewrites;
+  const texts = instructionsOf(references).map(({ text }) => text);
+  const { dependencies, docFolders } = await collectDependencies(decisions, rewrites, texts.join('\n'));
+  const { bundled } = dependencies;
+  const declaredTools = references.agentIds.flatMap(id => toolsOf(readPersona(id) ?? ''));
+  // Programs know the fields of an app by another name.
+  const forPrograms = secrets.map(({ from, to }) => ({ from, to: to.replace('{{', '{{input.') }));
+  const content = { references, rewrites, dependencies, declaredTools: [...new Set(declaredTools)] };
+  const runtime = rewriteRecord(portableRuntime(job), forPrograms);
+  const manifest = rewriteRecord(buildManifest({ ...content, runtime }), secrets);
+  await refuseFaults(job, manifest);
+
+  const stage = new Stage();
+  try {
+    const files = await membersOf(skillFolders(bundled.skills));
+    const libraries = await packLibraries(
+      bundled.libraries.map(({ id }) => id),
+      stage,
+    );
+    const others = await membersOf(
+      new Map([
+        ...[...docFolders].map(([id, folder]): [string, string] => [`docs/${id}`, folder]),
+        ...[...rewrites.resources].map(([name, path]): [string, string] => [`resources/${name}`, path]),
+        ...ownFolders(manifest),
+      ]),
+    );
+    refuseTooLarge([...files, ...libraries, ...others]);
+    const definitions = definitionsOf(references, rewrites);
+    const servers = manifest.dependencies!.bundled.mcpServers;
+    const archive = packArchive(
+      (async function* members() {
+        yield { path: 'manifest.json', text: JSON.stringify(manifest, null, 2) };
+        yield* definitions;
+        if (servers.length > 0) yield { path: 'mcp-servers.json', text: JSON.stringify(servers, null, 2) };
+        yield* withoutSecrets(files, secrets);
+        yield* libraries;
+        yield* withoutSecrets(others, secrets);
+      })(),
+    );
+    archive.once('close', () => stage.remove());
+    const count = (prefix: string) => definitions.filter(({ path }) => path.startsWith(prefix)).length;
+    archive.once('end', () =>
+      console.log(
+        `[AppPackage] 导出完成: ${appId}（${job.title}），${count('plandecks/')} 卡片 / ${count('agents/')} Agent / ${bundled.resources.length} 资源`,
+      ),
+    );
+    const name = `${safeTitle(job.appMeta?.title || job.title || 'app')}.vnxapp`;
+    return { archive, name, ready: verification.ready === true, verification };
+  } catch (error) {
+    await stage.remove();
+    throw error;
+  }
+}
+
+export const safeTitle = (title: string): string => title.replace(/[\s\\/:*?"<>|]+/g, '_');
