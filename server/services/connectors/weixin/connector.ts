@@ -84,8 +84,8 @@ export class WeixinConnector {
     const state = this.state.current;
     if (state.syncBotId !== credentials.ilink_bot_id) state.syncBuf = '';
     state.syncBotId = credentials.ilink_bot_id;
-    const { current } = this.settings;
-    if (current.allowFrom.length === 0) current.allowFrom = [credentials.ilink_user_id];
+    const { allowFrom } = this.settings.current;
+    if (!allowFrom.includes(credentials.ilink_user_id)) allowFrom.push(credentials.ilink_user_id);
     this.clearFault();
     this.note();
     this.#owner.onLogin();

@@ -4,7 +4,14 @@ import type { AgentBridge } from '../agentBridge.ts';
 import { BridgeFailure } from '../bridgeFailure.ts';
 import { safeError } from '../safeError.ts';
 import { WeixinSilence } from './api.ts';
-import type { WeixinCredentials, WeixinRecord, WeixinSettings, WeixinState, WeixinTask } from './records.ts';
+import type {
+  WeixinCredentials,
+  WeixinError,
+  WeixinRecord,
+  WeixinSettings,
+  WeixinState,
+  WeixinTask,
+} from './records.ts';
 import { quarantineMessage } from './repairs.ts';
 import { contentOf, sendReply } from './replies.ts';
 
@@ -41,10 +48,12 @@ export class WeixinDelivery {
   kick(run: AbortSignal): void {
     for (const { lane, blocked } of Object.values(this.#platform.state().pending)) {
       if (blocked || this.#lanes.has(lane)) continue;
-      const work = this.#runLane(lane, run)
-        .catch(error => this.#note(error, { source: 'lane', lane }))
-        .finally(() => this.#lanes.delete(lane));
-      this.#lanes.set(lane, work);
+      // It begins when it is in the list, and leaves that as soon as there is nothing more to do.
+      const work = Promise.resolve().then(() => this.#runLane(lane, run));
+      this.#lanes.set(
+        lane,
+        work.catch(error => this.#note(error, { source: 'lane', lane })),
+      );
     }
   }
 
@@ -53,6 +62,14 @@ export class WeixinDelivery {
   }
 
   async #runLane(lane: string, run: AbortSignal): Promise<void> {
+    try {
+      await this.#workThrough(lane, run);
+    } finally {
+      this.#lanes.delete(lane);
+    }
+  }
+
+  async #workThrough(lane: string, run: AbortSignal): Promise<void> {
     let silences = 0;
     for (let next = this.#nextOf(lane); next && !run.aborted; next = this.#nextOf(lane)) {
       const [key, record] = next;
@@ -66,6 +83,7 @@ export class WeixinDelivery {
         silences = 0;
       } catch (error) {
         if (run.aborted || error instanceof CutShort) return;
+        if (!this.#isWanted(key)) continue;
         // While the platform can't be reached, nothing counts as an attempt.
         if (isSilence(error)) this.#postpone(record, error, 2000 * 2 ** silences++);
         else this.#fail(key, record, error);
@@ -92,6 +110,7 @@ export class WeixinDelivery {
       const task = await this.#ask(key, record, run);
       if (!task) return;
       await this.#awaitReply(task, run);
+      if (!this.#isWanted(key)) return;
       await this.#send(key, record, contentOf(task.reply), task.sentClientIds);
     }
     delete state().tasks[key];
@@ -99,6 +118,9 @@ export class WeixinDelivery {
     state().processed.push(key);
     save();
   }
+
+  /** The user may have given the message up meanwhile. */
+  #isWanted = (key: string) => key in this.#platform.state().pending;
 
   /** Asks the agent, once; null when nobody knows whether it was asked before. */
   async #ask(key: string, record: WeixinRecord, run: AbortSignal): Promise<WeixinTask | null> {
@@ -192,8 +214,11 @@ export class WeixinDelivery {
     record.nextRetryAt = new Date(Date.now() + pause).toISOString();
   }
 
-  #note(error: unknown, where: Partial<NonNullable<WeixinState['lastError']>>): void {
-    this.#platform.state().lastError = { message: safeError(error), at: new Date().toISOString(), ...where };
+  /** That no messages come is worse, and stays. */
+  #note(error: unknown, where: Partial<WeixinError>): void {
+    const state = this.#platform.state();
+    if (state.lastError && (state.lastError.source ?? 'poll') === 'poll') return;
+    state.lastError = { message: safeError(error), at: new Date().toISOString(), ...where };
   }
 }
 

@@ -27,7 +27,7 @@ export function describe({ settings, state, login, fault, isRunning }: Parts): C
     type: 'weixin',
     toldAt: nextTelling(),
     enabled,
-    status: isRunning ? 'running' : lastError ? 'degraded' : 'stopped',
+    status: isRunning && !stored?.isLoggedOut ? 'running' : lastError ? 'degraded' : 'stopped',
     authStatus: isAuthorized ? 'authorized' : isWaiting ? 'waiting' : 'unauthorized',
     loginStatus: isAuthorized ? 'connected' : isWaiting ? 'waiting' : 'idle',
     accountLabel: credentials?.ilink_bot_id ?? null,

@@ -168,7 +168,8 @@ test('says that the code has to be scanned again, and another bot begins anew', 
   platform.refusal = { errcode: -14, errmsg: 'session timeout' };
   platform.say('wakes the service');
   await waitUntil(async () => (await status()).authStatus === 'unauthorized');
-  expect((await status()).lastError).toBe('The WeChat login has ended. Scan the code again');
+  const lastError = 'The WeChat login has ended. Scan the code again';
+  expect(await status()).toMatchObject({ status: 'degraded', loginStatus: 'idle', lastError });
   platform.refusal = null;
   platform.bot = 'bot-2';
   await post('login');
