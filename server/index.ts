@@ -3,6 +3,7 @@ import { createApp } from './app.ts';
 import { API_KEY, CONFIG_DIR, DATA_DIR, IS_DESKTOP, UPLOADS_DIR } from './config.ts';
 import { broadcast } from './events/sse.ts';
 import { setLocale } from './i18n/index.ts';
+import { watchClock } from './lifecycle/clockWatch.ts';
 import { makeDataFolders } from './lifecycle/dataDirectory.ts';
 import { refuseEmptiedDatabase } from './lifecycle/emptiedDatabase.ts';
 import { autoRunEnterpriseSetup } from './lifecycle/enterpriseSetup.ts';
@@ -77,6 +78,7 @@ async function runStart(): Promise<void> {
   setPhase(1, '数据库初始化开始');
   updateModelList();
   openDatabase();
+  await startPart('Clock', watchClock);
   await packages.undoCutImports();
   await settleFileChanges();
   updatePlandecks();

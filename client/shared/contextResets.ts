@@ -4,7 +4,12 @@ const KEY = 'vantrel.contextResetAt';
 
 /** From when on a conversation counts for its agent; earlier messages are only shown. */
 export function getContextResetAt(sessionId: string): string | undefined {
-  return readStored<string>(KEY)[sessionId];
+  const at = readStored<string>(KEY)[sessionId];
+  const now = new Date().toISOString();
+  if (!at || at <= now) return at;
+  // The clock was set back since.
+  writeEntry(KEY, sessionId, now);
+  return now;
 }
 
 /** An earlier time than the one that is known changes nothing. */

@@ -17,6 +17,8 @@ export function mergeStored(shown: ChatMessage[], stored: ChatMessage[]): ChatMe
     if (row && message.isStreaming) takeOver(message, row);
     else if (row) {
       message.id ??= row.id;
+      // The clock was set back since.
+      if (Date.parse(message.timestamp) > Date.now()) message.timestamp = row.timestamp;
       if (row.sender === 'user') message.state = row.state;
     }
   }

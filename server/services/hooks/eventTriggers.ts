@@ -68,7 +68,8 @@ const isOfTrigger = (data: unknown): boolean =>
 
 function isRested({ lastFiredAt }: Hook, now: Date): boolean {
   const firedAt = readStoredTime(lastFiredAt);
-  return !firedAt || now.getTime() - firedAt.getTime() >= EVENT_MIN_INTERVAL_MS;
+  // In the future if the clock was set back since.
+  return !firedAt || firedAt > now || now.getTime() - firedAt.getTime() >= EVENT_MIN_INTERVAL_MS;
 }
 
 /** A row that is due would otherwise wait for the next change of its table, perhaps for hours. */
