@@ -1,3 +1,4 @@
+import { storageCode } from '../../middleware/errors.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { Refusal } from '../../shared/refusal.ts';
 
@@ -15,7 +16,7 @@ export async function telling<Result>(
   } catch (error) {
     console.error(`${what}:`, messageOf(error));
     if (error instanceof Refusal && !always) throw error;
-    const { code, details } = error as Partial<Refusal>;
+    const { code, details } = error instanceof Refusal ? error : { code: storageCode(error) };
     throw new Refusal(status, messageOf(error), { code, details, cause: error });
   }
 }
