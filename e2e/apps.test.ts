@@ -3,6 +3,7 @@ import { appCalls, withApps } from '../testing/apps.ts';
 import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { addJob, finish, markerIn } from '../testing/jobs.ts';
+import { addNodes, addTable, mapCalls } from '../testing/map.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 
 const openApp = ({ page }: Workbench, name: string) => page.getByRole('button', { name }).click();
@@ -173,4 +174,66 @@ test('agents open apps, but none in the place of one that the user works in', as
   await ask(`DELETE /${other}`);
   await page.getByRole('button', { name: 'Desk' }).waitFor();
   expect(await page.locator('iframe').count()).toBe(0);
+});
+
+test('a workflow is published, and then run from the chat, at a node of the map and for rows there', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(request => finish(request));
+  await using workbench = await openWorkbench(withApps(withModel(model)));
+  const { backend, page, problems } = workbench;
+  const call = mapCalls(backend);
+  const [nodeId = ''] = await addNodes(backend, 'Rating');
+  const { id: tableId, ids } = await addTable(backend, nodeId, 'Films', [{ name: 'Film' }]);
+  await call(`POST /tables/${tableId}/rows`, { values: { [ids.Film!]: 'Up' } });
+  await addJob(backend, [{ title: 'Rate' }], { title: 'Rate it' });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+  await openScreen(page, 'Workflows');
+  await page.getByRole('button', { name: 'Rate it' }).first().click();
+  await button('Publish as Mini App').click();
+  await button('+ Add').click();
+  await page.getByLabel('key (English)').fill('film');
+  await page.getByLabel('Display name').fill('Film');
+  await page.getByLabel('Required').check();
+  await page.getByRole('dialog').getByRole('button', { name: 'Publish', exact: true }).click();
+  await button('Published as Mini App. Click to edit or unpublish').waitFor();
+
+  await openScreen(page, 'Chat');
+  const composer = page.getByPlaceholder(/^Type a message/);
+  await composer.fill('/app');
+  await composer.press('Enter');
+  await page.getByRole('option', { name: 'Rate it' }).click();
+  const form = page.getByRole('dialog', { name: 'Run Mini App "Rate it"' });
+  await form.getByLabel('Film').fill('Brazil');
+  await form.getByLabel('Film').press('Enter');
+  await page.getByText('Mini App "Rate it" started').waitFor();
+
+  await openScreen(page, 'Business Twin');
+  await page.getByRole('button', { name: 'Business of Rating' }).first().click();
+  await page.locator('.layers').getByRole('button', { name: 'Rating' }).first().press('Enter');
+  await page.locator('.node-panel').getByRole('button', { name: 'Add' }).first().click();
+  await page.getByRole('option', { name: 'Rate it Mini App' }).click();
+  const run = page.locator('.node-panel').getByRole('button', { name: 'Run', exact: true });
+  await run.click();
+  const atNode = page.getByRole('dialog', { name: 'Run "Rate it"' });
+  await atNode.getByLabel('Film').fill('Alien');
+  await atNode.getByRole('button', { name: 'Run', exact: true }).click();
+  await page.getByText('"Rate it" has started').waitFor();
+  const summaries = async () => {
+    const { apps } = await backend.json('/api/apps');
+    const { runs } = await backend.json(`/api/apps/${apps[0].id}/runs`);
+    return runs.map((run: any) => `${run.status} ${run.inputSummary}`);
+  };
+  await expect.poll(summaries).toEqual(['completed Film：Alien', 'completed Film：Brazil']);
+
+  await page.locator('.layers').getByRole('button', { name: 'Films' }).first().click();
+  await page.getByRole('checkbox', { name: 'Select' }).last().check();
+  await button('Run batch').click();
+  const batch = page.getByRole('dialog', { name: /Run for each|Rate it/ });
+  await batch.getByRole('button', { name: 'Rate it' }).click();
+  // What the app asks for stands in the field of the same name.
+  expect(await batch.getByLabel('Film').first().inputValue()).toBe(ids.Film);
+  await batch.getByRole('button', { name: 'Save mapping and start' }).click();
+  await expect.poll(async () => (await summaries())[0]).toBe('completed Film：Up');
+  expect(problems).toEqual([]);
 });

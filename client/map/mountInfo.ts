@@ -5,6 +5,7 @@ import { agentSwatch } from './colours.ts';
 /** What mounts name, as `useCatalogueStore` has it; nothing is missing from a list that hasn't been read. */
 interface Catalogue {
   jobs: { id: string; title: string }[] | null;
+  apps: { id: string; title: string }[] | null;
   agents: { pureId: string; name: string; role?: string }[] | null;
   hooks: { id: string; type: string }[] | null;
 }
@@ -18,12 +19,13 @@ export interface MountInfo {
   available: boolean;
 }
 
+export const APP_COLOUR = '#5B6AD7';
 export const JOB_COLOUR = '#6B7C93';
 export const HOOK_COLOUR = '#A87D4A';
 
 export function mountInfo(
   { item_type: type, item_id: id, alias }: Pick<MapMount, 'item_type' | 'item_id' | 'alias'>,
-  { jobs, agents, hooks }: Catalogue,
+  { jobs, apps, agents, hooks }: Catalogue,
 ): MountInfo {
   if (type === 'agent') {
     const agent = agents?.find(({ pureId }) => pureId === id);
@@ -41,8 +43,13 @@ export function mountInfo(
     const desc = hook?.type || t(available ? 'map.node.mount.hook' : 'map.node.mount.hookGone');
     return { name: alias || t('map.node.mount.hook'), desc, color: HOOK_COLOUR, available };
   }
-  const job = jobs?.find(each => each.id === id);
-  const available = !jobs || !!job;
-  const desc = t(available ? 'map.node.mount.workflow' : 'map.node.mount.workflowGone');
-  return { name: alias || job?.title || t('map.node.mount.workflow'), desc, color: JOB_COLOUR, available };
+  const list = type === 'app' ? apps : jobs;
+  const item = list?.find(each => each.id === id);
+  const available = !list || !!item;
+  return {
+    name: alias || item?.title || t(`map.node.mount.${type}`),
+    desc: t(`map.node.mount.${type}${available ? '' : 'Gone'}`),
+    color: type === 'app' ? APP_COLOUR : JOB_COLOUR,
+    available,
+  };
 }

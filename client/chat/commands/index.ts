@@ -1,3 +1,4 @@
+import { app } from './app.ts';
 import type { Command } from './command.ts';
 import { clear, compact } from './context.ts';
 import { jobmodify, jobrun } from './jobs.ts';
@@ -11,6 +12,7 @@ import { twin } from './twin.ts';
 const commands: Command[] = [
   plan,
   twin,
+  app,
   memory,
   search,
   clear,

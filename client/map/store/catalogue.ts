@@ -19,10 +19,22 @@ export const useCatalogueStore = defineStore('mapCatalogue', () => {
     async () => (await api.getHooks()).hooks ?? [],
   );
 
-  const reload = hookList.loadSoon;
-  const connection = liveConnection(() =>
-    sseBus.follow({ hook_created: reload, hook_updated: reload, hook_deleted: reload }),
+  const appList = loaded(
+    () => true,
+    async () => (await api.getApps()).apps ?? [],
   );
 
-  return { jobs, agents, hooks: hookList.content, ...connection };
+  const [reload, reloadApps] = [hookList.loadSoon, appList.loadSoon];
+  const connection = liveConnection(() =>
+    sseBus.follow({
+      hook_created: reload,
+      hook_updated: reload,
+      hook_deleted: reload,
+      app_created: reloadApps,
+      app_updated: reloadApps,
+      app_deleted: reloadApps,
+    }),
+  );
+
+  return { jobs, apps: appList.content, agents, hooks: hookList.content, ...connection };
 });

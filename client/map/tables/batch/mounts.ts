@@ -1,3 +1,4 @@
+import type { AppInput } from '../../../../server/shared/records/apps.ts';
 import type { MapMount, MountConfig, TableMapping } from '../../../../server/shared/records/map.ts';
 import type { BusinessTable } from '../../../../server/shared/records/tables.ts';
 
@@ -32,6 +33,19 @@ export function storedMapping(
   }
   const { inputMapping = {}, outputMapping = {} } = config.tables?.[table.id] ?? {};
   return usableMapping({ inputMapping, outputMapping }, table);
+}
+
+/** What an app asks for comes from the field of the same name, unless the user has said otherwise. */
+export function withLikelyFields(
+  { inputMapping, outputMapping }: TableMapping,
+  inputs: Pick<AppInput, 'key' | 'label'>[],
+  { fields }: Pick<BusinessTable, 'fields'>,
+): TableMapping {
+  const likely = inputs.map(({ key, label }) => {
+    const field = fields.find(({ name }) => name === label || name === key);
+    return [key, inputMapping[key] ?? field?.id ?? ''];
+  });
+  return { inputMapping: Object.fromEntries(likely), outputMapping };
 }
 
 /** Without the fields that are gone, and the places that were left empty. */

@@ -1,0 +1,73 @@
+import type { AppInput, AppMeta } from '../../../server/shared/records/apps.ts';
+import type { Job } from '../../../server/shared/records/jobs.ts';
+import type { PublishFields } from '../../shared/api/apps.ts';
+
+export interface PublishDraft {
+  title: string;
+  tagline: string;
+  themeColor: string;
+  buttonText: string;
+  inputs: InputDraft[];
+}
+
+export interface InputDraft {
+  key: string;
+  label: string;
+  type: AppInput['type'];
+  required: boolean;
+  /** Parted by commas. */
+  options: string;
+  /** What else the app has stored of the field. */
+  stored?: AppInput;
+}
+
+export const newInput = (): InputDraft => ({
+  key: '',
+  label: '',
+  type: 'text',
+  required: false,
+  options: '',
+});
+
+export function publishDraft({ title, appMeta }: Job): PublishDraft {
+  const meta: AppMeta = appMeta ?? {};
+  return {
+    title: meta.title || title,
+    tagline: meta.tagline ?? '',
+    themeColor: meta.themeColor ?? '',
+    buttonText: meta.buttonText ?? '',
+    inputs: (meta.inputs ?? []).map(stored => ({
+      key: stored.key,
+      label: stored.label,
+      type: stored.type,
+      required: Boolean(stored.required),
+      options: stored.options?.join(', ') ?? '',
+      stored,
+    })),
+  };
+}
+
+/** What the draft makes of the job; what it doesn't show stays as it is. */
+export function publishFields({ inputs, ...texts }: PublishDraft, { appMeta }: Job): PublishFields {
+  return {
+    ...texts,
+    icon: appMeta?.icon ?? '',
+    inputs: inputs
+      .map(input => ({ ...input, key: input.key.trim() }))
+      .filter(({ key }) => key)
+      .map(({ key, label, type, required, options, stored }) => ({
+        key,
+        label: label || key,
+        type,
+        required,
+        ...(type === 'select' && { options: splitOptions(options) }),
+        ...(stored?.default !== undefined && { default: stored.default }),
+      })),
+  };
+}
+
+const splitOptions = (text: string): string[] =>
+  text
+    .split(/[,，、]/)
+    .map(option => option.trim())
+    .filter(Boolean);
