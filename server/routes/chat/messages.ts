@@ -71,13 +71,14 @@ export function setupMessagesRoutes(app: Express): void {
   app.get('/api/messages/history', (req, res) => {
     const { type, crewId, agentId } = req.query;
     const limit = countOf(req.query.limit, HISTORY_LENGTH);
+    // The system says nothing but notices, which are left out of the chats of agents.
     const newest =
       type === 'system'
         ? listSystemMessages(limit)
         : crewId
           ? listCrewMessages(String(crewId), limit)
           : agentId
-            ? listAgentMessages(bare(agentId), limit, IS_SAID)
+            ? listAgentMessages(bare(agentId), limit, bare(agentId) === 'system' ? undefined : IS_SAID)
             : listAllMessages(limit);
     const running = crewId
       ? runningRepliesOf({ crewId: String(crewId) })

@@ -147,7 +147,7 @@ test('tells of a file that has gone, and closes the one that nobody waits for an
         return false;
       }
     });
-  expect(isOpen()).toBe(true);
+  await expect.poll(isOpen).toBe(true);
   cancelled.destroy();
   await expect.poll(isOpen).toBe(false);
 });
