@@ -25,11 +25,11 @@ const healths = new WeakMap<Run, Health>();
  */
 export async function isIll(run: Run): Promise<boolean> {
   const primary = run.residents.get(run.runtime.primary ?? '');
-  const { type, path = '', timeoutMs = LONG_SILENCE_MS } = primary?.declaration.readiness ?? { type: 'none' };
+  const { type, path = '' } = primary?.declaration.readiness ?? { type: 'none' };
   if (!primary?.port || type !== 'http') return false;
   const health = healths.get(run) ?? { asked: null, wasSilent: false };
   healths.set(run, health);
-  health.asked ??= probe(primary.port.baseUrl, path, AbortSignal.timeout(timeoutMs)).then(answer => {
+  health.asked ??= probe(primary.port.baseUrl, path, AbortSignal.timeout(LONG_SILENCE_MS)).then(answer => {
     health.asked = null;
     health.wasSilent = answer === 'silent';
     return answer;

@@ -83,23 +83,23 @@ Example — publishing an article: a card "Publish article" with the steps draft
     anyOf: ['create_vnxapp', 'update_vnxapp', 'get_vnxapp'],
     text: `
 [Mini Apps]
-- A lasting page with capabilities of its own; workflows are optional, except for a form without a page. Creating and updating only save: never call an app ready before verify_vnxapp answers ready=true.
-- ui_json: {"type":"web","source":"remote|bundled|runtime","entry":"https://… | ui-vendor/site/index.html | /","renderer":"iframe|webview"}. remote needs permission network; agents see a page only with webview and permission browser. A page names its own files relatively: build tools write /assets/…, and it stays blank.
+- A lasting page with capabilities of its own; workflows are optional, except for a form without a page. Creating and updating only save: an app is ready when verify_vnxapp answers ready=true.
+- ui_json: type web; source remote (https URL), bundled (ui-vendor/site/index.html) or runtime (/), as entry; renderer iframe or webview. remote needs permission network; agents see a page only with webview and permission browser. A page names its files relatively: build tools write /assets/…, and it stays blank.
 - Order: create without runtime; build in your workspace; import_vnxapp_files; update with runtime_json and verification_json; verify. No large sources inline, no edits in the app's data folder.
-- Import whole projects, production dependencies included, to runtime/… or ui-vendor/…; merge keeps what other platforms need.
-- runtime_json: {"primary":"web","processes":[{"id":"web","kind":"service|worker|resource|one-shot","profile":"node|python|rust|generic","packages":{"darwin-arm64":{"root":"runtime/web","entry":"server.js","args":[]}},"port":"http","readiness":{"type":"http|spawn|stdout|file|exit|none","path":"/health"},"restart":"never|bounded","capabilities":[]}],"external":[]}. One primary service; only workers restart; one-shots run only as checks (readiness exit or none).
-- python brings interpreter, .py entry, runtimeVersion and dependencies; rust and generic an executable for each platform, never a shell line; generic may name a system command ("system":true). Nothing is downloaded at start.
-- Listen on 127.0.0.1 at PORT (the primary) or VNXAPP_PORT_<NAME>; others are at VNXAPP_BASE_URL_<NAME>, resources at VNXAPP_RESOURCE_<ID>; write to VNXAPP_DATA_DIR. No fixed ports or paths.
-- external: {"id":"board","kind":"project","path":"{{external.board}}","access":"read|read-write"} or {"id":"mail","kind":"api","url":"https://…","credentialInput":"<input key>"}. The user binds and allows each; before that programs get neither address nor key.
-- capabilities: child-process, addons, network (a permission, too). Node programs read only their own files and write only data; other profiles have no such limits.
-- verification_json: {"checks":[{"id":"sum","kind":"http","component":"web","path":"/api/sum","expect":{"includes":"42"}},{"id":"file","kind":"process","component":"<one-shot>","expect":{"exitCode":0,"file":"result.txt","includes":"ok"}},{"id":"page","kind":"ui","selector":"#done","expect":{"present":true}}]}. Check the work, not the health; ui needs webview.
+- Import whole projects with their production dependencies to runtime/… or ui-vendor/…; merge keeps other platforms.
+- runtime_json: {primary, processes: [{id, kind: service|worker|resource|one-shot, profile: node|python|rust|generic, packages: {darwin-arm64: {root: runtime/web, entry: server.js, args}}, port: http, readiness: {type: http|spawn|stdout|file|exit|none, path: /health}, restart: never|bounded, capabilities}], external}. One primary service; only workers restart; one-shots run only as checks.
+- python brings interpreter, .py entry, runtimeVersion and dependencies; rust and generic an executable for each platform, no shell line; generic may name a command (system: true). Nothing is downloaded at start.
+- Listen on 127.0.0.1 at PORT (primary) or VNXAPP_PORT_<NAME>; find others by VNXAPP_BASE_URL_<NAME>, resources by VNXAPP_RESOURCE_<ID>; write to VNXAPP_DATA_DIR. No fixed ports or paths.
+- external: {id, kind: project, path: "{{external.<id>}}", access: read|read-write} or {id, kind: api, url, credentialInput: input key}. The user binds and allows each.
+- capabilities: child-process, addons, network (a permission, too). Node programs read only their files and write only data; other profiles have no limits.
+- verification_json: {checks: [{id, kind: http, component, path, expect: {includes}} | {id, kind: process, component: a one-shot, expect: {exitCode, file, includes}} | {id, kind: ui, selector, expect: {present: true}}]}. Check the work, not the health; ui needs webview.
 - The stages of a verification stand for themselves; an unproven app can be exported, with ready=false.
 - When programs fail, read get_vnxapp_runtime_logs; earlier starts stay there.
-- permissions_json: {"fs":[{"path":"workspace | /… | ~/…","access":"read|read-write"}],"agents":"*" or [ids],"runtimeExternal":[ids]} and, each true: network, knowledge, browser, localDirectory, saveAs, clipboardImageRead, clipboardImageWrite, media, geolocation, notifications, clipboard-read, clipboard-sanitized-write, fullscreen, display-capture, download, upload, sensitive. Ask for what is needed: it is granted at once, but for runtimeExternal; the user's choices stay.
-- The page's object vnx: fs.writeFile(path, blob), fs.saveAs({path, suggestedName}), fs.pickDirectory, listPickedDirectory, readPickedFile; clipboard.readImage, writeImage(png).
-- Composed page: ui_json {"type":"composed"}, ui_schema_json {"version":1,"layout":{"type":"rows|cols","children":[…]},"components":{"Name":"components/name.js"}}; blocks ChatPanel, WorkflowBoard, FileList, MarkdownView, MediaView, Form; actions runWorkflow, chat, setProps, openUrl, requestPermission; templates {{componentId.stateKey}}.
-- components_json modules export default create(el, props, ctx) and ask the app's service by ctx.vnx.runtime.request(path, {method, body}).
-- steps_json makes a source job and the app's own copy of it; nothing runs.`,
+- permissions_json: fs [{path: workspace, access}], agents "*" or ids, runtimeExternal ids; true for network, knowledge, browser, localDirectory, saveAs, clipboardImageRead, clipboardImageWrite, media, geolocation, notifications, clipboard-read, clipboard-sanitized-write, fullscreen, display-capture, download, upload, sensitive. All but runtimeExternal is granted at once; what the user chose stays.
+- The page has vnx.fs (writeFile, saveAs, pickDirectory, listPickedDirectory, readPickedFile) and vnx.clipboard (readImage, writeImage).
+- Composed page: ui_json type composed; ui_schema_json {version: 1, layout: {type: rows|cols, children}, components: {Name: components/name.js}}; blocks ChatPanel, WorkflowBoard, FileList, MarkdownView, MediaView, Form; actions runWorkflow, chat, setProps, openUrl, requestPermission; templates {{componentId.stateKey}}.
+- components_json modules export default create(el, props, ctx), and ask the app's service by ctx.vnx.runtime.request(path, {method, body}).
+- steps_json makes a source job and the app's own copy; nothing runs.`,
   },
   {
     id: 'browser',
