@@ -6,6 +6,8 @@ import { contextLimitError, fitMessages, unansweredMessages } from './messageWin
 import { shortenCalls, truncateContent } from './shorten.ts';
 
 const BYTES_PER_TOKEN = 3;
+/** The share of the window that leaves no conversation. */
+const MOST_INSTRUCTIONS = 0.75;
 /** What is left to the answer before texts are cut that the model needs. */
 const LEAST_RESERVE = 0.1;
 /** A text cut any shorter would tell nothing. */
@@ -76,7 +78,9 @@ function fitWithShorterTexts(messages: WireMessage[], limit: number): WireMessag
         : message,
     );
 
-  const shortest = fitMessages(cut(MIN_TEXT_TOKENS, isOpen), limit);
+  const instructions = messages.filter(({ role }) => role === 'system');
+  if (totalMessageTokens(instructions) >= limit * MOST_INSTRUCTIONS) return null;
+  const shortest = fitMessages(cut(MIN_TEXT_TOKENS, isOpen), limit, { reserve: LEAST_RESERVE });
   if (!shortest) return null;
   for (const mayCut of [isSeen, isOpen]) {
     for (let cap = Math.floor(limit / 2); cap > MIN_TEXT_TOKENS; cap = Math.floor(cap / 2)) {

@@ -19,7 +19,7 @@ test.each([16_000, 32_000, 128_000, 200_000])(
   'a model with a window of %i tokens gets to see all that its tools gave it',
   async contextLength => {
     await using model = await startModelServer();
-    const agents = ['long', 'together', 'one-by-one', 'table'];
+    const agents = ['long', 'together', 'one-by-one', 'table', 'writer'];
     await using backend = await startBackend(withModel(model, { contextLength, agents }));
     const events = await backend.events();
     const folder = join(backend.dataDir, 'files');
@@ -55,6 +55,10 @@ test.each([16_000, 32_000, 128_000, 200_000])(
     await backend.json('/api/crewai/mcp/servers', { body: table });
     const greet = { toolCall: { name: 'greet', arguments: { name: 'Ada' } } };
     await play('table', carefulReader([greet]), customers);
+    // What it has written itself must not fill its window either.
+    const args = { file_path: join(folder, 'written.txt'), content: report.join('\n') };
+    const draft = { toolCall: { name: 'write_file', arguments: args } };
+    await play('writer', carefulReader([draft]), [`Successfully wrote ${args.content.length} characters`]);
   },
 );
 

@@ -5,8 +5,14 @@ import {
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import { type ModelRoom, offerMcpTools, roomForMcpTools } from '../../../runtime/mcp/index.ts';
 import type { RuntimeContext } from '../../../runtime/session/types.ts';
-import { registerBuiltinTools, type TurnSubject, toolRoom } from '../../../runtime/tools/index.ts';
+import {
+  registerBuiltinTools,
+  type ToolRoom,
+  type TurnSubject,
+  toolRoom,
+} from '../../../runtime/tools/index.ts';
 import type { KnowledgeScope } from '../../../runtime/tools/map/types.ts';
+import { estimateTokens } from '../../../runtime/window/tokens.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
 
 /** Those with which an agent looks through its conversation. */
@@ -36,12 +42,17 @@ export async function registerTurnTools(
   const left = registerBuiltinTools(
     ctx,
     { agentId, agent, scope: run },
-    { subject, room: toolRoom(room, taken, CONVERSATION_TOOLS) },
+    { subject, room: toolRoom(room, taken, CONVERSATION_TOOLS, beyondShare(subject.text, room)) },
   );
   if (scope) registerConversationTools(ctx, scope);
   else unregisterConversationTools(ctx);
   const missing = await withoutFailing(() => offerMcpTools(ctx, agentId, room), null);
   return [describeLeftOut(left), missing].filter(Boolean).join('\n\n') || null;
+}
+
+/** What the message needs of the tools' share of the window, when it takes more than a third itself. */
+function beyondShare(text: string, { contextLimit }: ModelRoom): ToolRoom {
+  return { tools: 0, tokens: Math.max(0, estimateTokens(text) - contextLimit / 3) };
 }
 
 /** An agent that doesn't know of them would say that nothing of the kind can be done here. */

@@ -1,0 +1,51 @@
+import { afterAll, expect, test } from 'vitest';
+import { stdioServer } from '../../../../testing/mcpServer.ts';
+import { closeMcpServers } from '../../../runtime/mcp/index.ts';
+import { createRuntime } from '../../../runtime/session/runtimeContext.ts';
+import { offerServices } from '../../../runtime/tools/index.ts';
+import { estimateToolsTokens } from '../../../runtime/window/tokens.ts';
+import { changeConfig, saveRuntime } from '../../../storage/settings/index.ts';
+import { toolServices } from '../../toolServices.ts';
+import { registerTurnTools } from './tools.ts';
+
+offerServices(toolServices);
+afterAll(closeMcpServers);
+
+/** The tools of a turn, by the names in its requests, and what the agent is told about others. */
+async function equip(room: { contextLimit: number; maxTools: number }, text = 'Hello') {
+  const ctx = createRuntime();
+  const subject = { text, usedTools: new Set<string>() };
+  const scope = { agentId: 'a1' };
+  const missing = await registerTurnTools(ctx, {
+    agentId: 'a1',
+    agent: null,
+    scope,
+    room,
+    run: null,
+    subject,
+  });
+  const schemas = ctx.tools.schemas();
+  return { missing, names: schemas.map(tool => tool.function.name), tokens: estimateToolsTokens(schemas) };
+}
+
+test('in a small window tools leave room for the conversation, and the agent knows which it lacks', async () => {
+  const small = await equip({ contextLimit: 16_000, maxTools: Infinity });
+  expect(small.tokens).toBeLessThan(16_000 / 3);
+  expect(small.names).toEqual(expect.arrayContaining(['read_file', 'notify_user', 'search_conversation']));
+  expect(small.missing).toMatch(/^\[Missing Tools\]\n.+\n.*\bkb_read\b/);
+
+  const besideLongMessage = await equip({ contextLimit: 16_000, maxTools: Infinity }, '字'.repeat(9000));
+  expect(besideLongMessage.tokens).toBeLessThan(small.tokens / 2);
+  expect((await equip({ contextLimit: 128_000, maxTools: Infinity })).missing).toBeNull();
+});
+
+test('where a vendor counts tools, those of the user’s servers come before families that matter less', async () => {
+  changeConfig({ features: { lightApp: true, businessMap: true } });
+  const list = Array.from({ length: 70 }, (_, i) => ({ name: `theirs_${i}` }));
+  const server = { id: 's', name: 'Theirs', ...stdioServer(), env: { TOOLS: JSON.stringify(list) } };
+  saveRuntime({ mcpServers: [server] });
+  const { names } = await equip({ contextLimit: 128_000, maxTools: 128 });
+  expect(names.length).toBeLessThanOrEqual(128);
+  expect(names.filter(name => name.startsWith('theirs_'))).toHaveLength(70);
+  expect(names).toEqual(expect.arrayContaining(['read_file', 'create_job', 'search_conversation']));
+});
