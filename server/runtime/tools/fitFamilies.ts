@@ -38,19 +38,15 @@ export function fitFamilies(families: OfferedFamily[], room: ToolRoom): OfferedF
     .reverse()
     .sort((a, b) => rankOf(a) - rankOf(b));
   const kept = new Set(families);
-  while (
-    leaving.length > 0 &&
-    !fits(
-      [...kept].flatMap(({ tools }) => tools),
-      room,
-    )
-  ) {
-    kept.delete(leaving.shift()!);
+  for (const family of leaving) {
+    if (fits(kept, room)) break;
+    kept.delete(family);
   }
   return [...kept];
 }
 
-function fits(tools: OfferedFamily['tools'], room: ToolRoom): boolean {
+function fits(families: Set<OfferedFamily>, room: ToolRoom): boolean {
+  const tools = [...families].flatMap(family => family.tools);
   const schemas = tools.map(
     ([name, { description, parameters }]): ToolSchema => ({
       type: 'function',

@@ -1,5 +1,6 @@
 import type { TurnMeta } from '../session/types.ts';
 import { hasRoomFor } from './request.ts';
+import { spillLargeToolResult } from './spill.ts';
 import { append, raise, type Turn } from './state.ts';
 import type { InboxMessage } from './types.ts';
 
@@ -48,11 +49,17 @@ export async function joinSubagents(turn: Turn): Promise<boolean> {
     onWait: count => raise(turn, 'agent/subagent-progress', { subagent: { id, status: 'waiting', count } }),
   });
   if (!joined || signal?.aborted) return false;
-  for (const result of results) {
-    const { deliveryId, content, modelContent, display } = result;
-    log(turn, result, deliveryId);
+  const room = Math.floor(turn.contextLimit / 2 / results.length);
+  for (const { deliveryId, display, ...result } of results) {
+    const content = await spillLargeToolResult(result.modelContent ?? result.content, {
+      toolName: 'subagent',
+      sessionId: turn.sessionId,
+      step: turn.step,
+      room,
+    });
+    log(turn, { content, display }, deliveryId);
     if (display) {
-      const notification = { id: deliveryId, ...display, content: modelContent ?? content, pending: false };
+      const notification = { id: deliveryId, ...display, content, pending: false };
       raise(turn, 'agent/notification', { notification });
     }
     raise(turn, 'agent/notification-consumed', { deliveryId });

@@ -100,6 +100,27 @@ test('several large results at once fit into a small window together, and none l
   expect(totalMessageTokens(results)).toBeLessThan(32_000);
 });
 
+test('the results of many sub-agents fit into a small window together', async () => {
+  const results = [1, 2, 3, 4].map(n => ({
+    deliveryId: `s${n}`,
+    content: `Report ${n}: ${'字'.repeat(10_000)}`,
+  }));
+  const join = async () => ({ joined: results.length > 0, results: results.splice(0) });
+  const { result, model } = await playTurn(['Waiting.', 'All read.'], {
+    contextLimit: 16_000,
+    toolMeta: { agentId: 'a', taskId: 't' },
+    subagents: { join, cancelParent: () => {} },
+  });
+  expect(result).toMatchObject({ reason: 'stop', content: 'Waiting.\n\nAll read.' });
+  const notices = model.requests[1]!.messages.map(({ content }) => String(content)).filter(readSpillPointer);
+  expect(notices.map(text => /Report \d/.exec(text)?.[0])).toEqual([
+    'Report 1',
+    'Report 2',
+    'Report 3',
+    'Report 4',
+  ]);
+});
+
 describe('whether to summarise a turn', () => {
   const size = { requestTokens: 120, headTokens: 10, exchanges: 7, trigger: 100 };
   const failedAt = (retryStep: number, failures: number) => ({ ...startCompaction(), retryStep, failures });

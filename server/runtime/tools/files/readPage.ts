@@ -21,9 +21,10 @@ export async function readPage(
   files: AgentFiles,
   { contextLimit, resultTokens }: Pick<CallContext, 'contextLimit' | 'resultTokens'>,
 ): Promise<string> {
-  const text = await readText(path, files);
-  // Whoever is pointed to such a file hasn't seen the rest of its lines.
-  const parts = isToolResult(path)
+  // Whoever is pointed to such a file has to come to its end, however long that and its lines are.
+  const isResult = isToolResult(path);
+  const text = await readText(path, files, isResult);
+  const parts = isResult
     ? partLongLines(text, Math.min(MAX_PART_CHARS, Math.ceil(contextLimit / WINDOW_TOKENS_PER_PART_CHAR)))
     : null;
   const lines = parts ?? text.split('\n');
@@ -51,10 +52,10 @@ function partLongLines(text: string, length: number): string[] | null {
 }
 
 /** Of office files and PDF, what they say, and not the bytes in which they say it. */
-async function readText(path: string, files: AgentFiles): Promise<string> {
+async function readText(path: string, files: AgentFiles, isResult: boolean): Promise<string> {
   const kind = fileKind(path);
   if (!['docx', 'spreadsheet', 'presentation', 'pdf'].includes(kind)) {
-    checkReadable(path);
+    (isResult ? checkFile : checkReadable)(path);
     return readFileSync(path, 'utf8');
   }
   checkFile(path);
