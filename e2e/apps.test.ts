@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { appCalls, withApps } from '../testing/apps.ts';
+import { startBackend } from '../testing/backend.ts';
 import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { addJob, finish, markerIn } from '../testing/jobs.ts';
@@ -236,4 +237,44 @@ test('a workflow is published, and then run from the chat, at a node of the map 
   await batch.getByRole('button', { name: 'Save mapping and start' }).click();
   await expect.poll(async () => (await summaries())[0]).toBe('completed Film：Up');
   expect(problems).toEqual([]);
+});
+
+test('the page of an app’s own program comes back after a stop and after a restart of the workbench', async () => {
+  const options = withApps({ env: { VANTREL_APP_PLATFORM: 'darwin-arm64' } });
+  await using workbench = await openWorkbench(options);
+  const { backend, page } = workbench;
+  const { read } = appCalls(() => backend);
+  const server = `require('node:http').createServer((req, res) => {
+    res.setHeader('Content-Type', 'text/html');
+    res.end('<h1>Photos</h1>');
+  }).listen(process.env.PORT, '127.0.0.1')`;
+  const { id } = await read('POST ', {
+    title: 'Sorter',
+    ui: { type: 'web', source: 'runtime', renderer: 'iframe', entry: '/' },
+    runtime: {
+      primary: 'web',
+      processes: [
+        { id: 'web', kind: 'service', profile: 'node', packages: { 'darwin-arm64': { entry: 'server.js' } } },
+      ],
+    },
+    runtimeFiles: { 'runtime/server.js': server },
+  });
+  const state = async () => (await read(`GET /${id}/runtime`)).runtime.status;
+  const seePage = () => page.frameLocator('[data-mini-app] iframe').getByText('Photos').waitFor();
+
+  await openScreen(page, 'Mini Apps');
+  await openApp(workbench, 'Sorter');
+  await seePage();
+  await read(`POST /${id}/runtime/stop`);
+  await page.getByRole('button', { name: 'Restart service' }).click();
+  await seePage();
+
+  await backend.stop('SIGKILL');
+  const env = { ...options.env, PORT: new URL(backend.url).port };
+  await using _again = await startBackend({ ...options, prepare: undefined, dataDir: backend.dataDir, env });
+  await expect.poll(state, { timeout: 30_000 }).toBe('running');
+  await seePage();
+
+  await page.reload();
+  await expect.poll(state, { timeout: 30_000 }).toBe('stopped');
 });
