@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -23,6 +24,10 @@ beforeAll(async () => {
   [home, away] = await Promise.all([startBackend({ env: ENV }), startBackend({ env: ENV })]);
 }, 60_000);
 afterAll(() => Promise.all([home, away].map(backend => backend[Symbol.asyncDispose]())));
+
+/** Of a kind that is recognised as a path in texts. */
+const made = mkdtempSync('/tmp/package-');
+afterAll(() => rmSync(made, { recursive: true, force: true }));
 
 const atHome = appCalls(() => home);
 const elsewhere = appCalls(() => away);
@@ -55,7 +60,7 @@ const confirm = (tmpDir: string, choices: object = {}) =>
 
 /** An app whose agent, card and step name a file and a key of this computer. */
 async function makeApp() {
-  const folder = join(mkdtempSync('/tmp/package-'), 'prices');
+  const folder = join(made, 'prices');
   const data = join(folder, 'list.csv');
   mkdirSync(join(folder, 'runtime-data'), { recursive: true });
   writeFileSync(data, 'a,b');
