@@ -1,5 +1,5 @@
 import { app, dialog, session } from 'electron';
-import { followLanguages } from '../server/i18n/index.ts';
+import { followLanguages, t } from '../server/i18n/index.ts';
 import { explainStartFailure } from '../server/lifecycle/startFailure.ts';
 import { initDb } from '../server/models/db.ts';
 import { messageOf } from '../server/shared/messageOf.ts';
@@ -45,10 +45,8 @@ export async function run(): Promise<void> {
     // The user has ended it before it was ready.
     if (isQuitting) return;
     console.error('[Shell] Startup failed', error);
-    dialog.showErrorBox(
-      `${currentBranding().title} 启动失败`,
-      explainStartFailure(error) ?? messageOf(error),
-    );
+    const { title } = currentBranding();
+    dialog.showErrorBox(t('start.failed', { title }), explainStartFailure(error) ?? messageOf(error));
     app.quit();
   }
 }
@@ -81,7 +79,7 @@ function openDatabase(): void {
 function endAfterBackend(code: number): void {
   if (isQuitting) return;
   console.error(`[Shell] The backend has ended by itself (${code})`);
-  dialog.showErrorBox(currentBranding().title, '后端服务异常退出，应用即将关闭。');
+  dialog.showErrorBox(currentBranding().title, t('start.backendEnded'));
   app.quit();
 }
 

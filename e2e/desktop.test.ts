@@ -281,7 +281,7 @@ test("finds the system's proxy for mail, and ends with its backend", async () =>
   const ended = once(desktop.app.process(), 'close');
   process.kill(Number(readFileSync(join(desktop.dataDir, '.server.lock'), 'utf8')), 'SIGKILL');
   expect(await ended).toEqual([0, null]);
-  expect(desktop.output()).toContain('[Box] Vantrel: 后端服务异常退出，应用即将关闭。');
+  expect(desktop.output()).toContain('[Box] Vantrel: The backend has ended by itself');
   for (const connection of asked) connection.destroy();
   proxy.close();
 });
@@ -290,7 +290,7 @@ test('does not disturb a workbench that is already open, and tells where it is',
   await using backend = await startBackend();
   const { port } = new URL(backend.url);
   expect(runDesktop(backend.dataDir).output).toContain(
-    `[Box] Vantrel 启动失败: The workbench is already open at http://127.0.0.1:${port}/.`,
+    `[Box] Vantrel could not start: The workbench is already open at http://127.0.0.1:${port}/.`,
   );
   expect(readFileSync(join(backend.dataDir, '.server-port'), 'utf8')).toBe(port);
 });
@@ -300,7 +300,7 @@ test('says why the backend could not start', () => {
   mkdirSync(join(dataDir, 'db'));
   writeFileSync(join(dataDir, 'db', 'morlith.db'), 'noise');
   expect(runDesktop(dataDir).output).toMatch(
-    /启动失败: Backend process exited during startup\n\nThe database is damaged/,
+    /could not start: Backend process exited during startup\n\nThe database is damaged/,
   );
   rmSync(dataDir, { recursive: true });
 });

@@ -44,7 +44,7 @@ test('the packed application brings all that its backend needs', PATIENT, async 
     prepare,
   });
   const page = await desktop.workbench();
-  await page.getByText('工作管家').first().waitFor();
+  await page.getByText('Work Assistant').first().waitFor();
   await page.getByText('Agent ann').first().click();
   await page.keyboard.type('Hello');
   await page.keyboard.press('Enter');

@@ -215,7 +215,7 @@ test('a save changes what the user has changed, and nothing is dropped without b
     async () => (await page.getByRole('textbox', { name: /^Goal/ }).inputValue()) === 'Letters',
   );
 
-  await page.getByRole('button', { name: '工作管家' }).click();
+  await page.getByRole('button', { name: 'Work Assistant' }).click();
   await press(page, 'Cancel');
   expect(await page.getByRole('textbox', { name: /^Name/ }).inputValue()).toBe('007');
   await press(page, 'Update');
@@ -244,7 +244,7 @@ test('a list that could not be read says so until it is there, and no notice lie
   await page.getByText("This couldn't be loaded").waitFor();
   await page.unroute(address);
   await page.getByRole('button', { name: 'Retry' }).click();
-  await page.getByRole('button', { name: '工作管家' }).waitFor();
+  await page.getByRole('button', { name: 'Work Assistant' }).waitFor();
 
   await page.getByRole('button', { name: 'New Agent' }).click();
   await page.getByRole('button', { name: 'Create' }).click();

@@ -52,17 +52,17 @@ test('an update is offered, loaded from the company, and installed when the user
   offerUpdate(company, '9.9.9', program);
   await check();
   await hasShown(5);
-  await clickMenu(app, 'menu', 'Settings', 'Language', 'English');
-  await check();
+  await clickMenu(app, 'menu', 'Settings', 'Language', '中文');
+  await clickMenu(app, 'menu', '帮助', '检查更新…');
   await hasShown(7);
   expect(boxes()).toEqual([
-    '发现新版本: 新版本 9.9.9 已发布',
-    '检查更新: 当前已是最新版本',
-    '检查更新失败: 无法检查更新：503 Service Unavailable',
-    '发现新版本: 新版本 9.9.9 已发布',
-    '更新已就绪: 新版本 9.9.9 已下载完成。',
+    'Update Available: Version 9.9.9 is available (current 0.1.0).',
+    'Check for Updates: You are up to date (0.1.0).',
+    'Update Check Failed: Could not check for updates: 503 Service Unavailable',
     'Update Available: Version 9.9.9 is available (current 0.1.0).',
     'Update Ready: Version 9.9.9 has been downloaded.',
+    '发现新版本: 新版本 9.9.9 已发布',
+    '更新已就绪: 新版本 9.9.9 已下载完成。',
   ]);
 
   expect(readFileSync(installed, 'utf8')).toBe('the old version');

@@ -1,9 +1,11 @@
 import { shallowReactive } from 'vue';
 import type { ChatAgent } from '../../server/shared/records/chat.ts';
+import type { PersonaText } from '../../server/shared/records/runtime.ts';
 import { bare } from '../../server/shared/rules/agentId.ts';
 import { translate as t } from './i18n.ts';
 
 type NamedAgent = Pick<ChatAgent, 'id' | 'name'>;
+type Named = { id: string; name?: PersonaText };
 
 /** What users know the runtimes as. */
 const RUNTIMES: Record<string, string> = { openclaw: 'WebSocket', hermes: 'HTTP-A', deerflow: 'HTTP-B' };
@@ -31,11 +33,24 @@ export const wasDeleted = (agents: NamedAgent[], reference: string | null | unde
 export const agentName = (agents: NamedAgent[], reference: string | null | undefined): string =>
   findAgent(agents, reference)?.name || formerNames[bare(reference)] || reference || '';
 
+/** The name by which something is chosen or deleted; where others have the same one, the id tells them apart. */
+export function distinctName(all: Named[], { id, name }: Named): string {
+  const own = String(name || id);
+  const isShared = all.some(other => other.id !== id && String(other.name) === own);
+  return isShared ? `${own} (${bare(id)})` : own;
+}
+
 /** An agent that is still chosen somewhere, and can't be found among the others. */
 export function missingAgent(agents: NamedAgent[], reference: string): string {
   const name = agentName(agents, reference);
   return wasDeleted(agents, reference) ? t('common.deletedAgent', { name }) : name;
 }
+
+const STATUS_DOTS: Record<string, string> = { idle: 'dot--ok', online: 'dot--ok', busy: 'dot--warn' };
+
+/** The colour that tells whether an agent is free, at work or away. */
+export const statusDot = (agent: Pick<ChatAgent, 'status'> | undefined): string =>
+  STATUS_DOTS[agent?.status ?? ''] ?? 'dot--off';
 
 /** An agent as it is offered where one is chosen, with the runtime that it works in; `mark` says more about it. */
 export function agentLabel({ name, adapter }: { name: string; adapter?: string }, mark = ''): string {

@@ -1,6 +1,7 @@
 import { type Ref, reactive, ref, watch } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { PersonaText } from '../../server/shared/records/runtime.ts';
+import { distinctName } from '../shared/agents.ts';
 import { askToConfirm } from '../shared/dialogs/index.ts';
 import { mergeTexts } from '../shared/mergeTexts.ts';
 import { useToast } from '../shared/toast.ts';
@@ -102,7 +103,7 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
 
   async function remove(item: Item): Promise<void> {
     const title = t(`team.toast.${kind.texts.confirmDelete}`);
-    if (!(await askToConfirm({ title, text: String(item.name ?? item.id), danger: true }))) return;
+    if (!(await askToConfirm({ title, text: distinctName(kind.items() ?? [], item), danger: true }))) return;
     try {
       await kind.remove(item.id);
     } catch (error) {

@@ -1,5 +1,6 @@
 import { app, dialog, autoUpdater as systemUpdater } from 'electron';
 import { getRequestAuth } from '../../server/services/company/index.ts';
+import { resolveMenuLocale } from '../../server/shared/rules/appMenu/index.ts';
 import { loadCompanyServerConfig, loadConfig } from '../../server/storage/settings/index.ts';
 import { UPDATE_DEV_TEST } from '../config.ts';
 import { getWindow } from '../window.ts';
@@ -31,7 +32,7 @@ async function startUpdater() {
     version: app.getVersion(),
     dialog,
     getCompanyServerAuth: () => getRequestAuth(loadCompanyServerConfig()),
-    getLocale: () => (loadConfig().locale === 'en-US' ? 'en-US' : 'zh-CN'),
+    getLocale: () => resolveMenuLocale(loadConfig().locale, app.getLocale()),
     getWindow,
   });
 }

@@ -1,9 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { SERVER_DIR, SKILLS_DIR } from '../../config.ts';
+import { SERVER_DIR, SKILLS_DIR, SYSTEM_LOCALE } from '../../config.ts';
+import { currentLocale } from '../../i18n/index.ts';
 import { logStartup } from '../../lifecycle/systemState.ts';
 import { replaceFile } from '../../storage/jsonFile.ts';
 import { AGENTS_DIR, BUILT_IN_AGENTS_DIR, DELETED_BUILT_INS_FILE } from '../../storage/personas/index.ts';
+import { ENGLISH_DEFAULTS } from './englishDefaults.ts';
 import { upgradeDefaultAgent } from './upgrade.ts';
 
 const BUILT_IN_SKILLS = join(SERVER_DIR, 'default-skills');
@@ -31,10 +33,22 @@ function seedAgents(): void {
       if (outcome === 'customized') console.log(`默认 Agent 保留自定义版本: ${file}`);
       continue;
     }
-    replaceFile(target, readFileSync(source));
+    replaceFile(target, inOwnLanguage(file, readFileSync(source, 'utf8')));
     console.log(`默认 Agent 已初始化: ${file}`);
   }
 }
+
+/** Name, role and goal belong to the user, who reads them; from then on nobody changes them any more. */
+function inOwnLanguage(file: string, persona: string): string {
+  const fields = speaksEnglish() ? Object.entries(ENGLISH_DEFAULTS[file] ?? {}) : [];
+  return fields.reduce(
+    (text, [name, value]) => text.replace(new RegExp(`^${name}: .*$`, 'm'), `${name}: ${value}`),
+    persona,
+  );
+}
+
+/** A system that names no language, as `C` does, may belong to anybody. */
+const speaksEnglish = () => currentLocale() === 'en-US' && !/^(c|posix)?(\.|$)/i.test(SYSTEM_LOCALE);
 
 /** Built-in agents that the user has deleted stay away. */
 function readTombstones(): Set<string> {

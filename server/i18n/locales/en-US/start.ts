@@ -1,5 +1,7 @@
 /** What keeps the workbench from starting, and what the user can do about it. */
 export default {
+  failed: '{title} could not start',
+  backendEnded: 'The backend has ended by itself, and the application closes.',
   portInUse: '{reason}. End what uses this port, or choose another one with PORT.',
   diskFull: 'The disk is full. Free some space and start again.',
   damagedDatabase:

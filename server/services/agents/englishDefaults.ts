@@ -1,0 +1,18 @@
+/** How the built-in agents are introduced to people who read English; the rest of their files is for the models. */
+export const ENGLISH_DEFAULTS: Record<string, Record<string, string>> = {
+  'agent-101-gongzuo.md': {
+    name: 'Work Assistant',
+    role: 'A work assistant who takes on anything and coordinates the team',
+    goal: 'Have the user say once what they want, and give them a result that they can use as it is',
+  },
+  'agent-102-zhixing.md': {
+    name: 'Playbook Expert',
+    role: 'An expert for playbooks who turns ways of working into Plandecks',
+    goal: 'Give every process that comes back a clear card, and meet its standard each time',
+  },
+  'agent-103-tupu.md': {
+    name: 'Librarian',
+    role: 'The librarian who looks after the libraries',
+    goal: 'Have the material of the user filed with ease, found again and quoted with its source',
+  },
+};
