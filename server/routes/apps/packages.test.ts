@@ -193,6 +193,16 @@ const MANIFEST = { format: 'vantrel-app', formatVersion: 3, workflows: [{ alias:
 const CARD = (id: string) =>
   `---\nid: ${id}\nname: Card\nagent: gone\n---\n\n# Card\n\n## Execution Workflow\n\n### Step 1: A\n- **Action**: a\n`;
 
+test('a small package that would fill the memory is refused, and leaves nothing', async () => {
+  const file = await zip({
+    'manifest.json': JSON.stringify({ ...MANIFEST, app: { id: 'bomb', title: 'Bomb' } }),
+    'agents/bomb.md': ' '.repeat(65 * 1024 ** 2),
+  });
+  expect(file.length).toBeLessThan(1024 ** 2);
+  expect(await prepare(new Blob([new Uint8Array(file)]))).toMatchObject({ code: 'ARCHIVE_TOO_LARGE' });
+  expect(readdirSync(away.dataDir).filter(name => name.startsWith('.vnxapp'))).toEqual([]);
+});
+
 test('what has come stands beside what is here, or was here before', async () => {
   const backend = away;
   write(backend, 'agents/gone.md', '---\nid: gone\nname: Gone\n---\n');

@@ -115,10 +115,10 @@ class Directory {
   }
 }
 
-/** Refuses to make an archive that nobody could unpack with the usual limits. */
-export function refuseTooLarge(members: { bytes: number }[]): void {
+/** Refuses to make an archive that nobody could unpack with the usual limits, or to read more of one than fits. */
+export function refuseTooLarge(members: { bytes: number }[], maxBytes = MAX_BYTES): void {
   const total = members.reduce((sum, { bytes }) => sum + bytes, 0);
-  if (members.length > MAX_FILES || total > MAX_BYTES) throw tooLarge();
+  if (members.length > MAX_FILES || total > maxBytes) throw tooLarge();
 }
 
 function unreadable(error: unknown): never {

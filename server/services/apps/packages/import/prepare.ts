@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { SKILLS_DIR } from '../../../../config.ts';
 import { t } from '../../../../i18n/index.ts';
 import { getJob } from '../../../../models/job.ts';
-import { extractZip } from '../../../../shared/archives/index.ts';
+import { extractZip, refuseTooLarge } from '../../../../shared/archives/index.ts';
 import type { AppDependencies, AppManifest } from '../../../../shared/records/apps.ts';
 import { personaFile } from '../../../../storage/personas/index.ts';
 import { listMcpServers } from '../../../../storage/settings/index.ts';
@@ -21,11 +21,19 @@ import { type AppPackage, readPackage } from './package.ts';
 import { agentContent } from './sameContent.ts';
 import { packedServers } from './settings.ts';
 
+/** What is read as a whole: a small package can unpack to more than the memory holds. */
+const DEFINITION = /^(?:[^/]+|(?:agents|plandecks|workflows)\/.*)$/s;
+const MAX_DEFINITION_BYTES = 64 * 1024 ** 2;
+
 /** Unpacks a package and says what is in it, for the user to decide. Nothing is taken in yet. */
 export async function prepareImport(file: string) {
   const folder = newFolder();
-  await extractZip(file, folder);
+  const { entries } = await extractZip(file, folder);
   try {
+    refuseTooLarge(
+      entries.filter(({ path }) => DEFINITION.test(path)),
+      MAX_DEFINITION_BYTES,
+    );
     const source = await readPackage(folder);
     return { tmpDir: folder, preview: await previewOf(source, (await stat(file)).size) };
   } catch (error) {
