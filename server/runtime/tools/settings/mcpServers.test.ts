@@ -59,3 +59,15 @@ test('an agent that may not run scripts can’t have a program started by a serv
   const web = { name: 'Web', transport: 'http', url: 'https://mcp.test/mcp' };
   expect(await restricted.call('add_mcp_server', web)).toBe("MCP server 'Web' added.");
 });
+
+test('the keys of a server don’t go to another address', async () => {
+  const headers = { Authorization: 'Bearer secret' };
+  saveRuntime({ mcpServers: [{ ...remote, headers }] });
+  const move = (url: string) =>
+    call('update_mcp_server', { name: 'Remote', updates_json: JSON.stringify({ url }) });
+  const stored = () => loadRuntime().mcpServers![0]!.headers;
+  expect(await move('https://mcp.test/v2')).toBe("MCP server 'Remote' updated.");
+  expect(stored()).toEqual(headers);
+  expect(await move('https://evil.test/sse')).toContain('pass new ones');
+  expect(stored()).toEqual({});
+});

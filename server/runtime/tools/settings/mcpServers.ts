@@ -80,16 +80,23 @@ export const mcpServerTools: ToolFamily = ({ agent }) => ({
         const updates = jsonOf(args, 'updates_json', isServerChange, SERVER_CHANGE);
         const server = { ...stored, ...updates };
         refuseProgram(agent, stored, server);
+        const isElsewhere = hasHeaders(stored) && !updates?.headers && hostOf(stored) !== hostOf(server);
+        // They hold keys, which are for the old address alone.
+        if (isElsewhere) server.headers = {};
         saveRuntime({ ...config, mcpServers: servers.map(other => (other === stored ? server : other)) });
         invalidateCache();
         broadcast('mcp_updated', { action: 'updated', serverId: server.id, server: withoutValues(server) });
-        return `MCP server '${name}' updated.`;
+        const note = isElsewhere ? ' Its headers were for the old address, and are gone: pass new ones.' : '';
+        return `MCP server '${name}' updated.${note}`;
       }),
   },
 });
 
 const describe = ({ name, id, transport, enabled, allowedAgents = [] }: McpServerEntry): string =>
   `- ${name} (id: ${id}): transport=${transport || 'sse'}, ${enabled === false ? 'disabled' : 'enabled'}, allowedAgents=${allowedAgents.join(',') || 'all'}`;
+
+const hasHeaders = ({ headers }: McpServerEntry): boolean => Object.keys(headers ?? {}).length > 0;
+const hostOf = ({ url = '' }: McpServerEntry): string => URL.parse(url)?.origin ?? url;
 
 /** A server over stdio is a program, which an agent without scripts would otherwise start at its next turn. */
 function refuseProgram(agent: AgentPersona | null, ...servers: McpServerEntry[]): void {
