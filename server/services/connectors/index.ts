@@ -6,6 +6,7 @@ import { atMost } from '../../shared/atMost.ts';
 import { workspacePath } from '../agents/index.ts';
 import { FeishuHost } from './feishu/host.ts';
 import { ConnectorManager } from './manager.ts';
+import { refuseOwnRecords } from './ownRecords.ts';
 import { WecomHost } from './wecom/host.ts';
 import { WeixinHost } from './weixin/host.ts';
 
@@ -36,5 +37,9 @@ export async function startConnectors(): Promise<Stop> {
 export const agentConnectors: AgentConnectors = {
   list: () => connectors().list(),
   status: id => connectors().get(id).getStatus(),
-  runCli: (id, args, agentId) => connectors().runCli(id, args, workspacePath(agentId)),
+  async runCli(id, args, agentId) {
+    const folder = workspacePath(agentId);
+    refuseOwnRecords(args, folder);
+    return connectors().runCli(id, args, folder);
+  },
 };

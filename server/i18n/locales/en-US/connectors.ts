@@ -31,6 +31,7 @@ export default {
     noRollback: 'This connector has no version to go back to',
     noSessions: 'This connector doesn’t list its chats',
     noSending: 'Nothing can be sent through this connector from here',
+    ownRecords: 'Access denied: settings and records of the workbench',
     noTool: 'This connector has no official tool',
     noSuchMessage: 'This message is no longer in the queue',
     noSuchAction: 'There is no such action for a message',

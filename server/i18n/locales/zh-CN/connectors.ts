@@ -31,6 +31,7 @@ export default {
     noRollback: '该连接器没有可回滚的 CLI 版本',
     noSessions: '该连接器不提供主动会话列表',
     noSending: '该连接器不提供用户主动发送',
+    ownRecords: '拒绝访问：工作台自身的设置和记录',
     noTool: '该连接器没有独立官方 CLI',
     noSuchMessage: '队列记录不存在',
     noSuchAction: '未知队列操作',
