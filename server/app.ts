@@ -15,6 +15,7 @@ import { setupAppBridgeRoutes, setupAppPageActionRoutes, setupAppUploadRoute } f
 import { setupAppContainerRoutes } from './routes/apps/container.ts';
 import { setupAppPackageRoutes } from './routes/apps/packages.ts';
 import { setupAppPages } from './routes/apps/pages.ts';
+import { setupAgentBrowserRoutes } from './routes/browser/browser.ts';
 import { setupCrewaiChatRoutes } from './routes/chat/crewaiChat.ts';
 import { setupLogsRoutes } from './routes/chat/logs.ts';
 import { setupMessagesRoutes } from './routes/chat/messages.ts';
@@ -106,6 +107,7 @@ export function createApp(): Express {
   setupAppBridgeRoutes(app);
   setupAppPageActionRoutes(app);
   setupAppPages(app);
+  setupAgentBrowserRoutes(app);
   setupTeamTwinRoutes(app);
   setupTemplateRoutes(app);
   setupUploadRoute(app);

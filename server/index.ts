@@ -23,6 +23,7 @@ import { offerServices } from './runtime/tools/index.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { listAgents, seedDefaults } from './services/agents/index.ts';
 import { packages, programs, settleFileChanges } from './services/apps/index.ts';
+import { endDeletedBrowsers } from './services/browser/index.ts';
 import { reconcileChats } from './services/chat/index.ts';
 import { startExchange } from './services/company/index.ts';
 import { startConnectors } from './services/connectors/index.ts';
@@ -99,6 +100,7 @@ async function runStart(): Promise<void> {
   await startPart('Programs of apps', () => programs.watchPrograms());
   await startPart('Deleted agents', endDeletedAgents);
   await startPart('Deleted crews', endDeletedCrews);
+  await startPart('Deleted browsers', endDeletedBrowsers);
   await startPart('Chats', () => endConversations);
   loopWatchdog.start();
   getModelCatalog().catch(error => console.warn('[ModelCatalog] 初始化失败:', error.message));

@@ -1,5 +1,6 @@
 import type { ToolServices } from '../runtime/tools/definition.ts';
 import { agentApps } from './apps/index.ts';
+import * as browsers from './browser/index.ts';
 import { agentConnectors } from './connectors/index.ts';
 import * as triggers from './hooks/index.ts';
 import { agentDocuments, agentFiles, agentLibraries, agentMemory } from './knowledge/index.ts';
@@ -25,4 +26,5 @@ export const toolServices: ToolServices = {
   nodeKnowledge: map,
   connectors: agentConnectors,
   apps: agentApps,
+  browsers,
 };

@@ -5,6 +5,7 @@ import { ToolFailure } from '../session/toolRegistry.ts';
 import type { ToolDefinition } from '../session/types.ts';
 import type { SubagentService } from './agents/subagentTypes.ts';
 import type { AgentApps } from './apps/types.ts';
+import type { ChatBrowsers } from './browser/types.ts';
 import type { AgentConnectors } from './connectors/types.ts';
 import type { AgentFiles } from './files/types.ts';
 import type { SendMessage, TriggerService } from './hooks/types.ts';
@@ -28,6 +29,7 @@ export interface ToolServices {
   nodeKnowledge: NodeKnowledge;
   connectors: AgentConnectors;
   apps: AgentApps;
+  browsers: ChatBrowsers;
 }
 
 /** Whose tools are made. */

@@ -1,6 +1,8 @@
 import { messagingTools } from './agents/messaging.ts';
 import { subagentTools } from './agents/subagents.ts';
 import { miniAppTools } from './apps/miniApps.ts';
+import { appBrowserTools } from './browser/appBrowser.ts';
+import { chatBrowserTools } from './browser/chatBrowser.ts';
 import { connectorTools } from './connectors/connectors.ts';
 import type { ToolFamily } from './definition.ts';
 import { fileTools } from './files/index.ts';
@@ -31,10 +33,12 @@ export const TOOL_FAMILIES: ToolFamily[] = [
   triggerTools,
   messagingTools,
   mailTools,
+  chatBrowserTools,
   businessTableTools,
   businessMapTools,
   nodeKnowledgeTools,
   miniAppTools,
+  appBrowserTools,
   documentTools,
   libraryTools,
   memoryTools,

@@ -1,1 +1,2 @@
+export { safeUrl, sanitizeResult } from './browserSafety.ts';
 export { runTurn } from './runTurn.ts';

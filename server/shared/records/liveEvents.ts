@@ -1,4 +1,5 @@
 import type { AppEvents } from './apps.ts';
+import type { BrowserEvents } from './browser.ts';
 import type { ChatEvents } from './chat.ts';
 import type { AdapterEntry } from './config.ts';
 import type { ConnectorEvents } from './connectors.ts';
@@ -24,6 +25,7 @@ export interface LiveEvents
     DocEvents,
     LibraryEvents,
     AppEvents,
+    BrowserEvents,
     MailEvents,
     ConnectorEvents,
     MapEvents,

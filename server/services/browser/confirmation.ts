@@ -1,0 +1,55 @@
+import { basename } from 'node:path';
+import { broadcast } from '../../events/sse.ts';
+import type { ActRequest, SnapshotElement } from '../../shared/records/browser.ts';
+import type { CheckedAct } from './checks/act.ts';
+import { dispatch } from './dispatch.ts';
+import { failure } from './failures.ts';
+import { findRequest, type PendingRequest, rejectAfter, rejectRequest } from './pending.ts';
+import { sessions } from './sessions.ts';
+
+const CONFIRM_TIMEOUT = 60_000;
+
+/** Asks the user about an act; it goes on with their answer. */
+export function askUser(request: PendingRequest, { action, element }: CheckedAct): void {
+  const { chatSessionId, reqId } = request;
+  const { action: name, files } = action;
+  request.state = 'awaiting_confirmation';
+  rejectAfter(request, CONFIRM_TIMEOUT, failure('CONFIRMATION_EXPIRED', '敏感动作确认已过期'));
+  broadcast('agent_browser_confirm', {
+    chatSessionId,
+    reqId,
+    description: describe(action, element),
+    action: name,
+    target: (element?.text || element?.tag || 'element').slice(0, 100),
+    ...(files && { files: files.map(file => basename(file)) }),
+    version: expectedVersion(request),
+    expiresAt: Date.now() + CONFIRM_TIMEOUT,
+  });
+}
+
+function describe({ action, files = [] }: ActRequest, element: SnapshotElement | null): string {
+  const label = element?.text || (action === 'upload' ? 'file input' : element?.tag) || 'element';
+  const target = `“${label.slice(0, 100)}”`;
+  if (action === 'upload') return `Upload ${files.length} file(s) to ${target}`;
+  const verbs: Partial<Record<ActRequest['action'], string>> = { enter: 'Press Enter on', type: 'Type into' };
+  return `${verbs[action] ?? 'Click'} ${target}`;
+}
+
+const expectedVersion = ({ operation }: PendingRequest) =>
+  (operation.kind === 'act' && operation.expectedVersion) || '';
+
+/** The user's answer to what an agent wants to do. */
+export function confirm(chatSessionId: string, reqId: unknown, approved: boolean): void {
+  const request = findRequest(chatSessionId, reqId, 'awaiting_confirmation');
+  if (!request) throw failure('CONFIRMATION_EXPIRED', '确认请求不存在或已过期');
+  const session = sessions.get(chatSessionId);
+  if (!approved) {
+    rejectRequest(request, failure('CONFIRMATION_DENIED', '用户拒绝了敏感动作'));
+  } else if (session?.takeover) {
+    rejectRequest(request, failure('USER_TAKEOVER', '用户正在接管页面'));
+  } else if (session?.version !== expectedVersion(request)) {
+    rejectRequest(request, failure('CONFIRMATION_EXPIRED', '页面已变化，请重新快照和确认'));
+  } else {
+    dispatch(request, true);
+  }
+}

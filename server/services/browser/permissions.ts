@@ -1,0 +1,37 @@
+import type { BrowserPermission } from '../../shared/records/browser.ts';
+import type { PermissionMode } from '../../shared/records/config.ts';
+import { BROWSER_PERMISSIONS, PERMISSION_MODES } from '../../shared/rules/appPermissions.ts';
+import { changeConfig, loadConfig } from '../../storage/settings/index.ts';
+import { failure } from './failures.ts';
+
+const isMode = (mode: unknown): mode is PermissionMode => PERMISSION_MODES.includes(mode as PermissionMode);
+
+/** What the browser of a chat may do. Everything, until the user decides otherwise. */
+export function list(chatId: string): BrowserPermission[] {
+  const stored = loadConfig().agentBrowserPermissions?.[chatId] ?? {};
+  return BROWSER_PERMISSIONS.map(({ id, group }) => {
+    const mode = stored[id];
+    return { id, group, mode: isMode(mode) ? mode : 'allow' };
+  });
+}
+
+/** Read anew each time: the user may just have changed it. */
+export const modeFor = (chatId: string, permission: string): PermissionMode =>
+  list(chatId).find(({ id }) => id === permission)?.mode ?? 'deny';
+
+export function update(chatId: string, permission: unknown, mode: unknown): BrowserPermission[] {
+  const known = BROWSER_PERMISSIONS.find(({ id }) => id === permission);
+  if (!known) throw failure('INVALID_PERMISSION', '未知浏览器权限');
+  if (!isMode(mode)) throw failure('INVALID_PERMISSION_MODE', '权限模式必须是 allow | ask | deny');
+  const { agentBrowserPermissions: all = {} } = loadConfig();
+  changeConfig({ agentBrowserPermissions: { ...all, [chatId]: { ...all[chatId], [known.id]: mode } } });
+  return list(chatId);
+}
+
+/** With the chat: who gets its id later decides anew. */
+export function forget(chatId: string): void {
+  const { agentBrowserPermissions: all } = loadConfig();
+  if (!all?.[chatId]) return;
+  const others = Object.entries(all).filter(([id]) => id !== chatId);
+  changeConfig({ agentBrowserPermissions: Object.fromEntries(others) });
+}

@@ -1,0 +1,55 @@
+import type { ActRequest, ReadRequest, WaitRequest } from '../../records/browser.ts';
+import act from './scripts/act.js?raw';
+import guard from './scripts/guard.js?raw';
+import library from './scripts/library.js?raw';
+import probe from './scripts/probe.js?raw';
+import read from './scripts/read.js?raw';
+import scroll from './scripts/scroll.js?raw';
+import snapshot from './scripts/snapshot.js?raw';
+import typed from './scripts/typed.js?raw';
+import wait from './scripts/wait.js?raw';
+import { SENSITIVE_WORDS } from './sensitiveWords.ts';
+
+/**
+ * Scripts for controlled web pages. They are plain text, as bundlers would give their helpers other names, and each
+ * answers an envelope: an engine tells nothing of what a script throws.
+ */
+export type ScriptAnswer<Value> = { value: Value } | { error: { code: string; message: string } };
+
+/** The formatter ends each of the functions with a semicolon. */
+const functionIn = (text: string) => text.trim().replace(/;$/, '');
+
+export const PAGE_CONTROL_PRELUDE = `(${functionIn(library)})(${JSON.stringify(SENSITIVE_WORDS)})`;
+
+const build = (script: string, request: object) => `(() => {
+  try {
+    return { value: (${functionIn(script)})(${PAGE_CONTROL_PRELUDE}, ${JSON.stringify(request)}) };
+  } catch (error) {
+    return { error: { code: error.code ?? 'EXECUTION_FAILED', message: error.message } };
+  }
+})()`;
+
+/** What of its elements a snapshot lists. */
+export interface SnapshotFilter {
+  text?: string;
+  role?: string;
+}
+
+export const buildSnapshotScript = ({ text, role }: SnapshotFilter = {}, withUploads = false) =>
+  build(snapshot, { text, role, withUploads });
+/** Also lists hidden file inputs, into which files can be put all the same. */
+export const buildUploadAwareSnapshotScript = (filter?: SnapshotFilter) => buildSnapshotScript(filter, true);
+export const buildReadScript = (request: ReadRequest) => build(read, request);
+export const buildWaitScript = (request: Partial<WaitRequest>) => build(wait, request);
+export const buildProbeScript = (request: ActRequest) => build(probe, request);
+
+export function buildActionScript(request: ActRequest): string {
+  const { action } = request;
+  if (action === 'scroll') return build(scroll, request);
+  if (['click', 'type', 'enter', 'navigate'].includes(action)) return build(act, request);
+  throw new Error(`未知浏览器动作: ${action}`);
+}
+
+/** Checks a page and makes it ready for trusted input, and afterwards whether a text has arrived. */
+export const buildGuardScript = (request: ActRequest) => build(guard, request);
+export const buildTypedScript = ({ index, text }: ActRequest) => build(typed, { index, text });

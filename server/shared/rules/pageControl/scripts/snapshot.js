@@ -1,0 +1,89 @@
+// Lists what can be operated in a page, and marks it so that later scripts find it again.
+(page, request) => {
+  const MOST = 200;
+  const ROLES = [
+    'button',
+    'link',
+    'checkbox',
+    'radio',
+    'switch',
+    'tab',
+    'option',
+    'menuitem',
+    'menuitemcheckbox',
+    'menuitemradio',
+    'treeitem',
+    'combobox',
+    'textbox',
+    'searchbox',
+    'slider',
+    'spinbutton',
+  ];
+  const CONTROLS = [
+    'a, button, input, textarea, select, summary, [onclick]',
+    page.EDITABLE_REGION,
+    ...ROLES.map(role => `[role="${role}"]`),
+  ].join(', ');
+  const hasHand = element => Boolean(element) && getComputedStyle(element).cursor === 'pointer';
+  /** Many controls are nothing but an element under which the mouse becomes a hand, with all that is in it. */
+  const isControl = element =>
+    element.matches(CONTROLS) || (hasHand(element) && !hasHand(element.parentElement));
+
+  const wantedText = page.normalize(request.text).toLowerCase();
+  const wantedRole = page.normalize(request.role).toLowerCase();
+  const roots = page.deepRoots();
+  const state = page.watch(roots);
+  state.shadowHosts = page.hostsOf(roots);
+  state.frameDocuments = page.framesOf(roots);
+
+  const elements = [];
+  const list = (element, index, isHidden) => {
+    const text = page.shortLabel(element);
+    const role = page.roleFor(element);
+    if (wantedText && !text.toLowerCase().includes(wantedText)) return;
+    if (wantedRole && role !== wantedRole) return;
+    const type = page.typeOf(element);
+    const isFile = element.localName === 'input' && type === 'file';
+    const fingerprint = page.fingerprintFor(element, index);
+    element.setAttribute('data-vnx-idx', index);
+    element.setAttribute('data-vnx-fingerprint', fingerprint);
+    elements.push({
+      i: index,
+      tag: element.localName,
+      type,
+      text,
+      role,
+      inForm: Boolean(element.closest('form')),
+      credential: page.isCredential(element),
+      sensitive: page.isSensitive(element),
+      editable: element.isContentEditable,
+      multiple: isFile && element.multiple,
+      hidden: isHidden,
+      uploadOnly: isHidden && isFile,
+      inShadow: element.getRootNode() !== element.ownerDocument,
+      inFrame: element.ownerDocument !== document,
+      fingerprint,
+    });
+  };
+
+  // A mark that stayed would have a hidden element answer for the one that has its number now.
+  for (const root of roots) {
+    for (const marked of root.querySelectorAll('[data-vnx-idx]')) {
+      marked.removeAttribute('data-vnx-idx');
+      marked.removeAttribute('data-vnx-fingerprint');
+    }
+  }
+  let next = 0;
+  for (const root of roots) {
+    for (const element of root.querySelectorAll('*')) {
+      if (elements.length === MOST) break;
+      if (!isControl(element)) continue;
+      const isHidden = !page.isShown(element);
+      const isUpload = request.withUploads && element.localName === 'input' && element.type === 'file';
+      if (isHidden && !isUpload) continue;
+      list(element, next, isHidden);
+      next++;
+    }
+  }
+  return { url: page.pageUrl(), title: document.title, version: String(state.version), elements };
+};
