@@ -4,6 +4,7 @@ import { loadConfig } from '../server/storage/settings/index.ts';
 import { setupAppLocalFilesIpc } from './appLocalFiles/index.ts';
 import { serverPort } from './backend.ts';
 import { applyBadge } from './badge.ts';
+import { setupAgentBrowserIpc } from './browser/index.ts';
 import { API_KEY, DATA_DIR } from './config.ts';
 import { getWindow } from './window.ts';
 
@@ -15,6 +16,7 @@ export function answerPage(): void {
   ipcMain.on('app:set-badge-count', (_event, { count, description }) =>
     applyBadge(getWindow(), count, description),
   );
+  setupAgentBrowserIpc(getWindow);
   setupAppLocalFilesIpc({
     getWindow,
     getServerPort: serverPort,

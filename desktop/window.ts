@@ -5,6 +5,7 @@ import { atMost } from '../server/shared/atMost.ts';
 import { serverPort } from './backend.ts';
 import { applyBadge } from './badge.ts';
 import { currentBranding, windowIcon } from './brand.ts';
+import { observeAgentBrowserWindow } from './browser/index.ts';
 import { IS_DEV, PAGE_BRIDGE } from './config.ts';
 import { isAtHome, isWebAddress } from './links.ts';
 import { openOutside } from './openOutside.ts';
@@ -52,6 +53,7 @@ export function createWindow(): BrowserWindow {
   preparedWindow = null;
   mainWindow = window;
   keepAtHome(window, workbench);
+  observeAgentBrowserWindow(window);
   let isRevealed = false;
   const reveal = () => {
     if (isRevealed || mayClose) return;

@@ -1,6 +1,7 @@
 import type { Express } from 'express';
 import { tellFailuresAs } from '../../middleware/errors.ts';
 import * as browser from '../../services/browser/index.ts';
+import { browserPermissions } from '../../storage/settings/index.ts';
 
 const BASE = '/api/agent-browser/:chatId';
 
@@ -10,11 +11,11 @@ export function setupAgentBrowserRoutes(app: Express): void {
 
   app.get(`${BASE}/permissions`, ({ params: { chatId } }, res) => {
     browser.assertChatId(chatId);
-    res.json({ permissions: browser.permissions.list(chatId) });
+    res.json({ permissions: browserPermissions.list(chatId) });
   });
   app.put(`${BASE}/permissions`, ({ params: { chatId }, body }, res) => {
     browser.assertChatId(chatId);
-    res.json({ permissions: browser.permissions.update(chatId, body.permission, body.mode) });
+    res.json({ permissions: browserPermissions.update(chatId, body.permission, body.mode) });
   });
 
   app.post(`${BASE}/ready`, ({ params: { chatId }, body }, res) => {

@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { broadcast } from '../../events/sse.ts';
 import { safeUrl } from '../../runtime/turn/index.ts';
 import type { ActRequest, BrowserOperation } from '../../shared/records/browser.ts';
-import { isFailureCode } from '../../shared/rules/browserChat.ts';
+import { isFailureCode } from '../../shared/rules/browser.ts';
 import { failure } from './failures.ts';
 import { findRequest, type PendingRequest, rejectAfter, rejectRequest, resolveRequest } from './pending.ts';
 import { acceptSnapshot, projectResult, projectSnapshot } from './results.ts';

@@ -1,8 +1,8 @@
 import { addListener } from '../../events/sse.ts';
 import type { LiveEvents } from '../../shared/records/liveEvents.ts';
-import { canHaveBrowser } from '../../shared/rules/browserChat.ts';
+import { canHaveBrowser } from '../../shared/rules/browser.ts';
+import { browserPermissions } from '../../storage/settings/index.ts';
 import { end } from './page.ts';
-import * as permissions from './permissions.ts';
 
 export { confirm } from './confirmation.ts';
 export { operation, respond } from './dispatch.ts';
@@ -10,14 +10,13 @@ export { takeNavigation } from './open.ts';
 export { end, hostDisconnected, invalidate, markReady, setTakeover } from './page.ts';
 export { open, request } from './requests.ts';
 export { assertChatId, assertToolScope } from './scope.ts';
-export { permissions };
 
 /** The browser of a chat goes with its agent or crew. Answers what ends this. */
 export function endDeletedBrowsers(): () => void {
   const forget = (...chatIds: string[]) => {
     for (const chatId of chatIds.filter(canHaveBrowser)) {
       end(chatId);
-      permissions.forget(chatId);
+      browserPermissions.forget(chatId);
     }
   };
   return addListener((event, data) => {

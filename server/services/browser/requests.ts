@@ -5,6 +5,7 @@ import { Lines } from '../../shared/lines.ts';
 import type { BrowserOperation } from '../../shared/records/browser.ts';
 import type { Refusal } from '../../shared/refusal.ts';
 import { isSecret } from '../../storage/places.ts';
+import { browserPermissions } from '../../storage/settings/index.ts';
 import { type CheckedAct, checkAct } from './checks/act.ts';
 import type { Asked } from './checks/element.ts';
 import { checkRead, checkWait } from './checks/readAndWait.ts';
@@ -13,7 +14,6 @@ import { dispatch } from './dispatch.ts';
 import { failure } from './failures.ts';
 import { openPage } from './open.ts';
 import { addRequest, type PendingRequest, rejectRequest, writeAudit } from './pending.ts';
-import { modeFor } from './permissions.ts';
 import { assertChatId } from './scope.ts';
 import { type BrowserSession, sessions } from './sessions.ts';
 
@@ -83,7 +83,7 @@ function requireReady(chatSessionId: string): BrowserSession {
 /** Acts about which the user may decide are written down, with the decision. */
 function auditOf({ action, permission }: CheckedAct, { url }: BrowserSession, chatSessionId: string) {
   if (!permission) return null;
-  const mode = modeFor(chatSessionId, permission);
+  const mode = browserPermissions.modeFor(chatSessionId, permission);
   const origin = URL.parse(url)?.origin ?? '';
   return { action: action.action, permission, mode, origin, fileCount: action.files?.length ?? 0 };
 }

@@ -1,6 +1,6 @@
 import type { TurnMeta } from '../../runtime/session/types.ts';
 import { bare } from '../../shared/rules/agentId.ts';
-import { canHaveBrowser } from '../../shared/rules/browserChat.ts';
+import { canHaveBrowser } from '../../shared/rules/browser.ts';
 import { failure } from './failures.ts';
 
 export function assertChatId(chatSessionId: unknown): asserts chatSessionId is string {

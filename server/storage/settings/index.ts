@@ -1,3 +1,5 @@
+import * as browserPermissions from './browserPermissions.ts';
+
 export {
   changeConfig,
   isFeatureOn,
@@ -14,3 +16,4 @@ export {
   saveRuntime,
 } from './runtimeFile.ts';
 export { searchTemplates } from './searchTemplates.ts';
+export { browserPermissions };

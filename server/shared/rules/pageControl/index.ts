@@ -53,3 +53,6 @@ export function buildActionScript(request: ActRequest): string {
 /** Checks a page and makes it ready for trusted input, and afterwards whether a text has arrived. */
 export const buildGuardScript = (request: ActRequest) => build(guard, request);
 export const buildTypedScript = ({ index, text }: ActRequest) => build(typed, { index, text });
+/** Gives the element itself, to whoever can hold it. */
+export const buildElementScript = ({ index }: ActRequest) =>
+  `${PAGE_CONTROL_PRELUDE}.findElement(${JSON.stringify({ index })})`;

@@ -1,9 +1,10 @@
 import type { BrowserPermission } from '../../shared/records/browser.ts';
 import type { PermissionMode } from '../../shared/records/config.ts';
+import { Refusal } from '../../shared/refusal.ts';
 import { BROWSER_PERMISSIONS, PERMISSION_MODES } from '../../shared/rules/appPermissions.ts';
-import { changeConfig, loadConfig } from '../../storage/settings/index.ts';
-import { failure } from './failures.ts';
+import { changeConfig, loadConfig } from './appFile.ts';
 
+const refuse = (code: string, message: string) => new Refusal(400, message, { code });
 const isMode = (mode: unknown): mode is PermissionMode => PERMISSION_MODES.includes(mode as PermissionMode);
 
 /** What the browser of a chat may do. Everything, until the user decides otherwise. */
@@ -21,8 +22,8 @@ export const modeFor = (chatId: string, permission: string): PermissionMode =>
 
 export function update(chatId: string, permission: unknown, mode: unknown): BrowserPermission[] {
   const known = BROWSER_PERMISSIONS.find(({ id }) => id === permission);
-  if (!known) throw failure('INVALID_PERMISSION', '未知浏览器权限');
-  if (!isMode(mode)) throw failure('INVALID_PERMISSION_MODE', '权限模式必须是 allow | ask | deny');
+  if (!known) throw refuse('INVALID_PERMISSION', '未知浏览器权限');
+  if (!isMode(mode)) throw refuse('INVALID_PERMISSION_MODE', '权限模式必须是 allow | ask | deny');
   const { agentBrowserPermissions: all = {} } = loadConfig();
   changeConfig({ agentBrowserPermissions: { ...all, [chatId]: { ...all[chatId], [known.id]: mode } } });
   return list(chatId);

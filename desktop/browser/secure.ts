@@ -1,0 +1,105 @@
+import { basename } from 'node:path';
+import type { DownloadItem, Session, WebContents } from 'electron';
+import { BROWSER_PERMISSIONS } from '../../server/shared/rules/appPermissions.ts';
+import { serverPort } from '../backend.ts';
+import { isWebAddress } from '../links.ts';
+import { chatOf, policyForGuest } from './guests.ts';
+import { mayLoad, withoutSandbox } from './ownAddress.ts';
+import { notify, prompt, refusePrompts } from './prompts.ts';
+
+const LONGEST_ADDRESS = 4096;
+const configured = new WeakSet<Session>();
+
+const isDevicePermission = (name: string) =>
+  BROWSER_PERMISSIONS.some(({ id, group }) => id === name && group === 'device');
+const originOf = (address = '') => (isWebAddress(address) ? new URL(address).origin : '');
+
+/** Holds an embedded page to what its chat or app may do, from its first moment. */
+export function secureGuest(guest: WebContents): void {
+  configureSession(guest.session);
+  const tell = (code: string) => {
+    const chatId = chatOf(guest);
+    if (chatId) notify({ chatId }, code);
+  };
+  guest.setWindowOpenHandler(({ url }) => {
+    if (isWebAddress(url) && new URL(url).href.length <= LONGEST_ADDRESS) {
+      setImmediate(() => {
+        if (!guest.isDestroyed()) guest.loadURL(url).catch(() => tell('NAVIGATION_FAILED'));
+      });
+    } else {
+      tell('POPUP_DENIED');
+    }
+    return { action: 'deny' };
+  });
+  const stayOnTheWeb = (event: { preventDefault: () => void }, url: string) => {
+    if (!isWebAddress(url) && !url.startsWith('about:')) event.preventDefault();
+  };
+  guest.on('will-navigate', stayOnTheWeb);
+  guest.on('will-redirect', stayOnTheWeb);
+  // Nobody could answer a page that asks whether it may be left.
+  guest.on('will-prevent-unload', event => event.preventDefault());
+  guest.on('render-process-gone', () => {
+    const chatId = chatOf(guest);
+    if (chatId) refusePrompts({ chatId });
+  });
+}
+
+function configureSession(session: Session): void {
+  if (configured.has(session)) return;
+  configured.add(session);
+  session.setPermissionRequestHandler((guest, permission, answer, details) => {
+    const {
+      requestingUrl,
+      securityOrigin,
+      mediaTypes = [],
+    } = details as {
+      requestingUrl?: string;
+      securityOrigin?: string;
+      mediaTypes?: string[];
+    };
+    const origin = originOf(requestingUrl || securityOrigin);
+    const kinds = mediaTypes.filter(type => type === 'audio' || type === 'video');
+    void decide(guest, permission, { kind: 'permission', origin, mediaTypes: kinds }).then(answer);
+  });
+  session.setPermissionCheckHandler(
+    (guest, permission) =>
+      isDevicePermission(permission) && policyForGuest(guest, permission).mode === 'allow',
+  );
+  session.on('will-download', (event, item, guest) => {
+    // Before the user is asked where to keep it.
+    if (policyForGuest(guest, 'download').mode === 'deny') event.preventDefault();
+    void judgeDownload(item, guest);
+  });
+
+  session.webRequest.onBeforeRequest(({ url }, answer) => answer({ cancel: !mayLoad(url, serverPort()) }));
+  const urls = [`http://127.0.0.1:${serverPort()}/*`, `http://localhost:${serverPort()}/*`];
+  session.webRequest.onHeadersReceived({ urls }, ({ responseHeaders = {} }, answer) =>
+    answer({ responseHeaders: withoutSandbox(responseHeaders) }),
+  );
+}
+
+type Details =
+  | { kind: 'permission'; origin: string; mediaTypes: string[] }
+  | { kind: 'download'; origin: string; filename: string };
+
+/** What the user has decided about this for the chat or the app, or decides now. */
+async function decide(guest: WebContents, permission: string, details: Details): Promise<boolean> {
+  const { owner, mode } = policyForGuest(guest, permission);
+  if (!owner || (details.kind === 'permission' && !isDevicePermission(permission))) return false;
+  if (mode === 'ask') return prompt(owner, { ...details, permission });
+  if (mode === 'deny') notify(owner, 'PERMISSION_DENIED', permission);
+  return mode === 'allow';
+}
+
+async function judgeDownload(item: DownloadItem, guest: WebContents): Promise<void> {
+  const isAsked = policyForGuest(guest, 'download').mode === 'ask';
+  if (isAsked) item.pause();
+  const filename = basename(item.getFilename()) || 'download';
+  const isAllowed = await decide(guest, 'download', {
+    kind: 'download',
+    origin: originOf(item.getURL()),
+    filename,
+  });
+  if (!isAllowed) item.cancel();
+  else if (isAsked) item.resume();
+}
