@@ -1,6 +1,7 @@
+import type { Directive } from 'vue';
 import { decode, isBackend, isLocalPath } from './addresses.ts';
 import { translate } from './i18n.ts';
-import { localFile } from './pictures.ts';
+import { localFile, showPicture } from './pictures.ts';
 import { readStored, writeEntry } from './storage.ts';
 
 /** Where the backend serves pictures. Asked for by one, its other answers could hang the page or do something. */
@@ -29,6 +30,24 @@ export function findPicture(source: string): WrittenPicture | null {
   if (isBackend(url)) return SERVED.test(url.pathname) ? { address: url.pathname + url.search } : null;
   return readStored(ALLOWED_KEY)[host] ? { address: href } : { address: href, waitsFor: host };
 }
+
+/** Shows a picture that a text names, or in its place the question for it; one that is none leaves the image empty. */
+export function showWrittenPicture(image: HTMLImageElement, source: string, name = image.alt): void {
+  const picture = findPicture(source);
+  if (!picture) return;
+  const show = () => showPicture(image, picture.address);
+  if (!picture.waitsFor) return void show();
+  const button = askForPicture(picture, name, () => {
+    button.replaceWith(image);
+    void show();
+  });
+  image.replaceWith(button);
+}
+
+/** `<img v-written-picture="address">`, in an element of its own. */
+export const vWrittenPicture: Directive<HTMLImageElement, string> = {
+  mounted: (image, { value }) => showWrittenPicture(image, value),
+};
 
 /** The buttons of pictures that wait; they may have left the page meanwhile. */
 const waiting = new Set<WeakRef<HTMLElement>>();

@@ -1,6 +1,5 @@
 import { decode, isLocalPath } from '../addresses.ts';
-import { showPicture } from '../pictures.ts';
-import { askForPicture, findPicture } from '../writtenPictures.ts';
+import { showWrittenPicture } from '../writtenPictures.ts';
 
 /** Files that a path in a reply can open. */
 export const FILE_EXTENSIONS = [
@@ -83,15 +82,7 @@ function connectImage(image: HTMLImageElement): void {
   const name = image.alt;
   image.alt ||= (decode(source) ?? source).split(/[\\/?#]/).findLast(Boolean) ?? '';
   for (const name of ['src', 'srcset']) image.removeAttribute(name);
-  const picture = findPicture(source);
-  if (!picture) return;
-  const show = () => showPicture(image, picture.address);
-  if (!picture.waitsFor) return void show();
-  const button = askForPicture(picture, name, () => {
-    button.replaceWith(image);
-    void show();
-  });
-  image.replaceWith(button);
+  showWrittenPicture(image, source, name);
 }
 
 function* plainTexts(tree: DocumentFragment): Generator<Text> {
