@@ -108,7 +108,11 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
     id: 'settings',
     tabs: [
       { id: 'team', icon: Bot, screen: laterScreen(() => import('../team/Team.vue')) },
-      { id: 'templates', icon: PackageOpen },
+      {
+        id: 'templates',
+        icon: PackageOpen,
+        screen: laterScreen(() => import('../templates/Templates.vue')),
+      },
       {
         id: 'settings',
         icon: Settings,

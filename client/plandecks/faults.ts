@@ -1,4 +1,3 @@
-import { findGaps, parsePlandeckMd } from '../../server/shared/rules/plandeckMarkdown/index.ts';
 import { translate as t } from '../shared/i18n.ts';
 
 /** The backend has one language for it. */
@@ -9,11 +8,4 @@ const IN_USE =
 export function explainFault({ message }: Error): string {
   const [, count, jobs] = IN_USE.exec(message) ?? [];
   return count ? t('plandeck.fault.inUse', { count, jobs }) : message;
-}
-
-/** What a Markdown text lacks that is to become a card. */
-export function explainGaps(markdown: string): string {
-  return findGaps(parsePlandeckMd(markdown))
-    .map(gap => t(`plandeck.fault.${gap.type}`, { ...gap }))
-    .join(t('plandeck.fault.separator'));
 }

@@ -11,6 +11,7 @@ import { mapTablesApi } from './mapTables.ts';
 import { plandecksApi } from './plandecks.ts';
 import { runtimeApi } from './runtime.ts';
 import { settingsApi } from './settings.ts';
+import { templatesApi } from './templates.ts';
 
 /** One method for each route of the backend that the page uses. */
 export const api = {
@@ -27,6 +28,7 @@ export const api = {
   ...mapApi,
   ...mapTablesApi,
   ...appsApi,
+  ...templatesApi,
 };
 
 export { RequestError, Unreachable } from './request.ts';

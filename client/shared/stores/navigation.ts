@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { ref, shallowRef } from 'vue';
 import type { RowLink } from '../../../server/shared/rules/rowLink.ts';
@@ -47,6 +48,11 @@ export const useNavigation = defineStore('navigation', () => {
 
   return { currentAppTab, activeTabGuard, settingsInitialTab, pendingRow, openTab, openSettings, openRow };
 });
+
+/** For a question that comes later than what the user has asked for: nothing opens over another screen. */
+export async function whenShown(tab: TabId): Promise<void> {
+  await until(() => useNavigation().currentAppTab).toBe(tab);
+}
 
 /** Asks `guard` before the user leaves the calling screen for another tab. */
 export function useLeaveGuard(guard: LeaveGuard): void {

@@ -119,6 +119,7 @@ export default {
     500: 'Internal server error. Please try again later.',
     502: 'Server gateway error. Please try again later.',
     503: 'The service is unavailable. Please try again later.',
+    company: 'The company server answered with HTTP {status}',
     unreachable: 'Network connection failed. Please check that the server is running.',
     unreadableFile: '"{name}" cannot be read. It is a folder, or was moved or changed meanwhile.',
     timeout: 'The request timed out. Please try again later.',

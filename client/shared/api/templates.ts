@@ -1,0 +1,57 @@
+import { translate as t } from '../i18n.ts';
+import { PATIENT, RequestError, request, textOfCode, url } from './request.ts';
+
+/** As the company has it: any of it may be missing, or a text in the place of data. */
+export interface TemplateRecord {
+  id: string;
+  type: string;
+  name: string;
+  [member: string]: unknown;
+}
+
+interface TemplateList {
+  templates?: TemplateRecord[];
+  /** The categories of each type in their order. */
+  category_order?: Record<string, string[]>;
+  upgrade_hint?: { latest?: string };
+}
+
+/** How often a template was imported on this installation, and when last. */
+export interface ImportCount {
+  count: number;
+  last_import?: string;
+}
+
+/**
+ * The company's own words for a failure come through. Those that the page has for a status are about this workbench: the
+ * company's 401 has nothing to do with the API key.
+ */
+async function fromCompany<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  try {
+    return await answer;
+  } catch (error) {
+    if (!(error instanceof RequestError) || !error.status || textOfCode(error.data?.code)) throw error;
+    const { status, data } = error;
+    const words = data?.message || data?.error;
+    throw new RequestError(words || t('failure.company', { status }), { status, data });
+  }
+}
+
+/** What the user's company offers. */
+export const templatesApi = {
+  getTemplates: () => fromCompany(request<TemplateList>('GET', '/api/templates')),
+  getTemplate: (id: string) =>
+    fromCompany(request<{ success?: boolean; template?: TemplateRecord }>('GET', url`/api/templates/${id}`)),
+  getTemplateImportSummary: () =>
+    request<{ imports?: Record<string, ImportCount> }>('GET', '/api/templates/import-summary'),
+  recordTemplateImport: (
+    id: string,
+    record: { instance_id: string; template_name: string; template_type: string },
+  ) => request('POST', url`/api/templates/${id}/import-log`, record),
+
+  // What is large takes the time that it needs.
+  importDocTemplate: (id: string) =>
+    fromCompany(request<{ id: string }>('POST', url`/api/templates/${id}/import`, undefined, PATIENT)),
+  importLibraryTemplate: (id: string, conflict?: 'overwrite') =>
+    fromCompany(request('POST', url`/api/templates/${id}/import-library`, { conflict }, PATIENT)),
+};

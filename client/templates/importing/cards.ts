@@ -1,0 +1,47 @@
+import type { Plandeck } from '../../../server/shared/records/plandecks.ts';
+import { nextPlandeckId } from '../../../server/shared/rules/plandeckId.ts';
+import { changePlandeckMd, parsePlandeckMd } from '../../../server/shared/rules/plandeckMarkdown/index.ts';
+import { translate as t } from '../../shared/i18n.ts';
+import { placeCard, placeMarkdown, type Settle } from '../../shared/placeCard.ts';
+import { useBoardStore } from '../../shared/stores/board.ts';
+import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
+import { type Template, textOf } from '../template.ts';
+import { sameAgentHere } from './agents.ts';
+
+/** Answers the card, or nothing when the user keeps their own. */
+export function importCard(template: Template, settle: Settle) {
+  const markdown = template.markdown.trim();
+  if (!markdown) return createCard(template, settle);
+  const card = parsePlandeckMd(markdown);
+  return placeMarkdown(
+    changePlandeckMd(markdown, card, { ...card, agent: sameAgentHere(card.agent) }),
+    settle,
+  );
+}
+
+function createCard({ name, description, content }: Template, settle: Settle) {
+  const cards = usePlandecksStore();
+  const fields = {
+    name: textOf(content.name) || name,
+    description: content.description || description,
+    agent: sameAgentHere(content.agent) || useBoardStore().agents[0]?.id || '',
+    category: content.category || t('templates.uncategorized'),
+    tags: content.tags ?? [],
+    resources: content.resources ?? [],
+    workflow: content.workflow ?? [],
+    conventions: content.conventions ?? { input: [], output: [], errorHandling: [] },
+  } as Partial<Plandeck> & Pick<Plandeck, 'name' | 'agent'>;
+  const id = textOf(content.id) || `pd-${Date.now()}`;
+  return placeCard(
+    {
+      ...{ id, name: fields.name },
+      add: kept =>
+        cards.createPlandeck({ ...fields, id: kept ?? nextPlandeckId(cards.plandecks.map(card => card.id)) }),
+      replace: async () => {
+        await cards.updatePlandeck(id, fields);
+        return { ...fields, id };
+      },
+    },
+    settle,
+  );
+}
