@@ -18,6 +18,7 @@ import { translate } from '../shared/i18n.ts';
 import { settingsPages } from '../shared/settingsPages.ts';
 import { useBoardStore } from '../shared/stores/board.ts';
 import { useLibraryStore } from '../shared/stores/library.ts';
+import { useLibraryPackages } from '../shared/stores/libraryPackages.ts';
 import { useMailStore } from '../shared/stores/mail.ts';
 import type { TabId } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings/index.ts';
@@ -51,11 +52,18 @@ const runningJobs = () => ({
   tone: 'ok' as const,
   title: translate('nav.badge.runningTitle'),
 });
-const runningIndex = () => ({
-  text: useLibraryStore().isIndexing ? translate('nav.badge.indexing') : '',
-  tone: 'warn' as const,
-  title: translate('nav.badge.indexingTitle'),
-});
+/** Libraries can be large: whatever takes long with them shows here, as the user may be elsewhere. */
+function runningLibrary(): TabBadge {
+  const packages = useLibraryPackages();
+  const work = packages.isImporting
+    ? 'importing'
+    : packages.exporting.size > 0
+      ? 'exporting'
+      : useLibraryStore().isIndexing && 'indexing';
+  return work
+    ? { text: translate(`nav.badge.${work}`), tone: 'warn', title: translate(`nav.badge.${work}Title`) }
+    : { title: '' };
+}
 const isEnabled = (feature: string) => () => useSettingsStore().isFeatureEnabled(feature);
 
 /** The screens in the order of the sidebar. */
@@ -99,7 +107,7 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
         id: 'library',
         icon: ChartNetwork,
         screen: laterScreen(() => import('../library/Library.vue')),
-        badge: runningIndex,
+        badge: runningLibrary,
       },
       { id: 'docs', icon: BookOpen, screen: laterScreen(() => import('../docs/Docs.vue')) },
     ],

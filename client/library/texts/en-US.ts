@@ -4,6 +4,7 @@ export default {
       title: 'Library',
       subtitle: 'Upload files, index them, find them by meaning and by word',
       create: 'New Library',
+      importVnxlib: 'Import Library',
     },
     list: {
       empty: 'No libraries yet',
@@ -62,6 +63,7 @@ export default {
       upload: 'Upload Files',
       search: 'Search',
       editSchema: 'Edit Schema',
+      exportVnxlib: 'Export Library',
       copyId: 'Copy library ID',
     },
     upload: {
@@ -113,6 +115,8 @@ export default {
     confirm: {
       deleteLibrary: 'Delete library "{name}"? This cannot be undone.',
       deleteEntry: 'Delete entry {name}?',
+      overwriteLibrary:
+        'Library "{name}" already exists. Overwrite it? Existing files and vectors will be replaced.',
       removeWaiting: 'Take back {count} uploaded file(s) that have not been indexed?',
     },
     toast: {
@@ -121,6 +125,10 @@ export default {
       libraryDeleted: 'Library deleted',
       entryDeleted: 'Entry deleted',
       idCopied: 'Library ID copied',
+      exported: 'Exported {filename}',
+      exportFailed: 'Export failed: HTTP {status}',
+      imported: 'Library "{name}" imported',
+      importFailed: 'Import failed: HTTP {status}',
       copyFailed: 'Copy failed. Please copy manually',
     },
   },

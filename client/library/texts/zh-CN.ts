@@ -1,6 +1,11 @@
 export default {
   library: {
-    header: { title: '资料图谱', subtitle: '上传资料并建立索引，按含义和词语查找', create: '新建图谱' },
+    header: {
+      title: '资料图谱',
+      subtitle: '上传资料并建立索引，按含义和词语查找',
+      create: '新建图谱',
+      importVnxlib: '导入图谱',
+    },
     list: {
       empty: '暂无资料图谱',
       indexing: '索引中 {percent}%',
@@ -58,6 +63,7 @@ export default {
       upload: '上传文件',
       search: '搜索',
       editSchema: '编辑 Schema',
+      exportVnxlib: '导出图谱',
       copyId: '复制图谱 ID',
     },
     upload: {
@@ -109,6 +115,7 @@ export default {
     confirm: {
       deleteLibrary: '确定删除资料图谱「{name}」吗？此操作不可恢复。',
       deleteEntry: '确定删除条目 {name} 吗？',
+      overwriteLibrary: '已存在图谱「{name}」，是否覆盖导入？现有图谱的文件与向量将被替换。',
       removeWaiting: '撤回 {count} 个尚未索引的上传文件？',
     },
     toast: {
@@ -117,6 +124,10 @@ export default {
       libraryDeleted: '资料图谱已删除',
       entryDeleted: '条目已删除',
       idCopied: '图谱 ID 已复制',
+      exported: '已导出 {filename}',
+      exportFailed: '导出失败: HTTP {status}',
+      imported: '图谱「{name}」导入完成',
+      importFailed: '导入失败: HTTP {status}',
       copyFailed: '复制失败，请手动复制',
     },
   },

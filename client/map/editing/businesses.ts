@@ -1,15 +1,13 @@
-import { Pencil, Trash2 } from '@lucide/vue';
+import { Pencil, Share, Trash2 } from '@lucide/vue';
 import type { BusinessEntry } from '../../../server/shared/records/map.ts';
-import { isTeamId } from '../../../server/shared/rules/teamId.ts';
 import { api } from '../../shared/api/index.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import type { MenuEntry } from '../../shared/menu.ts';
 import DeleteQuestion from '../dialogs/DeleteQuestion.vue';
 import NameDialog from '../dialogs/NameDialog.vue';
-
-/** A team has it: only its author changes what it is made of. */
-export const isShared = ({ id }: BusinessEntry): boolean => isTeamId('business', id);
+import { isShared } from '../isShared.ts';
+import { shareBusiness, shareLabel } from '../sharing/shareBusiness.ts';
 
 export const addBusiness = () =>
   openDialog(NameDialog, {
@@ -18,11 +16,16 @@ export const addBusiness = () =>
     act: api.createMapBusiness,
   });
 
-export const businessMenu = (business: BusinessEntry): MenuEntry[] => [
-  { label: t('map.edit.names'), icon: Pencil, run: () => editBusiness(business) },
-  '-',
-  { label: t('map.edit.business.delete'), icon: Trash2, danger: true, run: () => deleteBusiness(business) },
-];
+export function businessMenu(business: BusinessEntry): MenuEntry[] {
+  const share = { label: shareLabel(business), icon: Share, run: () => shareBusiness(business) };
+  if (isShared(business)) return [share];
+  return [
+    { label: t('map.edit.names'), icon: Pencil, run: () => editBusiness(business) },
+    share,
+    '-',
+    { label: t('map.edit.business.delete'), icon: Trash2, danger: true, run: () => deleteBusiness(business) },
+  ];
+}
 
 const editBusiness = ({ id, name, description }: BusinessEntry) =>
   openDialog(NameDialog, {

@@ -10,12 +10,47 @@ export async function requestBlob(path: string): Promise<Blob> {
   return response.blob();
 }
 
+/** What leaves the workbench as a file, and what that is called. */
+export interface Package {
+  blob: Blob;
+  filename: string;
+}
+
+/** Has a package made and fetches it, however long both take; `options` say how it is to be made. */
+export async function downloadPackage(path: string, fallback: string, options?: object): Promise<Package> {
+  const asJson = { method: 'POST', body: JSON.stringify(options), type: 'application/json' };
+  const response = await send(path, options ? asJson : {});
+  if (!response.ok) throw await failureOf(response);
+  const blob = await response.blob().catch(() => {
+    throw new Unreachable();
+  });
+  return { blob, filename: filenameIn(response.headers.get('content-disposition')) || fallback };
+}
+
+/** Names stand there percent-encoded. */
+function filenameIn(disposition: string | null): string {
+  const [, name] =
+    /filename\*=UTF-8''([^;]+)/i.exec(disposition ?? '') ??
+    /filename="?([^";]+)/i.exec(disposition ?? '') ??
+    [];
+  try {
+    return decodeURIComponent(name ?? '');
+  } catch {
+    return name ?? '';
+  }
+}
+
 /**
  * Sends one file in the field `file` of a form, and answers what the backend makes of it. However large the file is, it
  * has all the time it needs.
  */
-export async function uploadFile<T = Answer>(path: string, file: File): Promise<T> {
+export async function uploadFile<T = Answer>(
+  path: string,
+  file: File,
+  fields: Record<string, string> = {},
+): Promise<T> {
   const body = new FormData();
+  for (const [name, value] of Object.entries(fields)) body.append(name, value);
   body.append('file', file);
   const response = await send(path, { method: 'POST', body }, [file]);
   if (!response.ok) throw await failureOf(response, 'Upload failed: ');
@@ -47,9 +82,15 @@ export function uploadFiles<T = Answer>(
   return promise;
 }
 
-async function send(path: string, init: RequestInit, files: File[] = []): Promise<Response> {
+interface SentBody extends RequestInit {
+  /** Forms say themselves what they are. */
+  type?: string;
+}
+
+async function send(path: string, { type, ...init }: SentBody, files: File[] = []): Promise<Response> {
+  const headers = { ...authorization(), ...(type && { 'Content-Type': type }) };
   try {
-    return await fetch(path, { ...init, headers: authorization() });
+    return await fetch(path, { ...init, headers });
   } catch {
     throw init.signal?.aborted ? new RequestError(t('failure.timeout')) : await whyUnsent(files);
   }

@@ -7,6 +7,7 @@ import { jobsApi } from './jobs.ts';
 import { librariesApi } from './libraries.ts';
 import { mailApi } from './mail.ts';
 import { mapApi } from './map.ts';
+import { mapPackagesApi } from './mapPackages.ts';
 import { mapTablesApi } from './mapTables.ts';
 import { plandecksApi } from './plandecks.ts';
 import { runtimeApi } from './runtime.ts';
@@ -28,6 +29,7 @@ export const api = {
   ...mapApi,
   ...mapTablesApi,
   ...appsApi,
+  ...mapPackagesApi,
   ...templatesApi,
 };
 

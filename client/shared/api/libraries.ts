@@ -8,7 +8,7 @@ import type {
   LibrarySearch,
   LibraryUpload,
 } from '../../../server/shared/records/libraries.ts';
-import { uploadFiles } from './files.ts';
+import { downloadPackage, uploadFile, uploadFiles } from './files.ts';
 import { request, url } from './request.ts';
 
 /** A run may read thousands of files, and is answered at its end. */
@@ -56,4 +56,9 @@ export const librariesApi = {
     request('POST', url`/api/libraries/${id}/graph/nodes`, { nodes }),
   saveLibraryGraphEdges: (id: string, edges: LibraryEdge[]) =>
     request('POST', url`/api/libraries/${id}/graph/edges`, { edges }),
+
+  exportLibraryVnxlib: ({ id, name }: Pick<Library, 'id' | 'name'>) =>
+    downloadPackage(url`/api/libraries/${id}/export-vnxlib`, `${name}.vnxlib`),
+  importLibraryVnxlib: (file: File, conflict?: 'overwrite') =>
+    uploadFile<{ name?: string }>('/api/libraries/import-vnxlib', file, conflict && { conflict }),
 };

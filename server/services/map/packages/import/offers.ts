@@ -2,17 +2,12 @@ import { listHooks } from '../../../../models/hooks.ts';
 import { getAllJobs } from '../../../../models/job.ts';
 import { listLibraryRows } from '../../../../models/libraries.ts';
 import type { MapDataRef, MountType } from '../../../../shared/records/map.ts';
+import type { BindingTarget } from '../../../../shared/records/mapPackages.ts';
 import { agentIds, parseAgentMd } from '../../../../storage/personas/index.ts';
 import { listDocs } from '../../../knowledge/index.ts';
 
-interface Offer<Kind> {
-  id: string;
-  name: string;
-  kind: Kind;
-}
-
 /** What can work at the nodes of a business here. */
-export function localCapabilities(): Offer<MountType>[] {
+export function localCapabilities(): BindingTarget<MountType>[] {
   const agents = agentIds()
     .sort()
     .flatMap(id => {
@@ -33,7 +28,7 @@ export function localCapabilities(): Offer<MountType>[] {
 }
 
 /** What its nodes can know here. */
-export async function localDataRefs(): Promise<Offer<MapDataRef['kind']>[]> {
+export async function localDataRefs(): Promise<BindingTarget<MapDataRef['kind']>[]> {
   const libraries = listLibraryRows().sort((a, b) => a.name.localeCompare(b.name));
   const documents = (await listDocs()).sort((a, b) => a.title.localeCompare(b.title));
   return [

@@ -1,5 +1,6 @@
 import { rm, stat } from 'node:fs/promises';
 import { extractZip } from '../../../../shared/archives/index.ts';
+import type { PendingBinding, PreparedImport } from '../../../../shared/records/mapPackages.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
 import { versionAtLeast } from '../../../../shared/twinProtocol/index.ts';
 import { CLIENT_VERSION } from '../../../company/index.ts';
@@ -12,7 +13,7 @@ import { readPackage } from './readPackage.ts';
 const OTHER_ENTRIES = 10;
 
 /** Unpacks and checks a package, and says what the user has to choose before it becomes a business. */
-export async function prepareImport(file: string) {
+export async function prepareImport(file: string): Promise<PreparedImport> {
   const folder = newFolder();
   const limits = { maxFiles: MAX_EXAMPLES + OTHER_ENTRIES, maxBytes: MAX_PACKAGE_BYTES };
   const { entries, sha256 } = await extractZip(file, folder, limits);
@@ -44,7 +45,9 @@ export async function prepareImport(file: string) {
         actual: CLIENT_VERSION,
         compatible: required ? versionAtLeast(CLIENT_VERSION, required) : true,
       },
-      pendingBindings: dependencies.external.filter(({ required }) => required),
+      pendingBindings: dependencies.external.filter(
+        ({ required }) => required,
+      ) as unknown as PendingBinding[],
       localCapabilities: localCapabilities(),
       localDataRefs: await localDataRefs(),
       permissionConfirmationRequired: true,

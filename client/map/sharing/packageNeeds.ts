@@ -1,0 +1,45 @@
+import type {
+  BindingTarget,
+  MapPackagePreview,
+  PendingBinding,
+} from '../../../server/shared/records/mapPackages.ts';
+
+/** What somebody here has to choose for the business, with all that can be chosen. */
+export interface Need {
+  key: string;
+  name: string;
+  kind: BindingTarget['kind'];
+  isKnowledge: boolean;
+  targets: BindingTarget[];
+  /** Two needs of one place take different targets. */
+  place: string;
+}
+
+const kindOf = (binding: PendingBinding): BindingTarget['kind'] =>
+  binding.kind === 'capability' ? binding.capabilityKind : binding.dataKind;
+
+export const needsOf = (preview: MapPackagePreview): Need[] =>
+  preview.pendingBindings.map(binding => {
+    const kind = kindOf(binding);
+    const isKnowledge = binding.kind === 'data_ref';
+    const offered = isKnowledge ? preview.localDataRefs : preview.localCapabilities;
+    return {
+      ...{ key: binding.key, name: binding.name, kind, isKnowledge },
+      targets: offered.filter(target => target.kind === kind),
+      place: `${isKnowledge ? 'knowledge' : binding.nodeKey}/${kind}`,
+    };
+  });
+
+/** The need that has the same target already, by the key of each that comes too late. */
+export function findTwice(needs: Need[], choices: Record<string, string>): Map<string, Need> {
+  const taken = new Map<string, Need>();
+  const twice = new Map<string, Need>();
+  for (const need of needs) {
+    const target = choices[need.key];
+    if (!target) continue;
+    const first = taken.get(`${need.place}/${target}`);
+    if (first) twice.set(need.key, first);
+    else taken.set(`${need.place}/${target}`, need);
+  }
+  return twice;
+}

@@ -1,0 +1,69 @@
+import { defineStore } from 'pinia';
+import { reactive, ref } from 'vue';
+import type { Library } from '../../../server/shared/records/libraries.ts';
+import { api, RequestError } from '../api/index.ts';
+import { textOfCode } from '../api/request.ts';
+import { askToConfirm } from '../dialogs/index.ts';
+import { translate as t } from '../i18n.ts';
+import { saveFile } from '../saveFile.ts';
+import { useToast } from '../toast.ts';
+import { useLibraryStore } from './library.ts';
+import { whenShown } from './navigation.ts';
+
+/** Libraries that leave the workbench or come as files, while the user may be on any screen. */
+export const useLibraryPackages = defineStore('libraryPackages', () => {
+  const { toast } = useToast();
+  /** The ids of those that are leaving. */
+  const exporting = reactive(new Set<string>());
+  const isImporting = ref(false);
+
+  async function exportLibrary(library: Pick<Library, 'id' | 'name'>): Promise<void> {
+    if (exporting.has(library.id)) return;
+    exporting.add(library.id);
+    try {
+      const { blob, filename } = await api.exportLibraryVnxlib(library);
+      saveFile(filename, blob);
+      toast.success(t('library.toast.exported', { filename }));
+    } catch (error) {
+      console.error('[LibraryView] Export .vnxlib failed:', error);
+      const { status, data, message } = error as RequestError;
+      const isExplained = !status || textOfCode(data?.code);
+      toast.error(isExplained ? message : t('library.toast.exportFailed', { status }));
+    } finally {
+      exporting.delete(library.id);
+    }
+  }
+
+  async function importLibrary(file: File): Promise<void> {
+    if (isImporting.value) return;
+    isImporting.value = true;
+    try {
+      const library = await takeIn(file);
+      if (!library) return;
+      await useLibraryStore().fetchLibraries();
+      toast.success(t('library.toast.imported', { name: library.name ?? '' }));
+    } catch (error) {
+      console.error('[LibraryView] Import .vnxlib failed:', error);
+      const { status, data, message } = error as RequestError;
+      const isExplained = !status || data?.error;
+      toast.error(isExplained ? message : t('library.toast.importFailed', { status }));
+    } finally {
+      isImporting.value = false;
+    }
+  }
+
+  return { exporting, isImporting, exportLibrary, importLibrary };
+});
+
+/** Answers nothing when the user keeps the library that is here. */
+async function takeIn(file: File): Promise<{ name?: string } | null> {
+  try {
+    return await api.importLibraryVnxlib(file);
+  } catch (error) {
+    if (!(error instanceof RequestError) || error.data?.code !== 'LIB_EXISTS') throw error;
+    await whenShown('library');
+    const title = t('library.confirm.overwriteLibrary', { name: error.data.existingName ?? '' });
+    const isAgreed = await askToConfirm({ title, confirm: t('common.confirm'), danger: true });
+    return isAgreed ? api.importLibraryVnxlib(file, 'overwrite') : null;
+  }
+}
