@@ -1,11 +1,11 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createCanvas } from '@napi-rs/canvas';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { MAX_UPLOAD_BYTES } from '../server/shared/rules/limits.ts';
 import { waitUntil } from '../testing/backend.ts';
-import { openScreen, openWorkbench } from '../testing/browser.ts';
+import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
 
 const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).last().press('Enter');
@@ -138,7 +138,7 @@ test('what waits and what is being read is there after a reload, and a file that
     text(`0-${at}.txt`, `The kettle of number ${at} is blue`),
   );
   const film = text('film.txt', Buffer.alloc(MAX_UPLOAD_BYTES + 1, 'a'));
-  await page.locator('input[type=file]').setInputFiles([film, ...others, ...pictures]);
+  await page.locator('input[multiple]').setInputFiles([film, ...others, ...pictures]);
   await page.getByText('Larger than 20 MB').waitFor();
   await page.getByTitle('f.png').waitFor();
   await open();
@@ -164,4 +164,39 @@ test('a library that others delete while it is open goes away with a word', asyn
   const { id } = libraries.find(({ name }: { name: string }) => name === 'Tents');
   await backend.request(`/api/libraries/${id}`, { method: 'DELETE' });
   await isTold;
+});
+
+test('a library goes to another workbench as a file, and comes back over the old one', async () => {
+  await using first = await openWorkbench();
+  await using second = await openWorkbench();
+  const { id } = await first.backend.json('/api/libraries', { body: { name: 'Zelte 帐篷' } });
+  const raw = join(first.backend.dataDir, 'libraries', id, 'raw');
+  mkdirSync(raw, { recursive: true });
+  writeFileSync(join(raw, 'dome.txt'), 'A blue dome');
+  for (const { page } of [first, second]) await openScreen(page, 'Library');
+
+  const take = async ({ page, backend }: Workbench) => {
+    const [download] = await Promise.all([page.waitForEvent('download'), press(page, 'Export Library')]);
+    const path = join(backend.dataDir, download.suggestedFilename());
+    await download.saveAs(path);
+    return path;
+  };
+  const bring = async ({ page }: Workbench, path: string) => {
+    const [chooser] = await Promise.all([page.waitForEvent('filechooser'), press(page, 'Import Library')]);
+    await chooser.setFiles(path);
+  };
+  await bring(second, await take(first));
+  await second.page.getByText('Library "Zelte 帐篷" imported').waitFor();
+  await node(second.page, 'dome.txt').waitFor();
+
+  const back = await take(second);
+  writeFileSync(join(raw, 'dome.txt'), 'A red dome');
+  await bring(first, back);
+  await first.page.getByText('Overwrite it?').waitFor();
+  await press(first.page, 'Cancel');
+  expect(readFileSync(join(raw, 'dome.txt'), 'utf8')).toBe('A red dome');
+  await bring(first, back);
+  await press(first.page, 'Confirm');
+  await first.page.getByText('Library "Zelte 帐篷" imported').waitFor();
+  expect(readFileSync(join(raw, 'dome.txt'), 'utf8')).toBe('A blue dome');
 });

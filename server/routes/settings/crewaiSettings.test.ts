@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../../../testing/backend.ts';
 import type { LiveEvents } from '../../../testing/liveEvents.ts';
 import { startModelServer } from '../../../testing/modelServer.ts';
+import { isBuiltInAgent } from '../../shared/rules/agentId.ts';
 
 let backend: TestBackend;
 let events: LiveEvents;
@@ -31,6 +32,13 @@ async function call(method: string, path: string, body?: unknown): Promise<{ sta
 }
 const file = (...path: string[]) => join(backend.dataDir, ...path);
 const read = (...path: string[]) => readFileSync(file(...path), 'utf8');
+
+test('every agent that the workbench brings along is known as one', () => {
+  const files = readdirSync(join(import.meta.dirname, '..', 'default-agents')).filter(name =>
+    name.endsWith('.md'),
+  );
+  expect(files.filter(name => !isBuiltInAgent(name.slice(0, -3)))).toEqual([]);
+});
 
 test('adds, changes, activates and removes models without showing a key', async () => {
   const models = [
