@@ -31,6 +31,7 @@ function fillMailbox(dataDir: string): string {
 
 const damages: [string, (bytes: Buffer) => Buffer][] = [
   ['cut short', bytes => bytes.subarray(0, bytes.length / 2)],
+  ['overwritten at its beginning', bytes => bytes.fill('no page', 0, 4096)],
   ['overwritten in its middle', bytes => bytes.fill('no page', bytes.length >> 1, bytes.length - 9999)],
 ];
 

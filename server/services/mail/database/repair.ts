@@ -1,8 +1,9 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
+import type Database from 'better-sqlite3';
 import { asideName, setAside } from '../setAside.ts';
 import { openFile } from './open.ts';
+import { openDamaged } from './openDamaged.ts';
 
 /** What no mail server has, in an order in which each finds what it refers to. */
 const OWN_TABLES = ['mail_accounts', 'mail_drafts', 'mail_outbox', 'mail_send_attempts'];
@@ -17,11 +18,16 @@ export function repairDatabase(folder: string): void {
   const file = join(folder, 'mail.db');
   const repaired = `${file}.repaired`;
   for (const end of ['', ...COMPANIONS]) rmSync(repaired + end, { force: true });
-  const target = openFile(repaired);
-  try {
-    takeOver(file, target);
-  } finally {
-    target.close();
+  openFile(repaired).close();
+  const damaged = openDamaged(file, repaired);
+  if (damaged) {
+    const target = openFile(repaired);
+    try {
+      takeOver(damaged.db, target);
+    } finally {
+      damaged.close();
+      target.close();
+    }
   }
   const aside = asideName(file);
   setAside(file, aside);
@@ -29,26 +35,19 @@ export function repairDatabase(folder: string): void {
   renameSync(repaired, file);
 }
 
-function takeOver(file: string, target: Database.Database): void {
-  let source: Database.Database | undefined;
-  try {
-    source = new Database(file, { readonly: true });
-    // Otherwise nothing is read of a file that was cut short.
-    source.unsafeMode().pragma('writable_schema = ON');
-  } catch (error) {
-    console.warn('[Mail] Nothing can be read of the damaged database:', (error as Error).message);
-  }
+function takeOver(source: Database.Database, target: Database.Database): void {
   target.pragma('foreign_keys = OFF');
   target.transaction(() => {
-    for (const table of OWN_TABLES) if (source) copyRows(source, target, table);
+    for (const table of OWN_TABLES) copyRows(source, target, table);
+    // Of a damaged file, anything may have been read for an account.
     target.exec(`
+      DELETE FROM mail_accounts WHERE email NOT LIKE '%_@_%' OR typeof(imap_port) <> 'integer';
       DELETE FROM mail_drafts WHERE account_id NOT IN (SELECT id FROM mail_accounts);
       DELETE FROM mail_outbox WHERE account_id NOT IN (SELECT id FROM mail_accounts);
       UPDATE mail_outbox SET draft_id = NULL WHERE draft_id NOT IN (SELECT id FROM mail_drafts);
       DELETE FROM mail_send_attempts WHERE outbox_id NOT IN (SELECT id FROM mail_outbox);
     `);
   })();
-  source?.close();
 }
 
 function copyRows(source: Database.Database, target: Database.Database, table: string): void {
