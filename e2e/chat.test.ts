@@ -7,6 +7,7 @@ import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../testing/backend.ts';
 import { openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
+import { addJob } from '../testing/jobs.ts';
 import { type ModelAnswer, type ModelServer, startModelServer } from '../testing/modelServer.ts';
 
 const PICTURE =
@@ -115,6 +116,25 @@ test('a new message interrupts the reply or waits for its end, as the user likes
   await page.getByRole('button', { name: 'Cancel', exact: true }).click();
   await find(page, 'Still here').waitFor();
   await model.requests.at(-1)?.closed;
+});
+
+test('a job that the agent works on is only stopped on purpose', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model));
+  const { page, backend } = workbench;
+  model.answerAlways([{ text: 'Dear all' }, { wait: 20_000 }]);
+  const job = await addJob(backend, [{ title: 'Write' }], { title: 'Letter' });
+  await backend.json('/api/workflow/start', { body: { jobId: job.id } });
+  await find(page, 'Dear all').waitFor();
+  await say(page, 'Are you there?');
+  await find(page, 'Waiting for its turn').waitFor();
+  await page.reload();
+  model.answerAlways('Yes.');
+  await page.locator('.msgs').getByRole('button', { name: 'Cancel' }).click();
+  await page.getByText('Stop the job “Letter”?').waitFor();
+  await page.getByRole('button', { name: 'Stop', exact: true }).click();
+  await find(page, 'Yes.').waitFor();
+  expect((await backend.json('/api/jobs')).jobs).toMatchObject([{ status: 'idle' }]);
 });
 
 test('a reader who scrolls up reads on in peace, and follows the reply again from its end', async () => {

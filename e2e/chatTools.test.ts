@@ -77,6 +77,12 @@ test.each(['Agent ann', 'Desk'])('a plan of %s becomes a job that the chat leads
   expect(job).toMatchObject({ title: 'Letter', description: 'Letter', agent: 'ben' });
   expect(Boolean(job.crewId)).toBe(name === 'Desk');
   await waitUntil(async () => (await backend.json('/api/jobs')).jobs[0].status === 'done', 20_000);
+  if (name === 'Desk') {
+    // What its members say for a crew's job stands in the crew's chat alone.
+    await openChat(page, 'Agent ben');
+    await page.locator('.msgs').getByText('No messages yet').waitFor();
+    await openChat(page, name);
+  }
   await expectTheSameAfterReload(page);
   await button(page, 'Click here to view job execution').press('Enter');
   await page.getByRole('heading', { name: 'Letter' }).first().waitFor();

@@ -199,7 +199,7 @@ test('opens a file with a program that stays open and talks a lot', async () => 
   const open = (name: string) => desktop.json('/api/open-file', { body: { path: join(folder, name) } });
   expect(await Promise.all([open('text'), open('broken')])).toEqual([
     { success: true },
-    { success: false, message: expect.stringContaining('code 4') },
+    { success: false, code: 'NOT_OPENED', message: expect.stringContaining('code 4') },
   ]);
   expect(existsSync(join(folder, 'text.seen'))).toBe(true);
   rmSync(folder, { recursive: true });

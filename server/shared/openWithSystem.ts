@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { Refusal } from './refusal.ts';
 
 /** Where no desktop takes the file over, the opener is the program itself and ends when the user closes it. */
 const OPEN_AFTER_MS = 2000;
@@ -9,19 +10,20 @@ const OPEN_AFTER_MS = 2000;
  */
 export function openWithSystem(path: string): Promise<void> {
   const opener = { win32: 'explorer', darwin: 'open' }[process.platform as string] ?? 'xdg-open';
+  const refuse = (reason: string) => new Refusal(500, reason, { code: 'NOT_OPENED' });
   return new Promise((resolve, reject) => {
     const program = spawn(opener, [path], { stdio: 'ignore', detached: true });
     program.unref();
     const timer = setTimeout(resolve, OPEN_AFTER_MS);
     program.once('error', error => {
       clearTimeout(timer);
-      reject(error);
+      reject(refuse(error.message));
     });
     program.once('exit', code => {
       clearTimeout(timer);
       // The Windows file manager often ends with 1 after it has opened the path.
       if (code === 0 || (process.platform === 'win32' && code === 1)) resolve();
-      else reject(new Error(`${opener} could not open ${path} (code ${code})`));
+      else reject(refuse(`${opener} could not open ${path} (code ${code})`));
     });
   });
 }

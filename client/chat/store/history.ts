@@ -93,12 +93,13 @@ export function useHistory(
 
   /** A reply that is under way stands where it began, with all that was written before the page was opened. */
   function takeUp(session: ChatSession, running: RunningReply[]): void {
-    for (const { taskId, agentId, jobId, segments, startedAt: timestamp } of running) {
+    for (const { taskId, agentId, crewId, jobId, segments, startedAt: timestamp } of running) {
       const reply = session.messages.find(
         message => isReply(message) && message.taskId === taskId && isSameAgent(message.agentId, agentId),
       );
       if (reply) {
-        if (reply.isStreaming) Object.assign(reply, { timestamp });
+        // In a crew it stands below the notes that the page has made of it.
+        if (reply.isStreaming && !crewId) Object.assign(reply, { timestamp });
         continue;
       }
       const text = textOf(segments);

@@ -101,6 +101,7 @@ export default {
       TEAM_SHELL_READ_ONLY: 'Only the author of a team business changes its structure, with a new release.',
       DISK_FULL: 'The disk is full. Please free some space and try again.',
       NOT_WRITABLE: 'The data folder cannot be written to. Please check its permissions.',
+      NOT_OPENED: 'The system has no program for it.',
       NO_MODEL: 'No model is set up yet. Please add one in the settings.',
       WINDOW_FULL:
         'The conversation does not fit into the window of the model (about {limit} tokens). Write less, or choose a model with a larger window.',

@@ -100,6 +100,7 @@ export default {
       TEAM_SHELL_READ_ONLY: '团队业务孪生的结构由作者通过新版壳发布；本机只能修改生产事实和本地能力绑定',
       DISK_FULL: '磁盘已满，请清理空间后重试',
       NOT_WRITABLE: '数据目录无法写入，请检查其权限',
+      NOT_OPENED: '系统中没有可以打开它的程序。',
       NO_MODEL: '未配置大模型，请先在设置中添加模型',
       WINDOW_FULL: '当前对话上下文超出模型限制（约 {limit} tokens）。请开启新对话或缩短输入内容。',
       REVIEW_FAILED: '上下文恢复未完成，未执行任何后续业务工具：{reason}',

@@ -13,7 +13,7 @@ import { appsOfTasks } from './appChats.ts';
 import { describeCrewEvent } from './crewNotices.ts';
 import { crewOfJob } from './crewOf.ts';
 import { isForNobody } from './deletions.ts';
-import { endRunning, turnStarts } from './streaming/runningReplies.ts';
+import { beginAnew, endRunning, turnStarts } from './streaming/runningReplies.ts';
 import { isTaskEnd, keepsReply, type TaskEnd } from './taskEnds.ts';
 
 /** Shows the clients what a turn reports, and keeps what belongs into the history of a crew. */
@@ -36,7 +36,7 @@ export function relayProgress(event: AgentProgressEvent): void {
   }
   if (type.startsWith('crew_') && agentId) storeCrewEvent(event, agentId, crewId);
   // Below the note that it has begun.
-  if (type === 'crew_step_started' && taskId) turnStarts.set(taskId, new Date().toISOString());
+  if (type === 'crew_step_started' && taskId) beginAnew(taskId, data.agentId);
 }
 
 /**

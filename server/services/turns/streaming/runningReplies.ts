@@ -44,6 +44,14 @@ function begin(key: string, { taskId = '', crewId, jobId }: TurnMeta, agentId: s
   return running;
 }
 
+/** The speaker of a task begins only now. */
+export function beginAnew(taskId: string, agentId: string): void {
+  const startedAt = new Date().toISOString();
+  turnStarts.set(taskId, startedAt);
+  const running = replies.get(segmentKey(taskId, agentId));
+  if (running) running.reply.startedAt = startedAt;
+}
+
 const restOf = ({ size }: Running) => Math.min(size / CHARS_PER_MS, MAX_REST_MS);
 
 function save(key: string): void {
