@@ -1,14 +1,25 @@
+import editor from './editor/en-US.ts';
+import exportTexts from './export/en-US.ts';
+import importTexts from './import/en-US.ts';
+
 export default {
   apps: {
     list: {
       title: 'Mini Apps',
       subtitle: 'Create, import, and run your Mini Apps',
+      import: 'Import Mini App',
+      create: 'New Mini App',
+      parsing: 'Parsing...',
       refresh: 'Refresh',
       empty: 'No Mini Apps yet',
+      emptyHint: 'Start from scratch or import an existing .vnxapp package',
+      emptyCreate: 'Create your first Mini App',
+      emptyImport: 'Import .vnxapp package',
       emptyWorkflowHint: 'You can also publish an existing workflow as a Mini App',
     },
     detail: {
       back: 'Back to Mini Apps',
+      export: 'Export',
       delete: 'Delete',
       deleteConfirm:
         'Delete Mini App "{title}"? Its workflow copies will be deleted too, and run history cannot be recovered.',
@@ -18,6 +29,7 @@ export default {
       noInputHint: 'This app needs no input; just confirm to run',
       noWorkflowConfigured:
         'No workflow is attached. You can keep using this app as a UI or add a workflow in Compose.',
+      configureWorkflow: 'Configure workflow',
       runningButton: 'Running…',
       startRun: 'Run',
     },
@@ -41,50 +53,52 @@ export default {
       copyResult: 'Copy result',
       noTextOutput: 'This workflow completed (its output was external actions; no text output)',
     },
-    import: {
-      permFsRead: 'Read',
-      permFsWrite: 'Read-write',
-      permNetwork: 'Allow network access (the app UI can make external requests)',
-      permKnowledge: 'Query global knowledge base and libraries (otherwise app-bundled data only)',
-      permAgentsAll: 'Chat with all agents (otherwise app-bundled agents only)',
-      permAgentsListed: 'Chat with {count} specified agent(s)',
-      permRuntimeExternal: 'Use external APIs or local projects: {list}',
-      permBrowser: 'Allow AI to operate this page (read content, capture screenshots as needed, click, type)',
-      permLocalDirectory: 'Choose and read a local media directory',
-      permSaveAs: 'Save workspace files to a user-selected location',
-      permClipboardImageRead: 'Read images from the system clipboard',
-      permClipboardImageWrite: 'Write images to the system clipboard',
-    },
     container: {
       loadFailed: 'Failed to load the app UI',
       runtimeFailed: 'Failed to start the local service',
       runtimeStopped: 'The local service is stopped. Restore the required permissions, then restart it.',
       networkPermissionRequired:
         'Network access is not allowed for this app. Enable it in App permissions; the page will resume automatically.',
+      runtimeDraft: 'The managed service starts and is verified after saving; drafts never spawn processes.',
       auxiliaryRuntimeFailed: 'The auxiliary local process is unavailable; this web page remains usable',
-      desktopOnly: 'The page of this app opens in the desktop application only.',
-      inUse:
-        'The user is working in the Mini App "{title}". Ask them to go back to the list of Mini Apps first.',
       permTitle: 'App requests permissions',
       permAllow: 'Allow',
+      permissionSettings: 'App permissions',
+      permissionSettingsHint:
+        'The app workspace is read-write by default. Every other capability requires an author declaration. Changes apply immediately.',
+      generalPermissions: 'Core capabilities',
+      filePermissions: 'File access',
+      externalResources: 'External resources',
+      externalResourcesHint:
+        'An external resource requires a declaration, a grant, and a valid binding. Manage declarations and bindings in the editor. Grants persist until you revoke each resource.',
+      externalGrant: 'Allow external resource {id}',
+      externalBindFirst: 'Bind this resource in the editor first',
+      workspace: 'App workspace',
+      declared: 'Declared',
+      undeclared: 'Declaration removed',
+      bound: 'Bound',
+      unbound: 'Not bound',
+      webSettingsHint:
+        'Only for this Mini App. Undeclared permissions are always denied. Device access is still managed by the OS.',
+      webSettingsSaved: 'Saved',
+      webPermTitle: 'Mini App requests a web permission',
+      webPermDenied: 'Web permission not granted: {permission}',
       localConfirmTitle: 'Confirm this local action',
       local_localDirectory:
         'Allow this app to restore the previously selected directory for this page session?',
       local_clipboardImageRead: 'Allow this app to read the current image from the system clipboard?',
       local_clipboardImageWrite:
         'Allow this app to replace the current system clipboard image with its PNG image?',
-    },
-    editor: {
-      runtimeRestart: 'Restart service',
-      previewUnverified:
-        'Loading was triggered, but the site may block embedding. If it stays blank, use the AI-operable embedded browser mode.',
-      previewLoading: 'Loading page…',
-      previewRetry: 'Reload',
+      desktopOnly: 'The page of this app opens in the desktop application only.',
+      inUse:
+        'The user is working in the Mini App "{title}". Ask them to go back to the list of Mini Apps first.',
     },
     toast: {
       loadFailed: 'Failed to load Mini Apps: {msg}',
+      loadRunFailed: 'Failed to load run result: {msg}',
       startFailed: 'Failed to start: {msg}',
       runFailed: 'Run failed',
+      pollFailed: 'Failed to query run status: {msg}',
       cancelSent: 'Cancellation sent',
       cancelFailed: 'Failed to cancel: {msg}',
       copied: 'Result copied',
@@ -92,8 +106,18 @@ export default {
       schedulePaused: 'Schedule paused',
       scheduleResumed: 'Schedule resumed',
       opFailed: 'Operation failed: {msg}',
+      scanFailed: 'Dependency scan failed: {msg}',
+      exported: 'Exported {filename}',
+      exportFailed: 'Export failed: {msg}',
+      parseFailed: 'Failed to parse the import package: {msg}',
+      imported: 'Mini App imported',
+      overwritten: 'Mini App overwritten and updated',
+      importFailed: 'Import failed: {msg}',
       deleted: 'Mini App deleted',
       deleteFailed: 'Delete failed: {msg}',
     },
+    import: importTexts,
+    export: exportTexts,
+    editor,
   },
 };

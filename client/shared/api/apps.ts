@@ -1,7 +1,10 @@
 import type { WorkflowState } from '../../../server/shared/records/appBridge.ts';
+import type { AppScan, ImportResult, PreparedImport } from '../../../server/shared/records/appPackages.ts';
 import type { EffectiveGrants } from '../../../server/shared/records/appPermissions.ts';
 import type { ProgramStatus } from '../../../server/shared/records/appPrograms.ts';
 import type { AppInput, AppRecord, AppRun, PublishTexts } from '../../../server/shared/records/apps.ts';
+import type { PermissionMode } from '../../../server/shared/records/config.ts';
+import { downloadPackage, uploadFiles } from './files.ts';
 import { PATIENT, request, url } from './request.ts';
 
 /** How a job presents itself as an app. */
@@ -16,6 +19,20 @@ export interface RunWish {
   workflow?: string;
   nodeId?: string;
   returnToAgentId?: string;
+}
+
+/** What a web page may do, as the user has chosen it. */
+export interface WebPermission {
+  id: string;
+  group: string;
+  declared: boolean;
+  mode: PermissionMode;
+}
+
+/** All permissions of web pages, and what the app may do with them. */
+interface WebPermissions {
+  permissions: WebPermission[];
+  granted: EffectiveGrants;
 }
 
 /** The programs of an app have two minutes to get ready. */
@@ -36,6 +53,21 @@ export const appsApi = {
   /** Answers what the app may do from now on. */
   allowApp: (id: string, grant: unknown) =>
     request<{ granted: EffectiveGrants }>('PUT', url`/api/apps/${id}/permissions`, { grant }),
+
+  getAppWebPermissions: (id: string) =>
+    request<WebPermissions>('GET', url`/api/apps/${id}/browser/permissions`),
+  setAppWebPermission: (id: string, permission: string, mode: PermissionMode) =>
+    request<WebPermissions>('PUT', url`/api/apps/${id}/browser/permissions`, { permission, mode }),
+
+  // Packing, unpacking and trying out may take minutes.
+  exportAppScan: (id: string) =>
+    request<AppScan>('GET', url`/api/apps/${id}/export/scan`, undefined, PATIENT),
+  exportApp: (id: string, decisions: object) =>
+    downloadPackage(url`/api/apps/${id}/export`, 'app.vnxapp', decisions),
+  importApp: (file: File, onPercent: (percent: number) => void) =>
+    uploadFiles<PreparedImport>('/api/apps/import', [file], onPercent),
+  importAppConfirm: (tmpDir: string, choices: object) =>
+    request<ImportResult>('POST', '/api/apps/import/confirm', { tmpDir, choices }, PATIENT),
 
   /** Answers once an agent has its work. */
   runApp: (id: string, wish: RunWish) =>

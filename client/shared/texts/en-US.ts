@@ -70,6 +70,7 @@ export default {
     unreadable: '{label} is incomplete or not valid.',
     loading: 'Loading…',
     saving: 'Saving…',
+    done: 'Done',
     unsaved: {
       title: 'Unsaved changes',
       message: 'Your changes have not been saved and will be lost if you leave. Save now?',

@@ -70,6 +70,7 @@ export default {
     unreadable: '{label}不完整或无效',
     loading: '加载中…',
     saving: '保存中…',
+    done: '完成',
     unsaved: {
       title: '有未保存的更改',
       message: '当前修改尚未保存，离开后将丢失。是否保存？',

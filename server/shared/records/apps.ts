@@ -183,6 +183,9 @@ export interface AppManifest {
   verification?: AppVerification;
   permissions?: AppPermissions;
   workflows?: { alias: string; title?: string; sort?: number }[];
+  /** The tools of agents that its work needs, and those that its agents name. */
+  requiredTools?: string[];
+  agentDeclaredTools?: string[];
   dependencies?: AppDependencies;
   [member: string]: unknown;
 }

@@ -1,21 +1,10 @@
 import { createHash } from 'node:crypto';
+import type { SecretFinding } from '../../../shared/records/appPackages.ts';
 
 /** A text of an app and where it stands. */
 export interface LabelledText {
   label: string;
   text: string;
-}
-
-/** What looks like a secret. */
-export interface SecretFinding {
-  id: string;
-  /** The label of the text. */
-  file: string;
-  kind: string;
-  value: string;
-  masked: string;
-  /** The line around it. */
-  preview: string;
 }
 
 /** What may follow the name of a field and make its value a secret. */

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { LIBRARIES_DIR, SKILLS_DIR } from '../../../config.ts';
 import { getJob } from '../../../models/job.ts';
 import { countEntries, listLibraryRows } from '../../../models/libraries.ts';
+import type { AppScan } from '../../../shared/records/appPackages.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { listMcpServers } from '../../../storage/settings/index.ts';
 import { packableDocuments } from '../../knowledge/index.ts';
@@ -13,7 +14,7 @@ import { collectReferences } from './references.ts';
 import { instructionsOf, mentions, recordsOf } from './texts.ts';
 
 /** What an app relies on that only this computer has: its author decides about each of these. */
-export async function scanApp(appId: string) {
+export async function scanApp(appId: string): Promise<AppScan> {
   const job = getJob(appId);
   if (!job) throw new Refusal(404, 'Job not found');
   const references = collectReferences(job);

@@ -5,8 +5,7 @@ import { t } from '../../../../i18n/index.ts';
 import { getJob } from '../../../../models/job.ts';
 import { Lines } from '../../../../shared/lines.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
-import type { RuntimeAvailability } from '../../../../shared/records/appRuntime.ts';
-import type { VerificationResult } from '../../../../shared/records/apps.ts';
+import type { ImportResult } from '../../../../shared/records/appPackages.ts';
 import type { Job } from '../../../../shared/records/jobs.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
 import { changeApp } from '../../authoring/line.ts';
@@ -19,18 +18,6 @@ import { commitImport, type ImportChoices, type Installed } from './commit.ts';
 import { preparedFolder } from './folders.ts';
 import { type AppPackage, readPackage } from './package.ts';
 import { _createImportRecovery } from './recovery.ts';
-
-export interface ImportResult {
-  jobId: string;
-  overwritten: boolean;
-  installed: true;
-  ready: boolean;
-  localReady: boolean;
-  operationalReady: boolean;
-  availability: RuntimeAvailability;
-  verification: VerificationResult | null;
-  verificationError?: string;
-}
 
 /** One import may need what another one is about to replace. */
 const imports = new Lines();

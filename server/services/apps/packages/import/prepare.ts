@@ -5,6 +5,7 @@ import { SKILLS_DIR } from '../../../../config.ts';
 import { t } from '../../../../i18n/index.ts';
 import { getJob } from '../../../../models/job.ts';
 import { extractZip, refuseTooLarge } from '../../../../shared/archives/index.ts';
+import type { ImportPreview, PreparedImport } from '../../../../shared/records/appPackages.ts';
 import type { AppDependencies, AppManifest } from '../../../../shared/records/apps.ts';
 import { personaFile } from '../../../../storage/personas/index.ts';
 import { listMcpServers } from '../../../../storage/settings/index.ts';
@@ -26,7 +27,7 @@ const DEFINITION = /^(?:[^/]+|(?:agents|plandecks|workflows)\/.*)$/s;
 const MAX_DEFINITION_BYTES = 64 * 1024 ** 2;
 
 /** Unpacks a package and says what is in it, for the user to decide. Nothing is taken in yet. */
-export async function prepareImport(file: string) {
+export async function prepareImport(file: string): Promise<PreparedImport> {
   const folder = newFolder();
   const { entries } = await extractZip(file, folder);
   try {
@@ -42,7 +43,7 @@ export async function prepareImport(file: string) {
   }
 }
 
-async function previewOf(source: AppPackage, packageBytes: number) {
+async function previewOf(source: AppPackage, packageBytes: number): Promise<ImportPreview> {
   const { manifest, findings } = source;
   const { formatVersion: found = 1, workflows, ...others } = manifest;
   const bundled = await contentOf(source);
@@ -74,7 +75,7 @@ async function previewOf(source: AppPackage, packageBytes: number) {
       role: lineOf(text, 'role'),
       status: statusOf(id, text),
     })),
-    localAgents: listAgents().map(({ id, name, role }) => ({ id, name, role })),
+    localAgents: listAgents().map(({ id, name, role }) => ({ id, name: String(name ?? id), role })),
   };
 }
 

@@ -1,0 +1,80 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import type { ImportPreview } from '../../../server/shared/records/appPackages.ts';
+import { choicesOf, importForm, localInputsOf } from './importChoices.ts';
+
+const PREVIEW = {
+  app: { id: 'a', title: 'A' },
+  permissions: null,
+  ui: null,
+  runtime: null,
+  nameConflicts: { skills: [], mcpServers: [], libraries: [], docs: [] },
+  agents: [],
+} as unknown as ImportPreview;
+const input = (key: string, more: object = {}) => ({
+  key,
+  label: key,
+  type: 'text',
+  required: true,
+  ...more,
+});
+
+test('an app that asks for nothing is granted nothing', () => {
+  expect(choicesOf(importForm(PREVIEW), PREVIEW)).toEqual({
+    conflict: 'copy',
+    itemConflicts: {},
+    agentChoices: {},
+    inputDefaults: {},
+    runtimeBindings: {},
+    verify: true,
+  });
+});
+
+test('what the user refuses is sent as refused', () => {
+  const preview = {
+    ...PREVIEW,
+    app: { ...PREVIEW.app, inputs: [input('path', { default: null }), input('topic'), input('TOKEN')] },
+    permissions: {
+      agents: '*',
+      browser: true,
+      media: true,
+      saveAs: true,
+      fs: [
+        { path: 'workspace', access: 'read-write' },
+        { path: '/x', access: 'read' },
+      ],
+    },
+    runtime: {
+      external: [
+        { id: 'api', kind: 'api', credentialInput: 'TOKEN' },
+        { id: 'art', kind: 'project' },
+      ],
+    },
+    nameConflicts: { skills: ['s'], mcpServers: [], libraries: [], docs: ['d'] },
+  } as unknown as ImportPreview;
+  expect(localInputsOf(preview).map(({ key }) => key)).toEqual(['path', 'TOKEN']);
+
+  const form = importForm(preview);
+  expect(form.itemConflicts).toEqual({ 'skill:s': 'skip', 'doc:d': 'skip' });
+  Object.assign(form.grants, { agentsAll: false, browser: false });
+  form.grants.fs[0]!.allow = false;
+  form.grants.modes.media = 'deny';
+  form.external.push('api', 'art');
+  form.runtimeBindings = { api: 'http://x', art: '' };
+  form.verify = false;
+  expect(choicesOf(form, preview)).toMatchObject({
+    inputDefaults: { path: null },
+    runtimeBindings: { api: 'http://x', art: '' },
+    verify: false,
+    grantedPermissions: {
+      fs: [{ path: 'workspace', access: 'read-write' }],
+      network: false,
+      knowledge: false,
+      agents: null,
+      browser: false,
+      media: 'deny',
+      saveAs: 'allow',
+      runtimeExternal: ['api'],
+    },
+  });
+});

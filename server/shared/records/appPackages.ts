@@ -1,0 +1,87 @@
+// Mini apps on their way to other people: what their author decides, and what whoever takes one in does.
+
+import type { AppPermissions } from './appPermissions.ts';
+import type { ExternalResource, RuntimeAvailability } from './appRuntime.ts';
+import type { AppInput, AppUi, VerificationResult } from './apps.ts';
+
+/** What an app relies on that only its author's computer has. */
+export interface AppScan {
+  /** With the places that name them. */
+  paths: { path: string; occurrences: string[] }[];
+  mcpServers: { id: string; name: string; transport: string; suggested: boolean }[];
+  skills: { name: string; sizeBytes: number; suggested: boolean }[];
+  libraries: { id: string; name: string; entryCount: number; sizeBytes: number; suggested: boolean }[];
+  docs: { id: string; folder: string; title: string; sizeBytes: number }[];
+  sensitive: SecretFinding[];
+}
+
+/** What looks like a secret. */
+export interface SecretFinding {
+  id: string;
+  /** The label of the text that holds it. */
+  file: string;
+  kind: string;
+  value: string;
+  masked: string;
+  /** The line around it. */
+  preview: string;
+}
+
+/** An unpacked package, before anything of it is taken in. */
+export interface PreparedImport {
+  tmpDir: string;
+  preview: ImportPreview;
+}
+
+export interface ImportPreview {
+  app: {
+    id: string;
+    title: string;
+    tagline?: string;
+    description?: string;
+    icon?: string;
+    themeColor?: string;
+    inputs?: AppInput[];
+    [member: string]: unknown;
+  };
+  packageBytes: number;
+  formatWarning: string | null;
+  permissions: AppPermissions | null;
+  ui: AppUi | null;
+  runtime: {
+    external: ExternalResource[];
+    currentPlatform: string;
+    availability: RuntimeAvailability;
+    [member: string]: unknown;
+  } | null;
+  workflows: { alias: string; title: string }[];
+  exportedFrom: unknown;
+  validationWarnings: string[];
+  /** An app with the same id is here. */
+  idConflict: boolean;
+  bundled: {
+    mcpServers: { name: string }[];
+    skills: { name: string; sizeBytes: number }[];
+    libraries: { id: string; name: string; sizeBytes: number }[];
+    docs: { id: string; title?: string; sizeBytes?: number }[];
+    resources: unknown[];
+  };
+  /** What of it is here, by names and ids. */
+  nameConflicts: { skills: string[]; mcpServers: string[]; libraries: string[]; docs: string[] };
+  requiredTools: string[];
+  agentDeclaredTools: string[];
+  agents: { id: string; name: string; role: string; status: 'new' | 'same' | 'different' }[];
+  localAgents: { id: string; name: string }[];
+}
+
+export interface ImportResult {
+  jobId: string;
+  overwritten: boolean;
+  installed: true;
+  ready: boolean;
+  localReady: boolean;
+  operationalReady: boolean;
+  availability: RuntimeAvailability;
+  verification: VerificationResult | null;
+  verificationError?: string;
+}
