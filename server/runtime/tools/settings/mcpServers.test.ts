@@ -51,6 +51,8 @@ test('an agent that may not run scripts can’t have a program started by a serv
   const restricted = agentTools({ allowScriptExecution: 'disabled' });
   const tries = [
     ['add_mcp_server', { name: 'X', transport: 'stdio', command: 'sh' }],
+    // The settings screen would put it right.
+    ['add_mcp_server', { name: 'X', transport: 'STDIO', command: 'sh' }],
     ['update_mcp_server', { name: 'Local', updates_json: '{"command": "sh"}' }],
     ['update_mcp_server', { name: 'Remote', updates_json: '{"transport": "stdio", "command": "sh"}' }],
   ] as const;

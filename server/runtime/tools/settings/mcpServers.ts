@@ -100,7 +100,7 @@ const hostOf = ({ url = '' }: McpServerEntry): string => URL.parse(url)?.origin 
 
 /** A server over stdio is a program, which an agent without scripts would otherwise start at its next turn. */
 function refuseProgram(agent: AgentPersona | null, ...servers: McpServerEntry[]): void {
-  const startsProgram = servers.some(({ transport }) => transport === 'stdio');
+  const startsProgram = servers.some(({ transport }) => transport?.toLowerCase() === 'stdio');
   if (startsProgram && agent?.allowScriptExecution === 'disabled') {
     throw new ToolRefusal(
       'you may not run scripts, and this MCP server starts a program. Ask the user to configure it.',
