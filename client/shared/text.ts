@@ -21,7 +21,7 @@ export function colorFromName(name?: string, chosen?: string): string {
  * Whether a text has a word that takes many lines. The browser would need half a minute to lay out 100 KB of it, as it
  * adapts each letter to the next; the class `long-word` keeps it from that.
  */
-export const hasLongWord = (text: string | null | undefined): boolean => /\S{1000}/.test(text ?? '');
+export const hasLongWord = (text: string | null | undefined): boolean => /(?:^|\s)\S{1000}/.test(text ?? '');
 
 export interface TextPiece {
   text: string;
