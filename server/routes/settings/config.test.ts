@@ -111,6 +111,7 @@ test('stores what the menu of the page chooses, and nothing else', async () => {
     refused('invalid features'),
   );
   expect(await choose({ helpUrl: 'http://evil.test' })).toEqual(refused('"helpUrl" can\'t be chosen here'));
+  expect((await choose({ constructor: 1 }))[0]).toBe(400);
   expect(stored()).toMatchObject(chosen);
 });
 

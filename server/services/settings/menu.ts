@@ -6,16 +6,17 @@ import { Refusal } from '../../shared/refusal.ts';
 import { ACCENTS, FEATURES, THEMES } from '../../shared/rules/appMenu/index.ts';
 import { changeConfig, loadConfig } from '../../storage/settings/index.ts';
 
-const ALLOWED: Record<string, unknown[]> = {
-  theme: Object.keys(THEMES),
-  accentColor: Object.keys(ACCENTS),
-};
+const ALLOWED = new Map<string, unknown[]>([
+  ['theme', Object.keys(THEMES)],
+  ['accentColor', Object.keys(ACCENTS)],
+]);
 
 /** Stores what was chosen in the page's menu, but for the language; features that aren't named stay as they are. */
 export function chooseSettings({ features, ...given }: Record<string, unknown>): void {
   for (const [name, value] of Object.entries(given)) {
-    if (!ALLOWED[name]) throw new Refusal(400, `"${name}" can't be chosen here`);
-    if (!ALLOWED[name].includes(value)) throw new Refusal(400, `invalid ${name}`);
+    const values = ALLOWED.get(name);
+    if (!values) throw new Refusal(400, `"${name}" can't be chosen here`);
+    if (!values.includes(value)) throw new Refusal(400, `invalid ${name}`);
   }
   const change: Partial<AppConfig> = given;
   if (features !== undefined) {
