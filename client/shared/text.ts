@@ -67,3 +67,7 @@ export function sizeLabel(bytes: number | undefined): string {
   for (; size >= 1024 && unit < UNITS.length - 1; unit++) size /= 1024;
   return `${unit ? size.toFixed(1) : size} ${UNITS[unit]}`;
 }
+
+/** Names in one text, parted as each language does it. */
+export const joinList = (names: string[]): string =>
+  names.join(clientI18n.global.locale.value === 'zh-CN' ? '、' : ', ');

@@ -1,6 +1,8 @@
 import type { FsScope } from '../../../server/shared/records/appPermissions.ts';
 import { BROWSER_PERMISSIONS, LOCAL_PERMISSION_IDS } from '../../../server/shared/rules/appPermissions.ts';
+import { accessLabel, agentsLabel, askedAgents, permissionLabel } from '../../shared/apps/permissions.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { joinList } from '../../shared/text.ts';
 
 export interface PermissionLine {
   icon: 'network' | 'knowledge' | 'agents' | 'browser' | 'folder' | 'other';
@@ -11,36 +13,24 @@ export interface PermissionLine {
 
 /** Says what an app wants to be allowed, one thing a line. */
 export function linesOfPermission(request: Record<string, unknown>): PermissionLine[] {
-  const { agents, fs } = request as { agents?: '*' | string[]; fs?: FsScope[] };
-  const external = request.runtimeExternal as string[] | undefined;
-  const lines: (PermissionLine | false)[] = [
-    request.network === true && { icon: 'network', text: t('apps.import.permNetwork') },
-    request.knowledge === true && { icon: 'knowledge', text: t('apps.import.permKnowledge') },
-    agents === '*' && { icon: 'agents', text: t('apps.import.permAgentsAll') },
-    Array.isArray(agents) &&
-      agents.length > 0 && {
-        icon: 'agents',
-        text: t('apps.import.permAgentsListed', { count: agents.length }),
-      },
-    request.browser === true && { icon: 'browser', text: t('apps.import.permBrowser') },
-    ...BROWSER_PERMISSIONS.map(({ id }) => Boolean(request[id]) && line(t(`chat.browser.permissions.${id}`))),
-    ...LOCAL_PERMISSION_IDS.map(id => Boolean(request[id]) && line(t(`apps.import.${LOCAL_TEXTS[id]}`))),
+  const { fs, runtimeExternal: external } = request as { fs?: FsScope[]; runtimeExternal?: string[] };
+  const agents = askedAgents(request);
+  const lines: (PermissionLine | false | null)[] = [
+    request.network === true && { icon: 'network', text: permissionLabel('network') },
+    request.knowledge === true && { icon: 'knowledge', text: permissionLabel('knowledge') },
+    agents && { icon: 'agents', text: agentsLabel(agents) },
+    request.browser === true && { icon: 'browser', text: permissionLabel('browser') },
+    ...[...BROWSER_PERMISSIONS.map(({ id }) => id), ...LOCAL_PERMISSION_IDS].map(
+      id => Boolean(request[id]) && line(permissionLabel(id)),
+    ),
     external !== undefined &&
       external.length > 0 &&
-      line(t('apps.import.permRuntimeExternal', { list: external.join('、') })),
-    ...(fs ?? []).map(({ path, access }): PermissionLine => {
-      const text = t(`apps.import.${access === 'read-write' ? 'permFsWrite' : 'permFsRead'}`);
-      return { icon: 'folder', path, text: `（${text}）` };
-    }),
+      line(t('apps.import.permRuntimeExternal', { list: joinList(external) })),
+    ...(fs ?? []).map(
+      ({ path, access }): PermissionLine => ({ icon: 'folder', path, text: `（${accessLabel(access)}）` }),
+    ),
   ];
-  return lines.filter(line => line !== false);
+  return lines.filter(line => line !== false && line !== null);
 }
 
 const line = (text: string): PermissionLine => ({ icon: 'other', text });
-
-const LOCAL_TEXTS = {
-  localDirectory: 'permLocalDirectory',
-  saveAs: 'permSaveAs',
-  clipboardImageRead: 'permClipboardImageRead',
-  clipboardImageWrite: 'permClipboardImageWrite',
-};

@@ -11,7 +11,7 @@ const pathsOf = (...paths: string[]) => ({
 
 test('each path gets a variable of its own, which no input has', () => {
   const scan = pathsOf('/a/data', '/b/data', 'C:\\x\\Price List.v2.XLSX', '/x/2025.csv', '/x/…', '/x/topic');
-  const names = exportForm(scan, [{ key: 'topic' }]).paths.map(({ varName }) => varName);
+  const names = exportForm(scan, ['topic']).paths.map(({ varName }) => varName);
   expect(names).toEqual(['data', 'data_2', 'price_list_v2', 'p_2025', 'path', 'topic_2']);
 });
 

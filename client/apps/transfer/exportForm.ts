@@ -1,5 +1,4 @@
 import type { AppScan } from '../../../server/shared/records/appPackages.ts';
-import type { AppInput } from '../../../server/shared/records/apps.ts';
 
 export type PathAction = 'variable' | 'relative' | 'ignore';
 
@@ -17,8 +16,8 @@ export interface ExportForm {
 
 const suggested = <Item extends { suggested: boolean }>(item: Item) => ({ ...item, bundle: item.suggested });
 
-export function exportForm(scan: AppScan, inputs: Pick<AppInput, 'key'>[]): ExportForm {
-  const taken = new Set(inputs.map(({ key }) => key));
+export function exportForm(scan: AppScan, inputs: string[]): ExportForm {
+  const taken = new Set(inputs);
   return {
     paths: scan.paths.map(each => ({ ...each, action: 'variable', varName: freeName(each.path, taken) })),
     mcpServers: scan.mcpServers.map(server => ({ ...suggested(server), keepEnv: '' })),
@@ -50,6 +49,17 @@ function nameOf(path: string): string {
   return /^\d/.test(name) ? `p_${name}` : name || 'path';
 }
 
+/** What keeps an app from being exported, where its form says so itself. */
+export const NAME_TAKEN = 'nameTaken';
+
+/** The names of variables that stand for one path alone, and for no input of the app. */
+export function freeNames(paths: ExportForm['paths'], inputs: string[]): Set<string> {
+  const names = paths.filter(({ action }) => action === 'variable').map(({ varName }) => varName.trim());
+  return new Set(
+    names.filter(name => !inputs.includes(name) && names.indexOf(name) === names.lastIndexOf(name)),
+  );
+}
+
 const linesOf = (text: string): string[] =>
   text
     .split('\n')
@@ -71,7 +81,7 @@ export const countBundled = ({
 
 /** The form as the backend wants it. */
 export const decisionsOf = (form: ExportForm) => ({
-  paths: form.paths.map(({ path, action, varName }) => ({ path, action, varName })),
+  paths: form.paths.map(({ path, action, varName }) => ({ path, action, varName: varName.trim() })),
   mcp: form.mcpServers.map(({ id, bundle, keepEnv }) => ({
     id,
     bundle,

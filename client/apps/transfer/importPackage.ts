@@ -1,37 +1,33 @@
 import { ref } from 'vue';
+import type { PreparedImport } from '../../../server/shared/records/appPackages.ts';
 import { api } from '../../shared/api/index.ts';
-import { openDialog } from '../../shared/dialogs/index.ts';
+import { takeInApp } from '../../shared/apps/import/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { whenShown } from '../../shared/stores/navigation.ts';
 import { useToast } from '../../shared/toast.ts';
 
-/** How much of a package has been sent, in percent; null while none is. */
-export const uploaded = ref<number | null>(null);
+/** How much of a package has left for the backend, in percent; null while none is on its way. */
+export const sentPercent = ref<number | null>(null);
 
-/** Has the user choose a package, and then what becomes of it. */
-export function choosePackage(): void {
-  const input = Object.assign(document.createElement('input'), {
-    type: 'file',
-    accept: '.vnxapp,application/zip',
-  });
-  input.onchange = () => {
-    const [file] = input.files ?? [];
-    if (file) void importPackage(file);
-  };
-  input.click();
+/** Leads the user from a file to the app that it becomes here. */
+export async function importPackage(file: File): Promise<void> {
+  if (sentPercent.value !== null) return;
+  const prepared = await readPackage(file);
+  if (!prepared) return;
+  await whenShown('apps');
+  await takeInApp(prepared);
 }
 
-async function importPackage(file: File): Promise<void> {
-  uploaded.value = 0;
+async function readPackage(file: File): Promise<PreparedImport | null> {
+  sentPercent.value = 0;
   try {
-    const prepared = await api.importApp(file, percent => {
-      uploaded.value = percent;
+    return await api.importApp(file, percent => {
+      sentPercent.value = percent;
     });
-    const { default: wizard } = await import('./AppImportWizard.vue');
-    uploaded.value = null;
-    await openDialog(wizard, { prepared });
   } catch (error) {
     useToast().toast.error(t('apps.toast.parseFailed', { msg: (error as Error).message }));
+    return null;
   } finally {
-    uploaded.value = null;
+    sentPercent.value = null;
   }
 }

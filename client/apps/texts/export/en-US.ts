@@ -17,6 +17,7 @@ export default {
   bundleFile: 'Bundle files',
   ignore: 'Ignore',
   varNamePlaceholder: 'Variable name',
+  varNameTaken: 'Each variable needs a name of its own, which no field of the app has.',
   mcpServers: 'MCP servers ({count})',
   keepEnvPlaceholder: 'Sensitive env keys to keep (comma-separated; all masked by default)',
   skills: 'Skills ({count})',

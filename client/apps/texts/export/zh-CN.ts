@@ -15,6 +15,7 @@ export default {
   bundleFile: '打包文件',
   ignore: '忽略',
   varNamePlaceholder: '变量名',
+  varNameTaken: '每个变量都需要单独的名称，且不能与应用已有的输入项重复。',
   mcpServers: 'MCP 服务（{count}）',
   keepEnvPlaceholder: '保留的敏感 env key（逗号分隔，默认全脱敏）',
   skills: 'Skill（{count}）',

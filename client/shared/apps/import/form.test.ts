@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import type { ImportPreview } from '../../../server/shared/records/appPackages.ts';
-import { choicesOf, importForm, localInputsOf } from './importChoices.ts';
+import type { ImportPreview } from '../../../../server/shared/records/appPackages.ts';
+import { choicesOf, importForm, localInputs } from './form.ts';
 
 const PREVIEW = {
   app: { id: 'a', title: 'A' },
@@ -20,7 +20,7 @@ const input = (key: string, more: object = {}) => ({
 });
 
 test('an app that asks for nothing is granted nothing', () => {
-  expect(choicesOf(importForm(PREVIEW), PREVIEW)).toEqual({
+  expect(choicesOf(PREVIEW, importForm(PREVIEW))).toEqual({
     conflict: 'copy',
     itemConflicts: {},
     agentChoices: {},
@@ -48,21 +48,22 @@ test('what the user refuses is sent as refused', () => {
       external: [
         { id: 'api', kind: 'api', credentialInput: 'TOKEN' },
         { id: 'art', kind: 'project' },
+        { id: 'code', kind: 'project' },
       ],
     },
     nameConflicts: { skills: ['s'], mcpServers: [], libraries: [], docs: ['d'] },
   } as unknown as ImportPreview;
-  expect(localInputsOf(preview).map(({ key }) => key)).toEqual(['path', 'TOKEN']);
+  expect(localInputs(preview).map(({ key }) => key)).toEqual(['path', 'TOKEN']);
 
   const form = importForm(preview);
   expect(form.itemConflicts).toEqual({ 'skill:s': 'skip', 'doc:d': 'skip' });
-  Object.assign(form.grants, { agentsAll: false, browser: false });
-  form.grants.fs[0]!.allow = false;
-  form.grants.modes.media = 'deny';
-  form.external.push('api', 'art');
-  form.runtimeBindings = { api: 'http://x', art: '' };
-  form.verify = false;
-  expect(choicesOf(form, preview)).toMatchObject({
+  Object.assign(form.allowed, { agents: false, browser: false });
+  form.folders[0]!.isAllowed = false;
+  form.modes.media = 'deny';
+  form.external.push('api', 'art', 'code');
+  form.runtimeBindings = { api: 'http://x', art: '', code: 'D:\\code' };
+  form.startsPrograms = false;
+  expect(choicesOf(preview, form)).toMatchObject({
     inputDefaults: { path: null },
     runtimeBindings: { api: 'http://x', art: '' },
     verify: false,
@@ -74,7 +75,7 @@ test('what the user refuses is sent as refused', () => {
       browser: false,
       media: 'deny',
       saveAs: 'allow',
-      runtimeExternal: ['api'],
+      runtimeExternal: ['api', 'code'],
     },
   });
 });

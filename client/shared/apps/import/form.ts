@@ -1,0 +1,118 @@
+import type { ImportPreview } from '../../../../server/shared/records/appPackages.ts';
+import type { FsScope } from '../../../../server/shared/records/appPermissions.ts';
+import type { ExternalResource } from '../../../../server/shared/records/appRuntime.ts';
+import type { AppInput } from '../../../../server/shared/records/apps.ts';
+import type { PermissionMode } from '../../../../server/shared/records/config.ts';
+import { askedAgents, askedByPages, askedLocally } from '../permissions.ts';
+
+export type ItemChoice = 'skip' | 'overwrite' | 'copy';
+type AgentChoice = { action: 'import' | 'rebind'; target: string };
+
+/** What the user decides about a package, before anything of it is taken in. */
+export interface ImportForm {
+  /** What becomes of the app that is here. */
+  conflict: 'overwrite' | 'copy';
+  /** The same for what comes with it, by kind and name: `skill:photo-angles`. */
+  itemConflicts: Record<string, ItemChoice>;
+  agentChoices: Record<string, AgentChoice>;
+  inputDefaults: Record<string, unknown>;
+  /** Where outside resources are on this computer, */
+  runtimeBindings: Record<string, string>;
+  /** and which of them the app may use. */
+  external: string[];
+  /** What is on or off. */
+  allowed: Record<'network' | 'knowledge' | 'agents' | 'browser', boolean>;
+  folders: (FsScope & { isAllowed: boolean })[];
+  modes: Record<string, PermissionMode>;
+  /** Its programs start as soon as it is here. */
+  startsPrograms: boolean;
+}
+
+export function importForm(preview: ImportPreview): ImportForm {
+  const { nameConflicts, permissions, app } = preview;
+  const conflicts = [
+    ...nameConflicts.skills.map(name => `skill:${name}`),
+    ...nameConflicts.mcpServers.map(name => `mcp:${name}`),
+    ...nameConflicts.libraries.map(id => `library:${id}`),
+    ...nameConflicts.docs.map(id => `doc:${id}`),
+  ];
+  const withModes = [...askedByPages(permissions).map(({ id }) => id), ...askedLocally(permissions)];
+  const isAsked = (id: string) => permissions?.[id] === true;
+  return {
+    conflict: 'copy',
+    itemConflicts: Object.fromEntries(conflicts.map(key => [key, 'skip'])),
+    agentChoices: Object.fromEntries(preview.agents.map(({ id }) => [id, { action: 'import', target: '' }])),
+    inputDefaults: Object.fromEntries(
+      (app.inputs ?? []).filter(hasDefault).map(each => [each.key, each.default]),
+    ),
+    runtimeBindings: {},
+    external: [],
+    allowed: {
+      network: isAsked('network'),
+      knowledge: isAsked('knowledge'),
+      agents: permissions?.agents === '*',
+      browser: isAsked('browser'),
+    },
+    folders: (Array.isArray(permissions?.fs) ? permissions.fs : [])
+      .filter(({ path }) => path !== 'workspace')
+      .map(({ path, access }) => ({ path, access, isAllowed: true })),
+    modes: Object.fromEntries(withModes.map(id => [id, 'allow'])),
+    startsPrograms: true,
+  };
+}
+
+const hasDefault = (input: AppInput): boolean => Object.hasOwn(input, 'default');
+
+export const asksForPermissions = ({ permissions, ui, runtime }: ImportPreview): boolean =>
+  Boolean(permissions || ui || runtime);
+
+/** The inputs that are filled in for this computer. */
+export function localInputs({ app, runtime }: ImportPreview): (AppInput & { isSecret: boolean })[] {
+  const keys = (runtime?.external ?? []).map(resource => resource.kind === 'api' && resource.credentialInput);
+  return (app.inputs ?? [])
+    .map(input => ({ ...input, isSecret: keys.includes(input.key) }))
+    .filter(input => input.isSecret || hasDefault(input));
+}
+
+/** An agent that is to be replaced by one of this computer, without a word about which. */
+export const lacksAgent = ({ agentChoices }: ImportForm): boolean =>
+  Object.values(agentChoices).some(({ action, target }) => action === 'rebind' && !target);
+
+/** The form as the backend wants it. */
+export const choicesOf = (preview: ImportPreview, form: ImportForm) => ({
+  conflict: form.conflict,
+  itemConflicts: form.itemConflicts,
+  agentChoices: form.agentChoices,
+  inputDefaults: form.inputDefaults,
+  runtimeBindings: form.runtimeBindings,
+  verify: preview.runtime ? form.startsPrograms : true,
+  ...(asksForPermissions(preview) && { grantedPermissions: grantsOf(preview, form) }),
+});
+
+/** What was refused is said, too: whatever is left out would be allowed as soon as the app changes. */
+function grantsOf({ permissions, runtime }: ImportPreview, form: ImportForm) {
+  const { network, knowledge, browser } = form.allowed;
+  const agents = askedAgents(permissions);
+  return {
+    fs: [
+      { path: 'workspace', access: 'read-write' },
+      ...form.folders
+        .filter(({ isAllowed }) => isAllowed)
+        .map(({ path, access }) => ({ path, access: access === 'read-write' ? access : 'read' })),
+    ],
+    network,
+    knowledge,
+    ...(agents && { agents: agents === '*' && !form.allowed.agents ? null : agents }),
+    ...(permissions?.browser === true && { browser }),
+    ...form.modes,
+    runtimeExternal: (runtime?.external ?? [])
+      .filter(resource => form.external.includes(resource.id) && isPlace(resource, form))
+      .map(({ id }) => id),
+  };
+}
+
+/** Whether the user has named a place where an outside resource can be; nothing else is stored. */
+export function isPlace({ id, kind }: ExternalResource, { runtimeBindings }: ImportForm): boolean {
+  const place = runtimeBindings[id]?.trim() ?? '';
+  return (kind === 'api' ? /^https?:\/\// : /^(\/|[a-z]:[\\/]|\\\\)/i).test(place);
+}

@@ -1,0 +1,79 @@
+import type { FsScope } from '../../../server/shared/records/appPermissions.ts';
+import type { AppRecord } from '../../../server/shared/records/apps.ts';
+import type { PermissionMode } from '../../../server/shared/records/config.ts';
+import {
+  BROWSER_PERMISSIONS,
+  LOCAL_PERMISSION_IDS,
+  PERMISSION_MODES,
+} from '../../../server/shared/rules/appPermissions.ts';
+import { translate as t } from '../i18n.ts';
+
+type Declared = Record<string, unknown> | null | undefined;
+
+/** The permissions that are on or off. */
+export const GENERAL_PERMISSIONS = ['network', 'knowledge', 'browser'] as const;
+
+const TEXTS: Record<string, string> = {
+  network: 'permNetwork',
+  knowledge: 'permKnowledge',
+  browser: 'permBrowser',
+  localDirectory: 'permLocalDirectory',
+  saveAs: 'permSaveAs',
+  clipboardImageRead: 'permClipboardImageRead',
+  clipboardImageWrite: 'permClipboardImageWrite',
+};
+
+/** What an app may do with a permission, in the user's words. */
+export const permissionLabel = (id: string): string =>
+  TEXTS[id] ? t(`apps.import.${TEXTS[id]}`) : t(`chat.browser.permissions.${id}`);
+
+/** What an app asks for, of what it can do with this computer, */
+export const askedLocally = (declared: Declared) =>
+  LOCAL_PERMISSION_IDS.filter(id => declared?.[id] === true);
+/** and of what its web pages can. */
+export const askedByPages = (declared: Declared) =>
+  BROWSER_PERMISSIONS.filter(({ id }) => declared?.[id] === true);
+
+/** With which agents it wants to speak, beside those of its own workflows; null for none. */
+export function askedAgents(declared: Declared): '*' | string[] | null {
+  const agents = declared?.agents;
+  if (agents === '*') return agents;
+  return Array.isArray(agents) && agents.length > 0 ? agents : null;
+}
+
+/** Whether there is anything for the user to allow. */
+export function needsPermissionConsent({
+  permissions,
+  externalResources,
+}: Pick<AppRecord, 'permissions' | 'externalResources'>) {
+  const { fs, runtimeExternal } = permissions ?? {};
+  return (
+    GENERAL_PERMISSIONS.some(id => permissions?.[id] === true) ||
+    askedAgents(permissions) !== null ||
+    [askedLocally(permissions), askedByPages(permissions), fs, runtimeExternal, externalResources].some(
+      list => Array.isArray(list) && list.length > 0,
+    )
+  );
+}
+
+export const agentsLabel = (agents: '*' | string[]): string =>
+  agents === '*'
+    ? t('apps.import.permAgentsAll')
+    : t('apps.import.permAgentsListed', { count: agents.length });
+
+export const accessLabel = (access: FsScope['access']): string =>
+  t(`apps.import.${access === 'read-write' ? 'permFsWrite' : 'permFsRead'}`);
+
+interface ModeOption {
+  value: PermissionMode;
+  label: string;
+}
+
+/** What can be chosen for what an app does with this computer, */
+export const localModes = (): ModeOption[] => [
+  { value: 'allow', label: t('apps.import.localPermissionAllow') },
+  { value: 'ask', label: t('apps.import.localPermissionAsk') },
+];
+/** and for what its web pages do. */
+export const pageModes = (): ModeOption[] =>
+  PERMISSION_MODES.map(value => ({ value, label: t(`chat.browser.permissionModes.${value}`) }));
