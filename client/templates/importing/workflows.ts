@@ -8,6 +8,8 @@ import { readTemplate, type Template, textOf } from '../template.ts';
 import { sameAgentHere } from './agents.ts';
 import { importCard } from './cards.ts';
 
+const READING_MS = 8000;
+
 type Step = Record<string, unknown>;
 
 /** Makes a job with all its steps, and the cards that these work by. */
@@ -39,6 +41,7 @@ export async function importWorkflow({ name, description, content }: Template): 
   const agentShown = own ? '' : agentName(board.agents, agent);
   useToast().toast.success(
     t('templates.workflowImported', { agent: agentShown || t('templates.unspecifiedAgent') }),
+    READING_MS,
   );
 }
 
