@@ -1,4 +1,4 @@
-import { Pencil, Share, Trash2 } from '@lucide/vue';
+import { Pencil, Share, Trash2, UsersRound } from '@lucide/vue';
 import type { BusinessEntry } from '../../../server/shared/records/map.ts';
 import { api } from '../../shared/api/index.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
@@ -8,6 +8,7 @@ import DeleteQuestion from '../dialogs/DeleteQuestion.vue';
 import NameDialog from '../dialogs/NameDialog.vue';
 import { isShared } from '../isShared.ts';
 import { shareBusiness, shareLabel } from '../sharing/shareBusiness.ts';
+import { useTeamStore } from '../store/team.ts';
 
 export const addBusiness = () =>
   openDialog(NameDialog, {
@@ -18,7 +19,10 @@ export const addBusiness = () =>
 
 export function businessMenu(business: BusinessEntry): MenuEntry[] {
   const share = { label: shareLabel(business), icon: Share, run: () => shareBusiness(business) };
-  if (isShared(business)) return [share];
+  if (isShared(business)) {
+    const open = () => useTeamStore().open(business.teamTwinId ?? null);
+    return [{ label: t('mapSharing.action.collaborate'), icon: UsersRound, run: open }, share];
+  }
   return [
     { label: t('map.edit.names'), icon: Pencil, run: () => editBusiness(business) },
     share,

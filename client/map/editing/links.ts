@@ -19,9 +19,9 @@ export async function addLink(place: NodePlace): Promise<void> {
   });
 }
 
-/** Neighbours in a pipeline are joined without a link. */
+/** Neighbours in a pipeline are joined without a link, and what a team has, only its author links. */
 export function linkTargets({ node, pipeline }: NodePlace, places: NodePlace[]): NodePlace[] {
   const at = pipeline.nodes.findIndex(({ id }) => id === node.id);
   const near = new Set(pipeline.nodes.slice(Math.max(0, at - 1), at + 2).map(({ id }) => id));
-  return places.filter(other => !near.has(other.node.id));
+  return places.filter(other => !near.has(other.node.id) && !other.node.teamTwinId);
 }

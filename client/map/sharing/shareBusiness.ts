@@ -4,6 +4,7 @@ import { translate as t } from '../../shared/i18n.ts';
 import { isShared } from '../isShared.ts';
 import { useMapStore } from '../store/map.ts';
 import { useMapPanelStore } from '../store/panel.ts';
+import { useTeamStore } from '../store/team.ts';
 import ShareDialog from './ShareDialog.vue';
 
 /** What passing a business on is called; one that a team shares can only be taken along. */
@@ -17,5 +18,7 @@ export async function shareBusiness(business: BusinessEntry): Promise<void> {
   const map = useMapStore();
   await map.tree.load();
   const shared = map.tree.content?.businesses.find(({ teamTwinId }) => teamTwinId === twinId);
-  if (shared) useMapPanelStore().openBusiness(shared.id);
+  if (!shared) return;
+  useMapPanelStore().openBusiness(shared.id);
+  useTeamStore().open(twinId);
 }

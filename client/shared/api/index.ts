@@ -12,6 +12,7 @@ import { mapTablesApi } from './mapTables.ts';
 import { plandecksApi } from './plandecks.ts';
 import { runtimeApi } from './runtime.ts';
 import { settingsApi } from './settings.ts';
+import { teamTwinsApi } from './teamTwins.ts';
 import { templatesApi } from './templates.ts';
 
 /** One method for each route of the backend that the page uses. */
@@ -30,6 +31,7 @@ export const api = {
   ...mapTablesApi,
   ...appsApi,
   ...mapPackagesApi,
+  ...teamTwinsApi,
   ...templatesApi,
 };
 

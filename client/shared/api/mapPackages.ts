@@ -1,7 +1,7 @@
 import type { ImportChoices, PreparedImport } from '../../../server/shared/records/mapPackages.ts';
-import type { TeamTwinsStatus } from '../../../server/shared/records/twinReplica.ts';
 import type { ShellRelease } from '../../../server/shared/records/twinShell.ts';
 import { downloadPackage, uploadFile } from './files.ts';
+import { fromCompany } from './fromCompany.ts';
 import { PATIENT, request, url } from './request.ts';
 
 const NAMELESS = 'business-twin.vnxmap';
@@ -23,7 +23,6 @@ export interface Publication {
 
 /** Businesses that leave the workbench, as files or for a team, and those that come. */
 export const mapPackagesApi = {
-  getTeamTwins: () => request<TeamTwinsStatus>('GET', '/api/team-twins'),
   getMapBusinessShell: (id: string, version = '1.0.0') =>
     request<{ release: ShellRelease }>('GET', url`/api/map/businesses/${id}/shell?version=${version}`),
 
@@ -32,7 +31,14 @@ export const mapPackagesApi = {
   exportTeamTwin: (twinId: string) => downloadPackage(url`/api/team-twins/${twinId}/export`, NAMELESS, {}),
   /** What the company has taken must not be told as a failure: the next try would make another business. */
   publishMapBusiness: (id: string, publication: Publication) =>
-    request<{ twin?: { id: string } }>('POST', url`/api/map/businesses/${id}/publish`, publication, PATIENT),
+    fromCompany(
+      request<{ twin?: { id: string } }>(
+        'POST',
+        url`/api/map/businesses/${id}/publish`,
+        publication,
+        PATIENT,
+      ),
+    ),
 
   importMap: (file: File) => uploadFile<PreparedImport>('/api/map/import', file),
   importMapConfirm: (tmpDir: string, choices: ImportChoices) =>

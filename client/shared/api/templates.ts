@@ -1,5 +1,5 @@
-import { translate as t } from '../i18n.ts';
-import { PATIENT, RequestError, request, textOfCode, url } from './request.ts';
+import { fromCompany } from './fromCompany.ts';
+import { PATIENT, request, url } from './request.ts';
 
 /** As the company has it: any of it may be missing, or a text in the place of data. */
 export interface TemplateRecord {
@@ -20,21 +20,6 @@ interface TemplateList {
 export interface ImportCount {
   count: number;
   last_import?: string;
-}
-
-/**
- * The company's own words for a failure come through. Those that the page has for a status are about this workbench: the
- * company's 401 has nothing to do with the API key.
- */
-async function fromCompany<Answer>(answer: Promise<Answer>): Promise<Answer> {
-  try {
-    return await answer;
-  } catch (error) {
-    if (!(error instanceof RequestError) || !error.status || textOfCode(error.data?.code)) throw error;
-    const { status, data } = error;
-    const words = data?.message || data?.error;
-    throw new RequestError(words || t('failure.company', { status }), { status, data });
-  }
 }
 
 /** What the user's company offers. */

@@ -1,5 +1,6 @@
 import { OFFICIAL_REFUSALS } from '../../../server/shared/rules/officialRefusals.ts';
 import packageRefusals from './packages/en-US.ts';
+import twinRefusals from './twins/en-US.ts';
 
 export default {
   nav: {
@@ -117,6 +118,7 @@ export default {
       token_bind_failed: 'The Key could not be bound. Check the connection to the company server.',
       token_sync_failed: 'Sync failed. Check the connection to the company server.',
       ...packageRefusals,
+      ...twinRefusals,
       ...OFFICIAL_REFUSALS['en-US'],
     },
     401: 'Authentication failed. Please check the API key.',

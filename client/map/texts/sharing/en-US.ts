@@ -4,6 +4,7 @@ export default {
     importPackage: 'Import business package',
     share: 'Share / Publish',
     exportCopy: 'Export independent copy',
+    collaborate: 'Team collaboration',
   },
   share: {
     title: 'Share business twin',

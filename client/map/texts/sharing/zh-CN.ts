@@ -1,6 +1,11 @@
 export default {
   scope: { local: '本地', team: '公司团队' },
-  action: { importPackage: '导入业务包', share: '分享 / 发布', exportCopy: '导出独立副本' },
+  action: {
+    importPackage: '导入业务包',
+    share: '分享 / 发布',
+    exportCopy: '导出独立副本',
+    collaborate: '团队协作',
+  },
   share: {
     title: '分享业务孪生',
     subtitle: '复用业务结构、语义、视图与执行打法',

@@ -1,0 +1,35 @@
+import type { PublicReplica } from '../../../server/shared/records/twinReplica.ts';
+import { readStoredTime } from '../../../server/shared/rules/localTime.ts';
+import { clientI18n, translate as t } from '../../shared/i18n.ts';
+
+type Synced = Partial<Pick<PublicReplica, 'syncStatus' | 'pending' | 'conflicts' | 'accessState'>>;
+
+const DOTS = {
+  synced: 'dot--ok',
+  pending: 'dot--wait',
+  conflict: 'dot--warn',
+  offline: 'dot--off',
+  revoked: 'dot--off',
+};
+
+/** How far a business of the team is in step with the company. */
+export function syncLook({ accessState, syncStatus, conflicts = 0, pending = 0 }: Synced) {
+  const state =
+    accessState === 'revoked' || syncStatus === 'revoked'
+      ? 'revoked'
+      : syncStatus === 'offline'
+        ? 'offline'
+        : conflicts > 0
+          ? 'conflict'
+          : pending > 0
+            ? 'pending'
+            : 'synced';
+  const count = state === 'conflict' ? conflicts : pending;
+  return { state, text: t(`mapSharing.sync.${state}`, { count }), dot: DOTS[state] } as const;
+}
+
+/** A time of the company or the backend in the form of the page's language. */
+export function timeText(stored: string | null | undefined): string {
+  if (!stored) return '—';
+  return readStoredTime(stored)?.toLocaleString(clientI18n.global.locale.value) ?? stored;
+}

@@ -1,0 +1,17 @@
+import { translate as t } from '../i18n.ts';
+import { RequestError, textOfCode } from './request.ts';
+
+/**
+ * The company's own words for a failure come through. Those that the page has for a status are about this workbench: the
+ * company's 401 has nothing to do with the API key.
+ */
+export async function fromCompany<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  try {
+    return await answer;
+  } catch (error) {
+    if (!(error instanceof RequestError) || !error.status || textOfCode(error.data?.code)) throw error;
+    const { status, data } = error;
+    const words = data?.message || data?.error;
+    throw new RequestError(words || t('failure.company', { status }), { status, data });
+  }
+}

@@ -1,0 +1,85 @@
+import type {
+  CapabilityBinding,
+  OutboxStatus,
+  SentFact,
+  TeamTwinsStatus,
+} from '../../../server/shared/records/twinReplica.ts';
+import type { ShellRelease, UpgradePreview } from '../../../server/shared/records/twinShell.ts';
+import type {
+  TwinClaim,
+  TwinFact,
+  TwinRequest,
+  TwinResponsibility,
+} from '../../../server/shared/records/twins.ts';
+import { fromCompany } from './fromCompany.ts';
+import { PATIENT, request, url } from './request.ts';
+
+/** A change that the company has not handed out yet. */
+export interface OutboxEntry {
+  factId: string;
+  fact: TwinFact;
+  status: OutboxStatus;
+  /** The code of the rule that it breaks. */
+  error: string | null;
+}
+
+export type Release = ShellRelease & { createdAt?: string };
+export type ListedRequest = TwinRequest & { rowId: string; claim: TwinClaim | null };
+
+interface Work {
+  requests: ListedRequest[];
+  responsibilities: TwinResponsibility[];
+}
+
+interface Bindings {
+  bindings: CapabilityBinding[];
+}
+
+/** The businesses that the company's team shares. */
+export const teamTwinsApi = {
+  getTeamTwins: () => request<TeamTwinsStatus>('GET', '/api/team-twins'),
+  /** Of all businesses when none is named; then those that were closed may come back. */
+  syncTeamTwins: (twinId?: string) =>
+    fromCompany(request<TeamTwinsStatus>('POST', '/api/team-twins/sync', { twinId })),
+  /** The company is asked for them; each comes with all that it defines. */
+  getTeamTwinReleases: (id: string) =>
+    fromCompany(request<{ releases?: Release[] }>('GET', url`/api/team-twins/${id}/releases`)),
+  getTeamTwinUpgradePreview: (id: string, releaseId: string) =>
+    fromCompany(
+      request<{ preview: UpgradePreview }>('GET', url`/api/team-twins/${id}/upgrade-preview/${releaseId}`),
+    ),
+
+  getTeamTwinExecutions: (id: string) => request<Work>('GET', url`/api/team-twins/${id}/executions`),
+  /** Answers at the end of the work, which may take hours; `signal` ends the waiting alone. */
+  runTeamTwinExecution: (id: string, requestId: string, signal: AbortSignal) =>
+    fromCompany(
+      request<{ success: boolean; error?: string }>(
+        'POST',
+        url`/api/team-twins/${id}/executions/${requestId}/run`,
+        {},
+        { ...PATIENT, signal },
+      ),
+    ),
+  cancelTeamTwinExecution: (id: string, requestId: string) =>
+    fromCompany(request('POST', url`/api/team-twins/${id}/executions/${requestId}/cancel`, {})),
+  assignTeamTwinResponsibility: (id: string, capabilityKey: string, memberId: string, instanceId: string) =>
+    fromCompany(
+      request<SentFact>('PUT', url`/api/team-twins/${id}/responsibilities/${capabilityKey}`, {
+        memberId,
+        instanceId,
+      }),
+    ),
+
+  getTeamTwinOutbox: (id: string) =>
+    request<{ items: OutboxEntry[] }>('GET', url`/api/team-twins/${id}/outbox`),
+  discardTeamTwinConflict: (id: string, factId: string) =>
+    fromCompany(request<TeamTwinsStatus>('DELETE', url`/api/team-twins/${id}/outbox/${factId}`)),
+
+  bindTeamTwinCapability: (
+    id: string,
+    capabilityKey: string,
+    target: Pick<CapabilityBinding, 'itemId'> & { itemType: string },
+  ) => fromCompany(request<Bindings>('PUT', url`/api/team-twins/${id}/bindings/${capabilityKey}`, target)),
+  unbindTeamTwinCapability: (id: string, capabilityKey: string) =>
+    fromCompany(request<Bindings>('DELETE', url`/api/team-twins/${id}/bindings/${capabilityKey}`)),
+};

@@ -1,0 +1,76 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { waitUntil } from '../testing/backend.ts';
+import { openScreen, openWorkbench } from '../testing/browser.ts';
+import { withModel } from '../testing/chat.ts';
+import { MEMBER, startCompanyServer } from '../testing/companyServer.ts';
+import { BEN, join, OFFERS, shareTwins } from '../testing/companyTwins.ts';
+import { showMap } from '../testing/map.ts';
+import { startModelServer } from '../testing/modelServer.ts';
+import { openWorkbench as openTeamWorkbench } from '../testing/teamWorkbench.ts';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const press = (page: Page, name: string) => button(page, name).first().press('Enter');
+
+test('a user looks after what a colleague has published, until it is closed', async () => {
+  await using model = await startModelServer();
+  model.answerAlways('All is well');
+  await using company = await startCompanyServer();
+  const shared = shareTwins(company);
+  const options = withModel(model);
+  await using workbench = await openWorkbench({
+    ...options,
+    prepare(dataDir) {
+      options.prepare?.(dataDir);
+      showMap(dataDir);
+    },
+  });
+  const { page, backend } = workbench;
+  await openScreen(page, 'Business Twin');
+  await button(page, 'Import business package').waitFor();
+  expect(await button(page, 'Team collaboration').count()).toBe(0);
+  await join(backend, company);
+  const { id } = shared.publish(OFFERS, 'Offers of the team');
+  await using ben = await openTeamWorkbench(company, BEN, id);
+  const field = (key: string) => `${id}:field:offers:${key}`;
+  await ben.addOffer({ [field('title')]: 'Tents' });
+  const rowId = String((await ben.offers()).Tents!.id);
+
+  await press(page, 'Team collaboration');
+  await press(page, 'Open business');
+  await page.getByText('2 capabilities unbound').last().waitFor();
+  await page.getByLabel('Check the offer').selectOption('agent-101-gongzuo');
+  // What happens elsewhere leaves a choice alone that isn't saved yet.
+  const heard = page.waitForResponse(response => response.url().endsWith('/executions'));
+  await ben.twin('POST /executions', { rowId, capabilityKey: 'check' });
+  await heard;
+  await press(page, 'Save binding');
+  await page.getByText('Connected to').waitFor();
+  await press(page, 'Assign this device');
+  await button(page, 'This device is on duty').waitFor();
+  await page.getByText('Execution and member diagnostics').press('Enter');
+  await page.getByText('Write offers · Completed').waitFor();
+
+  shared.disturbed.set(MEMBER.member_id, request => void request.socket.destroy());
+  const path = `/api/map/rows/${encodeURIComponent(rowId)}`;
+  await backend.json(path, { method: 'PATCH', body: { values: { [field('title')]: 'Blue tents' } } });
+  await ben.changeOffer(rowId, { [field('title')]: 'Red tents' });
+  await page.getByRole('heading', { name: 'Offline' }).waitFor();
+  shared.disturbed.clear();
+  await press(page, 'Sync now');
+  await page.getByText('Somebody else has changed it meanwhile').waitFor();
+  await page.getByText('title Red tents → Blue tents').waitFor();
+  await press(page, 'Discard local conflict');
+  await page.keyboard.press('Escape');
+  await press(page, 'Discard local conflict');
+  await press(page, 'Discard change');
+  await page.getByText('No pending or conflicting items').waitFor();
+  await waitUntil(async () => (await backend.json(path)).row.values[field('title')] === 'Red tents');
+
+  shared.hidden.add(id);
+  await page.getByText('An administrator closed this business twin').waitFor();
+  expect(await button(page, 'Save binding').count()).toBe(0);
+  shared.hidden.clear();
+  await press(page, 'Sync now');
+  await page.getByText('Local capability bindings').waitFor();
+});
