@@ -25,6 +25,8 @@ contextBridge.exposeInMainWorld('desktopBridge', {
   registerAgentBrowser: (chatId: string, guestId: number) =>
     ask('agent-browser:register', { chatId, guestId }),
   prepareAgentBrowser: (chatId: string, guestId: number) => ask('agent-browser:prepare', { chatId, guestId }),
+  runAgentBrowserScript: (chatId: string, guestId: number, script: string) =>
+    ask('agent-browser:run', { chatId, guestId, script }),
   uploadAgentBrowserFiles: (chatId: string, guestId: number, action: unknown) =>
     ask('agent-browser:upload', { chatId, guestId, action }),
   actAgentBrowser: (chatId: string, guestId: number, action: unknown) =>

@@ -4,7 +4,7 @@ import { serverPort } from '../backend.ts';
 import { API_KEY } from '../config.ts';
 import { executeAction, uploadFiles } from './actions.ts';
 import { prepareComposedPage } from './closedRoots.ts';
-import { debug, type Send } from './debugging.ts';
+import { debug, runScript, type Send } from './debugging.ts';
 import { ipcResult } from './failure.ts';
 import {
   type AppClaim,
@@ -23,8 +23,9 @@ interface ChatWish {
   chatId: string;
   guestId: number;
   action: ActRequest;
+  script: string;
 }
-type AppWish = AppClaim & Omit<ChatWish, 'chatId'>;
+type AppWish = AppClaim & Pick<ChatWish, 'guestId' | 'action'>;
 
 /** Answers what the page of the workbench asks for the web pages that it shows. */
 export function setupAgentBrowserIpc(getWindow: () => BrowserWindow | null): void {
@@ -38,17 +39,17 @@ export function setupAgentBrowserIpc(getWindow: () => BrowserWindow | null): voi
     }
   };
   /** Does something in a registered view; the answer tells what went wrong. */
-  const handleAct = <Wish extends { action: ActRequest }>(
+  const handleAct = <Wish>(
     channel: string,
     find: (event: IpcMainInvokeEvent, wish: Wish) => WebContents,
-    work: (send: Send, action: ActRequest) => Promise<object>,
+    work: (send: Send, wish: Wish) => Promise<unknown>,
   ) =>
     handle<Wish>(channel, (wish, event) =>
       ipcResult(async () => {
         assertSender(event);
         const guest = find(event, wish);
         if (!isTracked(guest)) throw new Error('The view is not registered');
-        return work(await debug(guest), wish.action);
+        return work(await debug(guest), wish);
       }),
     );
   /** The same for what concerns no page in particular. */
@@ -64,8 +65,9 @@ export function setupAgentBrowserIpc(getWindow: () => BrowserWindow | null): voi
     trackGuest(wish.chatId, inChat(event, wish)),
   );
   handleAct('agent-browser:prepare', inChat, prepareComposedPage);
-  handleAct('agent-browser:act', inChat, executeAction);
-  handleAct('agent-browser:upload', inChat, uploadFiles);
+  handleAct('agent-browser:run', inChat, (send, { script }) => runScript(send, script));
+  handleAct('agent-browser:act', inChat, (send, { action }) => executeAction(send, action));
+  handleAct('agent-browser:upload', inChat, (send, { action }) => uploadFiles(send, action));
 
   const inApp = (event: IpcMainInvokeEvent, { guestId, ...claim }: AppWish) =>
     appGuest(event, claim, guestId);
@@ -73,7 +75,7 @@ export function setupAgentBrowserIpc(getWindow: () => BrowserWindow | null): voi
     const { appId } = wish;
     trackAppGuest(wish, inApp(event, wish), () => refusePrompts({ appId }));
   });
-  handleAct('app-browser:upload', inApp, uploadFiles);
+  handleAct('app-browser:upload', inApp, (send, { action }) => uploadFiles(send, action));
 
   handleWish<{ requestId: string; allow: boolean }>(
     'agent-browser:permission-response',

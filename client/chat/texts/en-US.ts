@@ -4,6 +4,9 @@ export default {
       title: 'Chat',
       subtitle: 'Collaborate with Agents and Crews in real time',
     },
+    browser: {
+      open: 'Controlled browser',
+    },
     sessions: {
       crewSection: 'Crew',
       memberCount: '{count} members',

@@ -4,6 +4,9 @@ export default {
       title: '聊天协作',
       subtitle: '与 Agent 和项目组实时协作',
     },
+    browser: {
+      open: '受控浏览器',
+    },
     sessions: {
       crewSection: '项目组',
       memberCount: '{count} 位成员',

@@ -1,4 +1,5 @@
 import { appsApi } from './apps.ts';
+import { browserApi } from './browser.ts';
 import { chatApi } from './chat.ts';
 import { connectorsApi } from './connectors.ts';
 import { docsApi } from './docs.ts';
@@ -20,6 +21,7 @@ export const api = {
   ...settingsApi,
   ...runtimeApi,
   ...chatApi,
+  ...browserApi,
   ...hooksApi,
   ...jobsApi,
   ...mailApi,

@@ -1,10 +1,9 @@
 export default {
   chat: {
     browser: {
-      open: 'Controlled browser',
-      newTab: 'New tab',
-      address: 'Address',
-      addressPlaceholder: 'Enter a URL',
+      newTab: 'New page',
+      address: 'Web address',
+      addressPlaceholder: 'Enter a URL and press Enter',
       go: 'Go',
       empty: 'Enter a URL or ask the Agent to open a page. You and the Agent share the same real page.',
       loading: 'Loading…',
@@ -19,13 +18,13 @@ export default {
       takeOver: 'Take over',
       takeOverHint: 'Take over the page; Agent reads and writes pause while you are in control',
       returnToAgent: 'Return to Agent',
-      minimize: 'Minimize',
-      restore: 'Restore',
-      fullscreen: 'Fullscreen',
-      exitFullscreen: 'Exit fullscreen',
-      hide: 'Hide',
-      endSession: 'End session',
-      clearData: 'Clear site data',
+      minimize: 'Minimize to status bar',
+      restore: 'Restore window',
+      fullscreen: 'Fill the app content area',
+      exitFullscreen: 'Exit in-app fullscreen',
+      hide: 'Hide (keep page and login state)',
+      endSession: 'End session (keep login state)',
+      clearData: 'Clear site data and end',
       confirmEnd:
         'End this chat browser session? The page will close, but cookies and website login state will be kept.',
       confirmClear:
@@ -35,10 +34,10 @@ export default {
       confirmHint: 'Allow once only. Page changes, takeover, or timeout invalidate this confirmation.',
       allowOnce: 'Allow once',
       deny: 'Deny',
-      menu: 'More',
+      menu: 'More actions',
       backToMenu: 'Back to menu',
       retry: 'Retry',
-      permissionSettings: 'Permissions',
+      permissionSettings: 'Permission settings',
       permissionScope:
         'For this chat browser only. Everything is allowed by default. OS device permission is still managed by the operating system.',
       uploadUnsupported: 'This desktop version does not support file upload. Please upgrade and try again.',

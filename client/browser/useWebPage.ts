@@ -1,0 +1,194 @@
+import { onBeforeUnmount, onMounted, type Ref, shallowRef, watch } from 'vue';
+import { useI18n } from 'vue-i18n';
+import { chatPartition, normalizePageUrl } from '../../server/shared/rules/browser.ts';
+import { api } from '../shared/api/index.ts';
+import { webPages } from '../shared/desktopBridge.ts';
+import { type ChatBrowser, useAgentBrowserStore } from '../shared/stores/agentBrowser.ts';
+import { createWebView, type WebView } from '../shared/webView.ts';
+
+const BLANK = 'about:blank';
+/** Network error of a load that was given up, as for another page or for a download. */
+const ABORTED = -3;
+/** How long another page may take to come in place of the one that was given up. */
+const OTHER_PAGE_MS = 1000;
+/** A page can be used long before its last picture is there, which may be never. */
+const READY_MS = 3000;
+
+type ViewEvent = Event & {
+  url: string;
+  isMainFrame: boolean;
+  errorCode: number;
+  errorDescription: string;
+};
+
+/** A page that the agent waits for. */
+interface Navigation {
+  id: string;
+  state: 'fetched' | 'loading' | 'shown';
+}
+
+/** The web page in the window of a chat's browser, and what the backend hears of it. */
+export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | null>) {
+  const { t } = useI18n();
+  const store = useAgentBrowserStore();
+  const { chatId } = browser.value;
+  const view = shallowRef<WebView | null>(null);
+  /** Before that, its methods fail. */
+  const isUp = Promise.withResolvers<void>();
+  let pending: Navigation | null = null;
+  let hasFailed = false;
+  let readyTimer: ReturnType<typeof setTimeout> | undefined;
+  const loads = new Set<PromiseWithResolvers<void>>();
+
+  const fail = (error: unknown) => {
+    browser.value.loading = false;
+    browser.value.error = error instanceof Error ? error.message : String(error);
+  };
+
+  onMounted(async () => {
+    const partition = chatPartition(await sha256(chatId));
+    // The window may have gone meanwhile.
+    if (!place.value) return;
+    const { navigationId, url } = browser.value;
+    const element = createWebView(partition, (!navigationId && url) || BLANK);
+    follow(element);
+    place.value.append(element);
+    view.value = element;
+  });
+  watch([view, () => browser.value.navigationId], ([shown, id]) => {
+    if (shown && id) void takeNavigation(id);
+  });
+  onBeforeUnmount(() => {
+    clearTimeout(readyTimer);
+    void api.agentBrowserDisconnect(chatId).catch(() => {});
+  });
+
+  function follow(element: WebView): void {
+    const on = (name: string, listener: (event: ViewEvent) => void) =>
+      element.addEventListener(name, event => listener(event as ViewEvent));
+    on('dom-ready', () => {
+      isUp.resolve();
+      clearTimeout(readyTimer);
+      readyTimer = setTimeout(noteReady, READY_MS);
+    });
+    void isUp.promise
+      .then(() => webPages?.registerAgentBrowser(chatId, element.getWebContentsId()))
+      .catch(fail);
+    on('did-start-loading', () => {
+      hasFailed = false;
+      Object.assign(browser.value, { loading: true, error: '' });
+    });
+    on('did-fail-load', ({ isMainFrame, errorCode, errorDescription }) => {
+      if (isMainFrame && errorCode !== ABORTED) noteFailure(errorDescription || t('chat.browser.loadFailed'));
+    });
+    on('did-navigate', ({ url }) => noteAddress(url));
+    on('did-navigate-in-page', ({ url, isMainFrame }) => {
+      if (!isMainFrame) return;
+      noteAddress(url);
+      settleLoads(load => load.resolve());
+      tellReady();
+    });
+    on('did-stop-loading', noteReady);
+    on('render-process-gone', () => {
+      fail(t('chat.browser.rendererLost'));
+      void api.agentBrowserDisconnect(chatId).catch(() => {});
+    });
+  }
+
+  function noteAddress(url: string): void {
+    if (pending?.state === 'loading') pending.state = 'shown';
+    store.updatePage(chatId, { url });
+    void api.agentBrowserInvalidate(chatId, t('chat.browser.pageChanged')).catch(() => {});
+  }
+
+  function noteFailure(reason: string): void {
+    hasFailed = true;
+    clearTimeout(readyTimer);
+    fail(reason);
+    settleLoads(load => load.reject(new Error(reason)));
+    if (!pending || pending.state === 'fetched') return;
+    const navigationId = pending.id;
+    pending = null;
+    report({ url: '', navigationId, manual: false, error: reason });
+  }
+
+  function noteReady(): void {
+    clearTimeout(readyTimer);
+    // What stands there after a failure is the engine's own page about it.
+    if (hasFailed || !view.value) return;
+    const url = view.value.getURL() || browser.value.url;
+    Object.assign(browser.value, { loading: false, error: '' });
+    store.updatePage(chatId, { url, title: view.value.getTitle() });
+    settleLoads(load => load.resolve());
+    tellReady();
+  }
+
+  /** A page that the agent doesn't wait for is told as one that somebody has gone to. */
+  function tellReady(): void {
+    if (pending && pending.state !== 'shown') return;
+    const navigationId = pending?.id ?? '';
+    pending = null;
+    report({ url: normalizePageUrl(view.value?.getURL()), navigationId, manual: !navigationId });
+  }
+
+  const report = (page: Parameters<typeof api.agentBrowserReady>[1]) =>
+    void api.agentBrowserReady(chatId, page).catch(fail);
+
+  function settleLoads(settle: (load: PromiseWithResolvers<void>) => void): void {
+    for (const load of loads) settle(load);
+    loads.clear();
+  }
+
+  /** Settles when the next page can be used, or can't be loaded. */
+  function nextLoad(): Promise<void> {
+    const load = Promise.withResolvers<void>();
+    // Whoever has asked may have given up by then.
+    load.promise.catch(() => {});
+    loads.add(load);
+    return load.promise;
+  }
+
+  /** Opens the page that the agent has asked for, unless it has asked for another one since. */
+  async function takeNavigation(id: string): Promise<void> {
+    const own: Navigation = { id, state: 'fetched' };
+    pending = own;
+    const isCurrent = () => pending === own;
+    try {
+      const { url } = await api.agentBrowserTakeNavigation(chatId, id);
+      await isUp.promise;
+      if (!isCurrent()) return;
+      own.state = 'loading';
+      await load(url);
+    } catch (error) {
+      if (!isCurrent()) return;
+      pending = null;
+      fail(error);
+    }
+  }
+
+  /** Opens the page that the user has asked for. */
+  async function go(url: string): Promise<void> {
+    pending = null;
+    Object.assign(browser.value, { navigationId: '', error: '', loading: true });
+    await isUp.promise;
+    await load(url);
+  }
+
+  async function load(url: string): Promise<void> {
+    const own = pending;
+    try {
+      await view.value?.loadURL(url);
+    } catch {
+      // An event has told why; but for a load that was given up, such as a download, there is no page to tell of.
+      await new Promise(done => setTimeout(done, OTHER_PAGE_MS));
+      if (own && own === pending && own.state === 'loading') noteFailure(t('chat.browser.loadFailed'));
+    }
+  }
+
+  return { view, go, nextLoad, tellReady };
+}
+
+async function sha256(text: string): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
+  return Array.from(new Uint8Array(digest), byte => byte.toString(16).padStart(2, '0')).join('');
+}

@@ -1,0 +1,38 @@
+import type { ShellAnswer } from './desktopBridge.ts';
+
+/** The element in which the shell shows a web page, with logins of its own. Its methods work once a page is there. */
+export interface WebView extends HTMLElement {
+  getWebContentsId: () => number;
+  getURL: () => string;
+  getTitle: () => string;
+  /** Fails when the page can't be loaded. */
+  loadURL: (url: string) => Promise<void>;
+  stop: () => void;
+}
+
+/** What can't be done in a web page, with the code by which the agent knows it. */
+export class PageFailure extends Error {
+  override name = 'PageFailure';
+  readonly code: string;
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/** A view can't be moved in the document without loading its page anew. */
+export function createWebView(partition: string, url: string): WebView {
+  const view = document.createElement('webview') as WebView;
+  view.setAttribute('partition', partition);
+  // The shell has such pages open in the same view.
+  view.setAttribute('allowpopups', '');
+  view.setAttribute('src', url);
+  return view;
+}
+
+/** What the shell has done or found out. */
+export function resultOf<Result>(answer: ShellAnswer<Result>): Result {
+  if ('error' in answer) throw new PageFailure(answer.error.code, answer.error.message);
+  return answer.result;
+}
