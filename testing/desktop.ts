@@ -29,13 +29,15 @@ interface DesktopOptions {
   program?: string;
   env?: Record<string, string>;
   args?: string[];
+  /** The data of an application that has ended, in place of fresh data. */
+  dataDir?: string;
   /** Called after the data directory exists and before the application starts. */
   prepare?: (dataDir: string) => void;
 }
 
-/** Starts the built desktop application on fresh data. */
+/** Starts the built desktop application, on fresh data unless it is to go on with what there is. */
 export async function startDesktop(options: DesktopOptions = {}): Promise<Desktop> {
-  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-desktop-'));
+  const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'vantrel-desktop-'));
   options.prepare?.(dataDir);
   const app = await _electron.launch({ ...describeStart(dataDir, options), timeout: TIMEOUT_MS });
   app.context().setDefaultTimeout(TIMEOUT_MS);

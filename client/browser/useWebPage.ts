@@ -41,8 +41,9 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
   const loads = new Set<PromiseWithResolvers<void>>();
 
   const fail = (error: unknown) => {
-    browser.value.loading = false;
-    browser.value.error = error instanceof Error ? error.message : String(error);
+    const message = error instanceof Error ? error.message : String(error);
+    // An older notice would lie over it.
+    Object.assign(browser.value, { loading: false, notice: null, error: message });
   };
 
   onMounted(async () => {

@@ -53,6 +53,8 @@ const toast = Object.assign(
     error: (message: string, duration = 0) => void add('error', message, duration || ERROR_DURATION_MS),
     /** An error that the user can do something about: it stays until they have decided. */
     offer: (message: string, action: ToastAction) => void add('error', message, 0, action),
+    /** Leads to a question, until the answered function is called. */
+    ask: (message: string, action: ToastAction) => add('warning', message, 0, action),
     /** Stays as long as what it tells goes on, until the answered function is called. */
     hold: (message: string) => add('info', message, 0),
   },

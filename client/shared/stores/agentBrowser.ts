@@ -46,6 +46,7 @@ export const useAgentBrowserStore = defineStore('agentBrowser', () => {
   const confirmations = shallowReactive(new Map<string, BrowserConfirmation>());
   const permissionPrompts = shallowReactive(new Map<string, WebPageQuestion>());
   const hosts = new Map<string, BrowserHost>();
+  const ending = new Set<string>();
   /** Where the messages of the open chat are: the windows stand there. */
   const room = shallowRef<HTMLElement | null>(null);
 
@@ -121,14 +122,19 @@ export const useAgentBrowserStore = defineStore('agentBrowser', () => {
     ensure(chatId).takeover = wanted;
   }
 
-  /** Ends the browser of a chat, and forgets its logins if that is wanted. */
+  /** Ends the browser of a chat, and forgets its logins if that is wanted. The window stays until that is done. */
   async function end(chatId: string, clear = false): Promise<void> {
     for (const { requestId, chatId: asking } of [...permissionPrompts.values()]) {
       if (asking === chatId) respondPermission(requestId, false);
     }
-    await api.agentBrowserEnd(chatId);
-    if (clear) await webPages?.clearAgentBrowserData(chatId);
-    else await webPages?.endAgentBrowserSession(chatId);
+    ending.add(chatId);
+    try {
+      await api.agentBrowserEnd(chatId);
+      if (clear) await webPages?.clearAgentBrowserData(chatId);
+      else await webPages?.endAgentBrowserSession(chatId);
+    } finally {
+      ending.delete(chatId);
+    }
     forget(chatId);
     writeEntry(PAGES_KEY, chatId);
   }
@@ -171,7 +177,7 @@ export const useAgentBrowserStore = defineStore('agentBrowser', () => {
           const browser = sessions.value.get(chatSessionId);
           if (browser) browser.takeover = takeover;
         },
-        agent_browser_end: ({ chatSessionId }) => forget(chatSessionId),
+        agent_browser_end: ({ chatSessionId }) => void (ending.has(chatSessionId) || forget(chatSessionId)),
         agent_browser_notice: ({ chatSessionId, ...notice }) =>
           onNotice({ ...notice, chatId: chatSessionId }),
         agent_deleted: ({ pureId }) => forgetLogins(`p2p-${pureId}`, `p2p-CrewAI:${pureId}`),

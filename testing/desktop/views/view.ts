@@ -134,11 +134,7 @@ export class View extends EventEmitter {
     });
     page.on('Page.windowOpen', ({ url, windowName }) => this.#openHandler({ url, frameName: windowName }));
     page.on('Page.javascriptDialogOpening', box => this.#answerBox(page, box));
-    page.on('Inspector.targetCrashed', () => {
-      const details = { reason: 'crashed', exitCode: 1 };
-      this.emit('render-process-gone', {}, details);
-      this.#tell('render-process-gone', { details });
-    });
+    page.on('Inspector.targetCrashed', () => this.#tell('render-process-gone'));
     page.on('Page.screencastFrame', ({ data, sessionId }) => {
       void page.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
       this.hostWebContents.send('#view:picture', this.#key, data);

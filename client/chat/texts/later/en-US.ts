@@ -46,6 +46,8 @@ export default {
       backgroundActionBlocked:
         'Page interaction is paused. Return to this Agent chat and restore its browser window before clicking or typing.',
       permissionTitle: 'Website permission request',
+      questionElsewhere: '{name} is waiting for your decision in the controlled browser',
+      showQuestion: 'Show',
       notices: {
         PERMISSION_DENIED: 'The current permission settings denied this action',
         CONFIRMATION_DENIED: 'You denied this request',

@@ -42,6 +42,8 @@ export default {
       actionUnsupported: '当前桌面端不支持受控浏览器动作，请升级后再试',
       backgroundActionBlocked: '网页交互已暂停，请返回该 Agent 的聊天并恢复浏览器窗口',
       permissionTitle: '网站请求权限',
+      questionElsewhere: '「{name}」的受控浏览器正在等你决定',
+      showQuestion: '查看',
       notices: {
         PERMISSION_DENIED: '操作已被当前权限设置拒绝',
         CONFIRMATION_DENIED: '你已拒绝这次请求',

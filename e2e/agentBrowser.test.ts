@@ -1,0 +1,208 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { withModel } from '../testing/chat.ts';
+import { type Desktop, startDesktop, waitPatiently } from '../testing/desktop.ts';
+import { startModelServer } from '../testing/modelServer.ts';
+import { startShop } from '../testing/shop.ts';
+
+/** An agent that does what the test says, in the browser of its chat. */
+async function startAgent() {
+  const model = await startModelServer();
+  const options = withModel(model, { agents: ['ann', 'bob'] });
+  return {
+    options,
+    /** The agent does this one thing; answers what its tool has told it. */
+    async use(page: Page, tool: string, args: object): Promise<any> {
+      const result = Promise.withResolvers<string>();
+      model.answerAlways(({ body }) => {
+        const last = body.messages.at(-1);
+        if (last.role !== 'tool') return [{ toolCall: { name: `agent_browser_${tool}`, arguments: args } }];
+        result.resolve(last.content);
+        return 'Done';
+      });
+      const message = {
+        agentId: 'CrewAI:ann',
+        chatSessionId: 'p2p-CrewAI:ann',
+        content: 'Go on',
+        mode: 'wait',
+      };
+      await page.evaluate(
+        body =>
+          fetch('/api/message/send', {
+            method: 'POST',
+            body,
+            headers: { 'Content-Type': 'application/json' },
+          }),
+        JSON.stringify(message),
+      );
+      const told = await result.promise;
+      return told.startsWith('{') ? JSON.parse(told) : told;
+    },
+    [Symbol.asyncDispose]: () => model.close(),
+  };
+}
+type Agent = Awaited<ReturnType<typeof startAgent>>;
+
+/** The agent finds an element by its text, and does something to it. */
+async function act(agent: Agent, page: Page, action: string, text: string, more: object = {}) {
+  const { elements } = await agent.use(page, 'snapshot', { text });
+  const { ref } = elements.find((element: any) => element.text === text);
+  return agent.use(page, 'act', { action_json: JSON.stringify({ action, ref, ...more }) });
+}
+
+async function openChat(desktop: Desktop): Promise<Page> {
+  const page = await desktop.workbench();
+  await page.getByText('Agent ann').first().click();
+  return page;
+}
+
+test('an agent orders in a shop: the user logs in, and confirms what is sent', async () => {
+  await using shop = await startShop();
+  await using agent = await startAgent();
+  await using desktop = await startDesktop(agent.options);
+  const page = await openChat(desktop);
+  const window = page.getByRole('region', { name: 'Controlled browser' });
+
+  expect(await agent.use(page, 'open', { url: shop.url })).toEqual({ opened: true, url: shop.url });
+  expect(await act(agent, page, 'type', 'Password', { text: 'secret' })).toContain('[CREDENTIALS_FORBIDDEN]');
+  // What the user writes meanwhile stays in the chat.
+  await page.getByRole('textbox', { name: /Type a message/ }).fill('Still ');
+  await act(agent, page, 'type', 'User', { text: 'ann' });
+  await page.keyboard.type('mine');
+  expect(await page.getByRole('textbox', { name: /Type a message/ }).inputValue()).toBe('Still mine');
+
+  await window.getByRole('button', { name: 'Take over' }).last().click();
+  await window.getByText('You have control').waitFor();
+  expect(await agent.use(page, 'snapshot', {})).toContain('[USER_TAKEOVER]');
+  const view = window.locator('canvas');
+  await view.click({ position: { x: 250, y: 20 } });
+  await page.keyboard.type('secret');
+  await page.keyboard.press('Enter');
+  await waitPatiently(async () => (await window.getByRole('textbox').inputValue()) === shop.url);
+  await window.getByRole('button', { name: 'Return to Agent' }).click();
+
+  await act(agent, page, 'type', 'Search', { text: 'ripstop' });
+  await act(agent, page, 'enter', 'Search');
+  expect(await agent.use(page, 'wait', { condition: 'text', text: 'found: ripstop' })).toMatchObject({
+    matched: true,
+  });
+  await act(agent, page, 'type', 'Colour', { text: 'Sky blue' });
+  await act(agent, page, 'type', 'Note', { text: 'Two rolls\nof 600 m' });
+  const plan = join(desktop.dataDir, 'plan.txt');
+  writeFileSync(plan, 'cut here');
+  expect(await act(agent, page, 'upload', 'Plan', { files: [plan] })).toEqual({
+    files_selected: true,
+    count: 1,
+  });
+
+  await window.getByRole('button', { name: 'More actions' }).click();
+  await page.getByRole('menuitem', { name: 'Permission settings' }).click();
+  await page.getByLabel(/Sensitive actions/).selectOption('Ask every time');
+  await page.keyboard.press('Escape');
+  const ordering = act(agent, page, 'click', 'Place order');
+  await window.getByRole('alertdialog').getByText('Click: Place order').waitFor();
+  await window.getByRole('button', { name: 'Allow once' }).click();
+  expect(await ordering).toEqual({ done: true });
+  await agent.use(page, 'wait', { condition: 'url', url: `${shop.url}order` });
+  await agent.use(page, 'snapshot', {});
+  const { text } = await agent.use(page, 'read', { target: 'page' });
+  expect(text).toMatch(/Sky blue.*Two rolls of 600 m.*plan\.txt.*cut here/);
+});
+
+test('a page asks the user, and gets no further than they allow', async () => {
+  await using shop = await startShop();
+  await using agent = await startAgent();
+  await using desktop = await startDesktop(agent.options);
+  const page = await openChat(desktop);
+  const window = page.getByRole('region', { name: 'Controlled browser' });
+  const setMode = (permission: string, mode: string) =>
+    page.evaluate(
+      body =>
+        fetch('/api/agent-browser/p2p-CrewAI%3Aann/permissions', {
+          method: 'PUT',
+          body,
+          headers: { 'Content-Type': 'application/json' },
+        }),
+      JSON.stringify({ permission, mode }),
+    );
+  await agent.use(page, 'open', { url: shop.url });
+  await window.getByRole('button', { name: 'Take over' }).last().click();
+  await window.locator('canvas').click({ position: { x: 250, y: 20 } });
+  await page.keyboard.type('secret');
+  await page.keyboard.press('Enter');
+  await waitPatiently(async () => (await window.getByRole('textbox').inputValue()) === shop.url);
+  await window.getByRole('button', { name: 'Return to Agent' }).click();
+
+  await setMode('geolocation', 'ask');
+  await act(agent, page, 'click', 'Near me');
+  const question = window.getByRole('alertdialog');
+  await question.getByText('Access location').waitFor();
+  // In another chat, a notice leads to it.
+  await page.getByText('Agent bob').first().click();
+  await page.getByRole('button', { name: 'Show' }).click();
+  await question.getByRole('button', { name: 'Deny' }).click();
+  await window.getByText('You denied this request · Access location').waitFor();
+
+  await setMode('download', 'deny');
+  await act(agent, page, 'click', 'Price list');
+  await window.getByText(/denied this action · Download a file/).waitFor();
+  // A new window opens here, and is ready without its last picture.
+  await act(agent, page, 'click', 'Terms');
+  await waitPatiently(async () => (await window.getByRole('textbox').inputValue()) === `${shop.url}terms`);
+  await agent.use(page, 'snapshot', {});
+  expect((await agent.use(page, 'read', { target: 'page' })).text).toBe('No returns');
+  expect(await agent.use(page, 'open', { url: `${shop.url}terms` })).toMatchObject({ opened: true });
+
+  // The workbench itself, where an agent could give itself every right.
+  const own = new URL('/api/config', page.url()).href;
+  expect(await agent.use(page, 'open', { url: own })).toContain('[NAVIGATION_FAILED]');
+  expect(await agent.use(page, 'open', { url: 'http://127.0.0.1:9/' })).toContain('[NAVIGATION_FAILED]');
+
+  await agent.use(page, 'open', { url: shop.url });
+  await desktop.app.evaluate(({ webContents }) =>
+    webContents
+      .getAllWebContents()
+      .find(view => view.getType() === 'webview')!
+      .forcefullyCrashRenderer(),
+  );
+  await window.getByText('The page process exited').waitFor();
+  expect(await agent.use(page, 'snapshot', {})).toContain('[HOST_NOT_READY]');
+});
+
+test('a login outlives the application, and goes when the user wipes it', async () => {
+  await using shop = await startShop();
+  await using agent = await startAgent();
+  const first = await startDesktop(agent.options);
+  const { dataDir } = first;
+  const titleOf = async (page: Page) => {
+    await agent.use(page, 'open', { url: shop.url });
+    return (await agent.use(page, 'snapshot', {})).title;
+  };
+  let page = await openChat(first);
+  expect(await titleOf(page)).toBe('Login');
+  const login = "document.cookie = 'customer=ann; max-age=9999'";
+  await first.app.evaluate(
+    ({ webContents }, script) =>
+      webContents
+        .getAllWebContents()
+        .find(view => view.getType() === 'webview')!
+        .executeJavaScript(script),
+    login,
+  );
+  expect(await titleOf(page)).toBe('Shop');
+  await first.app.close();
+
+  await using second = await startDesktop({ dataDir });
+  page = await openChat(second);
+  const window = page.getByRole('region', { name: 'Controlled browser' });
+  await page.getByRole('button', { name: 'Controlled browser' }).click();
+  await waitPatiently(async () => (await window.getByRole('textbox').inputValue()) === shop.url);
+  expect(await titleOf(page)).toBe('Shop');
+  await window.getByRole('button', { name: 'More actions' }).click();
+  await page.getByRole('menuitem', { name: 'Clear site data and end' }).click();
+  await page.getByRole('button', { name: 'Confirm' }).click();
+  await window.waitFor({ state: 'detached' });
+  expect(await titleOf(page)).toBe('Login');
+});
