@@ -3,6 +3,7 @@ import type { MessageDetails, MessageRow, ToolStep, TurnSegment } from '../share
 import { CHAT_NOTE } from '../shared/rules/chatMessage.ts';
 import { readStoredTime } from '../shared/rules/localTime.ts';
 import { queryAll, queryGet, queryRun } from './db.ts';
+import { QUESTION_TASK, STATE } from './schema/messages.ts';
 
 /** What happened last comes first; the column holds two time formats, which don't sort as text. */
 const NEWEST_FIRST = 'ORDER BY julianday(timestamp) DESC, rowid DESC';
@@ -66,7 +67,7 @@ export function setMessageState(id: string, state: MessageDetails['state'] | nul
 
 /** Whether a task came from a message of the user, in an agent's own chat. */
 export function isReplyToUser(taskId: string): boolean {
-  const sql = `SELECT 1 FROM message_log WHERE from_agent = 'dashboard' AND details_json ->> '$.taskId' = ?`;
+  const sql = `SELECT 1 FROM message_log WHERE from_agent = 'dashboard' AND ${QUESTION_TASK} = ?`;
   return queryGet(sql, [taskId]) !== null;
 }
 
@@ -74,7 +75,7 @@ export function isReplyToUser(taskId: string): boolean {
 export function dropQuestion(taskId: string): void {
   queryRun(
     `UPDATE message_log SET details_json = json_set(details_json, '$.state', 'dropped')
-      WHERE from_agent = 'dashboard' AND details_json ->> '$.taskId' = ?`,
+      WHERE from_agent = 'dashboard' AND ${QUESTION_TASK} = ?`,
     [taskId],
   );
 }
@@ -82,7 +83,7 @@ export function dropQuestion(taskId: string): void {
 /** What waited when the backend ended waits no more. */
 export function dropWaitingMessages(): void {
   queryRun(`UPDATE message_log SET details_json = json_set(details_json, '$.state', 'dropped')
-    WHERE details_json ->> '$.state' = 'waiting'`);
+    WHERE ${STATE} = 'waiting'`);
 }
 
 /** Notices of the system and of workflows. */

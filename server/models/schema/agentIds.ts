@@ -8,8 +8,10 @@ export function storeBareAgentIds(db: Database): void {
     ['tasks', 'agent'],
     ['message_log', 'from_agent', 'to_agent'],
   ]) {
-    // One look at each row: the chat history may be long, and nearly always there is nothing to do.
-    const prefixed = columns.map(column => `${column} LIKE 'crewai:%'`);
+    // An index finds these: the chat history may be long, and nearly always there is nothing to do.
+    const prefixed = columns.flatMap(column =>
+      ['crewai', 'CrewAI'].map(adapter => `${column} GLOB '${adapter}:*'`),
+    );
     if (!db.prepare(`SELECT 1 FROM ${table} WHERE ${prefixed.join(' OR ')} LIMIT 1`).get()) continue;
     for (const column of columns) {
       const { changes } = db

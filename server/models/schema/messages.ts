@@ -1,6 +1,11 @@
 import type { Database } from 'better-sqlite3';
 import { addColumns } from './columns.ts';
 
+/** Whether a message of the user waits. An index holds it, so a damaged row must not raise an error. */
+export const STATE = `CASE WHEN json_valid(details_json) THEN details_json ->> '$.state' END`;
+/** The task that a message of the user became; an index holds it, too. */
+export const QUESTION_TASK = `CASE WHEN json_valid(details_json) THEN details_json ->> '$.taskId' END`;
+
 /**
  * The history that the page shows: chats, crew talk, notices and workflow messages. Replies that are being written lie
  * beside it, in case the backend is killed.
@@ -39,6 +44,12 @@ export function createMessageTable(db: Database): void {
     );
   }
   db.exec('CREATE INDEX IF NOT EXISTS idx_message_log_task ON message_log (task_id)');
+  // What a start has to look for, without reading a history of years.
+  db.exec(
+    `CREATE INDEX IF NOT EXISTS idx_message_log_waiting ON message_log (id) WHERE ${STATE} = 'waiting'`,
+  );
+  db.exec(`CREATE INDEX IF NOT EXISTS idx_message_log_question ON message_log (${QUESTION_TASK})
+    WHERE from_agent = 'dashboard'`);
   db.exec(`CREATE TABLE IF NOT EXISTS running_replies (
     task_id TEXT,
     agent_id TEXT,

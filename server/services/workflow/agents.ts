@@ -1,5 +1,6 @@
 import type { Job, StepRow } from '../../shared/records/jobs.ts';
 import { bare } from '../../shared/rules/agentId.ts';
+import { parseAgentMd } from '../../storage/personas/index.ts';
 import { getPlandeck } from '../../storage/plandecks/index.ts';
 import { activeAdapters } from '../adapters/activeAdapters.ts';
 import type { AgentAdapter } from '../adapters/frameworks/index.ts';
@@ -38,7 +39,9 @@ export function resolveStepAgent(
 
 /** What people call an agent; the reference itself when its adapter doesn't know it. */
 export async function resolveAgentDisplayName(reference: string): Promise<string> {
-  const { adapter } = findWorker(reference);
+  const { adapter, agentId } = findWorker(reference);
+  // Our own have a file each: nobody needs to read those of the others.
+  if (adapter?.type === 'crewai') return String(parseAgentMd(agentId)?.name || reference);
   const agents = await adapter?.listAgents().catch(() => []);
   const name = agents?.find(({ id }) => bare(id) === bare(reference))?.name;
   return name ? String(name) : reference;
