@@ -3,7 +3,8 @@ import { bare } from '../../../server/shared/rules/agentId.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { escapeRegExp } from '../../shared/text.ts';
-import type { ChatSession } from './records.ts';
+import type { ChatMessage, ChatSession } from './records.ts';
+import { hasWords } from './replies.ts';
 import { readNotice } from './rows.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -29,7 +30,7 @@ export function useCards(
       add(systemSession, { ...notice, kind: 'notice' });
       // The user has heard of it already.
       const crew = crewId && sessionAt(crewId);
-      if (crew) append(crew, notice);
+      if (crew) noteAbove(crew, notice);
       activeSessionId.value ??= systemSession.id;
     } else if (from === 'hook') {
       add(sessionOfAgent(to), { sender: t('chat.hooks.title'), kind: 'hook', taskId });
@@ -39,6 +40,16 @@ export function useCards(
     } else {
       add(sessionOfAgent(from), { agentId: from });
     }
+  }
+
+  /** Whoever has not begun to speak does so below. */
+  function noteAbove(session: ChatSession, notice: Parameters<typeof append>[1]): void {
+    append(session, notice);
+    const isUnspoken = (message: ChatMessage) => message.isStreaming && !hasWords(message);
+    const unspoken = session.messages.filter(isUnspoken);
+    const timestamp = new Date().toISOString();
+    for (const message of unspoken) Object.assign(message, { timestamp });
+    session.messages = [...session.messages.filter(message => !isUnspoken(message)), ...unspoken];
   }
 
   function noticeOf(card: AgentMessage) {

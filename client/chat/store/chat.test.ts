@@ -280,16 +280,21 @@ describe('a message', () => {
     expect(states().slice(0, 3)).toEqual([undefined, 'dropped', 'waiting']);
   });
 
-  test('from another window shows up here, and one from here only once', async () => {
+  test('from another window shows up here without a question to the backend, and one from here only once', async () => {
     const { chat, session } = await openChat();
-    const row = { id: 'm1', type: 'chat', from_agent: 'dashboard', content: 'From there' };
+    await vi.waitFor(() => expect(session.isHistoryLoaded).toBe(true));
+    answers = {};
     const timestamp = new Date().toISOString();
-    answers['/api/messages/history?agentId=CrewAI%3Airis'] = { messages: [{ ...row, timestamp }] };
-    live.log?.({ id: 'm1', from: 'dashboard', to: 'CrewAI:iris' });
+    const details = { text: 'From there', taskId: 'task-0', state: 'waiting' };
+    const said = { type: 'chat', from: 'dashboard', to: 'CrewAI:iris', timestamp };
+    live.log?.({ ...said, id: 'm1', content: 'Prompt for it', details });
     await vi.waitFor(() => expect(texts(session)).toEqual(['user: From there']));
+    report('agent_status', { status: 'busy' }, { taskId: 'task-0' });
+    expect(session.messages[0]).toMatchObject({ id: 'm1', state: undefined });
+    report('cancelled', {}, { taskId: 'task-0' });
 
     answers['/api/message/send'] = () => {
-      live.log?.({ id: 'm2', from: 'dashboard', to: 'CrewAI:iris' });
+      live.log?.({ ...said, id: 'm2', content: 'From here' });
       return { taskId: 'task-1', messageId: 'm2' };
     };
     await chat.sendMessage(session, 'From here');
@@ -412,6 +417,25 @@ describe('a crew', () => {
     report('crew_started', { silent: true }, { ...run, taskId: 'next' });
     expect(session.messages).toEqual([]);
   });
+});
+
+test('a page that stays open keeps what a reload would show, and what is being read', async () => {
+  const { chat, session } = await openChat();
+  const other = chat.sessions.find(({ agentId }) => agentId === 'CrewAI:max')!;
+  const talk = (count: number, agentId: string) => {
+    for (let at = 0; at < count; at++)
+      report('complete', { response: `${at}` }, { taskId: `${agentId}-${at}`, agentId });
+  };
+  report('delta', { text: 'Still at it' }, { taskId: 'long', agentId: 'max' });
+  talk(80, 'max');
+  expect(other.messages).toHaveLength(51);
+  expect(other.messages[0]).toMatchObject({ text: 'Still at it' });
+  session.isReadUp = true;
+  talk(80, 'iris');
+  expect(session.messages).toHaveLength(80);
+  session.isReadUp = false;
+  report('complete', { response: 'Last' }, { taskId: 'last' });
+  expect(session.messages).toHaveLength(50);
 });
 
 test('what is written in two windows is there after a reload', () => {

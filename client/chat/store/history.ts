@@ -1,4 +1,4 @@
-import type { MessageRow, RunningReply } from '../../../server/shared/records/chat.ts';
+import type { ChatEvents, MessageRow, RunningReply } from '../../../server/shared/records/chat.ts';
 import { bare, isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { api } from '../../shared/api/index.ts';
 import { resetContext } from '../../shared/contextResets.ts';
@@ -6,6 +6,7 @@ import { translate as t } from '../../shared/i18n.ts';
 import { sharedRead } from '../../shared/live/sharedRead.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { mergeStored, takeOver } from './merge.ts';
+import { keepNewest } from './newest.ts';
 import type { Tasks } from './recentTasks.ts';
 import {
   addressOfCrew,
@@ -19,6 +20,15 @@ import {
 import { readAgentRows, readCrewRows, readNote, readReply, readSystemRows } from './rows.ts';
 import type { Sessions } from './sessions.ts';
 
+const EMPTY_ROW = {
+  job_id: null,
+  task_id: null,
+  crew_id: null,
+  steps_json: null,
+  thinking: null,
+  segments_json: null,
+  duration_ms: null,
+};
 const RETRY_MS = 300;
 const READ_BACK_TRIES = 3;
 
@@ -65,7 +75,7 @@ export function useHistory(
       // A message that is on its way says by itself what comes of it.
       if (!session.request)
         Object.assign(session, { isTyping: isWorking, taskId: isWorking ? taskId : null });
-      session.messages = mergeStored(session.messages, readCrewRows(messages, nameOf).map(createMessage));
+      join(session, readCrewRows(messages, nameOf));
       const going = new Set([taskId, ...running.map(reply => reply.taskId)]);
       settle(session, open, going);
     } else {
@@ -73,10 +83,30 @@ export function useHistory(
       takeUp(session, running);
       const cleared = messages.findLast(row => readNote(row)?.type === 'context-cleared');
       if (cleared) resetContext(session.id, cleared.timestamp);
-      session.messages = mergeStored(session.messages, readAgentRows(messages, nameOf).map(createMessage));
+      join(session, readAgentRows(messages, nameOf));
     }
     const newest = session.messages.at(-1);
     if (newest) session.lastMessageTime = Math.max(session.lastMessageTime, Date.parse(newest.timestamp));
+  }
+
+  const join = (session: ChatSession, stored: Parameters<typeof createMessage>[0][]) => {
+    session.messages = keepNewest(session, mergeStored(session.messages, stored.map(createMessage)));
+  };
+
+  /** A message that was said elsewhere: the event holds all of its row. */
+  function takeIn(session: ChatSession, { from, to, details, content, ...row }: ChatEvents['log']): void {
+    const stored: MessageRow = {
+      ...EMPTY_ROW,
+      ...row,
+      from_agent: from,
+      to_agent: to,
+      content: typeof content === 'string' ? content : JSON.stringify(content),
+      details_json: details ? JSON.stringify(details) : null,
+    };
+    if (readNote(stored)?.type === 'context-cleared') resetContext(session.id, row.timestamp);
+    const read = session.type === 'crew' ? readCrewRows : readAgentRows;
+    join(session, read([stored], nameOf));
+    session.lastMessageTime = Math.max(session.lastMessageTime, Date.parse(row.timestamp));
   }
 
   /** Ends what a crew was saying, or was still to say, when the connection was lost and its run has ended since. */
@@ -189,5 +219,5 @@ export function useHistory(
     if (wasRead && session.messages.at(-1) !== newest) noteActivity(session);
   }
 
-  return { loadSessionHistory, loadLatest, readAgain, readBack, catchUp };
+  return { loadSessionHistory, loadLatest, takeIn, readBack, catchUp };
 }

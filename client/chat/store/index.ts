@@ -92,12 +92,13 @@ export const useChatStore = defineStore('chat', () => {
   }
 
   /** What the user says in another window belongs into this one too. */
-  async function onLog({ id, type, from, to }: ChatEvents['log']): Promise<void> {
+  async function onLog(message: ChatEvents['log']): Promise<void> {
+    const { id, type, from, to } = message;
     const isFromPage = from === 'dashboard' || type === CHAT_NOTE;
     const session = isFromPage ? sessions.sessionAt(to) : undefined;
     if (!session) return;
     await sending.whenSent(session);
-    if (!session.messages.some(message => message.id === id)) await history.readAgain(session);
+    if (!session.messages.some(known => known.id === id)) history.takeIn(session, message);
   }
 
   const noteLoss = () => {

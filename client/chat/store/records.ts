@@ -24,6 +24,8 @@ export interface ChatSession {
   unreadCount: number;
   /** When something last happened here, in milliseconds. */
   lastMessageTime: number;
+  /** The user reads further up: nothing may go from there. */
+  isReadUp: boolean;
   /** What was said last, while the history isn't loaded. */
   glimpse: { id?: string; text: string } | null;
   isHistoryLoaded: boolean;
@@ -105,6 +107,7 @@ export function createSession(fields: Partial<ChatSession> & Pick<ChatSession, '
     messages: [],
     unreadCount: 0,
     lastMessageTime: 0,
+    isReadUp: false,
     glimpse: null,
     isHistoryLoaded: false,
     historyFailure: '',

@@ -6,6 +6,7 @@ import { translate as t } from '../../shared/i18n.ts';
 import { useNavigation } from '../../shared/stores/navigation.ts';
 import { useToast } from '../../shared/toast.ts';
 import { readDraftFiles } from './drafts.ts';
+import { keepNewest } from './newest.ts';
 import { recallOpenChat } from './openChat.ts';
 import {
   type ChatMessage,
@@ -96,7 +97,7 @@ export function useSessions() {
 
   function append(session: ChatSession, fields: Parameters<typeof createMessage>[0]): ChatMessage {
     const message = createMessage(fields);
-    session.messages = [...session.messages, message];
+    session.messages = keepNewest(session, [...session.messages, message]);
     return message;
   }
 

@@ -75,7 +75,7 @@ function keepUserMessage(
       }
       addMessage({ id: messageId, type, from: 'dashboard', to: agentId, content: text, timestamp, details });
       broadcast('message_sent', { messageId, agentId: to, content });
-      broadcast('log', { id: messageId, type, from: 'dashboard', to, content, timestamp });
+      broadcast('log', { id: messageId, type, from: 'dashboard', to, content, timestamp, details });
     });
   } catch (cause) {
     const reason = (cause as Error).message;
@@ -86,11 +86,11 @@ function keepUserMessage(
 
 /** Keeps a message that the page has handed over by itself, such as the user's to a crew, and tells other pages. */
 export function keepMessage(message: NewMessage): void {
-  const { type, from, to, content } = message;
+  const { type, from, to, content, details } = message;
   const id = randomUUID();
   const timestamp = new Date().toISOString();
   addMessage({ ...message, id, timestamp });
-  broadcast('log', { id, type, from, to, content, timestamp });
+  broadcast('log', { id, type, from, to, content, timestamp, details });
 }
 
 const nameImage = (path: string): Attachment => ({ path, name: basename(path), isImage: true });

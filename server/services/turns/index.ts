@@ -21,7 +21,7 @@ export { CANCELLED_MESSAGE, INTERRUPTION } from './turnReport.ts';
 // What the agent remembers of its chat with the user.
 
 export { isForNobody } from './deletions.ts';
-export { runningRepliesOf, storeCutReplies } from './streaming/runningReplies.ts';
+export { beginAnew, runningRepliesOf, storeCutReplies } from './streaming/runningReplies.ts';
 export { prepareChat } from './turn/history.ts';
 export { userEvent } from './turn/userEvent.ts';
 

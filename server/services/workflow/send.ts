@@ -3,8 +3,9 @@ import { getExecution } from '../../models/jobExecutions.ts';
 import { archiveStepHistory, getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import type { Job, JobStep } from '../../shared/records/jobs.ts';
 import { bare } from '../../shared/rules/agentId.ts';
+import { parseAgentMd } from '../../storage/personas/index.ts';
 import type { AdapterMessage, AgentAdapter } from '../adapters/frameworks/index.ts';
-import type { EndHandler } from '../turns/index.ts';
+import { beginAnew, type EndHandler } from '../turns/index.ts';
 import { findWorker, resolveAgentDisplayName, type Worker } from './agents.ts';
 import { type Assignment, assign, followTurn, isCurrent } from './assignments.ts';
 import { failRun } from './endings.ts';
@@ -46,18 +47,23 @@ export async function sendWork(
   const step = steps[position - 1];
   const message = await writeMessage(work, steps, worker);
   if (!isCurrent(assignment)) return;
+  let taskId: string;
   try {
     if (step) updateStep(step.id, { status: 'in-progress' });
     const answer = await adapter.send(agentId, message);
     if (!answer.success) throw new Error(answer.error);
     // Outside frameworks push their replies.
     if (adapter.type === 'crewai') followTurn(assignment, answer.taskId, dealWithEnd(assignment));
+    taskId = answer.taskId;
   } catch (error) {
     return fail(t('workflow.error.sendFailed', { msg: (error as Error).message }));
   }
 
   const agentName = await resolveAgentDisplayName(agent);
-  if (isCurrent(assignment)) announce(work, steps, agentName);
+  if (!isCurrent(assignment)) return;
+  announce(work, steps, agentName);
+  // What the agent says stands below that.
+  beginAnew(taskId, agentId);
 }
 
 /** What a step that runs again has written before stays in its history. */
@@ -68,6 +74,7 @@ function putAside(jobId: string, position: number): void {
 
 /** Otherwise a nameless assistant would do the work, with a shell and all files. */
 async function isKnown(adapter: AgentAdapter, agentId: string): Promise<boolean> {
+  if (adapter.type === 'crewai') return parseAgentMd(agentId) !== null;
   const agents = await adapter.listAgents();
   return agents.some(({ id }) => bare(id) === agentId);
 }

@@ -350,6 +350,7 @@ export interface ChatEvents {
     content: unknown;
     timestamp: string;
     jobId?: string;
+    details?: MessageDetails;
   };
   /** The model gateway can't be used, and the model is called directly. */
   llm_proxy_degraded: { model: string };

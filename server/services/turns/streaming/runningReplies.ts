@@ -44,8 +44,9 @@ function begin(key: string, { taskId = '', crewId, jobId }: TurnMeta, agentId: s
   return running;
 }
 
-/** The speaker of a task begins only now. */
+/** The speaker of a task begins only now, below what was just noted. */
 export function beginAnew(taskId: string, agentId: string): void {
+  if (!turnStarts.has(taskId)) return;
   const startedAt = new Date().toISOString();
   turnStarts.set(taskId, startedAt);
   const running = replies.get(segmentKey(taskId, agentId));
