@@ -74,3 +74,46 @@ test('a user looks after what a colleague has published, until it is closed', as
   await press(page, 'Sync now');
   await page.getByText('Local capability bindings').waitFor();
 });
+
+test('rows of the team say what it doesn’t know yet, and take files and work for everybody', async () => {
+  await using company = await startCompanyServer();
+  const shared = shareTwins(company);
+  const { id } = shared.publish(OFFERS);
+  await using ben = await openTeamWorkbench(company, BEN, id);
+  await using workbench = await openWorkbench({ prepare: showMap });
+  const { page, backend } = workbench;
+  await join(backend, company);
+  const field = (key: string) => `${id}:field:offers:${key}`;
+  await ben.addOffer({ [field('title')]: 'Tents' });
+  await openScreen(page, 'Business Twin');
+  await press(page, 'Sales');
+  await press(page, 'Offers');
+  expect(await button(page, 'Edit table').count()).toBe(0);
+
+  await press(page, 'Tents');
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), press(page, 'Choose file')]);
+  await chooser.setFiles({ name: 'offer.txt', mimeType: 'text/plain', buffer: Buffer.from('Cheap') });
+  await button(page, 'offer.txt').waitFor();
+  await press(page, 'Save');
+  await page.getByRole('dialog').last().getByRole('cell', { name: 'offer.txt' }).waitFor();
+  await ben.sync();
+  const { file } = (await ben.offers()).Tents as any;
+  const content = await ben.backend.request(`/api/team-twins/${id}/artifacts/${file.artifactId}/content`);
+  expect(await content.text()).toBe('Cheap');
+
+  shared.disturbed.set(MEMBER.member_id, request => void request.socket.destroy());
+  await press(page, 'Tents');
+  await page.getByLabel('title').fill('Blue tents');
+  await press(page, 'Save');
+  await page.getByRole('button', { name: 'Not sent to the team yet' }).waitFor();
+  shared.disturbed.clear();
+  await page.getByRole('button', { name: 'Not sent to the team yet' }).waitFor({ state: 'detached' });
+
+  await page.getByRole('checkbox', { name: 'Select', exact: true }).first().check();
+  await press(page, 'Run batch');
+  await page.getByRole('button', { name: 'Check the offer' }).press('Enter');
+  await button(page, 'Run batch').last().press('Enter');
+  await page.getByText('1 rows are asked of whoever is on duty').waitFor();
+  await ben.sync();
+  expect((await ben.twin('GET /executions')).requests).toMatchObject([{ capabilityKey: 'check' }]);
+});

@@ -1,4 +1,6 @@
 import type { TableEvents } from '../../server/shared/records/tables.ts';
+import { api } from '../shared/api/index.ts';
+import { textOfCode } from '../shared/api/request.ts';
 import { loadLaterTexts, translate as t } from '../shared/i18n.ts';
 import { sseBus } from '../shared/live/liveEvents.ts';
 import { faultText } from '../shared/runFaults.ts';
@@ -12,7 +14,44 @@ export function tellBatches(): () => void {
       await loadLaterTexts();
       tell(batch);
     },
+    async twin_execution_changed(news) {
+      if (!('action' in news) || news.action !== 'batch') return;
+      const batch = news.detail as TeamBatch;
+      if (!batch.error && !batch.cancelled && batch.rows.length < batch.total) return;
+      await loadLaterTexts();
+      await tellTeamBatch(batch);
+    },
   });
+}
+
+interface TeamBatch {
+  tableId: string;
+  total: number;
+  done: number;
+  failed: number;
+  rows: { rowId: string; success: boolean; status?: string; error: string | null }[];
+  cancelled: boolean;
+  error?: string;
+}
+
+async function tellTeamBatch({ tableId, total, done, failed, rows, error }: TeamBatch): Promise<void> {
+  if (error) return useToast().toast.error(error);
+  // Others do these, some time.
+  const asked = rows.filter(({ success, status }) => success && status === 'requested').length;
+  if (asked > 0) useToast().toast.success(t('mapSharing.team.batchAsked', { n: asked }));
+  if (asked === total) return;
+  const failures = rows
+    .filter(({ success }) => !success)
+    .map(row => ({ rowId: row.rowId, reason: textOfCode(row.error) ?? row.error ?? '' }));
+  const titles = failures.length > 0 ? (await api.getMapRowTitles(tableId).catch(() => null))?.titles : {};
+  tell({
+    tableId,
+    total: total - asked,
+    done: done - asked,
+    failed,
+    failures,
+    titles,
+  } as TableEvents['table_batch_done']);
 }
 
 function tell(batch: TableEvents['table_batch_done']): void {

@@ -2,6 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
 import type { RowLink } from '../../../server/shared/rules/rowLink.ts';
+import { isTeamId } from '../../../server/shared/rules/teamId.ts';
 import { api, RequestError } from '../../shared/api/index.ts';
 import { translate } from '../../shared/i18n.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';
@@ -115,7 +116,8 @@ export const useMapTablesStore = defineStore('mapTables', () => {
     else if (!rowId) refreshSoon();
     else {
       if (isCounted) countSoon();
-      follow(rowId, action === 'row_deleted');
+      // A team's row stays until the team knows that it is gone.
+      follow(rowId, action === 'row_deleted' && !isTeamId('row', rowId));
     }
   }
 

@@ -76,19 +76,16 @@ export const useTeamStore = defineStore('mapTeam', () => {
   }
 
   const loadAll = () => Promise.all([status, work, outbox].map(each => each.load()));
-  const loadSoon = () => {
-    for (const each of [status, work, outbox]) each.loadSoon();
+  const loadSoon = (...parts: { loadSoon: () => void }[]) => {
+    for (const part of parts) part.loadSoon();
   };
 
   const { connectSSE, cleanupSSE } = liveConnection(() =>
     sseBus.follow({
       map_updated: status.loadSoon,
-      twin_table_changed: loadSoon,
-      twin_execution_changed: loadSoon,
-      twin_shell_changed: () => {
-        loadSoon();
-        releases.loadSoon();
-      },
+      twin_table_changed: () => loadSoon(status, outbox),
+      twin_execution_changed: () => loadSoon(status, outbox, work),
+      twin_shell_changed: () => loadSoon(status, outbox, releases),
     }),
   );
 

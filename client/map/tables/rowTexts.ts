@@ -17,7 +17,7 @@ export function factFields(table: BusinessTable): TableField[] {
 }
 
 /** The path of a file; those of a team have a name of their own. */
-export function filePathOf({ values }: TableRow, { id }: TableField): string {
+function filePathOf({ values }: TableRow, { id }: TableField): string {
   const value: unknown = values[id] ?? '';
   return typeof value === 'object' ? String((value as { name?: unknown }).name ?? '') : String(value);
 }

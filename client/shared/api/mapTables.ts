@@ -21,6 +21,12 @@ export interface RowQuery {
   offset?: number;
 }
 
+/** Work on the rows of a team's table; this is kept with none of its nodes. */
+interface TeamBatch extends TableMapping {
+  capabilityKey: string;
+  rowIds: string[];
+}
+
 /** The business tables and their rows. */
 export const mapTablesApi = {
   /** Every table, when nothing is named. */
@@ -68,10 +74,14 @@ export const mapTablesApi = {
     request<{ warnings: string[] }>('PATCH', url`/api/map/rows/${id}`, { values }),
   deleteMapTableRow: (id: string) => request('DELETE', url`/api/map/rows/${id}`),
   batchUpdateMapRows: (tableId: string, rowIds: string[], values: Values) =>
-    request<{ updated: number }>('POST', url`/api/map/tables/${tableId}/rows/batch-update`, {
-      rowIds,
-      values,
-    }),
+    request<{ updated: number; pending?: number }>(
+      'POST',
+      url`/api/map/tables/${tableId}/rows/batch-update`,
+      {
+        rowIds,
+        values,
+      },
+    ),
 
   /** The address of a file that a row names. */
   mapFileUrl: (path: string) => url`/api/map/files?path=${path}`,
@@ -80,6 +90,6 @@ export const mapTablesApi = {
     request('PUT', url`/api/map/mounts/${mountId}/table-config`, mapping),
   runMapTableBatch: (
     tableId: string,
-    batch: { mountId: string; rowIds: string[]; returnToAgentId?: string },
+    batch: { mountId: string; rowIds: string[]; returnToAgentId?: string } | TeamBatch,
   ) => request<{ batchId: string; total: number }>('POST', url`/api/map/tables/${tableId}/run-batch`, batch),
 };

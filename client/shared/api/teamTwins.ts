@@ -1,3 +1,4 @@
+import type { SharedFile } from '../../../server/shared/records/tables.ts';
 import type {
   CapabilityBinding,
   OutboxStatus,
@@ -69,6 +70,11 @@ export const teamTwinsApi = {
         instanceId,
       }),
     ),
+
+  /** The company keeps the file for all; it may have 25 MB. */
+  shareTeamFile: (id: string, file: { filePath: string; name: string }) =>
+    fromCompany(request<{ artifact: SharedFile }>('POST', url`/api/team-twins/${id}/artifacts`, file)),
+  teamFileUrl: (id: string, artifactId: string) => url`/api/team-twins/${id}/artifacts/${artifactId}/content`,
 
   getTeamTwinOutbox: (id: string) =>
     request<{ items: OutboxEntry[] }>('GET', url`/api/team-twins/${id}/outbox`),

@@ -15,7 +15,9 @@ export async function moveRows(
 ): Promise<number> {
   let updated = 0;
   for (const some of inParts(rowIds, MAX_ROWS)) {
-    updated += (await api.batchUpdateMapRows(tableId, some, values)).updated;
+    const answer = await api.batchUpdateMapRows(tableId, some, values);
+    // What waits to go out to the team is moved all the same.
+    updated += answer.updated + (answer.pending ?? 0);
     onMoved(some);
   }
   return updated;

@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue';
-import type { TableField, TableRow } from '../../../../server/shared/records/tables.ts';
+import type { FieldValue, TableField, TableRow } from '../../../../server/shared/records/tables.ts';
 import { api, RequestError } from '../../../shared/api/index.ts';
 import { loaded } from '../../loaded.ts';
 import { followTable } from '../followTable.ts';
@@ -45,7 +45,7 @@ export function useOpenRow(open: OpenRow) {
     id in edits.value ? edits.value[id] : stored.value?.values[id];
 
   /** What is as before again isn't touched. */
-  function edit({ id }: TableField, value: string): void {
+  function edit({ id }: TableField, value: FieldValue): void {
     const before = stored.value?.values[id] ?? '';
     if (value === String(before)) delete edits.value[id];
     else edits.value[id] = value;

@@ -103,6 +103,14 @@ export default {
     conflictFailed: 'Could not resolve the conflict: {message}',
     readOnlyHint:
       'The author maintains the team structure through new releases. This device can process rows and executions; configure local capabilities and duty assignments in Team collaboration.',
+    rowState: {
+      waiting: 'Not sent to the team yet',
+      deleting: 'Its deletion is not sent to the team yet',
+      refused: 'The team doesn’t have this change',
+    },
+    worksHere: 'Connected on this device',
+    worksElsewhere: 'Asked of whoever is on duty',
+    batchAsked: '{n} rows are asked of whoever is on duty',
     cleared: 'empty',
     facts: {
       'row.created': 'New row',

@@ -100,6 +100,14 @@ export default {
     conflictFailed: '处理冲突失败：{message}',
     readOnlyHint:
       '团队结构由作者通过新版本维护。当前设备可以处理业务行和执行任务；本机能力与值守职责在团队协作中配置。',
+    rowState: {
+      waiting: '修改尚未同步到团队',
+      deleting: '删除尚未同步到团队',
+      refused: '团队没有接受这项修改',
+    },
+    worksHere: '已在本机连接',
+    worksElsewhere: '交给值守的成员',
+    batchAsked: '已请值守成员处理 {n} 行',
     cleared: '空',
     facts: {
       'row.created': '新建行',
