@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -159,6 +159,21 @@ test('a page asks the user, and gets no further than they allow', async () => {
   const own = new URL('/api/config', page.url()).href;
   expect(await agent.use(page, 'open', { url: own })).toContain('[NAVIGATION_FAILED]');
   expect(await agent.use(page, 'open', { url: 'http://127.0.0.1:9/' })).toContain('[NAVIGATION_FAILED]');
+  // The page of a mini app has a place of its own there, and so its storage.
+  const made = await page.evaluate(`fetch('/api/apps', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: '{"title":"Album","ui":{"type":"composed"}}',
+  }).then(answer => answer.json())`);
+  const { id } = made as { id: string };
+  const folder = join(desktop.dataDir, 'app-data', id, 'ui-vendor');
+  mkdirSync(folder, { recursive: true });
+  const script =
+    "localStorage.name = 'Album'; fetch('/api/config').catch(() => { document.title = localStorage.name; })";
+  writeFileSync(join(folder, 'index.html'), `<script>${script}</script>`);
+  await agent.use(page, 'open', { url: new URL(`/app-runtime/${id}/ui-vendor/index.html`, page.url()).href });
+  await agent.use(page, 'wait', { condition: 'stability' });
+  expect((await agent.use(page, 'snapshot', {})).title).toBe('Album');
 
   await agent.use(page, 'open', { url: shop.url });
   await desktop.app.evaluate(({ webContents }) =>

@@ -22,7 +22,7 @@ export const agentApps: AgentApps = {
     asAuthored(await updateContainer(appId, now => change(asAuthored(now)), workflow)),
   importFiles: (appId, mappings, { agentId, mode }) =>
     importRuntimeFiles(appId, mappings, { workspaceRoot: workspacePath(agentId), mode }),
-  verify: appId => verify(publishedApp(appId), { mode: 'full', hold: true }),
+  verify: (appId, chatSessionId) => verify(publishedApp(appId), { mode: 'full', hold: true, chatSessionId }),
   start: (appId, options) => (options.restart ? restart : ensureRunning)(publishedApp(appId), { hold: true }),
   stop: appId => stop(publishedApp(appId)),
   runtime: async appId => ({ runtime: status(publishedApp(appId)), verification: await latest(appId) }),

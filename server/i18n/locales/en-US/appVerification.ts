@@ -17,6 +17,9 @@ export default {
   pageUnknown: "A page from elsewhere in a frame can't prove that it has loaded",
   pageFailed: 'The page could not be loaded',
   pageUnfinished: 'The page has not finished loading',
+  pageSeen:
+    'The controlled browser has opened and read the real page; that says nothing about the business checks',
+  pageNotShown: 'The check in the controlled browser has failed: {reason}',
   pageUnseen: 'Nobody has seen the page yet: open the app and verify it there',
   pageWithoutPrograms: 'The program that serves the page is not ready',
   pageUnsaved: 'What is saved has faults, so the page was not looked at',

@@ -17,6 +17,8 @@ export default {
   pageUnknown: '远程 iframe 无法证明页面加载结果，本次界面未验收',
   pageFailed: '真实界面加载失败',
   pageUnfinished: '渲染器未完成初始化',
+  pageSeen: '受控浏览器已打开并读取真实页面；这不代表业务检查通过',
+  pageNotShown: '受控浏览器验收失败: {reason}',
   pageUnseen: '当前没有真实渲染器证据，界面尚未验收',
   pageWithoutPrograms: 'runtime 页面所需的 primary 未就绪，未执行界面验收',
   pageUnsaved: '保存检查未通过，未执行界面验收',

@@ -118,8 +118,10 @@ export const miniAppTools: ToolFamily = ({ agentId, agent, apps }) => ({
     description:
       'Prove that a mini app works: saved state, programs, declared checks, then a real package that is imported and run in a clean place. It takes up to some minutes. Only ready=true means ready; the stages and the reason say what is missing.',
     parameters: parameters(APP),
-    execute: args =>
-      attempt('Failed to verify Mini App', async () => json(await apps.verify(requireApp(args.app_id).id))),
+    execute: (args, { toolMeta }) =>
+      attempt('Failed to verify Mini App', async () =>
+        json(await apps.verify(requireApp(args.app_id).id, toolMeta?.chatSessionId)),
+      ),
   },
 
   start_vnxapp: {

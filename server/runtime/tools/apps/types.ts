@@ -26,7 +26,8 @@ export interface AgentApps {
     mappings: unknown,
     options: { agentId: string; mode?: unknown },
   ) => Promise<object>;
-  verify: (appId: string) => Promise<object>;
+  /** Its page is opened in the browser of the chat, if there is one. */
+  verify: (appId: string, chatSessionId?: string | null) => Promise<object>;
   start: (appId: string, options: { restart: boolean }) => Promise<object>;
   stop: (appId: string) => Promise<object>;
   runtime: (appId: string) => Promise<object>;

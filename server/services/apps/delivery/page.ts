@@ -1,5 +1,8 @@
 import { isRecord } from '../../../shared/isRecord.ts';
-import type { AppCheck, AppUi, VerificationStage } from '../../../shared/records/apps.ts';
+import { backendUrl } from '../../../shared/loopback.ts';
+import type { AppCheck, AppUi, VerificationStage, WebUi } from '../../../shared/records/apps.ts';
+import type { PageSnapshot } from '../../../shared/records/browser.ts';
+import { normalizeError } from '../logs/index.ts';
 import { type CheckResult, stage } from './stage.ts';
 
 export interface PageFindings {
@@ -34,4 +37,26 @@ function judgeAssertion(found?: Record<string, unknown>): VerificationStage {
   return typeof message === 'string' && message
     ? { status: 'failed', message }
     : stage('failed', 'assertionFailed');
+}
+
+/** Looks at a page in the browser of the chat in which the agent works. That tells nothing of what the app does. */
+export async function lookInBrowser(
+  appId: string,
+  ui: WebUi,
+  { chatSessionId, baseUrl }: { chatSessionId: string; baseUrl: string },
+): Promise<VerificationStage> {
+  const { open, request } = await import('../../browser/index.ts');
+  try {
+    await open(chatSessionId, addressOf(appId, ui, baseUrl));
+    const { title, url } = (await request(chatSessionId, { kind: 'snapshot' })) as PageSnapshot;
+    return stage('passed', 'pageSeen', { title, url });
+  } catch (error) {
+    return stage('failed', 'pageNotShown', undefined, { reason: normalizeError(error).error });
+  }
+}
+
+function addressOf(appId: string, { source, entry }: WebUi, baseUrl: string): string {
+  if (source === 'remote') return entry;
+  if (source === 'runtime') return new URL(entry || '/', baseUrl).href;
+  return new URL(entry.replace(/^\/+/, ''), `${backendUrl()}/app-runtime/${encodeURIComponent(appId)}/`).href;
 }

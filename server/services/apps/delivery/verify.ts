@@ -3,12 +3,13 @@ import { getJob } from '../../../models/job.ts';
 import type { AppRuntime } from '../../../shared/records/appRuntime.ts';
 import type { VerificationResult, VerificationStage } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
+import { canHaveBrowser } from '../../../shared/rules/browser.ts';
 import { normalizeRuntime, normalizeUi } from '../manifest/index.ts';
 import { ensureRunning, status } from '../programs/index.ts';
 import { checkStatically, contentRevision, storeResult } from '../verification/index.ts';
 import { checksOf, judgeChecks, runBusinessChecks } from './checks.ts';
 import { tryPackage } from './package.ts';
-import { judgePage, type PageFindings } from './page.ts';
+import { judgePage, lookInBrowser, type PageFindings } from './page.ts';
 import { stage } from './stage.ts';
 
 export interface VerifyWish {
@@ -16,6 +17,8 @@ export interface VerifyWish {
   mode: 'local' | 'full';
   /** What the page of the workbench says that shows the app. */
   uiEvidence?: unknown;
+  /** Without that, its page is opened in the browser of this chat. */
+  chatSessionId?: string | null;
   /** Nobody can see a page where this is done. */
   skipUi?: boolean;
   /** The programs run on afterwards. */
@@ -33,7 +36,7 @@ export async function verify(job: Job, wish: VerifyWish): Promise<VerificationRe
 
   const runtimeReady = runtime && isSaved ? await startPrograms(job, wish.hold) : found.runtimeReady;
   const declared = checksOf(job).filter(({ kind }) => !skipUi || kind !== 'ui');
-  const page = skipUi || !ui ? null : lookAtPage(job, wish, isSaved, runtimeReady);
+  const page = skipUi || !ui ? null : await lookAtPage(job, wish, isSaved, runtimeReady);
   const results = [...(isSaved ? await runBusinessChecks(job) : []), ...(page?.checks ?? [])];
   const businessReady = judgeChecks(declared, results);
   const runtimeRunId = runtime ? status(job).runId : null;
@@ -95,12 +98,12 @@ async function startPrograms(job: Job, hold?: boolean): Promise<VerificationStag
   return error ? { status: 'failed', message: error, details } : stage('failed', 'programsNotReady', details);
 }
 
-function lookAtPage(
+async function lookAtPage(
   job: Job,
-  { uiEvidence }: VerifyWish,
+  { uiEvidence, chatSessionId }: VerifyWish,
   isSaved: boolean,
   runtimeReady: VerificationStage,
-): PageFindings {
+): Promise<PageFindings> {
   const ui = normalizeUi(job.appMeta?.ui, job.appMeta?.runtime)!;
   const isServed = ui.type === 'web' && ui.source === 'runtime';
   const unseen = (why: 'pageWithoutPrograms' | 'pageUnsaved') => ({
@@ -109,6 +112,10 @@ function lookAtPage(
   });
   if (isServed && runtimeReady.status !== 'passed') return unseen('pageWithoutPrograms');
   if (!isSaved) return unseen('pageUnsaved');
+  if (!uiEvidence && canHaveBrowser(chatSessionId) && ui.type === 'web') {
+    const baseUrl = status(job).baseUrl ?? '';
+    return { uiVerified: await lookInBrowser(job.id, ui, { chatSessionId, baseUrl }), checks: [] };
+  }
   const assertions = checksOf(job).filter(({ kind }) => kind === 'ui');
   return judgePage(ui, assertions, uiEvidence);
 }
