@@ -35,6 +35,8 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
   const view = shallowRef<WebView | null>(null);
   /** Before that, its methods fail. */
   const isUp = Promise.withResolvers<void>();
+  /** Before that, the backend knows of no browser that could be taken over. */
+  const isTold = Promise.withResolvers<void>();
   let pending: Navigation | null = null;
   let hasFailed = false;
   let readyTimer: ReturnType<typeof setTimeout> | undefined;
@@ -133,7 +135,7 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
   }
 
   const report = (page: Parameters<typeof api.agentBrowserReady>[1]) =>
-    void api.agentBrowserReady(chatId, page).catch(fail);
+    void api.agentBrowserReady(chatId, page).then(isTold.resolve, fail);
 
   function settleLoads(settle: (load: PromiseWithResolvers<void>) => void): void {
     for (const load of loads) settle(load);
@@ -186,7 +188,7 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
     }
   }
 
-  return { view, go, nextLoad, tellReady };
+  return { view, isTold: isTold.promise, go, nextLoad, tellReady };
 }
 
 async function sha256(text: string): Promise<string> {
