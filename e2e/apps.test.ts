@@ -47,6 +47,7 @@ test('a published job runs from its form, and its results can be read', async ()
   await run.click();
   await page.getByText('Run completed').waitFor();
   await page.getByRole('cell', { name: '1,399' }).waitFor();
+  await page.getByRole('button', { name: 'Load pictures from shop.example' }).click();
   await page.getByRole('img', { name: 'Ridge.PNG' }).waitFor();
 
   await run.click();

@@ -1,6 +1,10 @@
 import type { AppUi } from '../../../server/shared/records/apps.ts';
 import { url } from '../../shared/api/request.ts';
 
+/** Without an origin, a page reaches the workbench through the bridge alone. */
+export const FRAME_SANDBOX =
+  'allow-scripts allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-downloads';
+
 /** Whether the page is a file among the app's own, which may be missing. */
 export const isOwnFile = (ui: AppUi): boolean => ui.type === 'web' && ui.source === 'bundled';
 

@@ -1,3 +1,4 @@
+import { appAuthoringApi } from './appAuthoring.ts';
 import { appsApi } from './apps.ts';
 import { browserApi } from './browser.ts';
 import { chatApi } from './chat.ts';
@@ -32,6 +33,7 @@ export const api = {
   ...mapApi,
   ...mapTablesApi,
   ...appsApi,
+  ...appAuthoringApi,
   ...mapPackagesApi,
   ...teamTwinsApi,
   ...templatesApi,

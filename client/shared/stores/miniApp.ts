@@ -23,6 +23,8 @@ interface MiniAppSession {
 
 /** What agents are told when their app isn't shown. */
 const REFUSALS = {
+  edited: '编辑器正在接管当前轻应用，请先关闭编辑器',
+  taken: '编辑器预览正在接管应用界面',
   notFound: '轻应用功能未开启或应用 ID 无效',
   replaced: '打开请求已被更新的操作取代',
   closed: '轻应用已关闭',
@@ -30,6 +32,8 @@ const REFUSALS = {
 
 export const useMiniAppStore = defineStore('miniApp', () => {
   const session = ref<MiniAppSession | null>(null);
+  /** The app in the editor, null for a new one; undefined while the editor is closed. */
+  const edited = ref<string | null>();
   const settings = useSettingsStore();
   const navigation = useNavigation();
   /** The newest request to show an app; an older one that is answered later counts no more. */
@@ -45,6 +49,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
     newest = request;
     try {
       if (!settings.isFeatureEnabled('lightApp')) throw new Error(REFUSALS.notFound);
+      if (edited.value !== undefined) throw new Error(REFUSALS.edited);
       if (openId) refuseWhileUsed(appId);
       const { app } = await api.getApp(appId);
       if (newest !== request) throw new Error(REFUSALS.replaced);
@@ -115,6 +120,21 @@ export const useMiniAppStore = defineStore('miniApp', () => {
     if (session.value) session.value.presented = false;
   }
 
+  /** Opens the editor, which shows the app itself. */
+  function edit(appId: string | null): void {
+    newest = null;
+    const now = session.value;
+    session.value = null;
+    if (now) refuse(now.app.id, now.openId, REFUSALS.taken);
+    edited.value = appId;
+  }
+
+  /** Shows what became of the app, if it is there. */
+  async function endEditing(appId: string | null): Promise<void> {
+    edited.value = undefined;
+    if (appId) await open(appId);
+  }
+
   function close(): void {
     newest = null;
     endSession();
@@ -143,7 +163,11 @@ export const useMiniAppStore = defineStore('miniApp', () => {
 
   watch(
     () => settings.isFeatureEnabled('lightApp'),
-    isEnabled => isEnabled || close(),
+    isEnabled => {
+      if (isEnabled) return;
+      edited.value = undefined;
+      close();
+    },
   );
 
   const connection = liveConnection(() =>
@@ -162,7 +186,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
     ),
   );
 
-  return { session, pageKey, open, hide, close, acknowledgeOpen, ...connection };
+  return { session, pageKey, edited, edit, endEditing, open, hide, close, acknowledgeOpen, ...connection };
 });
 
 const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);

@@ -1,3 +1,4 @@
+import type { AppContainer } from '../../shared/records/appAuthoring.ts';
 import { workspaceDir } from '../../storage/appWorkspace.ts';
 import { changeApp, publishedApp } from './authoring/line.ts';
 import { readBack } from './authoring/view.ts';
@@ -7,7 +8,7 @@ import { status } from './programs/index.ts';
 import { latest } from './verification/index.ts';
 
 /** All that the editor of an app shows; it never sees half of a save. */
-export async function readContainer(appId: string) {
+export async function readContainer(appId: string): Promise<AppContainer> {
   const { view, revision } = await changeApp(appId, () => readBack(publishedApp(appId)));
   const { verification: verificationDeclaration, ...others } = view;
   const folder = workspaceDir(appId);

@@ -71,8 +71,10 @@ export interface InitPayload {
   draft?: boolean;
   /** The texts of a draft's own components, by their files. */
   componentSources?: Record<string, string>;
-  /** The page is the canvas of the editor. */
+  /** The page is the canvas of the editor, */
   editor?: boolean;
+  /** in which this block is selected. */
+  selected?: string;
 }
 
 /** How a workflow of the app stands, as its page is told. */

@@ -1,4 +1,9 @@
-import type { InitPayload, PageRequest, RenderStatus } from '../../../../server/shared/records/appBridge.ts';
+import type {
+  EditorAction,
+  InitPayload,
+  PageRequest,
+  RenderStatus,
+} from '../../../../server/shared/records/appBridge.ts';
 import type { AppRecord } from '../../../../server/shared/records/apps.ts';
 import { appBridgeApi } from '../../../shared/api/appBridge.ts';
 import { desktopBridge } from '../../../shared/desktopBridge.ts';
@@ -8,6 +13,10 @@ import { callMethod } from './methods.ts';
 import { type AskUser, type HostedPage, plain } from './page.ts';
 
 interface BridgeHooks {
+  /** The page as it is being written; without it, the stored one is shown. */
+  draft?: () => Pick<InitPayload, 'schema' | 'componentSources'>;
+  /** The page is the canvas of the editor. */
+  editor?: { selected: () => string; onAction: (action: EditorAction) => void };
   askUser: AskUser;
   /** Another document takes the place of the one before, whose questions nobody needs to answer. */
   onDocumentChange: () => void;
@@ -45,6 +54,7 @@ function hostPage(port: MessagePort, app: () => AppRecord, hooks: BridgeHooks): 
     app,
     api: appBridgeApi(appId, end.signal),
     gone: end.signal,
+    isDraft: Boolean(hooks.draft),
     askUser: hooks.askUser,
   };
   const post = (message: object) => port.postMessage({ ns: 'vnxapp', ...message });
@@ -59,11 +69,12 @@ function hostPage(port: MessagePort, app: () => AppRecord, hooks: BridgeHooks): 
   }
 
   port.onmessage = ({ data }) => {
+    if (data?.ns === 'vnxapp-editor') hooks.editor?.onAction(data);
     if (data?.ns !== 'vnxapp') return;
     if (data.type === 'ui-status') hooks.onUiStatus(data.status ?? {});
     else if (data.id && data.method) void answer(data);
   };
-  void describe(page).then(payload => post({ type: 'init', payload }));
+  void describe(page, hooks).then(payload => post({ type: 'init', payload }));
 
   return () => {
     end.abort();
@@ -72,7 +83,7 @@ function hostPage(port: MessagePort, app: () => AppRecord, hooks: BridgeHooks): 
   };
 }
 
-async function describe({ app, api }: HostedPage): Promise<InitPayload> {
+async function describe({ app, api }: HostedPage, { draft, editor }: BridgeHooks): Promise<InitPayload> {
   const { id, title, granted, ui } = app();
   const isComposed = ui?.type === 'composed';
   return {
@@ -80,9 +91,12 @@ async function describe({ app, api }: HostedPage): Promise<InitPayload> {
     permissions: plain(granted),
     theme: readThemeColors(),
     locale: clientI18n.global.locale.value,
-    ...(isComposed && {
-      schema: await api.uiSchema().catch(error => ({ __error: describeFault(error).message })),
-    }),
+    ...(draft
+      ? { ...plain(draft()), draft: true }
+      : isComposed && {
+          schema: await api.uiSchema().catch(error => ({ __error: describeFault(error).message })),
+        }),
+    ...(editor && { editor: true, selected: editor.selected() }),
   };
 }
 

@@ -35,13 +35,34 @@ const methods = new Map<string, Method>(
   }),
 );
 
+/** What a page that isn't saved yet is answered, so that it can be drawn. */
+const draftMethods = new Map<string, Method>(
+  Object.entries<Method>({
+    'app.info': async ({ app }) => ({ id: app().id, title: app().title, permissions: null }),
+    workflowStatus: async ({ app }) => ({
+      status: 'idle',
+      currentStep: 0,
+      totalSteps: 0,
+      steps: [],
+      output: null,
+      ...(app().workflows.length === 0 && { workflowConfigured: false }),
+    }),
+    'storage.get': async () => null,
+    'fs.list': async () => [],
+  }),
+);
+
+const refuseInDraft: Method = async () => {
+  throw new BridgeFault('PREVIEW_DISABLED', '草稿预览不会执行真实操作，保存后可用');
+};
+
 export function callMethod(
   page: HostedPage,
   name: string,
   args: Args,
   sendChunk: (chunk: unknown) => void,
 ): Promise<unknown> {
-  const method = methods.get(name);
+  const method = page.isDraft ? (draftMethods.get(name) ?? refuseInDraft) : methods.get(name);
   if (!method) throw new BridgeFault('INVALID_ARGUMENT', `未知桥接方法: ${name}`);
   return method(page, args, sendChunk);
 }

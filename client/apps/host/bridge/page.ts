@@ -9,6 +9,8 @@ export interface HostedPage {
   app: () => AppRecord;
   api: AppBridgeApi;
   gone: AbortSignal;
+  /** Nothing that it asks for really happens. */
+  isDraft: boolean;
   /** Asks the user, who may refuse. */
   askUser: AskUser;
 }

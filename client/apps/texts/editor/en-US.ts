@@ -1,4 +1,6 @@
 export default {
+  compTaken: 'The component {name} has this file already',
+  deleteFile: 'Delete {name}?',
   open: 'Compose',
   title: 'Container Composer',
   save: 'Save',

@@ -1,4 +1,6 @@
 export default {
+  compTaken: '组件 {name} 已使用这个文件',
+  deleteFile: '删除 {name}？',
   open: '编排',
   title: '轻应用编排',
   save: '保存',

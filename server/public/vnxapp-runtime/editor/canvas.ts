@@ -1,6 +1,7 @@
 import type { PageNode } from '../../../shared/records/apps.ts';
 import { EDITOR_COMPONENT_TYPES } from '../blocks/index.ts';
 import { element } from '../element.ts';
+import { initPayload } from '../state.ts';
 import { t } from '../texts.ts';
 import { indicatorTop, positionAt, rootComponents } from './places.ts';
 
@@ -24,6 +25,7 @@ export function setupEditorCanvas(root: HTMLElement): void {
   };
 
   const cards = rootComponents(root);
+  cards.find(card => card.dataset.vnxNodeId === initPayload.selected)?.classList.add('vnx-editor-selected');
   for (const [index, card] of cards.entries()) card.append(handle(card, index, hide));
   if (cards.length === 0) root.append(element('div', { className: 'vnx-editor-empty' }, t('emptyCanvas')));
   publishLayout(root);

@@ -1,5 +1,6 @@
 import { type Dirent, lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { PageDocument } from '../../../shared/records/apps.ts';
 import { isPackages, isPythonLibrary } from '../declaration/files/foreign.ts';
 import { MAX_FILE_BYTES, MAX_FILES, MAX_TOTAL_BYTES } from '../files/limits.ts';
 import { unlessGone } from './fileFacts.ts';
@@ -7,7 +8,7 @@ import { unlessGone } from './fileFacts.ts';
 /** What people write of an app, as they edit it. */
 export interface AppSources {
   /** The document of the composed page; null when there is none that can be read. */
-  uiSchema: unknown;
+  uiSchema: PageDocument | null;
   /** The sources of its own blocks, by their paths below `ui/`. */
   components: Record<string, string>;
   /** The programs, by their paths. */
@@ -73,7 +74,7 @@ function readComponents(folder: string): Record<string, string> {
   );
 }
 
-function readPage(folder: string): unknown {
+function readPage(folder: string): PageDocument | null {
   try {
     return JSON.parse(readFileSync(join(folder, 'ui', 'app.json'), 'utf8'));
   } catch {

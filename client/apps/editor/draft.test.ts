@@ -1,0 +1,51 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import { newDraft, payloadOf, permissionsOf } from './draft.ts';
+import { newBlock } from './page.ts';
+import { addExternal } from './runtime.ts';
+
+const draft = (changes: object = {}) => Object.assign(newDraft('Topic'), changes);
+
+test('an app asks for what it uses, and for nothing else', () => {
+  expect(permissionsOf(draft())).toBeNull();
+  const page = draft();
+  const chat = newBlock(page.page, 'ChatPanel', { fieldLabel: '', hasWorkflow: false });
+  chat.props!.agent = 'iris';
+  Object.assign(page.page.layout, { children: [chat] });
+  page.permissions.agents = ['ben', 'iris'];
+  page.permissions.fs = [
+    { path: ' ~/a ', access: 'read' },
+    { path: ' ', access: 'read' },
+  ];
+  page.permissions.web = ['media'];
+  expect(permissionsOf(page)).toEqual({
+    agents: ['ben', 'iris'],
+    fs: [
+      { path: 'workspace', access: 'read-write' },
+      { path: '~/a', access: 'read' },
+    ],
+  });
+  // These only a web page that agents may operate can have.
+  const web = draft({
+    kind: 'web',
+    web: { source: 'remote', entry: 'https://a.example', renderer: 'webview' },
+  });
+  Object.assign(web.permissions, { browser: true, web: ['media'] });
+  expect(permissionsOf(web)).toEqual({ network: true, browser: true, media: true });
+});
+
+test('a key for an outside resource is asked for once', () => {
+  const app = draft({ kind: 'none', jobs: ['b', 'a', 'c'] });
+  app.runtime.isOn = true;
+  addExternal(app.runtime, 'api');
+  Object.assign(app.runtime.external[0]!, { credentialInput: ' TOKEN ' });
+  const payload = payloadOf(app);
+  expect(payload.inputs).toMatchObject([{ key: 'topic' }, { key: 'TOKEN', required: true, default: '' }]);
+  expect(app.inputs).toHaveLength(1);
+  expect(payload.workflows).toEqual([
+    { jobId: 'b', alias: 'default' },
+    { jobId: 'a', alias: 'wf-2' },
+    { jobId: 'c', alias: 'wf-3' },
+  ]);
+  expect(payload).not.toHaveProperty('uiSchema');
+});

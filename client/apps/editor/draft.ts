@@ -1,0 +1,190 @@
+import type { AppContainer, AppWorkflow } from '../../../server/shared/records/appAuthoring.ts';
+import type { AppPermissions, FsScope } from '../../../server/shared/records/appPermissions.ts';
+import type { AppRuntime } from '../../../server/shared/records/appRuntime.ts';
+import type { AppInput, AppUi, PageDocument, WebUi } from '../../../server/shared/records/apps.ts';
+import { BROWSER_PERMISSIONS, LOCAL_PERMISSION_IDS } from '../../../server/shared/rules/appPermissions.ts';
+import { agentsOf, newPage, topicField } from './page.ts';
+import { newRuntime, type RuntimeDraft } from './runtime.ts';
+
+/** An app as its author is writing it. */
+export interface AppDraft {
+  title: string;
+  description: string;
+  /** `none`: a form. */
+  kind: 'none' | 'composed' | 'web';
+  web: Omit<WebUi, 'type'>;
+  page: PageDocument;
+  components: Record<string, string>;
+  inputs: AppInput[];
+  /** The jobs that a new app works with, in the order in which they were chosen. */
+  jobs: string[];
+  libraries: string[];
+  docs: string[];
+  permissions: PermissionDraft;
+  runtime: RuntimeDraft;
+}
+
+export interface PermissionDraft {
+  network: boolean;
+  knowledge: boolean;
+  allAgents: boolean;
+  agents: string[];
+  /** Agents may operate the page. */
+  browser: boolean;
+  /** What pages may ask for. */
+  web: string[];
+  /** What the app does with this computer, and whether it has to ask each time. */
+  local: Record<string, 'allow' | 'ask'>;
+  /** Beside the app's own folder. */
+  fs: FsScope[];
+}
+
+export const newDraft = (fieldLabel: string): AppDraft => ({
+  title: '',
+  description: '',
+  kind: 'composed',
+  web: { source: 'remote', entry: '', renderer: 'iframe' },
+  page: newPage(),
+  components: {},
+  inputs: [topicField(fieldLabel)],
+  jobs: [],
+  libraries: [],
+  docs: [],
+  permissions: readPermissions({ permissions: null }),
+  runtime: newRuntime(),
+});
+
+export function draftOf(container: AppContainer): AppDraft {
+  const { title, ui, runtime, inputs, uiSchema, components } = container;
+  const web = ui?.type === 'web' ? ui : null;
+  // The draft is changed in place.
+  return structuredClone({
+    title,
+    description: container.description,
+    kind: ui?.type ?? 'none',
+    web: {
+      source: web?.source ?? (runtime ? 'runtime' : 'remote'),
+      entry: web?.entry ?? '',
+      renderer: web?.renderer ?? 'iframe',
+    },
+    page: uiSchema ?? newPage(title),
+    components,
+    inputs,
+    jobs: [],
+    libraries: container.containerLibraries,
+    docs: container.containerKbDocs,
+    permissions: readPermissions(container),
+    runtime: {
+      isOn: runtime !== null,
+      primary: runtime?.primary ?? 'web',
+      processes: runtime?.processes ?? [],
+      external: runtime?.external ?? [],
+      bindings: container.runtimeBindings as Record<string, string>,
+      authorised: container.granted.runtimeExternal,
+      checks: container.verificationDeclaration?.checks ?? [],
+      files: container.runtimeFiles,
+    },
+  });
+}
+
+function readPermissions({
+  permissions,
+  granted,
+}: Pick<AppContainer, 'permissions'> & Partial<AppContainer>): PermissionDraft {
+  const declared: AppPermissions = permissions ?? {};
+  const isAsked = (id: string) => declared[id] === true;
+  return {
+    network: isAsked('network'),
+    knowledge: isAsked('knowledge'),
+    allAgents: declared.agents === '*',
+    agents: Array.isArray(declared.agents) ? declared.agents : [],
+    browser: isAsked('browser'),
+    web: BROWSER_PERMISSIONS.map(({ id }) => id).filter(isAsked),
+    local: Object.fromEntries(
+      LOCAL_PERMISSION_IDS.filter(isAsked).map(id => [id, granted?.[id] === 'ask' ? 'ask' : 'allow']),
+    ),
+    fs: (Array.isArray(declared.fs) ? declared.fs : []).filter(({ path }) => path !== 'workspace'),
+  };
+}
+
+export const isWebview = ({ kind, web }: AppDraft): boolean => kind === 'web' && web.renderer === 'webview';
+
+export function uiOf({ kind, web }: AppDraft): AppUi | null {
+  if (kind === 'none') return null;
+  if (kind === 'composed') return { type: 'composed', entry: 'ui/app.json' };
+  return { type: 'web', ...web, entry: web.entry.trim() };
+}
+
+export const needsNetwork = ({ kind, web, permissions, runtime }: AppDraft): boolean =>
+  permissions.network ||
+  (kind === 'web' && web.source === 'remote') ||
+  (runtime.isOn && runtime.external.some(resource => resource.kind === 'api'));
+
+/** What the app asks for; null when that is nothing. */
+export function permissionsOf(draft: AppDraft): AppPermissions | null {
+  const { permissions, runtime, page, kind } = draft;
+  const talksTo = [...new Set([...permissions.agents, ...(kind === 'composed' ? agentsOf(page) : [])])];
+  const external = runtime.isOn ? [...new Set(runtime.external.map(({ id }) => id).filter(Boolean))] : [];
+  const scopes = permissions.fs.map(({ path, access }) => ({ path: path.trim(), access }));
+  const asked = {
+    ...(needsNetwork(draft) && { network: true }),
+    ...(permissions.knowledge && { knowledge: true }),
+    ...(permissions.allAgents ? { agents: '*' as const } : talksTo.length > 0 && { agents: talksTo }),
+    ...(isWebview(draft) && {
+      ...(permissions.browser && { browser: true }),
+      ...Object.fromEntries(permissions.web.map(id => [id, true])),
+    }),
+    ...Object.fromEntries(Object.keys(permissions.local).map(id => [id, true])),
+    ...(external.length > 0 && { runtimeExternal: external }),
+    ...(scopes.length > 0 && {
+      fs: [{ path: 'workspace', access: 'read-write' as const }, ...scopes.filter(({ path }) => path)],
+    }),
+  };
+  return Object.keys(asked).length > 0 ? asked : null;
+}
+
+export function runtimeOf({ runtime }: AppDraft): AppRuntime | null {
+  const { isOn, primary, processes, external } = runtime;
+  return isOn ? { primary, processes, ...(external.length > 0 && { external }) } : null;
+}
+
+/** Keys for outside resources are filled in like any other input. */
+export function inputsOf({ inputs, runtime }: AppDraft): AppInput[] {
+  const all = [...inputs];
+  for (const resource of runtime.isOn ? runtime.external : []) {
+    const key = resource.kind === 'api' ? resource.credentialInput?.trim() : '';
+    if (!key || all.some(input => input.key === key)) continue;
+    all.push({ key, label: key, type: 'text', required: resource.required !== false, default: '' });
+  }
+  return all;
+}
+
+/** The workflows of a new app have names by their places. */
+export const aliasAt = (index: number): string => (index === 0 ? 'default' : `wf-${index + 1}`);
+
+/** The draft as the backend wants it. */
+export function payloadOf(draft: AppDraft): Record<string, unknown> {
+  const { title, description, kind, page, components, jobs, libraries, docs, permissions, runtime } = draft;
+  return {
+    title: title.trim(),
+    description,
+    workflows: jobs.map((jobId, index) => ({ jobId, alias: aliasAt(index) })),
+    ui: uiOf(draft),
+    inputs: inputsOf(draft),
+    permissions: permissionsOf(draft),
+    granted: { ...permissions.local, runtimeExternal: runtime.isOn ? runtime.authorised : [] },
+    containerLibraries: libraries,
+    containerKbDocs: docs,
+    verification: runtime.checks.length > 0 ? { checks: runtime.checks } : null,
+    runtime: runtimeOf(draft),
+    ...(kind === 'composed' && { uiSchema: page, components }),
+    ...(runtime.isOn && { runtimeBindings: runtime.bindings, runtimeFiles: runtime.files }),
+  };
+}
+
+/** What a copy is made of besides the draft: the route takes the other files from the original. */
+export const copyPayload = (draft: AppDraft, copyOf: string, workflows: AppWorkflow[]) => ({
+  ...payloadOf(draft),
+  workflowSnapshots: workflows,
+  copyOf,
+});

@@ -1,0 +1,145 @@
+import { expect, test } from 'vitest';
+import { appCalls, withApps } from '../testing/apps.ts';
+import { startBackend } from '../testing/backend.ts';
+import { openScreen, openWorkbench } from '../testing/browser.ts';
+import { withModel } from '../testing/chat.ts';
+import { addJob, finish } from '../testing/jobs.ts';
+import { startModelServer } from '../testing/modelServer.ts';
+
+async function openEditor(options = withApps({})) {
+  const workbench = await openWorkbench(options);
+  const { backend, page } = workbench;
+  const main = page.getByRole('main');
+  const press = (name: string | RegExp) => main.getByRole('button', { name, exact: true }).press('Enter');
+  await openScreen(page, 'Mini Apps');
+  return { ...workbench, ...appCalls(() => backend), main, press };
+}
+type Editor = Awaited<ReturnType<typeof openEditor>>;
+
+const PAGE = {
+  ui: { type: 'composed' },
+  uiSchema: {
+    version: 1,
+    layout: { type: 'rows', children: [{ type: 'MarkdownView', id: 'text', props: { content: '# Old' } }] },
+  },
+};
+
+/** Opens an app with a page in the editor; answers its id. */
+async function edit({ read, main, press, page }: Editor): Promise<string> {
+  const { id } = await read('POST ', { title: 'Desk', ...PAGE });
+  await main.getByRole('button', { name: 'Desk' }).press('Enter');
+  await press('Compose');
+  await page.frameLocator('iframe').last().getByText('Old').click();
+  return id;
+}
+
+test('an app is composed by the keyboard alone, saved, and used', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(request => finish(request));
+  await using editor = await openEditor(withApps(withModel(model)));
+  const { backend, page, main, press, read, problems } = editor;
+  await addJob(backend, [{ title: 'Gather' }], { title: 'Quote' });
+  await addJob(backend, [{ title: 'Gather' }], { title: 'Other' });
+
+  await press('New Mini App');
+  await main.getByLabel('App name').fill('Export');
+  await main.getByLabel('App name').press('Enter');
+  await press('Save');
+  await page.getByText('"rows" layout is empty').waitFor();
+  for (const job of ['Other', 'Quote']) await main.getByLabel(job).press('Space');
+  await press('Form');
+  await main.getByLabel('Title').fill('Conditions');
+  expect(await main.getByLabel('Workflow to run on submit').inputValue()).toBe('');
+  await main.getByLabel('Workflow to run on submit').selectOption('Quote');
+  await press('Workflow board');
+  await main.getByLabel('Workflow', { exact: true }).selectOption('Quote');
+  // The form and the board stay with their workflow, which is the first one now.
+  await main.getByLabel('Other').press('Space');
+  await press('Move up');
+  await press('Save');
+  await page.getByText('Saved', { exact: true }).waitFor();
+  await press('Close');
+
+  const { apps } = await read('GET ');
+  const { uiSchema, workflows } = await read(`GET /${apps[0].id}/container`);
+  expect(workflows).toMatchObject([{ alias: 'default', title: 'Quote' }]);
+  expect(uiSchema.layout.children).toMatchObject([
+    { type: 'WorkflowBoard', props: { workflow: '' } },
+    { type: 'Form', on: { onSubmit: { target: '' } } },
+  ]);
+  const frame = page.frameLocator('[data-mini-app] iframe');
+  await frame.getByRole('textbox').fill('tea');
+  await frame.getByRole('button', { name: 'Submit' }).click();
+  await frame.getByText('Result 1').waitFor();
+  expect(problems).toEqual([]);
+});
+
+test('nobody’s work is lost when somebody else changes the app', async () => {
+  await using editor = await openEditor();
+  const { page, main, press, read } = editor;
+  const id = await edit(editor);
+  const frame = page.frameLocator('iframe').last();
+  const content = main.getByLabel(/^Content/);
+  const saveElsewhere = async (text: string) => {
+    const uiSchema = structuredClone(PAGE.uiSchema);
+    uiSchema.layout.children[0]!.props.content = text;
+    await read(`PUT /${id}/container`, { title: 'Desk', ...PAGE, uiSchema });
+  };
+  const storedText = async (app: string) =>
+    (await read(`GET /${app}/container`)).uiSchema.layout.children[0].props.content;
+
+  // Without changes of its own, the editor follows.
+  await saveElsewhere('# Newer');
+  await frame.getByText('Newer').waitFor();
+  await content.fill('# Mine');
+  await frame.getByText('Mine').waitFor();
+  await saveElsewhere('# Theirs');
+  await main.getByText('This app was updated elsewhere').waitFor();
+  await press('Save');
+  const question = page.getByRole('dialog', { name: 'A newer app version is available' });
+  await question.getByRole('button', { name: 'Continue editing' }).click();
+  expect(await content.inputValue()).toBe('# Mine');
+  expect(await storedText(id)).toBe('# Theirs');
+  await press('Resolve conflict');
+  await question.getByRole('button', { name: 'Overwrite latest with draft' }).click();
+  await expect.poll(() => storedText(id)).toBe('# Mine');
+
+  await content.fill('# Later');
+  await read(`DELETE /${id}`);
+  await main.getByText('This app was deleted elsewhere').waitFor();
+  await press('Close');
+  await page.getByRole('button', { name: 'Save & Close', exact: true }).click();
+  await page.getByRole('button', { name: 'Save as new app' }).click();
+  await main.getByRole('button', { name: 'Back to Mini Apps' }).waitFor();
+  const { apps } = await read('GET ');
+  expect(apps).toHaveLength(1);
+  expect(await storedText(apps[0].id)).toBe('# Later');
+});
+
+test('a draft outlives the backend, and the text of a page locks the canvas until it is applied', async () => {
+  const options = withApps({});
+  await using editor = await openEditor(options);
+  const { backend, page, main, press, read } = editor;
+  const id = await edit(editor);
+  await main.getByLabel(/^Content/).fill('# Mine');
+  await backend.stop('SIGKILL');
+  await press('Save');
+  await page.getByText(/^Save failed: /).waitFor();
+  const env = { PORT: new URL(backend.url).port };
+  await using _again = await startBackend({ ...options, prepare: undefined, dataDir: backend.dataDir, env });
+  await press('Save');
+  await page.getByText('Saved', { exact: true }).waitFor();
+
+  await main.getByText('Advanced JSON').click();
+  const json = main.getByRole('textbox', { name: 'Advanced JSON' });
+  await json.fill('null');
+  await main.getByText(/JSON text has changes/).waitFor();
+  await press('Save');
+  await page.getByText(/^Invalid JSON/).waitFor();
+  const nested = { version: 1, layout: { type: 'cols', children: [PAGE.uiSchema.layout] } };
+  await json.fill(JSON.stringify(nested));
+  await press('Apply JSON');
+  await main.getByText(/contains nested layouts/).waitFor();
+  await press('Save');
+  await expect.poll(async () => (await read(`GET /${id}/container`)).uiSchema.layout.type).toBe('cols');
+});
