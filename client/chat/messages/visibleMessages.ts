@@ -1,10 +1,8 @@
-import type { ReplyEnd } from '../../../server/shared/records/chat.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
+import { isModelFault } from '../../../server/shared/rules/replyEnd.ts';
 import { type ChatMessage, isReply } from '../store/records.ts';
 
 const SEND = 'send_agent_message';
-/** The agent has nothing to show, and the user should know why. */
-const SILENT = new Set<ReplyEnd>(['empty', 'filtered', 'length']);
 
 /**
  * The messages that are worth a row. When an agent writes to another one, the reply in which it did so stands
@@ -30,7 +28,7 @@ export function visibleMessages(messages: ChatMessage[]): ChatMessage[] {
 
 function hasContent({ sender, isStreaming, end, text, segments, steps }: ChatMessage): boolean {
   if (sender === 'user' || sender === 'system' || isStreaming) return true;
-  if (end && SILENT.has(end)) return true;
+  if (isModelFault(end)) return true;
   return Boolean(text.trim() || segments?.length || steps?.length);
 }
 

@@ -19,6 +19,8 @@ export interface PlanStep {
 const GENERAL_AGENT = 'agent-101-gongzuo';
 const BEGIN = '[PLAN]';
 const END = '[/PLAN]';
+/** As JSON has it. */
+const TITLE = /"title"\s*:\s*("(?:[^"\\\p{Cc}]|\\["\\/bfnrt]|\\u[\da-f]{4})*")/iu;
 
 export const planningAgentOf = ({ agentId }: Pick<ChatSession, 'agentId'>): string =>
   bare(agentId) || GENERAL_AGENT;
@@ -35,8 +37,8 @@ export function splitPlan(text: string): { before: string; plan: Plan; after: st
 export function nameOpenPlan(text: string): string {
   const begin = text.indexOf(BEGIN);
   if (begin < 0) return text;
-  const [, title] = /"title"\s*:\s*"((?:[^"\\]|\\.)*)"/.exec(text.slice(begin)) ?? [];
-  return text.slice(0, begin) + (title ?? '');
+  const [, title = '""'] = TITLE.exec(text.slice(begin)) ?? [];
+  return text.slice(0, begin) + JSON.parse(title);
 }
 
 /** What can be read of a growing reply: a plan is for the eye only once it is whole. */

@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import { parsePlandeckMd } from '../../../server/shared/rules/plandeckMarkdown/index.ts';
+import { fillPlandeckMd, parsePlandeckMd } from '../../../server/shared/rules/plandeckMarkdown/index.ts';
 import { chooseAgent, idFromName, readCardProposal } from './card.ts';
-import { splitOffers } from './offers.ts';
+import { nameOffers, splitOffers } from './offers.ts';
 import { splitPlan } from './plan.ts';
-import { completeMarkdown } from './saveCard.ts';
+import { changedMarkdown, completeMarkdown } from './saveCard.ts';
 
 const PLAN = '{"title":"T","steps":[{"title":"One","agent":7}]}';
 
@@ -18,6 +18,27 @@ test.each([
 ])('reads a plan from %s', (_, text, isPlan) => {
   const steps = [{ title: 'One', description: '', agent: '7' }];
   expect(splitPlan(text)?.plan).toEqual(isPlan ? { title: 'T', description: '', steps } : undefined);
+});
+
+test.each([
+  [`Sure. [PLAN]${PLAN}[/PLAN]`, 'Sure. T'],
+  ['Sure. [PLAN] json {"title": "A \\"T\\"", "steps": [{"ti', 'Sure. A "T"'],
+  ['Sure. [PLAN] json {"ti', 'Sure. '],
+])('the list shows the title of the plan in %j', (text, shown) => {
+  expect(nameOffers(text)).toBe(shown);
+});
+
+test('a changed card keeps what the proposal does not name', () => {
+  const stored =
+    '---\nid: PD-1\nname: Old\nagent: ben\nowner: Bob\n---\n\n# Old\n\nWhat for\n\n## Never\nOn a Sunday\n\n## 执行步骤\n1. Ask';
+  const markdown = fillPlandeckMd('## Workflow\n1. Tell\n\n## More\nWords', stored);
+  expect(markdown).toBe(
+    '# Old\n\nWhat for\n\n## Never\nOn a Sunday\n\n## Workflow\n1. Tell\n\n## More\nWords',
+  );
+  const proposal = { name: 'New', description: 'What for', agent: 'CrewAI:ben', markdown };
+  expect(changedMarkdown(proposal, stored)).toBe(
+    `---\nid: PD-1\nname: New\nagent: ben\nowner: Bob\n---\n\n${markdown.replace('# Old', '# New')}`,
+  );
 });
 
 test('reads a card from tagged lines', () => {

@@ -1,4 +1,5 @@
 import type { CrewStep, ProgressData, RelayedProgress } from '../../../server/shared/records/chat.ts';
+import { isModelFault } from '../../../server/shared/rules/replyEnd.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { explainFailure } from './failures.ts';
@@ -75,7 +76,7 @@ export function useCrewProgress(
         if (reply) Object.assign(reply, { isStreaming: false, end: data.end, durationMs: data.durationMs });
         if (data.silent) return;
         // Whatever a member says in a discussion comes as a response of the manager.
-        if (data.isManagerResponse && data.output) {
+        if (data.isManagerResponse && (data.output || isModelFault(data.end))) {
           fill(reply ?? appendReply(session, speaker, {}), data);
           noteActivity(session);
         } else note(session, t('chat.systemMsg.taskCompleted', namesOf(data)));
@@ -107,7 +108,8 @@ export function useCrewProgress(
   };
 }
 
-function fill(reply: ChatMessage, { output = '', steps, thinking }: CrewStep): void {
+function fill(reply: ChatMessage, { output = '', steps, thinking, end }: CrewStep): void {
+  reply.end = end;
   reply.text = output;
   reply.steps = steps?.length ? steps : undefined;
   if (thinking) reply.thinking = thinking;

@@ -2,7 +2,7 @@ import { nameOfFailure } from '../../shared/refusal.ts';
 import { AGENT_MAX_ITERATIONS } from '../../shared/rules/limits.ts';
 import { translateLlmError } from '../llm/index.ts';
 import type { RuntimeContext } from '../session/types.ts';
-import { runTurn } from '../turn/index.ts';
+import { modelFaultOf, runTurn } from '../turn/index.ts';
 import type { TurnResult } from '../turn/types.ts';
 import type { CrewOptions, CrewRosterEntry, MemberAnswer } from './types.ts';
 
@@ -66,6 +66,7 @@ function readResult(result: TurnResult): MemberAnswer {
   return {
     text,
     interrupted,
+    ...(reason !== 'cancelled' && reason !== 'error' && { end: modelFaultOf(result) }),
     ...(reason === 'error' && { failure: { error: translateLlmError(cause), ...nameOfFailure(cause) } }),
     steps,
     thinking,

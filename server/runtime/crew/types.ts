@@ -1,4 +1,4 @@
-import type { CrewFailure, CrewStep, ToolStep } from '../../shared/records/chat.ts';
+import type { CrewFailure, CrewStep, ReplyEnd, ToolStep } from '../../shared/records/chat.ts';
 import type { CrewDefinition, SpeakMode } from '../../shared/records/runtime.ts';
 import type { LlmCall } from '../llm/types.ts';
 import type { GatewayLease } from '../llmProxy/index.ts';
@@ -58,6 +58,8 @@ export interface MemberAnswer {
   /** After an interruption what had been written until then; empty after an error. */
   text: string;
   interrupted: boolean;
+  /** Why it isn't whole, although the model has ended it. */
+  end?: ReplyEnd;
   /** Why there is no answer. */
   failure?: CrewFailure;
   steps: ToolStep[];

@@ -337,6 +337,15 @@ test('goes on without a member that fails, and says why', async () => {
   expect(others).toEqual(['ben: I am ben']);
 });
 
+test('says why a speech is not whole', async () => {
+  const crewId = await createCrew();
+  script['ann'] = [[{ text: 'And so' }, { finish: 'length' }]];
+  script['ben'] = [[{ finish: 'content_filter' }]];
+  await next((await tell(crewId, 'Well?')).taskId, 'crew_completed');
+  expect(await history(crewId)).toEqual(['dashboard: Well?', 'ann: And so', 'ben: ']);
+  expect([await endOf(crewId, 'And so'), await endOf(crewId, '')]).toEqual(['length', 'filtered']);
+});
+
 test.each<[string, (crewId: string) => Promise<string>, RegExp]>([
   ['is gone', async () => 'crew-gone-404', /^项目组不存在: crew-gone-404$/],
   [

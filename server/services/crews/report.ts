@@ -1,6 +1,7 @@
 import { t } from '../../i18n/index.ts';
-import type { CrewHooks } from '../../runtime/crew/index.ts';
-import type { ProgressData, ProgressType } from '../../shared/records/chat.ts';
+import type { CrewHooks, MemberAnswer } from '../../runtime/crew/index.ts';
+import type { ProgressData, ProgressType, ReplyEnd } from '../../shared/records/chat.ts';
+import { isModelFault } from '../../shared/rules/replyEnd.ts';
 import {
   clearTurnSegments,
   endRunning,
@@ -22,13 +23,17 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
   const post = <Type extends ProgressType>(type: Type, data: ProgressData[Type], from = crewId) =>
     postProgress(taskId, from, type, data);
 
+  const endOf = ({ interrupted, end }: MemberAnswer): ReplyEnd | undefined =>
+    interrupted ? (signal.reason === INTERRUPTION ? 'interrupted' : 'cancelled') : end;
+
   const hooks: CrewHooks = {
     onStatus: (agentId, status) => post('agent_status', { status, crewId, agentId }),
     onAgentStart({ agentId, name: agentName }) {
       startedAt = performance.now();
       post('crew_step_started', { agentId, agentName, taskDescription: '正在发言...', silent: true });
     },
-    onAgentReply({ agentId, name: agentName }, { text: output, interrupted, failure, steps, thinking }) {
+    onAgentReply({ agentId, name: agentName }, answer) {
+      const { text: output, interrupted, failure, steps, thinking } = answer;
       const speaker = { agentId, agentName };
       if (failure) post('crew_step_failed', { ...speaker, ...failure });
       post('crew_step_completed', {
@@ -39,7 +44,7 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
         steps,
         thinking,
         durationMs: timeTaken(),
-        end: interrupted ? (signal.reason === INTERRUPTION ? 'interrupted' : 'cancelled') : undefined,
+        end: endOf(answer),
         // The history must not call a failed speech completed.
         ...(failure && { silent: true }),
       });
@@ -49,13 +54,15 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
       startedAt = performance.now();
       post('crew_step_started', step);
     },
-    onStepCompleted(step, { text, interrupted, steps, llmMs, llmCalls }) {
+    onStepCompleted(step, answer) {
+      const { text, interrupted, steps, llmMs, llmCalls } = answer;
       const { taskDescription: _told, ...task } = step;
       const { agentId, stepIndex, stepTitle } = step;
       const output = text.slice(0, OUTPUT_CHARS);
-      if (output) {
+      const end = endOf(answer);
+      if (output || isModelFault(end)) {
         const segments = takeTurnSegments(taskId, agentId);
-        const work = { steps, llmMs, llmCalls, durationMs: timeTaken(), segments };
+        const work = { steps, llmMs, llmCalls, durationMs: timeTaken(), segments, end };
         post('complete', { response: output, crewId, stepIndex, ...work }, agentId);
       }
       const title = interrupted ? t('crew.taskInterrupted', { task: stepTitle }) : stepTitle;

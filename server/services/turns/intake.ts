@@ -9,6 +9,7 @@ import type {
   MessageDetails,
   RelayedProgress,
 } from '../../shared/records/chat.ts';
+import { isModelFault } from '../../shared/rules/replyEnd.ts';
 import { appsOfTasks } from './appChats.ts';
 import { describeCrewEvent } from './crewNotices.ts';
 import { crewOfJob } from './crewOf.ts';
@@ -110,10 +111,11 @@ function crewOf({ agentId, jobId, data }: AgentProgressEvent): string | null {
 function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: string | null): void {
   const data = event.data as Partial<CrewStep & CrewFailure>;
   if (event.type === 'crew_step_completed' && event.taskId) endRunning(event.taskId, data.agentId);
-  const content = data.silent ? null : describeCrewEvent(event);
-  if (!content) return;
-  const { code, end } = data;
-  const isSpeech = event.type === 'crew_step_completed' && data.isManagerResponse && data.output;
+  const { code, end, output } = data;
+  const isSpeech =
+    event.type === 'crew_step_completed' && data.isManagerResponse && (output || isModelFault(end));
+  const content = isSpeech ? (output ?? '') : describeCrewEvent(event);
+  if (data.silent || content === null) return;
   store({
     type: event.type,
     from: (isSpeech && (data.agentId || data.agentName)) || 'system',

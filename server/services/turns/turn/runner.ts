@@ -1,7 +1,8 @@
 import { setMessageState } from '../../../models/messageLog.ts';
 import { translateLlmError } from '../../../runtime/llm/index.ts';
+import { modelFaultOf } from '../../../runtime/turn/index.ts';
 import type { TurnResult } from '../../../runtime/turn/types.ts';
-import type { Acceptance, ReplyEnd } from '../../../shared/records/chat.ts';
+import type { Acceptance } from '../../../shared/records/chat.ts';
 import { nameOfFailure } from '../../../shared/refusal.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 import { saveTurnMemory } from '../../knowledge/index.ts';
@@ -84,16 +85,9 @@ function describeEnd(result: TurnResult) {
     thinking,
     finishReason,
     turnReason: reason,
-    end: faultOf(finishReason, content),
+    end: modelFaultOf(result),
   };
   return { type: 'complete', data } as const;
-}
-
-/** Why an answer is not what it should be, although the model has ended it. */
-function faultOf(finishReason: string | null, content = ''): ReplyEnd | undefined {
-  if (finishReason === 'length') return 'length';
-  if (finishReason === 'content_filter') return 'filtered';
-  return content.trim() ? undefined : 'empty';
 }
 
 function describeFailure(error: Error) {
