@@ -1,10 +1,10 @@
 import { extname } from 'node:path';
+import { type FinishedProgram, runProgram } from '../../../shared/runProgram.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
 import { CANCELLED_RESULT } from '../../toolWire/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal } from '../definition.ts';
 import { checkFile } from '../files/regularFile.ts';
 import { resolveAllowed } from '../paths.ts';
-import { type FinishedProgram, runProgram } from './runProgram.ts';
 
 const TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_CHARS = 8192;

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { agentTools, callTool } from '../../../../testing/agentTools.ts';
 import { waitUntil } from '../../../../testing/backend.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
-import { runProgram } from './runProgram.ts';
 
 const { call, ctx } = agentTools();
 let folder: string;

@@ -1,7 +1,7 @@
 import type { SpawnOptions } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import { augmentPath } from '../../../shared/pathEnv.ts';
-import { type ProgramEnd, startProgram } from '../../../shared/program.ts';
+import { augmentPath } from './pathEnv.ts';
+import { type ProgramEnd, startProgram } from './program.ts';
 
 const IS_WINDOWS = process.platform === 'win32';
 /** More of an output is read, so that the program can go on, but not kept. */
@@ -12,6 +12,12 @@ export interface FinishedProgram extends ProgramEnd {
   stderr: string;
 }
 
+interface RunOptions extends Pick<SpawnOptions, 'cwd' | 'shell'> {
+  timeoutMs: number;
+  signal?: AbortSignal;
+  keptBytes?: number;
+}
+
 /**
  * Runs a program to its end. Time-out and cancellation also end what it has started, and nobody waits for
  * outputs that something out of reach still holds.
@@ -19,13 +25,13 @@ export interface FinishedProgram extends ProgramEnd {
 export async function runProgram(
   command: string,
   args: string[],
-  { timeoutMs, signal, shell }: { timeoutMs: number; signal?: AbortSignal } & Pick<SpawnOptions, 'shell'>,
+  { timeoutMs, signal, keptBytes = KEPT_BYTES, ...options }: RunOptions,
 ): Promise<FinishedProgram | 'cancelled' | 'timed out'> {
   await augmentPath();
   if (signal?.aborted) return 'cancelled';
-  const program = startProgram(command, args, { shell, stdio: ['ignore', 'pipe', 'pipe'] });
+  const program = startProgram(command, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] });
   const outputs = [program.process.stdout!, program.process.stderr!] as const;
-  const [stdout, stderr] = [keep(outputs[0]), keep(outputs[1])];
+  const [stdout, stderr] = [keep(outputs[0], keptBytes), keep(outputs[1], keptBytes)];
 
   const stopped = Promise.withResolvers<'cancelled' | 'timed out'>();
   const cancel = () => stopped.resolve('cancelled');
@@ -41,11 +47,11 @@ export async function runProgram(
 }
 
 /** Gathers the beginning of an output; the answer gives its text so far. */
-function keep(stream: Readable): () => string {
+function keep(stream: Readable, keptBytes: number): () => string {
   const chunks: Buffer[] = [];
   let bytes = 0;
   stream.on('data', (chunk: Buffer) => {
-    if (bytes < KEPT_BYTES) chunks.push(chunk);
+    if (bytes < keptBytes) chunks.push(chunk);
     bytes += chunk.length;
   });
   return () => new TextDecoder(IS_WINDOWS ? 'gbk' : 'utf-8').decode(Buffer.concat(chunks));
