@@ -53,6 +53,9 @@ export const LITELLM_PROXY_KEY = env.LITELLM_PROXY_KEY ?? '';
 /** Shows in the backend's log what the model gateway prints. */
 export const LITELLM_DEBUG = Boolean(env.LITELLM_DEBUG);
 
+/** Lets the workbench into an OpenClaw gateway whose entry in the settings has no token. */
+export const GATEWAY_TOKEN = env.GATEWAY_TOKEN ?? '';
+
 /** A copy of the code-hosting service's releases, from which the chat platforms' official tools come faster. */
 export const CLI_MIRROR_URL = env.VANTREL_CLI_MIRROR_URL ?? '';
 

@@ -1,11 +1,12 @@
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../../../testing/backend.ts';
 
+const HOME = process.env.VANTREL_DATA_DIR!;
 let backend: TestBackend;
 beforeAll(async () => {
-  backend = await startBackend();
+  backend = await startBackend({ env: { HOME } });
 });
 afterAll(() => backend[Symbol.asyncDispose]());
 
@@ -81,6 +82,15 @@ test('tests the built-in runtime, also one that was removed, and no other', asyn
     400,
     { success: false, message: 'Adapter type is disabled: hermes' },
   ]);
+});
+
+test('forgets the identity of its adapters alone, not that of the program that they reach', async () => {
+  const identity = join(HOME, '.openclaw', 'identity');
+  mkdirSync(join(identity, 'far'), { recursive: true });
+  for (const folder of ['', 'far']) writeFileSync(join(identity, folder, 'device.json'), '{}');
+  await post('/api/config/adapters', { adapters: [crewai, { ...far, type: 'openclaw' }] });
+  expect(await post('/api/adapter/reset-credentials', { type: 'openclaw' })).toMatchObject([200, {}]);
+  expect([readdirSync(identity), readdirSync(join(identity, 'far'))]).toEqual([['device.json', 'far'], []]);
 });
 
 test('keeps the language and the closed guide', async () => {

@@ -1,5 +1,6 @@
 import { broadcast } from '../../events/sse.ts';
 import { addMessage, crewAddress } from '../../models/messageLog.ts';
+import { bare } from '../../shared/rules/agentId.ts';
 import { findPushedWork } from '../workflow/index.ts';
 import type { PushedMessage } from './frameworks/index.ts';
 
@@ -19,7 +20,7 @@ export function relayPushedMessage(message: PushedMessage): void {
   if (!agent || text === '' || !isFinal || work === 'unclear') return;
   try {
     const to = job?.crewId ? crewAddress(job.crewId) : 'dashboard';
-    addMessage({ type: message.type || 'chat', from: agent, to, content: text, jobId: job?.jobId });
+    addMessage({ type: message.type || 'chat', from: bare(agent), to, content: text, jobId: job?.jobId });
   } catch (error) {
     console.warn('[Adapter] A pushed message could not be stored:', (error as Error).message);
   }

@@ -1,13 +1,10 @@
-import { rmSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
 import type { AdapterEntry } from '../../shared/records/config.ts';
 import { loadConfig, saveConfig } from '../../storage/settings/index.ts';
 import { activeAdapters } from './activeAdapters.ts';
 import { createAdapter } from './frameworks/index.ts';
-import { setAdapterConfigs } from './wiring.ts';
+import { adapterConfigs, dropAdapter, setAdapterConfigs } from './wiring.ts';
 
 /** Stands for every stored token in what leaves the backend; sent back, it means "as it was". */
 const TOKEN_MASK = '********';
@@ -35,7 +32,7 @@ export async function saveAdapters(list: AdapterEntry[]): Promise<void> {
   console.log(`[Config] Saved and updated ${entries.length} adapter(s) in memory`);
 
   for (const { name } of before) {
-    if (entries.some(entry => entry.name === name) || !activeAdapters.has(name)) continue;
+    if (entries.some(entry => entry.name === name)) continue;
     console.log(`[Config] Adapter ${name} deleted, disconnecting...`);
     await dropAdapter(name);
   }
@@ -50,7 +47,7 @@ export async function testAdapter(type: string): Promise<{ success: boolean; mes
     console.log(`[Adapter Test] Reusing active CrewAI adapter, healthy=${success}`);
     return { success, message: t(success ? 'api.config.crewaiOk' : 'api.config.crewaiHealthFailed') };
   }
-  const adapter = createAdapter(type, { name: 'test' });
+  const adapter = await createAdapter(type, { name: 'test' });
   await adapter.connect();
   const success = await adapter.healthCheck();
   await adapter.disconnect();
@@ -60,21 +57,12 @@ export async function testAdapter(type: string): Promise<{ success: boolean; mes
 /** Forgets what the other side issued for this device, so that the next connect pairs anew. */
 export async function resetCredentials(type: string): Promise<void> {
   console.log(`[Config] Resetting credentials for adapter: ${type}`);
-  for (const [name, adapter] of [...activeAdapters]) {
-    if (adapter.type !== type && name !== type) continue;
+  for (const { name, type: own } of [...adapterConfigs.values()]) {
+    if (own !== type && name !== type) continue;
     await dropAdapter(name);
     console.log(`[Config] Removed active adapter: ${name}`);
+    if (own !== 'openclaw') continue;
+    const { CredentialManager } = await import('./frameworks/openclaw/credentials.ts');
+    new CredentialManager(name).clearAllCredentials();
   }
-  if (type !== 'openclaw') return;
-  for (const file of ['device.json', 'device-auth.json', 'device-private.pem']) {
-    rmSync(join(homedir(), '.openclaw', 'identity', file), { force: true });
-  }
-}
-
-async function dropAdapter(name: string): Promise<void> {
-  await activeAdapters
-    .get(name)
-    ?.disconnect()
-    .catch(error => console.warn(`[Config] Adapter ${name} did not disconnect:`, error.message));
-  activeAdapters.delete(name);
 }

@@ -9,11 +9,12 @@ import { loadConfig, saveConfig } from '../../storage/settings/index.ts';
 import { startWorkflow } from '../workflow/index.ts';
 import { activeAdapters } from './activeAdapters.ts';
 import type { AdapterOptions } from './frameworks/index.ts';
-import { connectAdapterManual } from './wiring.ts';
+import { connectAdapterManual, updateAdapterConfigs } from './wiring.ts';
 
 /** Stands for an outside agent framework. */
 class Outside extends EventEmitter {
   static created: Outside[] = [];
+  static refusal: Error | null = null;
   type = 'hermes';
   name: string;
   options: AdapterOptions;
@@ -27,9 +28,12 @@ class Outside extends EventEmitter {
 
   async connect() {
     await new Promise(setImmediate);
+    if (Outside.refusal) throw Outside.refusal;
     this.emit('connected');
   }
 
+  healthCheck = async () => Outside.refusal === null;
+  disconnect = vi.fn(async () => {});
   listAgents = async () => [{ id: 'scout' }];
   send = vi.fn(async (_agentId: string, _message: any) => ({ success: true }));
 }
@@ -80,7 +84,7 @@ test('an outside framework is connected once, and what it pushes is shown and ke
   sent.length = 0;
   adapter!.emit('pairing_complete', { deviceId: 'device-1', token: 'secret' });
   adapter!.emit('message', { from: 'scout', content: 'half a', state: 'delta' });
-  adapter!.emit('message', { from: 'scout', content: { found: 3 }, state: 'final' });
+  adapter!.emit('message', { agent: 'far:scout', content: { found: 3 }, state: 'final' });
   expect(sent.map(({ event }) => event)).toEqual([
     'adapter_pairing_complete',
     'agent_message',
@@ -110,4 +114,22 @@ test('an outside framework works on the step of a job, and says in its messages 
   expect(
     queryAll('SELECT 1 FROM message_log WHERE job_id = ? AND from_agent = ?', [jobId, 'scout']),
   ).toHaveLength(2);
+});
+
+test('an adapter that was refused gives way to one with the new settings', async () => {
+  Outside.refusal = new Error('Wrong token');
+  const connect = (token: string) => {
+    const config = loadConfig();
+    const others = config.adapters.filter(({ name }) => name !== 'late');
+    saveConfig({ ...config, adapters: [...others, { type: 'hermes', name: 'late', url: 'ws://x', token }] });
+    updateAdapterConfigs();
+    return connectAdapterManual('late');
+  };
+  await expect(connect('old')).rejects.toThrow('Wrong token');
+  expect(activeAdapters.has('late')).toBe(false);
+  const refused = Outside.created.at(-1)!;
+  await expect(connect('new')).rejects.toThrow();
+  // It would go on trying, and its replies would be there twice.
+  expect(refused.disconnect).toHaveBeenCalled();
+  expect(Outside.created.at(-1)!.options.token).toBe('new');
 });

@@ -10,6 +10,8 @@ import { relayPushedMessage } from './pushedMessages.ts';
 export const adapterConfigs = new Map<string, AdapterEntry>();
 
 const initialising = new Map<string, Promise<void>>();
+/** The adapter of each name, also one that has not connected yet: it may still be trying. */
+const adapters = new Map<string, AgentAdapter>();
 
 export function updateAdapterConfigs(): void {
   setAdapterConfigs(loadConfig().adapters);
@@ -50,17 +52,14 @@ export function initSingleAdapter(config: AdapterEntry): Promise<void> {
 async function createOrReconnect(config: AdapterEntry): Promise<void> {
   const { name, type, token, port } = config;
   try {
-    const existing = activeAdapters.get(name);
-    if (existing) {
-      const healthy = await existing.healthCheck().catch(() => false);
-      if (!healthy) await existing.connect();
-      return;
-    }
-    const adapter = createAdapter(type, { name, url: socketUrl(config), token, port });
-    follow(adapter);
+    const existing = adapters.get(name);
+    if (await existing?.healthCheck().catch(() => false)) return;
+    // The settings may have changed since it was created.
+    if (existing) await disconnect(name, existing);
+    const adapter = await createAdapter(type, { name, url: socketUrl(config), token, port });
+    adapters.set(name, adapter);
+    follow(name, adapter);
     await adapter.connect();
-    activeAdapters.set(name, adapter);
-    console.log(`[Adapter] Connected: ${name}`);
   } catch (error) {
     console.error(`[Adapter] ${name}: ${(error as Error).message}`);
     throw error;
@@ -74,11 +73,11 @@ function socketUrl({ name, url }: AdapterEntry): string | undefined {
   return rewritten;
 }
 
-function follow(adapter: AgentAdapter): void {
-  const { name } = adapter;
+function follow(name: string, adapter: AgentAdapter): void {
   // The built-in runtime reports its turns through the progress intake instead.
   if (adapter.type !== 'crewai') adapter.on('message', relayPushedMessage);
   adapter.on('connected', () => {
+    console.log(`[Adapter] Connected: ${name}`);
     activeAdapters.set(name, adapter);
     announceConnection(name, true);
     if (isBuiltInRuntime(name)) {
@@ -115,13 +114,27 @@ export async function connectAdapterManual(name: string) {
 }
 
 export async function disconnectAdapterManual(name: string) {
-  const adapter = activeAdapters.get(name);
+  const adapter = adapters.get(name);
   if (!adapter) return { success: true, message: 'Not connected' };
   const config = adapterConfigs.get(name);
   if (config) config.enabled = false;
   await adapter.disconnect();
   announceConnection(name, false);
   return { success: true, message: 'Disconnected' };
+}
+
+/** Ends the adapter of a name; the next connect creates another. */
+export async function dropAdapter(name: string): Promise<void> {
+  const adapter = adapters.get(name);
+  if (adapter) await disconnect(name, adapter);
+  adapters.delete(name);
+  activeAdapters.delete(name);
+}
+
+async function disconnect(name: string, adapter: AgentAdapter): Promise<void> {
+  await adapter
+    .disconnect()
+    .catch(error => console.warn(`[Adapter] ${name} did not disconnect:`, error.message));
 }
 
 /** Part of the backend's end. */

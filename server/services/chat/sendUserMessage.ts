@@ -8,6 +8,7 @@ import type { Acceptance, Attachment, MessageDetails, SendMessageBody } from '..
 import { Refusal } from '../../shared/refusal.ts';
 import { activeAdapters } from '../adapters/activeAdapters.ts';
 import { callbackUrl } from '../adapters/callback.ts';
+import type { OutsideAcceptance } from '../adapters/frameworks/index.ts';
 import { isForNobody, isWork, send, type TurnMessage } from '../turns/index.ts';
 import { recordPlainUser } from './plainChat.ts';
 
@@ -39,12 +40,14 @@ export function findRecipient(reference: string): Recipient {
 export async function sendUserMessage(
   recipient: Recipient,
   body: SendMessageBody,
-): Promise<Acceptance & { messageId: string }> {
+): Promise<(Acceptance | OutsideAcceptance) & { messageId: string }> {
   if (isForNobody(recipient.agentId))
     throw new Refusal(410, t('chat.agentDeleted'), { code: 'AGENT_DELETED' });
   const messageId = randomUUID();
   const text = typeof body.content === 'string' ? body.content : JSON.stringify(body.content);
-  const keep = (taskId: string) => keepUserMessage(recipient, body, { messageId, taskId, text });
+  // Some outside frameworks accept a message when their agent has answered it.
+  const timestamp = new Date().toISOString();
+  const keep = (taskId?: string) => keepUserMessage(recipient, body, { messageId, taskId, text, timestamp });
   const message = { ...body, content: text };
   if (recipient.isBuiltIn) return { ...(await handOver(recipient, message, { messageId, keep })), messageId };
   const acceptance = await sendOut(recipient, message);
@@ -56,11 +59,15 @@ export async function sendUserMessage(
 function keepUserMessage(
   { agentId, isBuiltIn }: Recipient,
   body: SendMessageBody,
-  { messageId, taskId, text }: { messageId: string; taskId: string; text: string },
+  {
+    messageId,
+    taskId,
+    text,
+    timestamp,
+  }: { messageId: string; taskId?: string; text: string; timestamp: string },
 ): void {
   const { agentId: to, content, shown = {}, imagePaths = [], contextResetAt } = body;
   const type = body.type || 'chat';
-  const timestamp = new Date().toISOString();
   const attachments = shown.attachments ?? imagePaths.map(nameImage);
   const details: MessageDetails = {
     ...shown,
@@ -118,7 +125,7 @@ function handOver(
 async function sendOut(
   { adapterName, agentId }: Recipient,
   { type = 'chat', content, history = [], imagePaths = [], preempt }: SendMessageBody & { content: string },
-): Promise<Acceptance> {
+): Promise<Acceptance | OutsideAcceptance> {
   const message = { type, content, history, imagePaths, preempt: preempt !== false, callback: callbackUrl() };
   const answer = await activeAdapters.get(adapterName)!.send(agentId, message);
   if (!answer.success) throw new Error(answer.error || t('api.messages.agentFailed'));

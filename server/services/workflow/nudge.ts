@@ -47,6 +47,6 @@ ${await buildStepMessageContent({ job, steps, position, executionId, note }, wor
   if (!isCurrent(assignment)) return false;
   const answer = await worker.adapter.send(worker.agentId, { content, jobId });
   if (!answer.success) return false;
-  if (worker.adapter.type === 'crewai') followTurn(assignment, answer.taskId, dealWithTurns(assignment));
+  if (answer.taskId) followTurn(assignment, answer.taskId, dealWithTurns(assignment));
   return true;
 }

@@ -47,14 +47,14 @@ export async function sendWork(
   const step = steps[position - 1];
   const message = await writeMessage(work, steps, worker);
   if (!isCurrent(assignment)) return;
-  let taskId: string;
+  let taskId: string | undefined;
   try {
     if (step) updateStep(step.id, { status: 'in-progress' });
     const answer = await adapter.send(agentId, message);
     if (!answer.success) throw new Error(answer.error);
-    // Outside frameworks push their replies.
-    if (adapter.type === 'crewai') followTurn(assignment, answer.taskId, dealWithEnd(assignment));
     taskId = answer.taskId;
+    // Outside frameworks push their replies.
+    if (taskId) followTurn(assignment, taskId, dealWithEnd(assignment));
   } catch (error) {
     return fail(t('workflow.error.sendFailed', { msg: (error as Error).message }));
   }
@@ -63,7 +63,7 @@ export async function sendWork(
   if (!isCurrent(assignment)) return;
   announce(work, steps, agentName);
   // What the agent says stands below that.
-  beginAnew(taskId, agentId);
+  if (taskId) beginAnew(taskId, agentId);
 }
 
 /** What a step that runs again has written before stays in its history. */

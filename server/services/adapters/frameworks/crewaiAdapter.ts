@@ -4,6 +4,7 @@ import type { AgentRecord } from '../../../shared/records/runtime.ts';
 import { listAgents } from '../../agents/index.ts';
 import { summariseText } from '../../chat/index.ts';
 import { send } from '../../turns/index.ts';
+import { messageText } from './messageText.ts';
 import type { AdapterEvents, AdapterMessage, AdapterOptions, AgentAdapter } from './types.ts';
 
 /** The built-in agent runtime as an adapter. It runs in this process, so there is nothing to open or close. */
@@ -43,16 +44,10 @@ export class CrewAIAdapter extends EventEmitter<AdapterEvents> implements AgentA
       executionId = null,
       nodeId = null,
     } = typeof message === 'string' ? {} : message;
-    return send(agentId, { content: textOf(message), history, imagePaths, jobId, executionId, nodeId });
+    return send(agentId, { content: messageText(message), history, imagePaths, jobId, executionId, nodeId });
   }
 
   async compact(agentId: string, text: string) {
     return { success: true as const, summary: await summariseText(agentId, text) };
   }
-}
-
-function textOf(message: AdapterMessage | string): string {
-  if (typeof message === 'string') return message;
-  const content = message.content || message.text || '';
-  return typeof content === 'string' ? content : content.fullPrompt || JSON.stringify(content);
 }

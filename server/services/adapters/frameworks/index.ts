@@ -1,19 +1,34 @@
 import { CrewAIAdapter } from './crewaiAdapter.ts';
 import type { AdapterOptions, AgentAdapter } from './types.ts';
 
-export type { AdapterMessage, AdapterOptions, AgentAdapter, PairingReport, PushedMessage } from './types.ts';
+export type {
+  AdapterMessage,
+  AdapterOptions,
+  AgentAdapter,
+  OutsideAcceptance,
+  PairingReport,
+  PushedMessage,
+} from './types.ts';
 
-/** The adapters that may be created, by type in lower case. Settings may name further, disabled types. */
-const ENABLED_ADAPTERS = new Map<string, new (options: AdapterOptions) => AgentAdapter>([
-  ['crewai', CrewAIAdapter],
-]);
+type AdapterClass = new (options: AdapterOptions) => AgentAdapter;
+
+/** All adapters by type in lower case. Those of outside frameworks are loaded when one is created. */
+const ADAPTERS: Record<string, () => AdapterClass | Promise<AdapterClass>> = {
+  openclaw: async () => (await import('./openclaw/index.ts')).OpenClawAdapter,
+  hermes: async () => (await import('./hermesAdapter.ts')).HermesAdapter,
+  deerflow: async () => (await import('./deerflowAdapter.ts')).DeerFlowAdapter,
+  crewai: () => CrewAIAdapter,
+};
+
+/** The types that may be created; settings may name the others. */
+const ENABLED_ADAPTER_TYPES = new Set(['crewai']);
 
 export function isAdapterEnabled(type: unknown): boolean {
-  return ENABLED_ADAPTERS.has(String(type ?? '').toLowerCase());
+  return ENABLED_ADAPTER_TYPES.has(String(type ?? '').toLowerCase());
 }
 
-export function createAdapter(type: string, options: AdapterOptions): AgentAdapter {
-  const Adapter = ENABLED_ADAPTERS.get(String(type ?? '').toLowerCase());
-  if (!Adapter) throw new Error(`Adapter type is disabled: ${type}`);
+export async function createAdapter(type: string, options: AdapterOptions): Promise<AgentAdapter> {
+  if (!isAdapterEnabled(type)) throw new Error(`Adapter type is disabled: ${type}`);
+  const Adapter = await ADAPTERS[type.toLowerCase()]!();
   return new Adapter(options);
 }

@@ -1,6 +1,6 @@
 import type { EventEmitter } from 'node:events';
 import type { Acceptance, HistoryItem } from '../../../shared/records/chat.ts';
-import type { AgentRecord } from '../../../shared/records/runtime.ts';
+import type { PersonaText } from '../../../shared/records/runtime.ts';
 
 /** What an adapter is created with; the values come from its entry in the settings. */
 export interface AdapterOptions {
@@ -37,7 +37,20 @@ export interface AdapterEvents {
   pairing_required: [PairingReport];
   pairing_pending: [PairingReport];
   pairing_complete: [PairingReport];
+  /** Whatever else a gateway tells. */
+  gateway_event: [object];
   error: [Error];
+}
+
+/** An agent as its framework lists it. */
+export interface ListedAgent {
+  id: string;
+  name?: PersonaText;
+  role?: PersonaText;
+  department?: PersonaText;
+  status: string;
+  connected: boolean;
+  framework: string;
 }
 
 /** What callers hand to an adapter; a step of a job brings its content as an object. */
@@ -57,8 +70,22 @@ export interface AdapterMessage {
   stepType?: string;
   stepId?: string;
   taskId?: string;
+  chatId?: string;
   /** Where an outside framework reports that it has finished. */
   callback?: string;
+}
+
+/** An outside framework has taken a message; it pushes its reply, which no task id names. */
+export interface OutsideAcceptance {
+  success: true;
+  messageId: string;
+  taskId?: undefined;
+  [member: string]: unknown;
+}
+
+export interface SendFailure {
+  success: false;
+  error?: string;
 }
 
 /** Joins the workbench to an agent runtime; it reconnects by itself and reports `connected` again. */
@@ -69,13 +96,13 @@ export interface AgentAdapter extends EventEmitter<AdapterEvents> {
   readonly ready: boolean;
   readonly port?: number;
 
-  /** Fails with a message that mentions pairing when the other side must approve this device first. */
+  /** Ends well, but not connected, while the other side has to approve this device. */
   connect(): Promise<void>;
   disconnect(): Promise<void>;
   healthCheck(): Promise<boolean>;
-  listAgents(): Promise<AgentRecord[]>;
+  listAgents(): Promise<ListedAgent[]>;
   /** Answers once the message is accepted; the reply comes later. */
-  send(agentId: string, message: AdapterMessage): Promise<Acceptance | { success: false; error?: string }>;
+  send(agentId: string, message: AdapterMessage): Promise<Acceptance | OutsideAcceptance | SendFailure>;
   /** Sums a text up with the agent's model; the agent itself doesn't remember it. */
   compact?(agentId: string, text: string): Promise<{ success: true; summary: string }>;
   getDeviceId?(): string;
