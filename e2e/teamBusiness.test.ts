@@ -45,7 +45,7 @@ test('a user looks after what a colleague has published, until it is closed', as
   await ben.twin('POST /executions', { rowId, capabilityKey: 'check' });
   await heard;
   await press(page, 'Save binding');
-  await page.getByText('Connected to').waitFor();
+  await page.getByText('Local capability binding updated').waitFor();
   await press(page, 'Assign this device');
   await button(page, 'This device is on duty').waitFor();
   await page.getByText('Execution and member diagnostics').press('Enter');
@@ -116,4 +116,12 @@ test('rows of the team say what it doesn’t know yet, and take files and work f
   await page.getByText('1 rows are asked of whoever is on duty').waitFor();
   await ben.sync();
   expect((await ben.twin('GET /executions')).requests).toMatchObject([{ capabilityKey: 'check' }]);
+
+  await press(page, 'Blue tents');
+  await page.getByLabel('title').fill('Green tents');
+  shared.hidden.add(id);
+  await page.getByText('An administrator has closed this business').waitFor();
+  await press(page, 'Save');
+  await page.getByRole('alert').getByText('An administrator has closed this business').waitFor();
+  expect(await page.getByLabel('title').inputValue()).toBe('Green tents');
 });

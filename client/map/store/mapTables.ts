@@ -2,7 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
 import type { RowLink } from '../../../server/shared/rules/rowLink.ts';
-import { isTeamId } from '../../../server/shared/rules/teamId.ts';
+import { isTeamId, readTeamId } from '../../../server/shared/rules/teamId.ts';
 import { api, RequestError } from '../../shared/api/index.ts';
 import { translate } from '../../shared/i18n.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';
@@ -111,14 +111,22 @@ export const useMapTablesStore = defineStore('mapTables', () => {
     if (isCounted && (!nodeId || nodeId === currentNodeId.value)) nodeTables.loadSoon();
     if (tableId) refreshTitles(tableId);
     if (tableId === openingId.value) isMissed = true;
-    if (tableId !== currentTable.value?.id) return;
+    const isMore = mayAddRow(tableId, action);
+    if (tableId !== currentTable.value?.id && !isMore) return;
     if (!isMapShown.value) isMissed = true;
-    else if (!rowId) refreshSoon();
+    else if (!rowId || isMore) refreshSoon();
     else {
       if (isCounted) countSoon();
       // A team's row stays until the team knows that it is gone.
       follow(rowId, action === 'row_deleted' && !isTeamId('row', rowId));
     }
+  }
+
+  /** Where a team's row moves on, another may begin, in any table of the business. */
+  function mayAddRow(tableId: string | null, action: string): boolean {
+    const twinId = currentTable.value?.teamTwinId;
+    const isMove = twinId && action.startsWith('row_transition');
+    return Boolean(isMove && readTeamId('table', tableId)?.twinId === twinId);
   }
 
   watch(isMapShown, isShown => {

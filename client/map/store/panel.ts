@@ -42,6 +42,12 @@ export const useMapPanelStore = defineStore('mapPanel', () => {
     isOpen.value = true;
   }
 
+  /** The team has closed its business: what the user was writing in a row of it stays readable. */
+  function loseBusiness(): void {
+    isOpen.value = false;
+    map.currentBusinessId = null;
+  }
+
   /** Also closes the open table. */
   function close(): void {
     isOpen.value = false;
@@ -83,6 +89,7 @@ export const useMapPanelStore = defineStore('mapPanel', () => {
     selected,
     handOff,
     openBusiness,
+    loseBusiness,
     openNode,
     openHandOff,
     close,
