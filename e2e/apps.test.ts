@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appCalls, withApps } from '../testing/apps.ts';
 import { startBackend } from '../testing/backend.ts';
@@ -279,58 +278,4 @@ test('the page of an app’s own program comes back after a stop and after a res
 
   await page.reload();
   await expect.poll(state, { timeout: 30_000 }).toBe('stopped');
-});
-
-test('an app is handed on as a package, and taken in as its new user decides', async () => {
-  await using workbench = await openWorkbench(withApps(withModel(await startModelServer())));
-  const { backend, page, problems } = workbench;
-  const { read } = appCalls(() => backend);
-  const description = 'Read /data/prices.xlsx with api_key: sk-abcdefghijklmnop1234';
-  const job = await addJob(backend, [{ title: 'Sort', description }]);
-  const { id } = await read('POST ', { title: 'Desk', ...UI, workflows: [{ jobId: job.id }] });
-  const dialog = page.getByRole('dialog');
-  const click = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
-
-  await openScreen(page, 'Mini Apps');
-  await openApp(workbench, 'Desk');
-  await page.getByRole('button', { name: 'App permissions' }).click();
-  await dialog.getByLabel('Query global knowledge').uncheck();
-  await dialog.getByText('Saved').waitFor();
-  await dialog.getByLabel('Read images').selectOption('Ask every time');
-  await expect
-    .poll(async () => (await read(`GET /${id}`)).app.granted)
-    .toMatchObject({
-      knowledge: false,
-      clipboardImageRead: 'ask',
-    });
-  await click('Done');
-
-  await page.getByRole('button', { name: 'Export' }).click();
-  await dialog.getByText('1 sensitive item(s) found').waitFor();
-  await click('Bundle files');
-  await click('Generate & download');
-  // What was chosen stays when it can't be done.
-  await page.getByText(/^Export failed: .*\/data\/prices\.xlsx/).waitFor();
-  await click('Convert to variable');
-  const downloading = page.waitForEvent('download');
-  await click('Generate & download');
-  const file = join(backend.dataDir, 'desk.vnxapp');
-  await (await downloading).saveAs(file);
-
-  await goBack(workbench);
-  const choosing = page.waitForEvent('filechooser');
-  await page.getByRole('button', { name: 'Import Mini App' }).click();
-  await (await choosing).setFiles(file);
-  await dialog.getByLabel('Query global knowledge').uncheck();
-  await dialog.getByLabel('prices').fill('/here/prices.xlsx');
-  await click('Confirm import');
-  await dialog.waitFor({ state: 'detached' });
-  const { apps } = await read('GET ');
-  const copy = apps.find((app: any) => app.id !== id);
-  expect(copy).toMatchObject({ title: 'Desk', granted: { knowledge: false, clipboardImageRead: 'allow' } });
-  expect(copy.inputs).toContainEqual(
-    expect.objectContaining({ key: 'prices', default: '/here/prices.xlsx' }),
-  );
-  await page.getByRole('button', { name: 'Desk' }).nth(1).waitFor();
-  expect(problems).toEqual([expect.stringContaining('500')]);
 });

@@ -19,12 +19,16 @@ async function offerAll(company: CompanyServer) {
     { id: 'offer', type: 'plandeck', name: 'Offer', content_md: cardText('PD-001', 'Offer', 'agent-104') },
     { id: 'guide', type: 'doc', name: 'Guide', content_md: '# Guide', tags: 'style, words' },
     { id: 'tea', type: 'library', name: 'Tea', content_json: { file_size: 1536 } },
+    { id: 'desk', type: 'app', name: 'Desk', file_size: 2048, version: '1.2' },
   ]);
   const library = { id: 'lib-tea', name: 'Tea' };
   gallery.packages.tea = await zip({
     'manifest.json': JSON.stringify({ format: 'vantrel-library', version: 1, library }),
     'libraries/lib-tea/raw/a.txt': 'Oolong',
   });
+  const app = { id: 'app-desk', title: 'Desk' };
+  const manifest = { format: 'vantrel-app', formatVersion: 3, app };
+  gallery.packages.desk = await zip({ 'manifest.json': JSON.stringify(manifest), 'job.json': '{}' });
   return gallery;
 }
 
@@ -77,6 +81,25 @@ test('a user brings in what the company offers, and sees later what was imported
   await page.getByText('Tea').first().waitFor();
   await openScreen(page, 'Agents');
   await page.getByText('Ada').first().waitFor();
+});
+
+test('a user takes in an app of the company, or thinks better of it', async () => {
+  await using company = await startCompanyServer();
+  const gallery = await offerAll(company);
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await join(backend, company);
+  await openScreen(page, 'Templates');
+  await button(page, 'Mini App').press('Enter');
+  await card(page, 'Desk').getByText('2.0 KB · v1.2').waitFor();
+  const openWizard = () => card(page, 'Desk').getByRole('button', { name: 'Import' }).press('Enter');
+  await openWizard();
+  await button(page, 'Cancel').press('Enter');
+  await openWizard();
+  await button(page, 'Confirm import').press('Enter');
+  await card(page, 'Desk').getByText('Imported', { exact: true }).waitFor();
+  expect(gallery.imports).toMatchObject([{ id: 'desk', template_name: 'Desk', template_type: 'app' }]);
+  expect(await backend.json('/api/apps')).toMatchObject({ apps: [{ id: 'app-desk', title: 'Desk' }] });
 });
 
 test('says why nothing can be shown, and asks nothing while the user is elsewhere', async () => {

@@ -68,6 +68,6 @@ export function sizeLabel(bytes: number | undefined): string {
   return `${unit ? size.toFixed(1) : size} ${UNITS[unit]}`;
 }
 
-/** Names in one text, parted as each language does it. */
-export const joinList = (names: string[]): string =>
-  names.join(clientI18n.global.locale.value === 'zh-CN' ? '、' : ', ');
+/** What stands between the names of a list. */
+export const listMark = (): string => (clientI18n.global.locale.value === 'zh-CN' ? '、' : ', ');
+export const joinList = (names: string[]): string => names.join(listMark());

@@ -50,10 +50,14 @@ export function useGallery() {
 
 async function readGallery(): Promise<Gallery> {
   try {
-    const { templates, category_order = {}, upgrade_hint } = await api.getTemplates();
+    const [{ templates, category_order = {}, upgrade_hint }, apps] = await Promise.all([
+      api.getTemplates(),
+      readApps(),
+    ]);
     if (!Array.isArray(templates)) throw new Error(t('templates.unreadable'));
     hintAtUpgrade(upgrade_hint?.latest);
-    return { templates: templates.filter(isTemplate).map(readTemplate), categoryOrder: category_order };
+    const others = templates.filter(isTemplate).filter(({ type }) => type !== 'app');
+    return { templates: [...others, ...apps].map(readTemplate), categoryOrder: category_order };
   } catch (error) {
     if (error instanceof RequestError && error.data?.code === NO_COMPANY) {
       return { templates: [], categoryOrder: {} };
@@ -61,6 +65,12 @@ async function readGallery(): Promise<Gallery> {
     console.error('[Templates] fetchRemoteTemplates error:', error);
     throw error;
   }
+}
+
+/** Without them the other templates are still of use. */
+async function readApps(): Promise<TemplateRecord[]> {
+  const { packages = [] } = await api.getRemoteApps().catch(() => ({ packages: [] }));
+  return packages.filter(isTemplate).map(each => ({ ...each, type: 'app' }));
 }
 
 const isTemplate = (record: TemplateRecord | null): boolean => Boolean(record?.id);

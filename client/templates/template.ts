@@ -10,13 +10,16 @@ export interface Template {
   category: string;
   tags: string[];
   version: string;
+  /** Of the package, in bytes; 0 where there is none, or nothing is known. */
+  size: number;
   /** Empty when there is none, or when it can't be read. */
   content: Record<string, unknown>;
   markdown: string;
 }
 
 export function readTemplate(record: TemplateRecord): Template {
-  const content = dataOf(record.content_json);
+  const data = dataOf(record.content_json);
+  const content: Template['content'] = typeof data === 'object' && !Array.isArray(data) ? { ...data } : {};
   return {
     id: textOf(record.id),
     type: textOf(record.type),
@@ -25,7 +28,8 @@ export function readTemplate(record: TemplateRecord): Template {
     category: textOf(record.category).trim(),
     tags: readTags(record.tags),
     version: textOf(record.version) || '1.0',
-    content: typeof content === 'object' && !Array.isArray(content) ? { ...content } : {},
+    size: Number(record.file_size ?? content.file_size) || 0,
+    content,
     markdown: textOf(record.content_md),
   };
 }

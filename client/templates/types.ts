@@ -1,4 +1,4 @@
-import { BookOpen, Bot, ChartNetwork, ClipboardList } from '@lucide/vue';
+import { BookOpen, Bot, ChartNetwork, ClipboardList, LayoutGrid } from '@lucide/vue';
 import { clientI18n, translate as t } from '../shared/i18n.ts';
 
 /** What can be looked for in the gallery, in the order of its list. */
@@ -7,6 +7,7 @@ export const SHOWN_TYPES = [
   { id: 'plandeck', icon: ClipboardList },
   { id: 'doc', icon: BookOpen },
   { id: 'library', icon: ChartNetwork },
+  { id: 'app', icon: LayoutGrid },
 ] as const;
 
 export type ShownType = (typeof SHOWN_TYPES)[number]['id'];

@@ -90,6 +90,11 @@ export const decisionsOf = (form: ExportForm) => ({
   skills: form.skills.map(({ name, bundle }) => ({ name, bundle })),
   libraries: form.libraries.map(({ id, bundle }) => ({ id, bundle })),
   docs: form.docs.filter(({ bundle }) => bundle).map(({ id }) => ({ id })),
-  sensitive: form.sensitive.map(({ id, keep, value }) => ({ id, action: keep ? 'keep' : 'strip', value })),
+  sensitive: form.sensitive.map(({ id, keep, value, kind }) => ({
+    id,
+    action: keep ? 'keep' : 'strip',
+    value,
+    kind,
+  })),
   attachments: linesOf(form.attachments),
 });

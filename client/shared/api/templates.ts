@@ -1,3 +1,4 @@
+import type { PreparedImport } from '../../../server/shared/records/appPackages.ts';
 import { fromCompany } from './fromCompany.ts';
 import { PATIENT, request, url } from './request.ts';
 
@@ -34,9 +35,14 @@ export const templatesApi = {
     record: { instance_id: string; template_name: string; template_type: string },
   ) => request('POST', url`/api/templates/${id}/import-log`, record),
 
+  /** Mini apps have a list of their own. */
+  getRemoteApps: () => fromCompany(request<{ packages?: TemplateRecord[] }>('GET', '/api/apps/remote')),
+
   // What is large takes the time that it needs.
   importDocTemplate: (id: string) =>
     fromCompany(request<{ id: string }>('POST', url`/api/templates/${id}/import`, undefined, PATIENT)),
+  importRemoteApp: (id: string) =>
+    fromCompany(request<PreparedImport>('POST', url`/api/apps/remote/${id}/import`, {}, PATIENT)),
   importLibraryTemplate: (id: string, conflict?: 'overwrite') =>
     fromCompany(request('POST', url`/api/templates/${id}/import-library`, { conflict }, PATIENT)),
 };

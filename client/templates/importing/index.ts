@@ -2,8 +2,10 @@ import { type Ref, shallowReactive } from 'vue';
 import { readStoredTime } from '../../../server/shared/rules/localTime.ts';
 import { api } from '../../shared/api/index.ts';
 import type { ImportCount } from '../../shared/api/templates.ts';
+import { takeInApp } from '../../shared/apps/import/index.ts';
 import { clientI18n, translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
+import { whenShown } from '../../shared/stores/navigation.ts';
 import { useToast } from '../../shared/toast.ts';
 import { readTemplate, type Template } from '../template.ts';
 import { importAgent } from './agents.ts';
@@ -25,11 +27,12 @@ export function useImports({ imports, fetchImports, importsSettled }: ImportHist
   const { toast } = useToast();
   const running = shallowReactive(new Set<string>());
 
-  async function importTemplate(id: string): Promise<void> {
+  async function importTemplate(template: Template): Promise<void> {
+    const { id } = template;
     if (running.has(id)) return;
     running.add(id);
     try {
-      await bringIn(id);
+      await (template.type === 'app' ? bringInApp(template) : bringIn(id));
     } catch (error) {
       toast.error(t('templates.importFailed', { message: (error as Error).message }));
     } finally {
@@ -48,6 +51,13 @@ export function useImports({ imports, fetchImports, importsSettled }: ImportHist
     if (!isWanted || !(await create(template))) return;
     toast.success(t('templates.importedToast', { name: template.name }));
     await recordImport(template);
+  }
+
+  /** The user decides about everything else in the wizard, which tells the end by itself. */
+  async function bringInApp(template: Template): Promise<void> {
+    const prepared = await api.importRemoteApp(template.id);
+    await whenShown('templates');
+    void takeInApp(prepared).then(result => result && recordImport(template));
   }
 
   async function mayRepeat({ id, name }: Template): Promise<boolean> {

@@ -11,6 +11,7 @@ export default {
       workflow: 'Workflow',
       doc: 'Library Document',
       library: 'Knowledge Graph',
+      app: 'Mini App',
     },
     categoryAll: 'All',
     uncategorized: 'Uncategorized',

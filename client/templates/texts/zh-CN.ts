@@ -11,6 +11,7 @@ export default {
       workflow: '工作流程',
       doc: '知识库文档',
       library: '资料图谱',
+      app: '轻应用',
     },
     categoryAll: '全部',
     uncategorized: '未分类',

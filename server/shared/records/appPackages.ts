@@ -68,10 +68,17 @@ export interface ImportPreview {
   };
   /** What of it is here, by names and ids. */
   nameConflicts: { skills: string[]; mcpServers: string[]; libraries: string[]; docs: string[] };
+  missing: MissingItem[];
   requiredTools: string[];
   agentDeclaredTools: string[];
   agents: { id: string; name: string; role: string; status: 'new' | 'same' | 'different' }[];
   localAgents: { id: string; name: string }[];
+}
+
+/** Something that an app needs and that neither its package nor this computer has. */
+export interface MissingItem {
+  kind: 'mcp' | 'skill' | 'library';
+  name: string;
 }
 
 export interface ImportResult {

@@ -14,6 +14,7 @@ export default {
   bundledLibraries: 'Libraries: {list}',
   bundledDocs: 'KB docs: {list}',
   bundledResources: 'Attachments: {count} items',
+  missing: 'The app also works with these, which neither the package nor this computer has: {list}',
   noExtra: 'No extra resources',
   nameConflicts: 'The following resources have name conflicts with local ones:',
   kindSkill: 'Skill',

@@ -14,6 +14,7 @@ export default {
   bundledLibraries: '资料图谱：{list}',
   bundledDocs: '知识库文档：{list}',
   bundledResources: '附件：{count} 项',
+  missing: '应用还会用到以下资源，包内和本机都没有，请自行补全：{list}',
   noExtra: '无额外资源',
   nameConflicts: '以下资源与本地重名：',
   kindSkill: 'Skill',

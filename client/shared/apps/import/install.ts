@@ -1,4 +1,4 @@
-import type { ImportResult } from '../../../../server/shared/records/appPackages.ts';
+import type { ImportResult, PreparedImport } from '../../../../server/shared/records/appPackages.ts';
 import { api, type RequestError } from '../../api/index.ts';
 import { translate as t } from '../../i18n.ts';
 import { useToast } from '../../toast.ts';
@@ -10,14 +10,14 @@ const READING_MS = 8000;
  * hears where the state from before lies, when even that couldn't be brought back.
  */
 export async function install(
-  tmpDir: string,
+  { tmpDir, preview }: PreparedImport,
   choices: object,
   onStranded: (folder: string) => void,
 ): Promise<ImportResult | null> {
   const { toast } = useToast();
   try {
     const result = await api.importAppConfirm(tmpDir, choices);
-    tellEnd(result);
+    tellEnd(result, preview.ui !== null);
     return result;
   } catch (error) {
     const { message, data } = error as RequestError;
@@ -32,9 +32,11 @@ export async function install(
   }
 }
 
-function tellEnd({ overwritten, verificationError, verification, ready }: ImportResult): void {
+function tellEnd(
+  { overwritten, verificationError, verification, ready }: ImportResult,
+  hasPage: boolean,
+): void {
   const { toast } = useToast();
-  const hasPage = verification?.uiVerified.status !== 'not_applicable';
   if (verificationError) {
     toast.warn(t('apps.import.verificationInterrupted', { msg: verificationError }), READING_MS);
   } else if (verification?.status === 'failed') toast.warn(t('apps.import.runtimeFailed'), READING_MS);

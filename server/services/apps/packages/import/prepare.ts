@@ -18,6 +18,7 @@ import { lineOf } from '../personas.ts';
 import { packedDocuments } from './documents.ts';
 import { newFolder } from './folders.ts';
 import { isLibraryHere } from './libraries.ts';
+import { missingItems } from './missing.ts';
 import { type AppPackage, readPackage } from './package.ts';
 import { agentContent } from './sameContent.ts';
 import { packedServers } from './settings.ts';
@@ -67,6 +68,7 @@ async function previewOf(source: AppPackage, packageBytes: number): Promise<Impo
       libraries: bundled.libraries.map(({ id }) => id).filter(isLibraryHere),
       docs: bundled.docs.map(({ id }) => id).filter(id => findDocument(id) !== null),
     },
+    missing: missingItems(manifest),
     requiredTools: others.requiredTools ?? [],
     agentDeclaredTools: others.agentDeclaredTools ?? [],
     agents: source.texts('agents').map(([id, text]) => ({

@@ -33,25 +33,34 @@ export function storeApp(source: AppPackage, app: StoredApp, ids: InstalledIds):
   if (isOverwrite) {
     updateJob(id, { ...fields, status: 'idle' });
     deleteStepsForJob(id);
-    for (const copy of detachAll(id)) deleteJob(copy.workflow_job_id);
   } else createJob({ id, ...fields });
   storeSteps(id, source.steps, source, ids);
+  storeWorkflows(id, source, ids);
+}
 
+/** A workflow that was here keeps its runs. */
+function storeWorkflows(appId: string, source: AppPackage, ids: InstalledIds): void {
+  const known = new Map(detachAll(appId).map(copy => [copy.alias, copy.workflow_job_id]));
   for (const [position, { alias, title, sort }] of (source.manifest.workflows ?? []).entries()) {
     const packed = source.read('workflows', `${alias}.json`);
     if (!isRecord(packed)) continue;
     const copy = isRecord(packed.job) ? packed.job : {};
-    const copyId = randomUUID();
-    createJob({
-      id: copyId,
+    const fields = {
       title: textOf(copy.title) || title || alias,
       description: source.reconcile(textOf(copy.description)),
       agent: ids.agent(copy.agent),
       plandeckId: ids.card(copy.plandeckId),
-    });
+    };
+    const copyId = known.get(alias) ?? randomUUID();
+    if (known.delete(alias)) {
+      const { agent, plandeckId } = fields;
+      updateJob(copyId, { ...fields, agent: agent ?? '', plandeckId: plandeckId ?? '', status: 'idle' });
+      deleteStepsForJob(copyId);
+    } else createJob({ id: copyId, ...fields });
     storeSteps(copyId, packed.steps, source, ids);
-    attach(id, copyId, alias, null, typeof sort === 'number' ? sort : position);
+    attach(appId, copyId, alias, null, typeof sort === 'number' ? sort : position);
   }
+  for (const copyId of known.values()) deleteJob(copyId);
 }
 
 function storeSteps(jobId: string, steps: unknown, source: AppPackage, ids: InstalledIds): void {
