@@ -17,6 +17,7 @@ import {
   isReply,
   textOf,
 } from './records.ts';
+import { hasWords } from './replies.ts';
 import { readAgentRows, readCrewRows, readNote, readReply, readSystemRows } from './rows.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -112,10 +113,9 @@ export function useHistory(
   /** Ends what a crew was saying, or was still to say, when the connection was lost and its run has ended since. */
   function settle(session: ChatSession, open: ChatMessage[], going: Set<string | null>): void {
     const hasEnded = ({ taskId }: ChatMessage) => !going.has(taskId ?? null);
-    for (const message of open) {
-      if (message.isStreaming && hasEnded(message))
-        Object.assign(message, { isStreaming: false, end: 'cut-off' });
-    }
+    const cut = open.filter(message => message.isStreaming && hasEnded(message));
+    for (const message of cut) Object.assign(message, { isStreaming: false, end: 'cut-off' });
+    session.messages = session.messages.filter(message => !cut.includes(message) || hasWords(message));
     const newest = session.messages.at(-1);
     const isAsked = newest?.sender === 'user' && newest.taskId && !session.request;
     if (isAsked && hasEnded(newest)) newest.state = 'dropped';
