@@ -42,7 +42,11 @@ async function refusing<Result>(work: () => Result): Promise<Awaited<Result>> {
     return await work();
   } catch (error) {
     const isUnreadable = error instanceof Refusal && error.code === 'ARCHIVE_UNREADABLE';
-    if (!isUnreadable && !(error instanceof TwinProtocolError)) throw error;
-    throw new Refusal(400, error.message, { code: error.code, cause: error });
+    if (isUnreadable || error instanceof TwinProtocolError) {
+      throw new Refusal(400, error.message, { code: error.code, cause: error });
+    }
+    // A structure in which lists hold lists a thousand times over.
+    if (error instanceof RangeError) throw new Refusal(400, error.message, { code: 'INVALID_MAP_STRUCTURE' });
+    throw error;
   }
 }

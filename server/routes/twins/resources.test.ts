@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
@@ -66,6 +66,8 @@ test.each([false, true])(
     expect(await opened.text()).toBe(`Chairs, ${isDirect}`);
     expect(opened.headers.get('content-security-policy')).toBe('sandbox');
     expect(opened.headers.get('content-disposition')).toContain('attachment');
+    // Others who use this computer have no business there.
+    expect(statSync(join(ben.backend.dataDir, 'twin-artifacts')).mode & 0o077).toBe(0);
     await ada.twin(`DELETE /artifacts/${artifact.artifactId}`);
     await ben.sync();
     expect((await ben.backend.request(path)).status).toBe(404);

@@ -56,7 +56,8 @@ export async function describeExamples(given: unknown): Promise<LocalExample[]> 
 async function describeExample(given: Record<string, unknown>): Promise<LocalExample> {
   const sourcePath = given.sourcePath || given.path;
   const isChosen = typeof sourcePath === 'string' && isAbsolute(sourcePath) && !isSecret(sourcePath);
-  const stats = isChosen ? await stat(sourcePath) : null;
+  const unreadable = (error: Error) => Promise.reject(refusal('INVALID_EXAMPLE_FILE', error.message));
+  const stats = isChosen ? await stat(sourcePath).catch(unreadable) : null;
   if (!isChosen || !stats?.isFile()) {
     throw refusal('INVALID_EXAMPLE_FILE', '示例资源必须是明确选择的本机文件');
   }

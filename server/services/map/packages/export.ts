@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { packArchive } from '../../../shared/archives/index.ts';
@@ -27,13 +28,17 @@ export function packBusiness(
   return packRelease(release, examples ?? ownExamples(businessId, metadata.examples));
 }
 
-/** Those that its own package has brought are known by the business: the data folder may have been moved. */
+/**
+ * Those that its own package has brought are known by the business, as the data folder may have been moved. One that is gone
+ * doesn't keep the business here for ever.
+ */
 function ownExamples(businessId: string, stored: unknown): unknown {
   if (!Array.isArray(stored)) return [];
   const folder = examplesFolder(businessId);
   return stored
     .filter(isRecord)
-    .map(example => ({ ...example, sourcePath: join(folder, String(example.key)) }));
+    .map(example => ({ ...example, sourcePath: join(folder, String(example.key)) }))
+    .filter(({ sourcePath }) => existsSync(sourcePath));
 }
 
 /** A release as a package. All that can be refused is, before there is anything to read. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { fromBufferPromise } from 'yauzl';
@@ -158,12 +158,20 @@ test('a business arrives in another workbench, works there, and comes back besid
   expect(names_).toEqual(expect.arrayContaining(['Sales / Q3 plan', 'Copy']));
   const folder = join(away.dataDir, 'map-data', businessId);
   expect(readFileSync(join(folder, 'examples', 'order'), 'utf8')).toBe('An order');
+  // Somebody has tidied up; the business can still leave.
+  rmSync(join(folder, 'examples', 'order'));
+  expect((await exportShop(businessId, {}, away)).status).toBe(200);
   await call(`DELETE /businesses/${businessId}`);
   await expect.poll(() => existsSync(folder)).toBe(false);
 });
 
 test.each<[string, () => object, string]>([
   ['a relative path', () => ({ examples: [{ path: 'a.txt' }] }), '示例资源必须是明确选择的本机文件'],
+  [
+    'a file that is not there',
+    () => ({ examples: [{ path: '/gone.txt' }] }),
+    "ENOENT: no such file or directory, stat '/gone.txt'",
+  ],
   [
     'the keys of models',
     () => ({ examples: [{ path: join(home.dataDir, 'config', 'app.json') }] }),
@@ -192,7 +200,7 @@ test.each<[string, () => object, string]>([
 });
 
 describe('a package from elsewhere', () => {
-  const node = (key: string, more: object = {}) => ({ key, name: key, contract: {}, knowledge: [], ...more });
+  const node = (key: string, more: object = {}) => ({ key, name: key, ...more });
   const business = (...nodes: object[]) => ({
     key: 'shop',
     name: 'Shop',
@@ -293,6 +301,16 @@ describe('a package from elsewhere', () => {
         }),
       'INVALID_MAP_STRUCTURE',
       '壳定义缺少有效的业务结构',
+    ],
+    [
+      'that nests without end',
+      () => {
+        const endless = `${'['.repeat(100_000)}${']'.repeat(100_000)}`;
+        const shell = `{"shellId":"s","version":"1.0.0","releaseId":"r","definition":{"views":${endless}}}`;
+        return packageOf({}, {}, { 'shell.json': shell });
+      },
+      'INVALID_MAP_STRUCTURE',
+      '',
     ],
     [
       'that hangs something unknown on a node',

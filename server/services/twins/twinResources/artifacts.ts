@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { mkdir, readFile, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { DATA_DIR } from '../../../config.ts';
 import type { SharedFile } from '../../../shared/records/tables.ts';
 import type { SentFact } from '../../../shared/records/twinReplica.ts';
@@ -77,6 +77,7 @@ export async function downloadArtifact(
     throw new Refusal(502, '下载产物的 SHA-256 或大小不匹配', { code: 'ARTIFACT_MISMATCH' });
   }
   const filePath = cachedPath(twinId, artifact);
+  await mkdir(dirname(filePath), { recursive: true, mode: 0o700 });
   replaceFile(filePath, content, { ownerOnly: true });
   return { filePath, artifact };
 }

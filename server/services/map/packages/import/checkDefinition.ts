@@ -68,8 +68,10 @@ class Member {
     return refuse('壳定义缺少有效的业务结构', [this.#place, name].filter(Boolean).join('.'));
   }
 
+  /** What is absent has no members. */
   get value(): Record<string, unknown> {
-    return isRecord(this.#value) ? this.#value : this.fail();
+    const value = this.#value ?? {};
+    return isRecord(value) ? value : this.fail();
   }
 
   member(name: string): Member {
@@ -98,11 +100,8 @@ class Member {
     return values.find(value => value === this.member(name).#value) ?? this.fail(name);
   }
 
-  /** What is absent has none. */
   entries(): [name: string, member: Member][] {
-    const value = this.#value ?? {};
-    if (!isRecord(value)) return this.fail();
-    return Object.keys(value).map(name => [name, new Member(`${this.#place}.${name}`, value[name])]);
+    return Object.keys(this.value).map(name => [name, this.member(name)]);
   }
 
   texts(name: string): Record<string, string> {
