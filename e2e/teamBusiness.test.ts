@@ -49,7 +49,7 @@ test('a user looks after what a colleague has published, until it is closed', as
   await press(page, 'Assign this device');
   await button(page, 'This device is on duty').waitFor();
   await page.getByText('Execution and member diagnostics').press('Enter');
-  await page.getByText('Write offers · Completed').waitFor();
+  await page.getByText('Offers · Tents · Completed').waitFor();
 
   shared.disturbed.set(MEMBER.member_id, request => void request.socket.destroy());
   const path = `/api/map/rows/${encodeURIComponent(rowId)}`;

@@ -6,7 +6,7 @@ import type { Release } from '../../shared/api/teamTwins.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { loaded } from '../loaded.ts';
-import { readOutbox } from '../team/outboxEntries.ts';
+import { readOutbox, readWork } from '../team/described.ts';
 import { useMapStore } from './map.ts';
 
 /** After this time the company may be there again. */
@@ -27,7 +27,7 @@ export const useTeamStore = defineStore('mapTeam', () => {
   );
 
   const openId = () => (isOpen.value ? (twin.value?.id ?? null) : null);
-  const work = loaded(openId, api.getTeamTwinExecutions);
+  const work = loaded(openId, readWork);
   const outbox = loaded(openId, readOutbox);
   // The company has them, so they aren't read again with everything that happens.
   const releases = loaded(
