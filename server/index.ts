@@ -22,7 +22,7 @@ import { closeMcpServers } from './runtime/mcp/index.ts';
 import { offerServices } from './runtime/tools/index.ts';
 import { disconnectBuiltInRuntime, initAdapters } from './services/adapters/wiring.ts';
 import { listAgents, seedDefaults } from './services/agents/index.ts';
-import { packages, programs, settleFileChanges } from './services/apps/index.ts';
+import { endDeletedApps, packages, programs, settleFileChanges } from './services/apps/index.ts';
 import { endDeletedBrowsers } from './services/browser/index.ts';
 import { reconcileChats } from './services/chat/index.ts';
 import { startExchange } from './services/company/index.ts';
@@ -97,10 +97,11 @@ async function runStart(): Promise<void> {
   // It hears of the last calls of all chats before it reports for the last time.
   await startPart('Company server', startExchange);
   await startPart('MCP servers', () => closeMcpServers);
-  await startPart('Programs of apps', () => programs.watchPrograms());
+  await startPart('Programs of apps', () => programs.shutdown);
   await startPart('Deleted agents', endDeletedAgents);
   await startPart('Deleted crews', endDeletedCrews);
   await startPart('Deleted browsers', endDeletedBrowsers);
+  await startPart('Deleted apps', endDeletedApps);
   await startPart('Chats', () => endConversations);
   loopWatchdog.start();
   getModelCatalog().catch(error => console.warn('[ModelCatalog] 初始化失败:', error.message));

@@ -2,4 +2,3 @@ import { broadcast } from './sse.ts';
 
 export const created = (appId: string): void => broadcast('app_created', { appId });
 export const updated = (appId: string): void => broadcast('app_updated', { appId });
-export const deleted = (appId: string): void => broadcast('app_deleted', { appId });

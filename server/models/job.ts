@@ -118,9 +118,11 @@ export function deleteJob(id: string): void {
       queryRun('DELETE FROM tasks WHERE job_id = ?', [jobId]);
       queryRun('DELETE FROM workflow_state WHERE job_id = ?', [jobId]);
       deleteStepsForJob(jobId);
-      keepNameOnMap(jobId, getJob(jobId)?.title ?? '');
+      const job = getJob(jobId);
+      keepNameOnMap(jobId, job?.title ?? '');
       queryRun('DELETE FROM jobs WHERE id = ?', [jobId]);
       broadcast('job_deleted', { id: jobId });
+      if (job?.appMeta?.published) broadcast('app_deleted', { appId: jobId });
     }
   });
 }

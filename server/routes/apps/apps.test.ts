@@ -183,4 +183,10 @@ test('workflows are renewed from their source and taken away, but not while they
     expect(await ask(call)).toMatchObject([409, { error: '已有运行进行中，请等待完成或先取消' }]);
   }
   expect(await ask(`DELETE /${id}/workflows/source-2`)).toMatchObject([200, { success: true }]);
+  // Its copies stay with a job that is no longer an app, and nobody changes them there.
+  await read(`PUT /${id}/publish`, { published: false });
+  expect(await ask(`POST /${id}/workflows/source/sync`)).toMatchObject([
+    404,
+    { error: '轻应用不存在或未发布' },
+  ]);
 });

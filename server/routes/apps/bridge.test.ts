@@ -190,16 +190,24 @@ test('a page and an agent talk among themselves', async () => {
   expect(messages.map(({ content }: any) => content)).toEqual(['User asks', 'For the user.']);
 });
 
-test('a page hears when the agent that it talks to is deleted', async () => {
-  const app = await makeApp({ permissions: { agents: ['agent-002'] } });
+test('a chat of a page ends with its agent, and with the app', async () => {
+  const app = await makeApp({ permissions: { agents: ['agent-001', 'agent-002'] } });
   const events = await backend.events();
-  model.answer([{ text: 'Let me see' }, { wait: 60_000 }]);
-  const { taskId } = await read(`POST /${app}/bridge/chat`, { agentId: 'agent-002', message: 'Hi' });
-  const next = (wanted: string) =>
-    events.next('agent_progress', event => event.type === wanted && event.taskId === taskId);
-  await next('delta');
-  await backend.json('/api/crewai/agents/agent-002', { method: 'DELETE' });
-  expect(await next('cancelled')).toMatchObject({ appId: app, data: { response: 'Let me see' } });
+  const deletions = [
+    ['agent-002', '/api/crewai/agents/agent-002'],
+    // As the board does, which knows the app as a job.
+    ['agent-001', `/api/jobs/${app}`],
+  ];
+  for (const [agentId, path] of deletions) {
+    model.answer([{ text: 'Let me see' }, { wait: 60_000 }]);
+    const { taskId } = await read(`POST /${app}/bridge/chat`, { agentId, message: 'Hi' });
+    const next = (wanted: string) =>
+      events.next('agent_progress', event => event.type === wanted && event.taskId === taskId);
+    await next('delta');
+    await backend.json(path!, { method: 'DELETE' });
+    expect(await next('cancelled')).toMatchObject({ appId: app, data: { response: 'Let me see' } });
+  }
+  expect(events.of('app_deleted')).toEqual([{ appId: app }]);
 });
 
 test('a page runs a workflow, whose agent hears all that was filled in', async () => {

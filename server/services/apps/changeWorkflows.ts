@@ -70,7 +70,7 @@ export const removeWorkflow = (appId: string, alias: string, expectedRevision?: 
 export const renewWorkflow = (appId: string, alias: string, expectedRevision?: unknown) =>
   changeApp(appId, async () => {
     const check = () => {
-      const copy = getByAlias(appId, alias);
+      const copy = getByAlias(publishedApp(appId).id, alias);
       if (!copy) throw refuse('workflowNotFound', { status: 404 });
       if (!copy.source_job_id) throw refuse('workflowSyncNoSource');
       const steps = getStepsForJob(copy.source_job_id);

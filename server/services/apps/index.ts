@@ -8,6 +8,7 @@ export { saveContainer } from './authoring/save.ts';
 export * as bridge from './bridge/index.ts';
 export { addWorkflow, listWorkflows, removeWorkflow, renewWorkflow } from './changeWorkflows.ts';
 export { currentPlatform } from './declaration/index.ts';
+export { endDeletedApps } from './deleted.ts';
 export { verify } from './delivery/verify.ts';
 export { appPayload, listApps } from './describe.ts';
 export { settleFileChanges } from './files/change.ts';

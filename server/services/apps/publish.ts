@@ -1,4 +1,4 @@
-import { deleted, updated } from '../../events/apps.ts';
+import { updated } from '../../events/apps.ts';
 import { deleteJob, getJob, updateJob } from '../../models/job.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { AppMeta } from '../../shared/records/apps.ts';
@@ -52,8 +52,6 @@ export const deleteApp = (appId: string): Promise<void> =>
     // One may have been started while the programs ended.
     refuseWhileRunning(publishedApp(appId));
     deleteJob(appId);
-    endChatsOf(appId);
-    deleted(appId);
   });
 
 /** The schedule of a paused app starts no runs. */

@@ -1,11 +1,10 @@
 /** The programs that mini apps bring: this alone starts them, watches them and ends them. */
-import { addListener } from '../../../events/sse.ts';
 import type { ProgramStatus } from '../../../shared/records/appPrograms.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { invalidate } from '../verification/record.ts';
 import { isActive, runs } from './records.ts';
 import { status } from './status.ts';
-import { endAllRuns, endRun, stop } from './stop.ts';
+import { endRun, stop } from './stop.ts';
 
 export { attempts as logAttempts, query as queryLogs } from '../logs/index.ts';
 export { ensureRunning, type ProgramWish, restart } from './ensure.ts';
@@ -38,17 +37,9 @@ export async function permissionsChanged(job: Job): Promise<ProgramStatus> {
   return isActive(run) ? stop(job) : status(job);
 }
 
-/** Ends the programs of apps that are deleted, wherever that is done; the answer ends all. */
-export function watchPrograms(): () => Promise<unknown> {
-  const stopListening = addListener((event, data) => {
-    if (event !== 'job_deleted') return;
-    const { id } = data as { id: string };
-    const run = runs.get(id);
-    runs.delete(id);
-    if (run) void endRun(run);
-  });
-  return () => {
-    stopListening();
-    return endAllRuns();
-  };
+/** For an app that is gone. */
+export function forgetPrograms(appId: string): void {
+  const run = runs.get(appId);
+  runs.delete(appId);
+  if (run) void endRun(run);
 }
