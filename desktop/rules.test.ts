@@ -1,6 +1,7 @@
 import type { WebFrameMain } from 'electron';
 import { expect, test } from 'vitest';
 import { headersOf } from './apiKey.ts';
+import { mayLoad, withoutSandbox } from './browser/ownAddress.ts';
 import { isAtHome, isWebAddress } from './links.ts';
 import { answerMailProxy } from './mailProxy.ts';
 import { unreadCount } from './unreadCount.ts';
@@ -74,4 +75,24 @@ test('the key goes with what the page asks, and not with what a mini app in it a
     [picture, 'about:srcdoc'],
   ];
   for (const [path, page] of others) expect([path, page, hasKey(path, page)]).toEqual([path, page, false]);
+});
+
+test.each([
+  ['http://127.0.0.1:4000/', false],
+  ['http://localhost:4000/api/config', false],
+  ['http://2130706433:4000/api/config', false],
+  ['http://localhost:4000/app-runtime/a/index.html', true],
+  ['http://localhost:4000/app-runtime/../api/config', false],
+  ['http://127.0.0.1:4001/api/config', true],
+  ['https://shop.test:4000/api/config', true],
+  ['data:text/html,hi', true],
+])('a web page may load %s: %s', (address, isAllowed) => expect(mayLoad(address, 4000)).toBe(isAllowed));
+
+test('the page of an app keeps its policy in a view of its own, but for the sandbox', () => {
+  const policy = "default-src 'none'; img-src data:; sandbox allow-scripts allow-forms";
+  const headers = { 'content-security-policy': [policy], Etag: ['1'] };
+  expect(withoutSandbox(headers)).toEqual({
+    'content-security-policy': ["default-src 'none'; img-src data:"],
+    Etag: ['1'],
+  });
 });

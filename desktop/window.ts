@@ -115,6 +115,8 @@ function keepAtHome({ webContents }: BrowserWindow, workbench: string): void {
       contextIsolation: true,
       webviewTag: false,
       navigateOnDragDrop: false,
+      // Agents go on in their pages while the user does something else.
+      backgroundThrottling: false,
     });
   });
 }

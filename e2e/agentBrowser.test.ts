@@ -1,56 +1,10 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { withModel } from '../testing/chat.ts';
+import { act, startAgent } from '../testing/browsingAgent.ts';
 import { type Desktop, startDesktop, waitPatiently } from '../testing/desktop.ts';
-import { startModelServer } from '../testing/modelServer.ts';
 import { startShop } from '../testing/shop.ts';
-
-/** An agent that does what the test says, in the browser of its chat. */
-async function startAgent() {
-  const model = await startModelServer();
-  const options = withModel(model, { agents: ['ann', 'bob'] });
-  return {
-    options,
-    /** The agent does this one thing; answers what its tool has told it. */
-    async use(page: Page, tool: string, args: object): Promise<any> {
-      const result = Promise.withResolvers<string>();
-      model.answerAlways(({ body }) => {
-        const last = body.messages.at(-1);
-        if (last.role !== 'tool') return [{ toolCall: { name: `agent_browser_${tool}`, arguments: args } }];
-        result.resolve(last.content);
-        return 'Done';
-      });
-      const message = {
-        agentId: 'CrewAI:ann',
-        chatSessionId: 'p2p-CrewAI:ann',
-        content: 'Go on',
-        mode: 'wait',
-      };
-      await page.evaluate(
-        body =>
-          fetch('/api/message/send', {
-            method: 'POST',
-            body,
-            headers: { 'Content-Type': 'application/json' },
-          }),
-        JSON.stringify(message),
-      );
-      const told = await result.promise;
-      return told.startsWith('{') ? JSON.parse(told) : told;
-    },
-    [Symbol.asyncDispose]: () => model.close(),
-  };
-}
-type Agent = Awaited<ReturnType<typeof startAgent>>;
-
-/** The agent finds an element by its text, and does something to it. */
-async function act(agent: Agent, page: Page, action: string, text: string, more: object = {}) {
-  const { elements } = await agent.use(page, 'snapshot', { text });
-  const { ref } = elements.find((element: any) => element.text === text);
-  return agent.use(page, 'act', { action_json: JSON.stringify({ action, ref, ...more }) });
-}
 
 async function openChat(desktop: Desktop): Promise<Page> {
   const page = await desktop.workbench();
@@ -191,21 +145,20 @@ test('a login outlives the application, and goes when the user wipes it', async 
   await using agent = await startAgent();
   const first = await startDesktop(agent.options);
   const { dataDir } = first;
+  const logIn = ({ app }: Desktop) =>
+    app.evaluate(({ webContents }) =>
+      webContents
+        .getAllWebContents()
+        .find(view => view.getType() === 'webview')!
+        .executeJavaScript("document.cookie = 'customer=ann; max-age=9999'"),
+    );
   const titleOf = async (page: Page) => {
     await agent.use(page, 'open', { url: shop.url });
     return (await agent.use(page, 'snapshot', {})).title;
   };
   let page = await openChat(first);
   expect(await titleOf(page)).toBe('Login');
-  const login = "document.cookie = 'customer=ann; max-age=9999'";
-  await first.app.evaluate(
-    ({ webContents }, script) =>
-      webContents
-        .getAllWebContents()
-        .find(view => view.getType() === 'webview')!
-        .executeJavaScript(script),
-    login,
-  );
+  await logIn(first);
   expect(await titleOf(page)).toBe('Shop');
   await first.app.close();
 
@@ -220,4 +173,18 @@ test('a login outlives the application, and goes when the user wipes it', async 
   await page.getByRole('button', { name: 'Confirm' }).click();
   await window.waitFor({ state: 'detached' });
   expect(await titleOf(page)).toBe('Login');
+
+  // Whoever had taken over is gone with the page of the workbench.
+  await window.getByRole('button', { name: 'Take over' }).last().click();
+  await window.getByText('You have control').waitFor();
+  await page.reload();
+  await page.getByText('Agent ann').first().waitFor();
+  expect(await titleOf(page)).toBe('Login');
+
+  // Who gets the id of the agent later is somebody else.
+  const stored = () => readdirSync(join(dataDir, 'shell', 'Partitions'));
+  expect(stored()).toHaveLength(1);
+  await page.evaluate("fetch('/api/crewai/agents/ann', { method: 'DELETE' })");
+  await window.waitFor({ state: 'detached' });
+  await waitPatiently(() => stored().length === 0);
 });

@@ -17,7 +17,8 @@ const SHOP = `<title>Shop</title>
   </form>
   <button type="button" onclick="navigator.geolocation.getCurrentPosition(() => {}, () => {})">Near me</button>
   <a href="/list.csv" download>Price list</a>
-  <a href="/terms" target="_blank">Terms</a>`;
+  <a href="/terms" target="_blank">Terms</a>
+  <script>onbeforeunload = event => event.preventDefault()</script>`;
 
 /** A shop on the web: it knows its customers by a cookie, and answers an order with all that it was sent. */
 export async function startShop() {

@@ -93,9 +93,14 @@ export function acceptSnapshot(
   const indices = new Set(elements.map(({ i }) => i));
   const isSound = elements.every(({ i, fingerprint }) => Number.isInteger(i) && i >= 0 && fingerprint);
   if (!isSound || indices.size !== elements.length) return null;
-  const named = elements.map(element => ({ ...element, ref: randomUUID() }));
+  const named = elements.map(element => ({ ...element, ref: newRef() }));
   session.version = snapshot.version;
   session.url = snapshot.url;
   session.refs = new Map(named.map(element => [element.ref, element]));
+  // Two have got the same name by chance.
+  if (session.refs.size < named.length) return acceptSnapshot(session, snapshot);
   return { ...snapshot, elements: named };
 }
+
+/** Models pay for each letter, and copy short names without a slip. */
+const newRef = () => randomUUID().slice(0, 8);

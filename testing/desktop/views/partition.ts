@@ -14,6 +14,9 @@ interface Download {
   frameId: string;
 }
 
+const folderOf = ({ name }: Session) =>
+  join(app.getPath('userData'), 'Partitions', name.slice('persist:'.length));
+
 /** The browser of a storage partition, started by its first view: what it stores is its own. */
 export class Partition {
   readonly views = new Set<View>();
@@ -25,15 +28,19 @@ export class Partition {
 
   static of(session: Session): Partition {
     session.partition ??= new Partition(session);
-    return session.partition as Partition;
+    return session.partition;
+  }
+
+  /** Forgets what a session has stored, whether its views are open or not. */
+  static async clear(session: Session): Promise<void> {
+    await session.partition?.close();
+    rmSync(folderOf(session), { recursive: true, force: true });
   }
 
   constructor(session: Session) {
     this.#session = session;
     this.#isLasting = session.name.startsWith('persist:');
-    this.#folder = this.#isLasting
-      ? join(app.getPath('userData'), 'Partitions', session.name.slice('persist:'.length))
-      : mkdtempSync(join(tmpdir(), 'partition-'));
+    this.#folder = this.#isLasting ? folderOf(session) : mkdtempSync(join(tmpdir(), 'partition-'));
     this.browser = this.#start();
     app.partitions.add(this);
   }
@@ -70,15 +77,8 @@ export class Partition {
     void browser.send('Browser.close').catch(() => {});
     await ended;
     rmSync(this.#downloads, { recursive: true, force: true });
-    if (!this.#isLasting) this.#forget();
+    if (!this.#isLasting) rmSync(this.#folder, { recursive: true, force: true });
   }
-
-  async clear(): Promise<void> {
-    await this.close();
-    this.#forget();
-  }
-
-  #forget = () => rmSync(this.#folder, { recursive: true, force: true });
 }
 
 class DownloadItem extends EventEmitter {

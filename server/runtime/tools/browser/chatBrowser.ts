@@ -1,5 +1,4 @@
 import { IS_DESKTOP } from '../../../config.ts';
-import { isRecord } from '../../../shared/isRecord.ts';
 import type { PageSnapshot } from '../../../shared/records/browser.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
 import type { CallContext } from '../../session/types.ts';
@@ -87,7 +86,7 @@ export const chatBrowserTools: ToolFamily = ({ browsers }) => {
 /** Only the desktop application shows web pages. */
 chatBrowserTools.isOfUse = () => IS_DESKTOP;
 
-export interface ListedElement {
+interface ListedElement {
   ref: string;
   tag: string;
   type: string;
@@ -109,9 +108,7 @@ function withoutEmptyFacts({ url, title, version, elements }: PageSnapshot<Liste
   return { url, title, version, elements: listed };
 }
 
-export function parseAction(json: unknown): unknown {
-  // Some models send the action itself.
-  if (isRecord(json)) return json;
+function parseAction(json: unknown): unknown {
   try {
     return JSON.parse(textOf(json));
   } catch (error) {
