@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
+import { initDb } from '../../../models/db.ts';
+
+initDb();
 
 test.each([
   ['act', { app_id: 'none', action_json: '{' }, /^Browser act failed: .*JSON/],
