@@ -131,6 +131,21 @@ test('says why nothing can be made of a file, and how an import has ended that t
   await openScreen(page, 'Chat');
   answered.resolve();
   await page.getByText('Mini App imported').waitFor();
+
+  // The answer is lost, and the user tries again.
+  await page.unroute('**/api/apps/import/confirm');
+  await openScreen(page, 'Mini Apps');
+  await choosePackage(page, file('desk.vnxapp', good));
+  await page.route('**/api/apps/import/confirm', async route => {
+    await route.fetch();
+    await route.abort();
+  });
+  await click(page, 'Confirm import');
+  await page.getByText('Import failed: Network connection failed').waitFor();
+  await page.unroute('**/api/apps/import/confirm');
+  await click(page, 'Confirm import');
+  await page.getByText('The app is installed, but verification was interrupted').waitFor();
+  expect((await backend.json('/api/apps')).apps).toHaveLength(2);
 });
 
 test('what an app may do changes at once, and stays as it was when that fails', async () => {

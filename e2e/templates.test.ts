@@ -97,6 +97,7 @@ test('a user takes in an app of the company, or thinks better of it', async () =
   await button(page, 'Cancel').press('Enter');
   await openWizard();
   await button(page, 'Confirm import').press('Enter');
+  await page.getByText('switch on “Mini Apps” in the menu').waitFor();
   await card(page, 'Desk').getByText('Imported', { exact: true }).waitFor();
   expect(gallery.imports).toMatchObject([{ id: 'desk', template_name: 'Desk', template_type: 'app' }]);
   expect(await backend.json('/api/apps')).toMatchObject({ apps: [{ id: 'app-desk', title: 'Desk' }] });

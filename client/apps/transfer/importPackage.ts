@@ -9,13 +9,13 @@ import { useToast } from '../../shared/toast.ts';
 /** How much of a package has left for the backend, in percent; null while none is on its way. */
 export const sentPercent = ref<number | null>(null);
 
-/** Leads the user from a file to the app that it becomes here. */
-export async function importPackage(file: File): Promise<void> {
-  if (sentPercent.value !== null) return;
+/** Leads the user from a file to the app that it becomes here; answers whether it has become one. */
+export async function importPackage(file: File): Promise<boolean> {
+  if (sentPercent.value !== null) return false;
   const prepared = await readPackage(file);
-  if (!prepared) return;
+  if (!prepared) return false;
   await whenShown('apps');
-  await takeInApp(prepared);
+  return takeInApp(prepared);
 }
 
 async function readPackage(file: File): Promise<PreparedImport | null> {

@@ -6,6 +6,7 @@ import { takeInApp } from '../../shared/apps/import/index.ts';
 import { clientI18n, translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { whenShown } from '../../shared/stores/navigation.ts';
+import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useToast } from '../../shared/toast.ts';
 import { readTemplate, type Template } from '../template.ts';
 import { importAgent } from './agents.ts';
@@ -25,6 +26,7 @@ interface ImportHistory {
 /** Brings templates into the workbench, several at a time; each knows whether it is under way. */
 export function useImports({ imports, fetchImports, importsSettled }: ImportHistory) {
   const { toast } = useToast();
+  const settings = useSettingsStore();
   const running = shallowReactive(new Set<string>());
 
   async function importTemplate(template: Template): Promise<void> {
@@ -57,7 +59,11 @@ export function useImports({ imports, fetchImports, importsSettled }: ImportHist
   async function bringInApp(template: Template): Promise<void> {
     const prepared = await api.importRemoteApp(template.id);
     await whenShown('templates');
-    void takeInApp(prepared).then(result => result && recordImport(template));
+    void takeInApp(prepared).then(isTaken => {
+      if (!isTaken) return;
+      if (!settings.isFeatureEnabled('lightApp')) toast.info(t('templates.appsAreOff'), HINT_MS);
+      return recordImport(template);
+    });
   }
 
   async function mayRepeat({ id, name }: Template): Promise<boolean> {

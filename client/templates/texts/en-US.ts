@@ -57,6 +57,7 @@ export default {
     bindAgentHint: '"{name}" has no Agent bound yet. Pick an Agent on the Plandeck page before running it.',
     workflowImported:
       'The Plandecks this workflow depends on have been imported. It will run with the default Agent ({agent}). To adjust, go to the workflow and Plandeck pages.',
+    appsAreOff: 'To open it, switch on “Mini Apps” in the menu, under “Experimental”.',
     unspecifiedAgent: 'unspecified',
     importedToast: '"{name}" imported',
     fetchDetailFailed: 'Failed to fetch template details',

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { created, updated } from '../../../../events/apps.ts';
 import { t } from '../../../../i18n/index.ts';
@@ -73,6 +74,8 @@ async function install(source: AppPackage, target: Target, choices: ImportChoice
   try {
     if (before) await stop(before);
     const installed = await commitImport(source, target, choices, recovery);
+    // It is here now: whoever asks again after a crash gets no second one.
+    rmSync(source.path('manifest.json'), { force: true });
     await recovery.cleanup().catch(error => console.warn('[AppPackage] 导入备份清理失败:', messageOf(error)));
     return installed;
   } catch (error) {
