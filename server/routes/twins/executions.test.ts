@@ -170,6 +170,23 @@ test('who works on a request can cancel it', async () => {
   expect(requestOf(requestId)).toMatchObject({ status: 'cancelled', cancellationReason: '用户取消执行' });
 });
 
+test('while the company is slow, nobody waits for a change, and what is to be done now is done', async () => {
+  const { id: rowId } = await ben.addOffer({ title: 'Stools' });
+  const { promise, resolve } = Promise.withResolvers<void>();
+  shared.disturbed.set(BEN.member_id, async (...exchange) => {
+    await promise;
+    shared.answer(...exchange);
+  });
+  const running = run(ben, rowId);
+  const added = await ben.addOffer({ title: 'Benches' });
+  expect(added).toMatchObject({ success: true, syncStatus: 'pending' });
+  expect(added).not.toHaveProperty('error');
+  resolve();
+  expect(await running).toMatchObject({ success: true, status: 'completed' });
+  shared.disturbed.clear();
+  expect((await ben.offers()).Benches).toMatchObject({ syncStatus: 'synced' });
+});
+
 test('a claim whose answer was lost is worked on, once', async () => {
   const { id: rowId } = await ben.addOffer({ title: 'Sofas' });
   const { requestId } = await ben.twin('POST /executions', { rowId, ...work, idempotent: true });

@@ -138,6 +138,8 @@ test('a business that is closed to a member can still be read, and comes back', 
   });
   shared.hidden.clear();
   await ada.backend.json('/api/team-twins/sync', { body: { twinId } });
+  // He may have asked in between, too.
+  await ben.sync();
   expect(await ada.status()).toMatchObject({ syncStatus: 'synced' });
   expect(await ada.changeOffer(Beds!.id as string, { state: 'draft' })).toMatchObject({
     syncStatus: 'synced',

@@ -1,14 +1,11 @@
 import { countFound, countStates } from '../../../models/mapTables/counts.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import type { TableCounts } from '../../../shared/records/tables.ts';
-import { Refusal } from '../../../shared/refusal.ts';
 import { NO_STATE } from '../../../shared/rules/tableStates.ts';
-import { isTeamId } from '../../../shared/rules/teamId.ts';
 
 /** How many rows a table has, or a search finds there, and how many are in each state of its select fields. */
 export function aggregate(tableId: string, text = ''): TableCounts {
   const table = getTable(tableId);
-  if (!table && isTeamId('table', tableId)) throw new Refusal(400, `table not found: ${tableId}`);
   if (!table) return { total: 0, selects: {} };
   const { total, statesOf } = text
     ? countFound(table, text)

@@ -3,7 +3,7 @@ import { everyMinute } from '../../../shared/everyMinute.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { TwinRequest } from '../../../shared/records/twins.ts';
 import { identity } from '../identity.ts';
-import { listTwins, requireTwin, setWorkListener, syncTwin } from '../twinReplica/index.ts';
+import { listTwins, requireTwin, setWorkListener, syncAnew, syncTwin } from '../twinReplica/index.ts';
 import { type AttemptResult, attempt } from './attempt.ts';
 import { type BatchOptions, type BatchState, startTeamBatch } from './batches.ts';
 import { isClaimable, isHeldBy, isOnDuty } from './claims.ts';
@@ -47,7 +47,10 @@ export class TwinExecutionService {
   /** Asks for the work at a row and does it here, if the team has heard of it. */
   async run(twinId: string, rowId: string, options: RequestOptions): Promise<RunAnswer> {
     const requested = await this.request(twinId, rowId, options);
-    if (requested.syncStatus === 'synced') return this.runRequest(twinId, requested.requestId);
+    const { requestId, syncStatus, error } = requested;
+    // Much else may have to go out first.
+    if (syncStatus === 'pending' && !error) await syncAnew(twinId).catch(() => {});
+    if (requireTwin(twinId).records.find('requests', requestId)) return this.runRequest(twinId, requestId);
     return { ...requested, success: false, runnerStarted: false };
   }
 

@@ -19,8 +19,11 @@ import { tellMap } from './status.ts';
 import { ignore, syncAnew, syncTwin } from './sync.ts';
 import { requireTwin } from './twins.ts';
 
-/** Whoever changes something while the company is away isn't kept waiting; it may just be back. */
-const PATIENCE_MS = 500;
+/**
+ * Nobody who changes something is kept waiting while the company is away; it may just be back. People aren't either while
+ * much else goes out first. Agents are: what they do next depends on the answer.
+ */
+const PATIENCE_MS = { whileAway: 500, ofPeople: 3000 };
 
 /** Keeps a change, which then counts here, and tries to send it. It stays until the company has handed it out. */
 export async function enqueue(twinId: string, input: FactInput): Promise<SentFact> {
@@ -34,7 +37,8 @@ export async function enqueueAll(twinId: string, inputs: FactInput[]): Promise<S
     for (const fact of facts) addToOutbox(fact, canonicalStringify(fact));
   });
   const ids = facts.map(({ factId }) => factId);
-  const failure = await awaitingAnswer(ids, () => send(twinId, ids.at(-1) ?? ''));
+  const isByAgent = facts.some(({ actor }) => actor.kind === 'agent');
+  const failure = await awaitingAnswer(ids, () => send(twinId, ids.at(-1) ?? '', isByAgent));
   tellMap();
   return facts.map(({ factId, entityKey }) => {
     const item = getOutboxItem(twinId, factId);
@@ -47,20 +51,20 @@ export async function enqueueAll(twinId: string, inputs: FactInput[]): Promise<S
   });
 }
 
-/** Answers why the last of some changes couldn't be sent. */
-async function send(twinId: string, factId: string): Promise<string | null> {
+/** Answers why the last of some changes couldn't be sent, as far as that is known in time. */
+async function send(twinId: string, factId: string, isByAgent: boolean): Promise<string | null> {
+  let failure = requireTwin(twinId).lastError;
+  const patienceMs = failure ? PATIENCE_MS.whileAway : PATIENCE_MS.ofPeople;
   const sending = syncOwn(twinId, factId).then(
-    () => null,
-    error => messageOf(error),
+    () => {
+      failure = null;
+    },
+    error => {
+      failure = messageOf(error);
+    },
   );
-  const { lastError } = requireTwin(twinId);
-  if (!lastError) return sending;
-  let answer: string | null = lastError;
-  const heard = sending.then(result => {
-    answer = result;
-  });
-  await atMost(PATIENCE_MS, heard);
-  return answer;
+  await (isByAgent && !failure ? sending : atMost(patienceMs, sending));
+  return failure;
 }
 
 /** An exchange that was under way may have been past the sending. */
