@@ -27,7 +27,10 @@ test('an agent orders in a shop: the user logs in, and confirms what is sent', a
   await page.keyboard.type('mine');
   expect(await page.getByRole('textbox', { name: /Type a message/ }).inputValue()).toBe('Still mine');
 
-  await window.getByRole('button', { name: 'Take over' }).last().click();
+  // By keyboard, which passes over the page as long as it is the agent's.
+  await window.getByRole('button', { name: 'More actions' }).focus();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
   await window.getByText('You have control').waitFor();
   expect(await agent.use(page, 'snapshot', {})).toContain('[USER_TAKEOVER]');
   const view = window.locator('canvas');

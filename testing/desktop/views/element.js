@@ -101,12 +101,18 @@
     }
   };
 
+  /** What is said of the element holds for what is in it. */
+  const followFocus = new MutationObserver(([{ target }]) => {
+    if (target._state) target._state.canvas.tabIndex = Number(target.getAttribute('tabindex') ?? 0);
+  });
+
   const connect = element => {
     lastKey++;
     const key = lastKey;
     const canvas = document.createElement('canvas');
     if (getComputedStyle(element).display === 'inline') element.style.display = 'inline-flex';
-    canvas.tabIndex = 0;
+    canvas.tabIndex = Number(element.getAttribute('tabindex') ?? 0);
+    followFocus.observe(element, { attributeFilter: ['tabindex'] });
     canvas.style.cssText = 'width:100%;height:100%;display:block;outline:none';
     element.append(canvas);
     const state = { key, canvas, url: '', title: '', isLoading: true, guest: 0 };
