@@ -40,6 +40,8 @@ contextBridge.exposeInMainWorld('desktopBridge', {
 
   registerAppBrowser: (appId: string, guestId: number, options: Options = {}) =>
     ask('app-browser:register', { appId, guestId, ...options }),
+  runAppBrowserScript: (appId: string, guestId: number, script: string, options: Options = {}) =>
+    ask('app-browser:run', { appId, guestId, script, ...options }),
   uploadAppBrowserFiles: (appId: string, guestId: number, action: unknown, options: Options = {}) =>
     ask('app-browser:upload', { appId, guestId, action, ...options }),
 

@@ -3,8 +3,8 @@ import type { ToolSchema } from '../server/runtime/llm/types.ts';
 import { withModel } from './chat.ts';
 import { startModelServer } from './modelServer.ts';
 
-/** An agent that does what the test says, in the browser of its chat. */
-export async function startAgent() {
+/** An agent that does what the test says: in the browser of its chat, or with another family of tools. */
+export async function startAgent(family = 'agent_browser') {
   const model = await startModelServer();
   const options = withModel(model, { agents: ['ann', 'bob'] });
   return {
@@ -16,7 +16,7 @@ export async function startAgent() {
       const result = Promise.withResolvers<string>();
       model.answerAlways(({ body }) => {
         const last = body.messages.at(-1);
-        if (last.role !== 'tool') return [{ toolCall: { name: `agent_browser_${tool}`, arguments: args } }];
+        if (last.role !== 'tool') return [{ toolCall: { name: `${family}_${tool}`, arguments: args } }];
         result.resolve(last.content);
         return 'Done';
       });

@@ -4,15 +4,11 @@ import { chatPartition, normalizePageUrl } from '../../server/shared/rules/brows
 import { api } from '../shared/api/index.ts';
 import { webPages } from '../shared/desktopBridge.ts';
 import { type ChatBrowser, useAgentBrowserStore } from '../shared/stores/agentBrowser.ts';
-import { createWebView, type WebView } from '../shared/webView.ts';
+import { createWebView, LOAD_ABORTED, READY_MS, type WebView } from '../shared/webView.ts';
 
 const BLANK = 'about:blank';
-/** Network error of a load that was given up, as for another page or for a download. */
-const ABORTED = -3;
 /** How long another page may take to come in place of the one that was given up. */
 const OTHER_PAGE_MS = 1000;
-/** A page can be used long before its last picture is there, which may be never. */
-const READY_MS = 3000;
 
 type ViewEvent = Event & {
   url: string;
@@ -82,7 +78,8 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
       Object.assign(browser.value, { loading: true, error: '' });
     });
     on('did-fail-load', ({ isMainFrame, errorCode, errorDescription }) => {
-      if (isMainFrame && errorCode !== ABORTED) noteFailure(errorDescription || t('chat.browser.loadFailed'));
+      if (isMainFrame && errorCode !== LOAD_ABORTED)
+        noteFailure(errorDescription || t('chat.browser.loadFailed'));
     });
     on('did-navigate', ({ url }) => noteAddress(url));
     on('did-navigate-in-page', ({ url, isMainFrame }) => {

@@ -24,6 +24,13 @@ export interface WebPageNotice {
   permission: string;
 }
 
+export interface AppViewClaim {
+  /** Names the place where a draft keeps what it stores; empty for a saved app. */
+  draftPartition: string;
+  permissions: object;
+  granted: object;
+}
+
 interface WebPages {
   /** From then on the shell knows whose the view is, by its number. */
   registerAgentBrowser: (chatId: string, guestId: number) => Promise<unknown>;
@@ -40,6 +47,21 @@ interface WebPages {
     chatId: string,
     guestId: number,
     action: ActRequest,
+  ) => Promise<ShellAnswer<object>>;
+  /** The view of a mini app, with what its page may do; told anew whenever that changes. */
+  registerAppBrowser: (appId: string, guestId: number, claim: AppViewClaim) => Promise<unknown>;
+  /** As `runAgentBrowserScript`. */
+  runAppBrowserScript: <Value>(
+    appId: string,
+    guestId: number,
+    script: string,
+    claim: AppViewClaim,
+  ) => Promise<ShellAnswer<Value>>;
+  uploadAppBrowserFiles: (
+    appId: string,
+    guestId: number,
+    action: ActRequest,
+    claim: AppViewClaim,
   ) => Promise<ShellAnswer<object>>;
   endAgentBrowserSession: (chatId: string) => Promise<unknown>;
   clearAgentBrowserData: (chatId: string) => Promise<unknown>;

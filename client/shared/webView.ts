@@ -8,7 +8,13 @@ export interface WebView extends HTMLElement {
   /** Fails when the page can't be loaded. */
   loadURL: (url: string) => Promise<void>;
   stop: () => void;
+  capturePage: () => Promise<{ toDataURL: () => string }>;
 }
+
+/** Network error of a load that was given up, as for another page or for a download. */
+export const LOAD_ABORTED = -3;
+/** A page can be used long before its last picture is there, which may be never. */
+export const READY_MS = 3000;
 
 /** What can't be done in a web page, with the code by which the agent knows it. */
 export class PageFailure extends Error {

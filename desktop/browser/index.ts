@@ -25,7 +25,7 @@ interface ChatWish {
   action: ActRequest;
   script: string;
 }
-type AppWish = AppClaim & Pick<ChatWish, 'guestId' | 'action'>;
+type AppWish = AppClaim & Omit<ChatWish, 'chatId'>;
 
 /** Answers what the page of the workbench asks for the web pages that it shows. */
 export function setupAgentBrowserIpc(getWindow: () => BrowserWindow | null): void {
@@ -75,6 +75,7 @@ export function setupAgentBrowserIpc(getWindow: () => BrowserWindow | null): voi
     const { appId } = wish;
     trackAppGuest(wish, inApp(event, wish), () => refusePrompts({ appId }));
   });
+  handleAct('app-browser:run', inApp, (send, { script }) => runScript(send, script));
   handleAct('app-browser:upload', inApp, (send, { action }) => uploadFiles(send, action));
 
   handleWish<{ requestId: string; allow: boolean }>(

@@ -4,6 +4,7 @@ import type { EffectiveGrants } from '../../../server/shared/records/appPermissi
 import type { ProgramStatus } from '../../../server/shared/records/appPrograms.ts';
 import type { AppInput, AppRecord, AppRun, PublishTexts } from '../../../server/shared/records/apps.ts';
 import type { PermissionMode } from '../../../server/shared/records/config.ts';
+import type { HealthReport } from '../../../server/shared/records/health.ts';
 import { downloadPackage, uploadFiles } from './files.ts';
 import { PATIENT, request, url } from './request.ts';
 
@@ -33,6 +34,14 @@ export interface WebPermission {
 interface WebPermissions {
   permissions: WebPermission[];
   granted: EffectiveGrants;
+}
+
+interface PageReport {
+  reqId: string;
+  ok: boolean;
+  result: object | null;
+  error: string | null;
+  errorCode?: string;
 }
 
 /** The programs of an app have two minutes to get ready. */
@@ -83,6 +92,14 @@ export const appsApi = {
   /** Tells an agent who has asked for the app whether it is open. */
   appOpenReady: (id: string, report: { openId: string; ok: boolean; error?: string }) =>
     request('POST', url`/api/apps/${id}/open/ready`, report),
+  /** How many pages of the workbench are open, in all windows and on all devices. */
+  countPages: async () => (await request<HealthReport>('GET', '/health/detailed')).components.sse.clients,
+  /** What became of an agent's wish. */
+  appBrowserRespond: (id: string, report: PageReport) =>
+    request('POST', url`/api/apps/${id}/browser/respond`, report),
+  /** Into the folder of the app; the content as base64. */
+  writeAppFile: (id: string, path: string, content: string) =>
+    request('POST', url`/api/apps/${id}/bridge/fs`, { op: 'write', path, content, encoding: 'base64' }),
   /** They run for as long as `clientId` needs them. */
   ensureAppRuntime: (id: string, clientId: string) =>
     request<{ runtime: ProgramStatus }>(

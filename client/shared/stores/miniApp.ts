@@ -19,6 +19,8 @@ interface MiniAppSession {
   contentRevision: number;
   /** The user has opened it, or has worked in it. */
   isUsed: boolean;
+  /** Agents leave its page to the user. */
+  isTakenOver: boolean;
 }
 
 /** What agents are told when their app isn't shown. */
@@ -75,7 +77,14 @@ export const useMiniAppStore = defineStore('miniApp', () => {
       if (openId) now.openId = openId;
     } else {
       endSession();
-      session.value = { app, presented: true, openId, contentRevision: 0, isUsed: !openId };
+      session.value = {
+        app,
+        presented: true,
+        openId,
+        contentRevision: 0,
+        isUsed: !openId,
+        isTakenOver: false,
+      };
     }
     if (openId && !app.ui) {
       // There is nothing to wait for.

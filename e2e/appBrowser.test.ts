@@ -1,0 +1,81 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { withApps } from '../testing/apps.ts';
+import { openScreen } from '../testing/browser.ts';
+import { type BrowsingAgent, startAgent } from '../testing/browsingAgent.ts';
+import { startDesktop, waitPatiently } from '../testing/desktop.ts';
+import { startShop } from '../testing/shop.ts';
+
+const ask = (page: Page, call: string, body: object): Promise<any> =>
+  page.evaluate(
+    async ([call, body]) => {
+      const [method, path] = call!.split(' ');
+      const headers = { 'Content-Type': 'application/json' };
+      return (await fetch(`/api/apps${path}`, { method, body, headers })).json();
+    },
+    [call, JSON.stringify(body)],
+  );
+
+/** The agent finds an element by its text, and does something to it. */
+async function act(
+  agent: BrowsingAgent,
+  page: Page,
+  id: string,
+  action: string,
+  text: string,
+  more: object = {},
+) {
+  const { elements } = await agent.use(page, 'snapshot', { app_id: id });
+  const { i: index } = elements.find((element: any) => element.text === text);
+  return agent.use(page, 'act', { app_id: id, action_json: JSON.stringify({ action, index, ...more }) });
+}
+
+test('an agent orders in the web page of an app: the user logs in there, and confirms what is sent', async () => {
+  await using shop = await startShop();
+  await using agent = await startAgent('vnxapp_browser');
+  await using desktop = await startDesktop(withApps(agent.options));
+  const page = await desktop.workbench();
+  const permissions = { browser: true, network: true, sensitive: true, upload: true, geolocation: true };
+  const ui = { type: 'web', source: 'remote', entry: shop.url, renderer: 'webview' };
+  const { id } = await ask(page, 'POST ', { title: 'Fabrics', ui, permissions });
+  const grant = { browser: true, network: true, sensitive: 'ask', upload: 'allow', geolocation: 'ask' };
+  await ask(page, `PUT /${id}/permissions`, { grant });
+
+  const look = () => agent.use(page, 'snapshot', { app_id: id });
+  expect((await look()).title).toBe('Login');
+  await openScreen(page, 'Mini Apps');
+  const { screenshotPath } = await look();
+  expect(existsSync(join(desktop.dataDir, 'app-data', id, screenshotPath))).toBe(true);
+
+  const app = page.getByRole('region', { name: 'Fabrics' });
+  await app.getByRole('button', { name: 'Take over' }).last().click();
+  await app.getByText('You have control').waitFor();
+  expect(await look()).toContain('接管');
+  await app.locator('canvas').click({ position: { x: 250, y: 20 } });
+  await page.keyboard.type('secret');
+  await page.keyboard.press('Enter');
+  await app.getByRole('button', { name: 'Return to Agent' }).click();
+  await waitPatiently(async () => (await look()).title === 'Shop');
+
+  await act(agent, page, id, 'type', 'Note', { text: 'Two rolls' });
+  const plan = join(desktop.dataDir, 'plan.txt');
+  writeFileSync(plan, 'cut here');
+  expect(await act(agent, page, id, 'upload', 'Plan', { files: [plan] })).toMatchObject({ count: 1 });
+  const refused = act(agent, page, id, 'click', 'Place order');
+  await page.getByRole('dialog').getByRole('button', { name: 'Deny' }).click();
+  expect(await refused).toContain('cancelled');
+  const ordering = act(agent, page, id, 'click', 'Place order');
+  await page.getByRole('dialog').getByText('Click：Place order').waitFor();
+  await page.getByRole('button', { name: 'Allow once' }).click();
+  await ordering;
+  await waitPatiently(async () => (await look()).title === 'Thanks');
+
+  await agent.use(page, 'act', { app_id: id, action_json: `{"action":"navigate","url":"${shop.url}"}` });
+  await waitPatiently(async () => (await look()).title === 'Shop');
+  await act(agent, page, id, 'click', 'Near me');
+  await app.getByText('Access location').waitFor();
+  await app.getByRole('button', { name: 'Deny' }).click();
+  await app.getByText('Web permission not granted: Access location').waitFor();
+});
