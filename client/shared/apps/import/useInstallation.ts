@@ -1,4 +1,4 @@
-import { ref } from 'vue';
+import { onBeforeUnmount, ref } from 'vue';
 import type { ImportResult, PreparedImport } from '../../../../server/shared/records/appPackages.ts';
 import { api } from '../../api/index.ts';
 import { type RequestError, Unreachable } from '../../api/request.ts';
@@ -14,6 +14,11 @@ export function useInstallation({ tmpDir, preview }: PreparedImport) {
   const recoveryDir = ref<string | null>(null);
   /** Why nobody has heard how the last attempt ended. */
   let lost = '';
+
+  let isClosed = false;
+  onBeforeUnmount(() => {
+    isClosed = true;
+  });
 
   /** Answers whether the app is here. */
   async function install(choices: object): Promise<boolean> {
@@ -35,8 +40,8 @@ export function useInstallation({ tmpDir, preview }: PreparedImport) {
     if (error instanceof Unreachable) lost = msg.replace(/[.。]$/, '');
     if (data?.retrySafe === false) {
       recoveryDir.value = data.recoveryDir ?? '';
-      // Nobody may miss it, whatever they look at by now.
-      toast.warn(t('apps.import.retryUnsafe', { path: recoveryDir.value }), 0);
+      // The wizard says so too, but nobody may miss it who has closed that.
+      if (isClosed) toast.warn(t('apps.import.retryUnsafe', { path: recoveryDir.value }), 0);
     }
     toast.error(t('apps.toast.importFailed', { msg }));
     return false;
