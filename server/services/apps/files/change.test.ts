@@ -90,3 +90,13 @@ test('nothing is left of an app that did not come to be', async () => {
   await change.close();
   expect(existsSync(folder)).toBe(false);
 });
+
+test('a script that was written in the editor can be started', async () => {
+  const folder = makeApp({});
+  const change = new FileChange(folder);
+  await change.write('runtime/run.sh', '#!/bin/sh\n');
+  await change.write('runtime/notes.txt', 'Run it');
+  await change.install();
+  const canStart = (name: string) => (statSync(join(folder, 'runtime', name)).mode & 0o100) > 0;
+  expect(['run.sh', 'notes.txt'].map(canStart)).toEqual([true, false]);
+});

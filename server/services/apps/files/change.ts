@@ -39,12 +39,13 @@ export class FileChange {
     await mkdir(this.#folder, { recursive: true });
   }
 
-  /** An existing file keeps its rights. */
+  /** An existing file keeps its rights. A new script can be started: an editor of texts has no other way to say so. */
   async write(path: string, text: string): Promise<void> {
     const file = await this.placeFor(path);
     await writeFile(file, text, { flush: true });
     const before = await stat(join(this.#folder, path)).catch(() => null);
     if (before?.isFile()) await chmod(file, before.mode);
+    else if (text.startsWith('#!')) await chmod(file, 0o755);
   }
 
   /** Where to put what will be at this path of the app: a file or a whole folder. */
