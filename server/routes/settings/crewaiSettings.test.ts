@@ -205,12 +205,19 @@ test('keeps crews, and the agents they need', async () => {
 
 test('keeps an agent that a job needs', async () => {
   const db = new Database(file('db', 'morlith.db'));
-  db.exec(`INSERT INTO jobs (id, title, agent) VALUES ('j1', 'Report', 'x'), ('j2', 'Audit', 'agent-200');
-    INSERT INTO job_steps (id, job_id, title, step_order, agent) VALUES ('s1', 'j1', 'Write', 1, 'CrewAI:agent-200')`);
+  db.exec(`INSERT INTO jobs (id, title, agent) VALUES ('j1', 'Report', 'x'), ('j2', 'Audit', 'agent-200'),
+      ('app', 'Desk', NULL), ('copy', 'Hidden', NULL);
+    INSERT INTO app_workflows (app_job_id, workflow_job_id, alias) VALUES ('app', 'copy', 'main');
+    INSERT INTO job_steps (id, job_id, title, step_order, agent) VALUES ('s1', 'j1', 'Write', 1, 'CrewAI:agent-200'),
+      ('s2', 'copy', 'Check', 1, 'agent-200')`);
   db.close();
   expect(await call('DELETE', '/agents/agent-200')).toMatchObject({
     status: 400,
-    answer: { success: false, code: 'AGENT_BOUND_TO_JOB', message: expect.stringContaining('Audit、Report') },
+    answer: {
+      success: false,
+      code: 'AGENT_BOUND_TO_JOB',
+      message: expect.stringContaining('Audit、Report、Desk.'),
+    },
   });
 });
 
