@@ -1,15 +1,17 @@
 import { broadcast } from '../events/sse.ts';
 import type { Plandeck } from '../shared/records/plandecks.ts';
+import { titleForUsers } from './appWorkflows.ts';
 import { queryAll, runTransaction } from './db.ts';
 import { updateStep } from './jobSteps.ts';
 
 /** The steps of existing jobs that follow a card, each with the title of its job. */
-export function findStepsOfPlandeck(plandeckId: string): { jobTitle: string | null }[] {
-  return queryAll(
-    `SELECT jobs.title AS jobTitle FROM job_steps JOIN jobs ON jobs.id = job_steps.job_id
+export function findStepsOfPlandeck(plandeckId: string): { jobTitle: string }[] {
+  const jobs = queryAll<{ id: string }>(
+    `SELECT jobs.id FROM job_steps JOIN jobs ON jobs.id = job_steps.job_id
       WHERE job_steps.plandeck_id = ? ORDER BY jobs.created_at, jobs.rowid`,
     [plandeckId],
   );
+  return jobs.map(({ id }) => ({ jobTitle: titleForUsers(id) }));
 }
 
 /** Steps show the name and the description of their card, and its agent works on them. */

@@ -1,3 +1,4 @@
+import { getByWorkflowJob } from '../../../../models/appWorkflows.ts';
 import { listHooks } from '../../../../models/hooks.ts';
 import { getAllJobs } from '../../../../models/job.ts';
 import { listLibraryRows } from '../../../../models/libraries.ts';
@@ -8,6 +9,8 @@ import { listDocs } from '../../../knowledge/index.ts';
 
 /** What can work at the nodes of a business here. */
 export function localCapabilities(): BindingTarget<MountType>[] {
+  // The workflows of a mini app work there alone.
+  const jobs = getAllJobs().filter(({ id }) => !getByWorkflowJob(id));
   const agents = agentIds()
     .sort()
     .flatMap(id => {
@@ -15,7 +18,7 @@ export function localCapabilities(): BindingTarget<MountType>[] {
       return persona ? [{ id, name: String(persona.name ?? id), kind: 'agent' as const }] : [];
     });
   return [
-    ...getAllJobs().map(({ id, title, appMeta }) => ({
+    ...jobs.map(({ id, title, appMeta }) => ({
       id,
       name: title,
       kind: appMeta?.published ? ('app' as const) : ('workflow' as const),
