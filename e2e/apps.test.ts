@@ -63,6 +63,22 @@ test('a published job runs from its form, and its results can be read', async ()
   slow.resolve();
 });
 
+test('the notice of a run leads to the app, whose workflow no other screen shows', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(request => finish(request));
+  await using workbench = await openWorkbench(withApps(withModel(model)));
+  const { backend, page } = workbench;
+  const { read } = appCalls(() => backend);
+  const job = await addJob(backend, [{ title: 'Gather' }]);
+  const { id } = await read('POST ', { title: 'Prices', workflows: [{ jobId: job.id }] });
+  await read(`POST /${id}/run`, {});
+  const notices = page.getByRole('button', { name: /^System Notifications/ });
+  await notices.first().click();
+  await page.getByRole('button', { name: 'Click here to view job execution' }).click();
+  await page.getByRole('heading', { name: 'Prices' }).waitFor();
+  await page.getByText('Run completed').waitFor();
+});
+
 /** Tells what became of each wish, and counts how often it was loaded. */
 const PAGE = `export default async (body, props, { vnx }) => {
   const loads = ((await vnx.storage.get('loads')) ?? 0) + 1;

@@ -90,6 +90,8 @@ export interface ChatMessage {
   /** What a notice offers to do, and about which job. */
   action?: string;
   jobId?: string;
+  /** The mini app to which that job belongs. */
+  appId?: string;
   contextActivity?: 'compacting' | 'reviewing';
   subagents?: Map<string, SubagentProgress>;
   /** How many sub-agents the agent waits for. */

@@ -144,27 +144,29 @@ function headStartOf({ type, from_agent: from }: MessageRow): number {
 
 export function readSystemRows(rows: MessageRow[]): Fields[] {
   return rows.map(row => {
-    const { text, action, jobId } = readNotice(contentOf(row), row.type);
+    const notice = readNotice(contentOf(row), row.type);
     return {
+      ...notice,
       id: row.id,
       sender: 'system',
       kind: 'notice',
-      text,
       timestamp: timeOf(row),
-      action,
-      jobId: jobId ?? row.job_id ?? undefined,
+      jobId: notice.jobId ?? row.job_id ?? undefined,
     };
   });
 }
 
 /** The words of a notice, and what it offers. */
-export function readNotice(content: unknown, type?: string): Pick<ChatMessage, 'text' | 'action' | 'jobId'> {
+export function readNotice(
+  content: unknown,
+  type?: string,
+): Pick<ChatMessage, 'text' | 'action' | 'jobId' | 'appId'> {
   const notice = typeof content === 'string' ? parse(content) : content;
   const isPlain = !notice || typeof notice !== 'object' || Array.isArray(notice);
   if (isPlain && typeof content === 'string') return { text: content };
-  const { title, message, action, jobId } = (notice ?? {}) as Notice;
+  const { title, message, action, jobId, appId } = (notice ?? {}) as Notice;
   const text = [title, message].filter(Boolean).join(' — ') || `[${type || 'system'}]`;
-  return { text: faultText(readableReply(text)), action, jobId };
+  return { text: faultText(readableReply(text)), action, jobId, appId };
 }
 
 interface Notice {
@@ -172,6 +174,7 @@ interface Notice {
   message?: string;
   action?: string;
   jobId?: string;
+  appId?: string;
 }
 
 /** What is stored of a turn, behind `earlier` rows; it wins over what was streamed. */

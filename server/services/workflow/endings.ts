@@ -1,5 +1,6 @@
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
+import { getByWorkflowJob } from '../../models/appWorkflows.ts';
 import { runTransaction } from '../../models/db.ts';
 import { getJob, setJobStatus } from '../../models/job.ts';
 import {
@@ -87,6 +88,8 @@ export async function completeRun(run: Run, reply: string | null = null): Promis
   tellMap(executionId);
   broadcast('job_updated', { jobId, status: 'done' });
   const jobTitle = getJob(jobId)?.title ?? '';
+  // The board doesn't show the workflows of mini apps.
+  const app = getByWorkflowJob(jobId);
   const notice = {
     title: t('workflow.complete.title'),
     message: t('workflow.complete.message', { title: jobTitle || jobId, id: jobId }),
@@ -94,6 +97,7 @@ export async function completeRun(run: Run, reply: string | null = null): Promis
     action: 'view-job-history',
     jobId,
     jobTitle,
+    ...(app && { appId: app.app_job_id }),
   };
   sendSystemMessageToChat(jobId, 'workflow_complete', notice, agent);
   await handBack(executionId);
