@@ -71,7 +71,7 @@ export function createAgentBridge(source: ConnectorId): AgentBridge {
 
     async waitForResult(taskId, signal) {
       const reply = await unlessStopped(open.get(taskId) ?? storedReply(taskId), signal);
-      if (!reply?.content) throw new BridgeFailure(`Agent task ${taskId} ended without text`, 'permanent');
+      if (!reply?.content) throw new BridgeFailure(t('connectors.noAnswer', { taskId }), 'permanent');
       return reply;
     },
 

@@ -26,8 +26,6 @@ interface HostParts<Settings extends object, State extends object> {
   tool: OfficialTool;
   settings: StoredState<Settings>;
   state: StoredState<State>;
-  /** Whether questions that a stop breaks off go on at the next start; otherwise the user decides. */
-  resumesAfterStop: boolean;
   /** Whether the platform recognises a reply that it gets a second time. */
   recognisesReplies: boolean;
 }
@@ -58,7 +56,6 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
     this.#recognisesReplies = parts.recognisesReplies;
     this.delivery = new DeliveryQueue({
       bridge: createAgentBridge(id),
-      resumesAfterStop: parts.resumesAfterStop,
       state: () => this.state.current,
       save: () => this.touch(),
       maxAttempts: () => this.settings.current.pendingMaxAttempts,

@@ -1,4 +1,5 @@
 export default {
+  noAnswer: 'Agent task {taskId} ended without text',
   wecomBot: 'WeCom bot',
   wecomLoginFailed: 'The WeCom login wasn’t finished (exit code {code})',
   wecomGap:

@@ -1,4 +1,5 @@
 export default {
+  noAnswer: 'Agent 任务 {taskId} 已结束，但没有给出回复',
   wecomBot: '企业微信机器人',
   wecomLoginFailed: '企业微信授权未完成（退出码 {code}）',
   wecomGap:

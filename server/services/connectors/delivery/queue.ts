@@ -22,20 +22,21 @@ export interface QueuePlatform {
   bridge: AgentBridge;
   /** Fails as uncertain, unless the platform certainly has nothing. */
   sendReply: (record: QueueRecord, key: string) => Promise<void>;
-  /** What a stop breaks off goes on at the next start; otherwise the user decides. */
-  resumesAfterStop: boolean;
   /** Hears what keeps the queue itself from its work, such as a full disk. */
   onFault: (error: Error) => void;
 }
 
 /**
  * Brings the messages of a platform to the agents and the answers back: those of one chat one after another, and each
- * step on disk before the next begins. What may have arrived is never done again unless the user says so.
+ * step on disk before the next begins. What may have arrived is never done again unless the user says so, and what a stop
+ * breaks off goes on at the next start.
  */
 export class DeliveryQueue {
   readonly platform: QueuePlatform;
   readonly #lanes = new Lines();
   readonly #retries = new Set<NodeJS.Timeout>();
+  /** Ends the work on a message. */
+  readonly #work = new Map<string, AbortController>();
   #run: AbortSignal | null = null;
 
   constructor(platform: QueuePlatform) {
@@ -92,6 +93,14 @@ export class DeliveryQueue {
     processed.splice(0, processed.length - MAX_PROCESSED);
   }
 
+  /** Forgets a message, also one whose agent is at work: nobody gets that answer, and the chat goes on. */
+  discard(key: string): void {
+    delete this.state.pending[key];
+    delete this.state.deadLetters[key];
+    this.rememberProcessed(key);
+    this.#work.get(key)?.abort();
+  }
+
   kick(key: string): void {
     const run = this.#run;
     const record = this.state.pending[key];
@@ -113,39 +122,45 @@ export class DeliveryQueue {
 
   async #process(key: string, run: AbortSignal): Promise<void> {
     const record = this.state.pending[key];
-    if (!record) return;
+    if (!record || run.aborted) return;
     record.attempts++;
     delete record.retryAt;
+    const work = new AbortController();
+    this.#work.set(key, work);
+    const signal = AbortSignal.any([run, work.signal]);
     try {
-      if (!record.taskId && !record.reply) await this.#ask(record, run);
-      if (!record.reply) await this.#awaitReply(record, run);
-      await this.#send(record, key, run);
+      if (!record.taskId && !record.reply) await this.#ask(record, signal);
+      if (!record.reply) await this.#awaitReply(record, signal);
+      await this.#send(record, key, signal);
     } catch (error) {
       this.#fail(key, error, run);
       return;
+    } finally {
+      this.#work.delete(key);
     }
+    if (!this.state.pending[key]) return;
     this.#remember(record);
     this.rememberProcessed(key);
     delete this.state.pending[key];
     this.platform.save();
   }
 
-  async #ask(record: QueueRecord, run: AbortSignal): Promise<void> {
+  async #ask(record: QueueRecord, signal: AbortSignal): Promise<void> {
     const { agentId, text: content } = record;
     this.#enter(record, 'invoking');
     const history = this.state.histories[historyKey(record)];
-    record.taskId = await this.platform.bridge.invoke({ agentId, content, history }, run);
+    record.taskId = await this.platform.bridge.invoke({ agentId, content, history }, signal);
     this.#enter(record, 'waiting');
   }
 
-  async #awaitReply(record: QueueRecord, run: AbortSignal): Promise<void> {
+  async #awaitReply(record: QueueRecord, signal: AbortSignal): Promise<void> {
     if (record.status !== 'waiting') this.#enter(record, 'waiting');
-    const { content } = await this.platform.bridge.waitForResult(record.taskId!, run);
+    const { content } = await this.platform.bridge.waitForResult(record.taskId!, signal);
     record.reply = content;
   }
 
   /** While the platform can't be reached, the reply waits in its place before all later ones of its chat. */
-  async #send(record: QueueRecord, key: string, run: AbortSignal): Promise<void> {
+  async #send(record: QueueRecord, key: string, signal: AbortSignal): Promise<void> {
     for (let pause = RETRY_DELAY_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
       this.#enter(record, 'sending');
       try {
@@ -157,7 +172,7 @@ export class DeliveryQueue {
         delete record.sendingSince;
         this.#enter(record, 'waiting');
       }
-      await sleep(pause, undefined, { signal: run });
+      await sleep(pause, undefined, { signal });
     }
   }
 
@@ -181,9 +196,9 @@ export class DeliveryQueue {
     const record = this.state.pending[key];
     if (!record) return;
     const mark = error instanceof BridgeFailure ? error.mark : null;
-    if (run.aborted && this.platform.resumesAfterStop && mark !== 'invokeUncertain') {
+    if (run.aborted && !mark) {
       record.status = record.taskId ? 'waiting' : 'queued';
-    } else if (mark || run.aborted || record.attempts >= this.platform.maxAttempts()) {
+    } else if (mark || record.attempts >= this.platform.maxAttempts()) {
       this.bury(key, mark === 'invokeUncertain' ? 'uncertain' : 'failed', safeError(error));
     } else {
       record.lastError = safeError(error);

@@ -37,9 +37,7 @@ export async function operateQueue(
   switch (action) {
     case 'discard':
       if (confirm !== true) throw refuse('confirmDiscard');
-      delete pending[key];
-      delete deadLetters[key];
-      queue.rememberProcessed(key);
+      queue.discard(key);
       break;
     case 'retry':
       if (record.needsReconciliation && confirm !== true) throw refuse('confirmRetry');

@@ -1,15 +1,12 @@
 import { realpathSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import {
-  type BackendOptions,
-  startBackend,
-  type TestBackend,
-  waitUntil,
-} from '../../../../testing/backend.ts';
+import { type BackendOptions, startBackend, type TestBackend } from '../../../../testing/backend.ts';
 import { say, withModel } from '../../../../testing/chat.ts';
 import { type FeishuPlatform, startFeishuPlatform } from '../../../../testing/feishuPlatform.ts';
 import { type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
+
+const PATIENCE = { timeout: 60_000, interval: 20 };
 
 let model: ModelServer;
 let platform: FeishuPlatform;
@@ -42,18 +39,19 @@ const queue = async () => (await backend.json('/api/connectors/feishu/queue')).q
 const link = () => status().then(({ verificationUrl }) => verificationUrl);
 /** What was sent since the last time. */
 const answered = async (...texts: string[]) => {
-  await waitUntil(() => platform.sent.length >= seen + texts.length, 20_000);
-  expect(platform.sent.slice(seen).map(({ text }) => text)).toEqual(texts);
+  await expect.poll(() => platform.sent.slice(seen).map(({ text }) => text), PATIENCE).toEqual(texts);
   seen += texts.length;
 };
 let seen = 0;
+/** What the connector has still to do. */
+const open = async () => Object.fromEntries((await queue()).pending.map((m: any) => [m.text, m.status]));
 
 test('creates the app, then signs the user in', async () => {
   expect(await post('start')).toMatchObject({ success: false, code: 'CONNECTOR_FEISHU_NOT_AUTHORIZED' });
   expect(await post('login')).toMatchObject({ success: true, loginStatus: 'waiting', verificationUrl: null });
-  await waitUntil(async () => (await link()) === 'https://open.feishu.cn/page/cli?user_code=1');
+  await expect.poll(link, PATIENCE).toBe('https://open.feishu.cn/page/cli?user_code=1');
   platform.hasApp = true;
-  await waitUntil(async () => (await link()).endsWith('flow=1'));
+  await expect.poll(link, PATIENCE).toMatch(/flow=1$/);
   expect(await status()).toMatchObject({
     authStatus: 'configured',
     botStatus: 'authorized',
@@ -106,21 +104,47 @@ test('answers in groups and alone, whoever was named last', async () => {
 test('goes on after lost connections and a time without network, which changes nobody’s login', async () => {
   platform.isOnline = false;
   platform.dropStream();
-  await waitUntil(async () => /tries again/.test((await status()).lastError), 20_000);
-  expect(await status()).toMatchObject({ status: 'degraded', authStatus: 'authorized', enabled: true });
+  const lost = { status: 'degraded', lastError: expect.stringMatching(/tries again/) };
+  await expect.poll(status, PATIENCE).toMatchObject({ ...lost, authStatus: 'authorized', enabled: true });
   platform.isOnline = true;
-  await waitUntil(async () => (await status()).status === 'running', 20_000);
+  await expect.poll(status, PATIENCE).toMatchObject({ status: 'running' });
 
   // The network fails between the question and the answer.
   const away = Promise.withResolvers<void>();
   model.answer([{ until: away.promise }, { text: 'Back' }]);
   platform.say('oc_1', 'still there?');
-  await waitUntil(async () => (await queue()).pending[0]?.status === 'waiting');
+  await expect.poll(open, PATIENCE).toEqual({ 'still there?': 'waiting' });
   platform.isOnline = false;
   away.resolve();
-  await waitUntil(async () => (await queue()).pending[0]?.lastError);
+  const unsent = { lastError: expect.stringMatching(/dial tcp/) };
+  await expect.poll(queue, PATIENCE).toMatchObject({ pending: [unsent] });
   platform.isOnline = true;
   await answered('Back');
+});
+
+test('goes on after a stop with what was asked, and forgets what the user discards', async () => {
+  const slow = Promise.withResolvers<void>();
+  model.answer([{ until: slow.promise }, { text: 'First' }], 'Second');
+  platform.say('oc_1', 'first');
+  platform.say('oc_1', 'second');
+  await expect.poll(open, PATIENCE).toEqual({ first: 'waiting', second: 'queued' });
+  await post('stop');
+  expect(await queue()).toMatchObject({
+    pending: [{ status: 'waiting' }, { status: 'queued' }],
+    deadLetters: [],
+  });
+  slow.resolve();
+  await post('start');
+  await answered('First', 'Second');
+
+  model.answer([{ until: new Promise(() => {}) }], 'Fourth');
+  platform.say('oc_1', '@Agent ann third');
+  platform.say('oc_1', '@Agent ben fourth');
+  await expect.poll(open, PATIENCE).toEqual({ third: 'waiting', fourth: 'queued' });
+  const [{ key }] = (await queue()).pending;
+  await post(`queue/${key}`, { action: 'discard', confirm: true });
+  await answered('Fourth');
+  await expect.poll(queue, PATIENCE).toEqual({ pending: [], deadLetters: [] });
 });
 
 test('sends an interrupted reply again, which the platform recognises', async () => {
@@ -132,8 +156,7 @@ test('sends an interrupted reply again, which the platform recognises', async ()
   let again = 0;
   platform.onSend = () => again++;
   backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
-  await waitUntil(async () => (await queue()).pending.length === 0);
-  expect(await queue()).toEqual({ pending: [], deadLetters: [] });
+  await expect.poll(queue, PATIENCE).toEqual({ pending: [], deadLetters: [] });
   expect([again, platform.sent.length]).toEqual([1, seen]);
 });
 

@@ -38,7 +38,6 @@ export class FeishuHost extends CliHost<FeishuSettings, FeishuState> {
       }),
       settings: new StoredState(join(folder, 'config.json'), defaultSettings),
       state: new StoredState(join(folder, 'state.json'), emptyState),
-      resumesAfterStop: false,
       recognisesReplies: true,
     });
     this.#login = new FeishuLogin({
