@@ -59,6 +59,9 @@ export const GATEWAY_TOKEN = env.GATEWAY_TOKEN ?? '';
 /** A copy of the code-hosting service's releases, from which the chat platforms' official tools come faster. */
 export const CLI_MIRROR_URL = env.VANTREL_CLI_MIRROR_URL ?? '';
 
+/** How long the WeCom connector rests between two looks at its chats. */
+export const WECOM_PAUSE_MS = Number(env.VANTREL_WECOM_PAUSE_MS || 5000);
+
 /** The service behind WeChat's bots. */
 export const WEIXIN_API_URL = env.VANTREL_WEIXIN_API_URL || 'https://ilinkai.weixin.qq.com';
 

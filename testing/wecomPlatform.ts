@@ -29,7 +29,7 @@ interface Message {
 }
 
 export interface WecomPlatform {
-  /** With these variables the official tool takes this for the platform. */
+  /** With these variables the official tool takes this for the platform, and the connector looks at it often. */
   env: Record<string, string>;
   /** Whether somebody has scanned the code of the login. */
   isScanned: boolean;
@@ -41,6 +41,8 @@ export interface WecomPlatform {
   sent: (chatId: string) => string[];
   /** Somebody writes in a chat. */
   say: (chatId: string, content: string) => void;
+  /** Ends all chats: each is one more that the connector reads. */
+  clear: () => void;
   /** Paths of the commands so far. */
   calls: string[];
   /** Cuts or restores the connection. */
@@ -118,7 +120,11 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
     tunnel.on('error', () => socket.destroy());
     socket.on('error', () => tunnel.destroy());
   });
-  const env = { HTTPS_PROXY: `http://127.0.0.1:${await listen(proxy)}`, SSL_CERT_FILE: file };
+  const env = {
+    HTTPS_PROXY: `http://127.0.0.1:${await listen(proxy)}`,
+    SSL_CERT_FILE: file,
+    VANTREL_WECOM_PAUSE_MS: '100',
+  };
 
   const platform: WecomPlatform = {
     env,
@@ -128,6 +134,7 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
     sent: chatId =>
       (chats.get(chatId) ?? []).flatMap(({ userid, text }) => (userid === 'bot' ? text.content : [])),
     say: (chatId, content) => add(chatId, 'ann', content),
+    clear: () => chats.clear(),
     calls: [],
     setOnline: online => {
       isOnline = online;

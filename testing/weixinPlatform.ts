@@ -40,10 +40,11 @@ export async function startWeixinPlatform(): Promise<WeixinPlatform> {
 
   /** Each message is handed out once, whatever cursor comes next. */
   async function updates(res: ServerResponse): Promise<object> {
-    if (platform.refusal) return platform.refusal;
-    if (waiting.length === 0) await Promise.race([news.promise, once(res, 'close'), pause(35_000)]);
+    const isNews = waiting.length > 0 || platform.refusal;
+    if (!isNews) await Promise.race([news.promise, once(res, 'close'), pause(35_000)]);
     if (res.destroyed) return {};
     news = Promise.withResolvers();
+    if (platform.refusal) return platform.refusal;
     return { msgs: waiting.splice(0), get_updates_buf: `cursor-${++cursor}` };
   }
 

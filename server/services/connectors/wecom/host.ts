@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { WECOM_PAUSE_MS } from '../../../config.ts';
 import { t } from '../../../i18n/index.ts';
 import type { Program } from '../../../shared/program.ts';
 import type { ConnectorStatus } from '../../../shared/records/connectors.ts';
@@ -22,7 +23,6 @@ import { expectOwnFiles } from './ownFiles.ts';
 import { createPoll } from './poll.ts';
 import { emptyState, type WecomSession, type WecomState } from './state.ts';
 
-const POLL_PAUSE_MS = 5000;
 /** The platform takes no longer message. */
 const MAX_MESSAGE_BYTES = 20_480;
 const MAX_SHOWN_CHATS = 100;
@@ -59,7 +59,6 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
       }),
       settings: new StoredState(join(folder, 'host.json'), defaultSettings),
       state: new StoredState(join(folder, 'state.json'), emptyState),
-      resumesAfterStop: true,
       recognisesReplies: false,
     });
     this.#qrFile = join(folder, 'login-qr.png');
@@ -99,7 +98,7 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
       } catch (error) {
         if (!run.aborted) this.noteFault(error);
       }
-      await sleep(POLL_PAUSE_MS, null, { signal: run }).catch(() => {});
+      await sleep(WECOM_PAUSE_MS, null, { signal: run }).catch(() => {});
     }
   }
 

@@ -1,15 +1,13 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import {
-  type BackendOptions,
-  startBackend,
-  type TestBackend,
-  waitUntil,
-} from '../../../../testing/backend.ts';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type BackendOptions, startBackend, type TestBackend } from '../../../../testing/backend.ts';
 import { say, withModel } from '../../../../testing/chat.ts';
 import { type ModelRequest, type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
 import { startWecomPlatform, type WecomPlatform } from '../../../../testing/wecomPlatform.ts';
+
+/** Each command of the official tool is a program of its own, which on a busy machine takes its time. */
+const PATIENCE = { timeout: 60_000, interval: 20 };
 
 let model: ModelServer;
 let platform: WecomPlatform;
@@ -30,6 +28,13 @@ afterAll(async () => {
   await model?.close();
 });
 
+beforeEach(() => {
+  platform.clear();
+  platform.refusal = null;
+  platform.onSend = () => {};
+  model.answerAlways(request => `to ${questionOf(request)}`);
+});
+
 const post = (action: string, body: object = {}) => backend.json(`/api/connectors/wecom/${action}`, { body });
 const queue = async () => (await backend.json('/api/connectors/wecom/queue')).queue;
 const status = async () =>
@@ -39,9 +44,9 @@ const operate = async (chatId: string, action: string, more: object = {}) => {
   return post(`queue/${encodeURIComponent(key)}`, { action, ...more });
 };
 const answered = (chatId: string, ...answers: string[]) =>
-  waitUntil(() => platform.sent(chatId).length >= answers.length, 20_000).finally(() =>
-    expect(platform.sent(chatId)).toEqual(answers),
-  );
+  expect.poll(() => platform.sent(chatId), PATIENCE).toEqual(answers);
+/** What the connector has still to do. It hears a moment later than the chat that a reply has arrived. */
+const open = async () => Object.fromEntries((await queue()).pending.map((m: any) => [m.text, m.status]));
 /** What somebody asks, as the model gets it. */
 const questionOf = ({ body }: ModelRequest) => body.messages.findLast((m: any) => m.role === 'user').content;
 
@@ -91,23 +96,16 @@ async function restart(change: (state: any) => void = () => {}) {
 }
 
 test('loses no question and sends no reply twice when the backend is killed', async () => {
-  model.answerAlways(request => `to ${questionOf(request)}`);
   const sending = Promise.withResolvers<void>();
   platform.onSend = chatId => (chatId === 'sends' ? sending.promise : null);
   model.answer([{ text: 'Half' }, { until: new Promise(() => {}) }]);
   platform.say('asks', '@Agent ann first');
-  await waitUntil(
-    async () => (await queue()).pending.some(({ status }: any) => status === 'waiting'),
-    20_000,
-  );
+  await expect.poll(open, PATIENCE).toEqual({ first: 'waiting' });
   platform.say('asks', 'second');
   platform.say('sends', '@Agent ben third');
-  platform.say('lost', '@Agent ben fourth');
-  const statusOf = async () =>
-    Object.fromEntries((await queue()).pending.map((m: any) => [m.text, m.status]));
-  await waitUntil(async () => (await statusOf()).third === 'sending', 20_000);
-  await answered('lost', 'to fourth');
-  expect(await statusOf()).toEqual({ first: 'waiting', second: 'queued', third: 'sending' });
+  platform.say('quick', '@Agent ben fourth');
+  await answered('quick', 'to fourth');
+  await expect.poll(open, PATIENCE).toEqual({ first: 'waiting', second: 'queued', third: 'sending' });
 
   await restart(({ pending }) => {
     // Between two moments, no test can end it: the agent was being asked.
@@ -121,8 +119,8 @@ test('loses no question and sends no reply twice when the backend is killed', as
   sending.resolve();
   platform.onSend = () => null;
   await answered('asks', 'to second');
-  const { pending, deadLetters } = await queue();
-  expect(pending).toEqual([]);
+  await expect.poll(open, PATIENCE).toEqual({});
+  const { deadLetters } = await queue();
   const outcomes = deadLetters.map(({ text, chatId, status }: any) => [chatId, text, status]);
   expect(outcomes.sort()).toEqual([
     ['asked', 'first', 'uncertain'],
@@ -138,7 +136,7 @@ test('loses no question and sends no reply twice when the backend is killed', as
   expect(await operate('sends', 'discard', { confirm: true })).toEqual({ success: true });
   expect(await operate('asked', 'retry', { confirm: true })).toEqual({ success: true });
   await answered('asked', 'to first');
-  expect(await queue()).toEqual({ pending: [], deadLetters: [] });
+  await expect.poll(queue, PATIENCE).toEqual({ pending: [], deadLetters: [] });
 });
 
 test('sends a long reply in parts, and after a refusal those that are missing', async () => {
@@ -149,16 +147,12 @@ test('sends a long reply in parts, and after a refusal those that are missing', 
     platform.refusal = isSecond ? { errcode: 45009, errmsg: 'api freq out of limit' } : null;
   };
   platform.say('long', '@Agent ann tell me all');
-  await waitUntil(async () => (await queue()).deadLetters.length === 1, 20_000);
-  const [letter] = (await queue()).deadLetters;
-  expect(letter).toMatchObject({
-    status: 'uncertain',
-    lastError: 'CLI exited with code 1: api freq out of limit (45009)',
-  });
+  const lastError = 'CLI exited with code 1: api freq out of limit (45009)';
+  await expect.poll(queue, PATIENCE).toMatchObject({ deadLetters: [{ status: 'uncertain', lastError }] });
   platform.onSend = () => {};
   platform.refusal = null;
   await operate('long', 'retry', { confirm: true });
-  await waitUntil(async () => (await queue()).pending.length === 0);
+  await expect.poll(open, PATIENCE).toEqual({});
   expect(platform.sent('long')).toHaveLength(3);
   expect(platform.sent('long').join('\n\n')).toBe(paragraphs.join('\n\n'));
   expect(Math.max(...platform.sent('long').map(part => Buffer.byteLength(part)))).toBeLessThan(20_480);
@@ -167,11 +161,11 @@ test('sends a long reply in parts, and after a refusal those that are missing', 
 test('goes on by itself after a time without network', async () => {
   platform.setOnline(false);
   platform.say('late', '@Agent ann are you there?');
-  await waitUntil(async () => (await status()).status === 'degraded', 20_000);
-  expect((await status()).lastError).toMatch(/error sending request/);
+  const lastError = expect.stringMatching(/error sending request/);
+  await expect.poll(status, PATIENCE).toMatchObject({ status: 'degraded', lastError });
   platform.setOnline(true);
   await answered('late', 'to are you there?');
-  await waitUntil(async () => (await status()).status === 'running', 20_000);
+  await expect.poll(status, PATIENCE).toMatchObject({ status: 'running' });
 });
 
 test('lets agents use the tool with the files of their own workspace', async () => {
@@ -186,7 +180,7 @@ test('lets agents use the tool with the files of their own workspace', async () 
   );
   await say(backend, 'ann', 'Which chats are there?');
   const results = () => model.requests.at(-1)!.body.messages.filter(({ role }: any) => role === 'tool');
-  await waitUntil(() => results().length === 4);
+  await expect.poll(results, PATIENCE).toHaveLength(4);
   const [own, foreign, temporary, wrong] = results().map(({ content }: any) => content);
   expect(own).toContain(join('workspace', 'ann', 'chats.json'));
   for (const refused of [foreign, temporary])

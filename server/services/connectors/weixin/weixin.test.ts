@@ -1,15 +1,12 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import {
-  type BackendOptions,
-  startBackend,
-  type TestBackend,
-  waitUntil,
-} from '../../../../testing/backend.ts';
+import { type BackendOptions, startBackend, type TestBackend } from '../../../../testing/backend.ts';
 import { withModel } from '../../../../testing/chat.ts';
 import { type ModelRequest, type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
 import { startWeixinPlatform, type WeixinPlatform } from '../../../../testing/weixinPlatform.ts';
+
+const PATIENCE = { timeout: 60_000, interval: 20 };
 
 let model: ModelServer;
 let platform: WeixinPlatform;
@@ -36,13 +33,15 @@ const queue = async () => (await backend.json('/api/connectors/weixin/queue')).q
 const file = (name: string) => join(backend.dataDir, 'connectors', 'weixin', name);
 const questionOf = ({ body }: ModelRequest) => body.messages.findLast((m: any) => m.role === 'user').content;
 let seen = 0;
-/** What the owner was told since the last time. */
+/** What the owner was told since the last time; the answers of several agents come in any order. */
 const answered = async (...texts: (string | RegExp)[]) => {
-  await waitUntil(() => platform.sent().length >= seen + texts.length, 20_000);
-  const news = platform.sent().slice(seen);
+  const news = () => platform.sent().slice(seen).sort();
+  const expected = texts.map(text => (typeof text === 'string' ? text : expect.stringMatching(text)));
+  await expect.poll(news, PATIENCE).toEqual(expected);
   seen += texts.length;
-  expect(news).toEqual(texts.map(text => (typeof text === 'string' ? text : expect.stringMatching(text))));
 };
+/** What the connector has still to do. It hears a moment later than the owner that a reply has arrived. */
+const open = async () => Object.fromEntries((await queue()).pending.map((m: any) => [m.text, m.status]));
 
 test('logs in by a code, with the digits that the phone shows', async () => {
   expect(await post('start')).toMatchObject({ success: false, code: 'CONNECTOR_WEIXIN_NOT_CONNECTED' });
@@ -51,7 +50,7 @@ test('logs in by a code, with the digits that the phone shows', async () => {
   expect([code.status, code.headers.get('content-type')]).toEqual([200, 'image/png']);
   expect(await post('login/poll')).toMatchObject({ loginResult: 'waiting', qrRefreshed: false });
   platform.login = { status: 'need_verifycode' };
-  await waitUntil(async () => (await post('login/poll')).wantsLoginCode);
+  await expect.poll(() => post('login/poll'), PATIENCE).toMatchObject({ wantsLoginCode: true });
   platform.login = { status: 'confirmed' };
   expect(await post('login/poll', { code: '42' })).toMatchObject({
     loginResult: 'confirmed',
@@ -80,17 +79,15 @@ test('asks two agents by turns, each in a talk of its own', async () => {
   platform.say('@Nobody four');
   platform.say('@ann from a group', { group_id: 'g' });
   platform.say('@ann from a stranger', { from_user_id: 'eve' });
-  await waitUntil(() => platform.sent().length >= seen + 3);
-  expect(platform.sent().slice(seen).sort()).toEqual([
+  await answered(
     'There is no agent called “Nobody”. Send /agents to see them all.',
     'You are now talking to @Agent ann. Just write your request.',
     'to three',
-  ]);
-  seen += 3;
+  );
   const said = model.requests.at(-1)!.body.messages.filter(({ role }: any) => role !== 'system');
   expect(said.map(({ content }: any) => content)).toEqual(['one', 'to one', 'three']);
   expect(platform.sent('eve')).toEqual([]);
-  await waitUntil(async () => (await queue()).pending.length === 0);
+  await expect.poll(open, PATIENCE).toEqual({});
   const { processed, tasks, syncBuf } = JSON.parse(readFileSync(file('state.json'), 'utf8'));
   expect([processed.length, new Set(processed).size, tasks]).toEqual([6, 6, {}]);
   expect(syncBuf).toMatch(/^cursor-/);
@@ -102,7 +99,7 @@ test('sends a long reply whole and once, though a part of it fails', async () =>
   let sends = 0;
   platform.onSend = () => (++sends === 2 ? { ret: 1, errmsg: 'rejected' } : undefined);
   platform.say('tell me all');
-  await waitUntil(() => platform.sent().slice(seen).join('') === reply, 20_000);
+  await expect.poll(() => platform.sent().slice(seen).join(''), PATIENCE).toBe(reply);
   expect([sends, platform.sent().length - seen]).toEqual([5, 4]);
   seen = platform.sent().length;
   platform.onSend = () => undefined;
@@ -112,14 +109,16 @@ test('goes on after a time without network, and nobody waits for a slow agent of
   const away = Promise.withResolvers<void>();
   model.answer([{ until: away.promise }, { text: 'slow' }]);
   platform.say('@ann be slow');
-  await waitUntil(async () => (await queue()).pending[0]?.status === 'waiting');
+  await expect.poll(open, PATIENCE).toEqual({ 'be slow': 'waiting' });
   platform.say('@ben be quick');
   await answered('to be quick');
   await platform.setOnline(false);
   away.resolve();
-  await waitUntil(async () => /Weixin network sendmessage/.test((await queue()).pending[0]?.lastError ?? ''));
-  await waitUntil(async () => /Weixin network getupdates/.test((await status()).lastError));
-  expect((await status()).status).toBe('running');
+  const lost = (operation: string) => ({
+    lastError: expect.stringMatching(`Weixin network ${operation}`),
+  });
+  await expect.poll(queue, PATIENCE).toMatchObject({ pending: [lost('sendmessage')] });
+  await expect.poll(status, PATIENCE).toMatchObject({ status: 'running', ...lost('getupdates') });
   await platform.setOnline(true);
   await answered('slow');
   platform.say('@ben back?');
@@ -132,9 +131,9 @@ test('neither asks an agent twice nor loses a reply when the backend is killed',
   platform.onSend = text => (text === 'to sent' ? new Promise(() => {}) : undefined);
   model.answer([{ text: 'Half' }, { until: new Promise(() => {}) }]);
   platform.say('@ann asked');
-  await waitUntil(async () => (await queue()).pending[0]?.status === 'waiting');
+  await expect.poll(open, PATIENCE).toEqual({ asked: 'waiting' });
   platform.say('@ben sent');
-  await waitUntil(async () => (await queue()).pending.some(({ status }: any) => status === 'sending'));
+  await expect.poll(open, PATIENCE).toEqual({ asked: 'waiting', sent: 'sending' });
   await backend.stop('SIGKILL');
   platform.onSend = () => undefined;
   const state = JSON.parse(readFileSync(file('state.json'), 'utf8'));
@@ -146,12 +145,10 @@ test('neither asks an agent twice nor loses a reply when the backend is killed',
 
   backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
   await answered('to sent');
-  await waitUntil(async () => (await queue()).deadLetters.length === 1);
-  const { pending, deadLetters } = await queue();
-  expect(pending).toMatchObject([
-    { key: '1', status: 'uncertain', needsReconciliation: true, isRetryable: false },
-  ]);
-  expect(deadLetters).toMatchObject([{ key, status: 'failed', text: 'asked', isRetryable: true }]);
+  await expect.poll(queue, PATIENCE).toMatchObject({
+    pending: [{ key: '1', status: 'uncertain', needsReconciliation: true, isRetryable: false }],
+    deadLetters: [{ key, status: 'failed', text: 'asked', isRetryable: true }],
+  });
   expect(model.requests.length).toBe(requests + 2);
 
   expect(await post(`queue/${key}`, { action: 'retry' })).toEqual({ success: true, status: 'requeued' });
@@ -161,21 +158,21 @@ test('neither asks an agent twice nor loses a reply when the backend is killed',
     success: true,
     status: 'discarded',
   });
-  expect(await queue()).toEqual({ pending: [], deadLetters: [] });
+  await expect.poll(queue, PATIENCE).toEqual({ pending: [], deadLetters: [] });
 });
 
 test('says that the code has to be scanned again, and another bot begins anew', async () => {
   platform.refusal = { errcode: -14, errmsg: 'session timeout' };
-  platform.say('wakes the service');
-  await waitUntil(async () => (await status()).authStatus === 'unauthorized');
+  platform.say('@ben unheard');
   const lastError = 'The WeChat login has ended. Scan the code again';
-  expect(await status()).toMatchObject({ status: 'degraded', loginStatus: 'idle', lastError });
+  const loggedOut = { status: 'degraded', authStatus: 'unauthorized', loginStatus: 'idle', lastError };
+  await expect.poll(status, PATIENCE).toMatchObject(loggedOut);
   platform.refusal = null;
   platform.bot = 'bot-2';
   await post('login');
-  await waitUntil(async () => (await post('login/poll')).loginResult === 'confirmed');
-  await waitUntil(async () => (await status()).status === 'running');
+  await expect.poll(() => post('login/poll'), PATIENCE).toMatchObject({ loginResult: 'confirmed' });
+  await expect.poll(status, PATIENCE).toMatchObject({ status: 'running' });
   platform.say('@ben again');
-  await answered(/./, 'to again');
+  await answered('to again', 'to unheard');
   expect(await status()).toMatchObject({ accountLabel: 'bot-2', lastError: null });
 });
