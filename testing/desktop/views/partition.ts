@@ -1,6 +1,5 @@
 import { EventEmitter, once } from 'node:events';
 import { mkdtempSync, renameSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { app, refusable } from '../app.ts';
 import { type Chromium, startChromium } from '../chromium.ts';
@@ -17,6 +16,9 @@ interface Download {
 const folderOf = ({ name }: Session) =>
   join(app.getPath('userData'), 'Partitions', name.slice('persist:'.length));
 
+/** Among the data of the application, as it may be killed before it has removed it. */
+const newFolder = (name: string) => mkdtempSync(join(app.getPath('userData'), `${name}-`));
+
 /** The browser of a storage partition, started by its first view: what it stores is its own. */
 export class Partition {
   readonly views = new Set<View>();
@@ -24,7 +26,7 @@ export class Partition {
   readonly #session: Session;
   readonly #isLasting: boolean;
   readonly #folder: string;
-  readonly #downloads = mkdtempSync(join(tmpdir(), 'downloads-'));
+  readonly #downloads = newFolder('downloads');
 
   static of(session: Session): Partition {
     session.partition ??= new Partition(session);
@@ -40,7 +42,7 @@ export class Partition {
   constructor(session: Session) {
     this.#session = session;
     this.#isLasting = session.name.startsWith('persist:');
-    this.#folder = this.#isLasting ? folderOf(session) : mkdtempSync(join(tmpdir(), 'partition-'));
+    this.#folder = this.#isLasting ? folderOf(session) : newFolder('partition');
     this.browser = this.#start();
     app.partitions.add(this);
   }
