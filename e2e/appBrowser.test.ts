@@ -78,4 +78,9 @@ test('an agent orders in the web page of an app: the user logs in there, and con
   await app.getByText('Access location').waitFor();
   await app.getByRole('button', { name: 'Deny' }).click();
   await app.getByText('Web permission not granted: Access location').waitFor();
+
+  const missing = { type: 'web', source: 'bundled', entry: 'ui-vendor/index.html', renderer: 'webview' };
+  const broken = await ask(page, 'POST ', { title: 'Broken', ui: missing, permissions });
+  await ask(page, `PUT /${broken.id}/permissions`, { grant });
+  expect(await agent.use(page, 'snapshot', { app_id: broken.id })).toMatch('HTTP 404');
 });

@@ -6,9 +6,15 @@ export interface CheckResult {
   message?: string;
 }
 
-/** Finds out in the page whether all is there that has to be. */
-const LOOK = `(checks => ({
-  value: checks.map(({ id, selector, text, expect = {} }) => {
+export interface PageFindings {
+  /** With which the server has answered; 0 when nobody knows. */
+  status: number;
+  checks: CheckResult[];
+}
+
+/** Runs in the page. */
+const LOOK = `(checks => {
+  const check = ({ id, selector, text, expect = {} }) => {
     try {
       const found = selector ? document.querySelector(selector) : document.body;
       const wanted = text || expect.includes || '';
@@ -16,19 +22,21 @@ const LOOK = `(checks => ({
     } catch (error) {
       return { id, passed: false, message: error.message };
     }
-  }),
-}))`;
+  };
+  const status = performance.getEntriesByType('navigation')[0]?.responseStatus ?? 0;
+  return { value: { status, checks: checks.map(check) } };
+})`;
 
+/** Finds out how a page has loaded, and whether all is there that has to be. */
 export async function checkPage(
-  run: (script: string) => Promise<CheckResult[]>,
+  run: (script: string) => Promise<PageFindings>,
   checks: AppCheck[],
-): Promise<CheckResult[]> {
+): Promise<PageFindings> {
   const own = checks.filter(({ kind }) => kind === 'ui');
-  if (own.length === 0) return [];
   try {
     return await run(`${LOOK}(${JSON.stringify(own)})`);
   } catch (error) {
     const { message } = error as Error;
-    return own.map(({ id }) => ({ id, passed: false, message }));
+    return { status: 0, checks: own.map(({ id }) => ({ id, passed: false, message })) };
   }
 }
