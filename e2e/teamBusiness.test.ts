@@ -73,6 +73,15 @@ test('a user looks after what a colleague has published, until it is closed', as
   shared.hidden.clear();
   await press(page, 'Sync now');
   await page.getByText('Local capability bindings').waitFor();
+
+  // The drawer was opened from another place than it leaves the user at.
+  await page.keyboard.press('Escape');
+  await page.locator('button:focus', { hasText: 'Team collaboration' }).waitFor();
+  await press(page, 'Sales');
+  await press(page, 'Write offers');
+  await page.getByText('Offers · Red tents · Completed').waitFor();
+  await page.getByRole('button', { name: 'Sales · Send offers' }).press('Enter');
+  await page.getByRole('dialog', { name: 'Send offers' }).waitFor();
 });
 
 test('rows of the team say what it doesn’t know yet, and take files and work for everybody', async () => {

@@ -280,6 +280,7 @@ export const OFFERS = createShellRelease({
       { key: 'check', kind: 'agent', name: 'Check the offer', nodeKey: 'write' },
       { key: 'price', kind: 'workflow', name: 'Find the price', nodeKey: 'write' },
     ],
+    links: [{ fromNodeKey: 'write', toNodeKey: 'send', label: 'ready offers' }],
   },
 });
 

@@ -9,6 +9,7 @@ import type {
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
 import { readContract } from '../../../server/shared/rules/nodeContract.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { isBindable } from '../team/capabilities.ts';
 import { displayName, findMountedItem, keyOfMount, type LayerAsset, type Lookups } from './assets.ts';
 import { policyCounts } from './policyCounts.ts';
 
@@ -24,8 +25,8 @@ export interface NodeFace {
   knowledge: ReturnType<typeof policyCounts>;
   pending: number;
   active: number;
-  /** Nobody and nothing works here, though somebody should. */
-  isEmpty: boolean;
+  /** Said where nobody and nothing works, though somebody should. */
+  emptyText: string;
 }
 
 export interface FaceContext {
@@ -54,6 +55,7 @@ export function nodeFace(node: NodeEntry, context: FaceContext): NodeFace {
       busy: isAgent && findMountedItem('agent', mount.item_id, context.lookups)?.status === 'busy',
     };
   });
+  const isEmpty = node.mounts.length === 0 && node.execution_mode !== 'manual' && !pending && !active;
   return {
     status: entry?.status ?? 'idle',
     statusText: nodeStatusText(entry, mounts.some(({ missing }) => missing) ? 'broken' : coverage),
@@ -63,7 +65,9 @@ export function nodeFace(node: NodeEntry, context: FaceContext): NodeFace {
     knowledge: policyCounts(context.policies, ({ nodeId }) => nodeId === node.id),
     pending,
     active,
-    isEmpty: node.mounts.length === 0 && node.execution_mode !== 'manual' && !pending && !active,
+    emptyText: isEmpty
+      ? t(node.capabilities?.some(isBindable) ? 'table.nodeUnbound' : 'table.nodeEmpty')
+      : '',
   };
 }
 

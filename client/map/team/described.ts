@@ -48,11 +48,12 @@ function textOf(value: unknown): string {
 
 export type DescribedRequest = ListedRequest & { title: string };
 
-/** What members ask each other to do, with the rows that it is about; what waits or goes on comes first. */
+/** What members ask each other to do, with the rows that it is about: first what waits or goes on, and each time the newest. */
 export async function readWork(twinId: string) {
   const { requests, responsibilities } = await api.getTeamTwinExecutions(twinId);
   const isOpen = ({ status }: ListedRequest) => status === 'requested' || status === 'claimed';
-  const sorted = [...requests.filter(isOpen), ...requests.filter(request => !isOpen(request))];
+  const rank = (request: ListedRequest) => `${Number(isOpen(request))} ${request.requestedAt ?? ''}`;
+  const sorted = requests.toSorted((one, other) => (rank(one) < rank(other) ? 1 : -1));
   const rows = await NamedRows.read(
     twinId,
     sorted.map(({ entityKey }) => entityKey),

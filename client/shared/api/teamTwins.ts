@@ -25,7 +25,12 @@ export interface OutboxEntry {
 }
 
 export type Release = ShellRelease & { createdAt?: string };
-export type ListedRequest = TwinRequest & { rowId: string; claim: TwinClaim | null };
+export type ListedRequest = TwinRequest & {
+  rowId: string;
+  claim: TwinClaim | null;
+  /** Null where this device has only heard of it later. */
+  requestedAt: string | null;
+};
 
 interface Work {
   requests: ListedRequest[];

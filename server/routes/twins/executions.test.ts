@@ -66,7 +66,8 @@ test('what one member asks for is done on the device of who is on duty, and told
   await ada.sync();
   expect((await ada.offers()).Chairs).toMatchObject({ state: 'checked' });
   const { requests, responsibilities } = await ada.twin('GET /executions');
-  expect(requests).toMatchObject([{ requestId, rowId, status: 'completed', claim: null }]);
+  const requestedAt = shared.twins.get(twinId)!.facts.find(({ factId }) => factId === requestId)!.receivedAt;
+  expect(requests).toMatchObject([{ requestId, rowId, status: 'completed', claim: null, requestedAt }]);
   expect(responsibilities).toMatchObject([{ capabilityKey: 'check', memberId: BEN.member_id }]);
 });
 

@@ -8,6 +8,10 @@ export default {
   assetMissing: 'Asset is missing',
   executionEmpty:
     'No execution or collaboration assets yet. Mount an app, workflow, Agent or trigger to a node to see it here.',
+  /** Of a business that somebody else has shared. */
+  sharedExecutionEmpty:
+    'Nothing works here on this device yet. Connect its capabilities in Team collaboration.',
+  sharedEmpty: 'Its author has shared nothing of this kind.',
   assetType: {
     app: 'App',
     workflow: 'Workflow',
@@ -47,6 +51,7 @@ export default {
   pendingLabel: 'Ready',
   activeLabel: 'Active',
   nodeEmpty: 'No capabilities configured',
+  nodeUnbound: 'Capabilities not connected',
   openDelivery: 'Open adjacent-node handoff',
   delivery: 'Deliver',
   sharedDataLayer: 'Business data',

@@ -6,6 +6,8 @@ export default {
   assetUsage: '{n} 个环节使用',
   assetMissing: '资产已失效',
   executionEmpty: '还没有执行与协作资产。给环节挂载轻应用、工作流、Agent 或触发器后，会显示在这里。',
+  sharedExecutionEmpty: '本设备还没有执行能力。请在团队协作中连接。',
+  sharedEmpty: '作者没有共享这类内容。',
   assetType: {
     app: '轻应用',
     workflow: '工作流',
@@ -44,6 +46,7 @@ export default {
   pendingLabel: '待领取',
   activeLabel: '进行中',
   nodeEmpty: '尚未配置能力',
+  nodeUnbound: '能力尚未连接',
   openDelivery: '打开相邻环节交接',
   delivery: '交付',
   sharedDataLayer: '业务数据',

@@ -79,6 +79,7 @@ export default {
     inspect: 'Review impact',
     executionsTitle: 'Execution and member diagnostics',
     noExecutions: 'No team execution requests yet.',
+    moreRequests: '{n} more requests',
     executionStatus: {
       requested: 'Awaiting claim',
       claimed: 'Running',

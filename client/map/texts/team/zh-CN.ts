@@ -77,6 +77,7 @@ export default {
     inspect: '查看影响',
     executionsTitle: '执行与成员诊断',
     noExecutions: '暂无团队执行请求。',
+    moreRequests: '还有 {n} 项请求',
     executionStatus: {
       requested: '待认领',
       claimed: '执行中',

@@ -1,3 +1,4 @@
+import { findConfirmedFact } from '../../../models/twins/facts.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { SentFact } from '../../../shared/records/twinReplica.ts';
 import type { TwinClaim, TwinRequest, TwinResponsibility } from '../../../shared/records/twins.ts';
@@ -45,6 +46,8 @@ type Listed = Partial<TwinRequest> & {
   requestId: string;
   rowId: string;
   claim: TwinClaim | null;
+  /** Null when this device came later and has heard only how things stood then. */
+  requestedAt: string | null;
   /** Whether the end of the work is on its way. */
   settlementSyncStatus: SentFact['syncStatus'] | null;
   /** Only of a request that the team doesn't know yet. */
@@ -65,6 +68,7 @@ export function listWork(twinId: string): { requests: Listed[]; responsibilities
         entityKey: fact.entityKey,
         ...asked,
         status: 'requested' as const,
+        requestedAt: fact.occurredAt,
         syncStatus: status,
       },
     ];
@@ -74,7 +78,11 @@ export function listWork(twinId: string): { requests: Listed[]; responsibilities
       const isNamed = (fact.payload as { requestId?: string }).requestId === requestId;
       return fact.type.startsWith('execution.') && isNamed;
     });
-  const requests = [...records.all('requests').values(), ...own].map(request => ({
+  const confirmed = [...records.all('requests').values()].map(request => ({
+    ...request,
+    requestedAt: findConfirmedFact(twinId, request.requestId)?.receivedAt ?? null,
+  }));
+  const requests = [...confirmed, ...own].map(request => ({
     ...request,
     rowId: teamId(twinId, 'row', request.entityKey),
     claim: records.find('claims', request.entityKey) ?? null,
