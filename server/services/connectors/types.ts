@@ -9,7 +9,7 @@ export interface ConnectorHost {
   start: () => Promise<ConnectorStatus>;
   /** `disable`: also after a restart. */
   stop: (options: { disable: boolean }) => Promise<void>;
-  beginLogin: () => Promise<ConnectorStatus>;
+  beginLogin: () => Promise<object>;
   /** `code`: the digits that the login wants. */
   pollLogin?: (code?: string) => Promise<ConnectorStatus>;
   completeLogin?: () => Promise<ConnectorStatus>;

@@ -109,13 +109,13 @@ export class WeixinHost implements ConnectorHost {
     }
   }
 
-  async beginLogin(): Promise<ConnectorStatus> {
+  async beginLogin(): Promise<{ status: 'waiting' }> {
     await this.#takeFolder();
     if (this.#run) await this.stop({ disable: false });
     await this.#connector.login.create();
     this.#connector.clearFault();
     this.#connector.note();
-    return this.getStatus();
+    return { status: 'waiting' };
   }
 
   async pollLogin(code?: string) {

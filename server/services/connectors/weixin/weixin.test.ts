@@ -45,7 +45,8 @@ const open = async () => Object.fromEntries((await queue()).pending.map((m: any)
 
 test('logs in by a code, with the digits that the phone shows', async () => {
   expect(await post('start')).toMatchObject({ success: false, code: 'CONNECTOR_WEIXIN_NOT_CONNECTED' });
-  expect(await post('login')).toMatchObject({ authStatus: 'waiting', loginStatus: 'waiting' });
+  expect(await post('login')).toEqual({ success: true, status: 'waiting' });
+  expect(await status()).toMatchObject({ authStatus: 'waiting', loginStatus: 'waiting' });
   const code = await backend.request('/api/connectors/weixin/qr');
   expect([code.status, code.headers.get('content-type')]).toEqual([200, 'image/png']);
   expect(await post('login/poll')).toMatchObject({ loginResult: 'waiting', qrRefreshed: false });
