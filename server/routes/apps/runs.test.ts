@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appCalls } from '../../../testing/apps.ts';
 import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
 import { withModel } from '../../../testing/chat.ts';
 import { addJob, askedIn, finish } from '../../../testing/jobs.ts';
+import { addNodes, mapCalls } from '../../../testing/map.ts';
 import { type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
 
 let model: ModelServer;
@@ -59,4 +61,20 @@ test('the user fills in the form, follows the run, and reads what came of it', a
   });
   expect(await backend.request(`/api/apps/${id}`, { method: 'DELETE' })).toMatchObject({ status: 200 });
   expect((await backend.json('/api/jobs')).jobs.map((job: any) => job.id)).toEqual([source.id]);
+});
+
+test('at a node of the map the user finds the app and what it has left, not what it consists of', async () => {
+  model.answerAlways(finish);
+  const { read, write } = appCalls(() => backend);
+  const source = await addJob(backend, [{ title: 'Write' }], { title: 'Hidden' });
+  const page = { ui: { type: 'composed' } };
+  const { id } = await read('POST ', { title: 'Report', ...page, workflows: [{ jobId: source.id }] });
+  const map = mapCalls(backend);
+  const [nodeId] = await addNodes(backend, 'Offers');
+  await map('POST /mounts', { nodeId, itemType: 'app', itemId: id });
+  await read(`POST /${id}/run`, { nodeId });
+  write(id, 'offer.md', '# Offer');
+  expect((await map(`GET /nodes/${nodeId}/runs`)).runs).toMatchObject([{ name: 'Report' }]);
+  const { files } = await map(`GET /nodes/${nodeId}/outputs`);
+  expect(files.map(({ name }: any) => name)).toEqual(['offer.md']);
 });

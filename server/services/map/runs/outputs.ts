@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
-import { isAbsolute, join, resolve, sep } from 'node:path';
+import { basename, isAbsolute, join, resolve, sep } from 'node:path';
+import { getJob } from '../../../models/job.ts';
 import { listMounts } from '../../../models/map/mounts.ts';
 import type { OutputFile } from '../../../shared/records/nodeRuns.ts';
 import { Refusal } from '../../../shared/refusal.ts';
@@ -10,10 +11,12 @@ import { workspaceDir } from '../../../storage/appWorkspace.ts';
 const MAX_FILES = 50;
 /** Folders below that of a job. */
 const MAX_DEPTH = 3;
+/** The page and the programs of an app, and what these print. */
+const PART_OF_APP = /^(?:ui|ui-vendor|runtime|runtime-data\/logs)\//;
 
 /** The newest files that the jobs of a node have left in their folders. */
 export async function listOutputs(nodeId: string): Promise<OutputFile[]> {
-  const files = await Promise.all(outputFolders(nodeId).map(folder => walk(folder, '', MAX_DEPTH)));
+  const files = await Promise.all(outputFolders(nodeId).map(listFolder));
   return files
     .flat()
     .sort((one, other) => other.mtime.localeCompare(one.mtime))
@@ -57,6 +60,12 @@ export async function findFile(
 function outputFolders(nodeId: string): string[] {
   const jobIds = listMounts(nodeId, 'app', 'workflow').map(mount => mount.item_id);
   return [...new Set(jobIds.filter(canNameFile).map(workspaceDir))];
+}
+
+async function listFolder(folder: string): Promise<OutputFile[]> {
+  const { ui, runtime } = getJob(basename(folder))?.appMeta ?? {};
+  const files = await walk(folder, '', MAX_DEPTH);
+  return ui || runtime ? files.filter(({ name }) => !PART_OF_APP.test(name)) : files;
 }
 
 async function walk(folder: string, path: string, depth: number): Promise<OutputFile[]> {

@@ -1,4 +1,4 @@
-import { getJob } from '../../../models/job.ts';
+import { resolveAppDataJobId, titleForUsers } from '../../../models/appWorkflows.ts';
 import { finalOutput, getExecution, getExecutionsForNode } from '../../../models/jobExecutions.ts';
 import { getStepsForJob } from '../../../models/jobSteps.ts';
 import { listMounts } from '../../../models/map/mounts.ts';
@@ -13,7 +13,9 @@ const MAX_RUNS = 20;
 /** The newest runs for a node, under the names that its jobs have there. */
 export function listRuns(nodeId: string): MapRun[] {
   const aliases = new Map(listMounts(nodeId, 'app', 'workflow').map(mount => [mount.item_id, mount.alias]));
-  return getExecutionsForNode(nodeId, MAX_RUNS).map(run => describeRun(run, aliases.get(run.job_id)));
+  return getExecutionsForNode(nodeId, MAX_RUNS).map(run =>
+    describeRun(run, aliases.get(resolveAppDataJobId(run.job_id))),
+  );
 }
 
 /** One run with its steps. */
@@ -47,7 +49,7 @@ function describeRun(run: JobExecution, name?: string | null): MapRun {
   return {
     id: run.id,
     jobId: run.job_id,
-    name: name || getJob(run.job_id)?.title || run.job_id,
+    name: name || titleForUsers(run.job_id) || run.job_id,
     status: run.status,
     executionStatus: run.status,
     closeoutStatus: run.closeout_status,
