@@ -32,6 +32,12 @@ export function resolveAppDataJobId(jobId: string): string {
   return getByWorkflowJob(jobId)?.app_job_id ?? jobId;
 }
 
+/** The job that has to be started: a mini app may be only a shell around its workflows, of which the first one is meant. */
+export function jobToStart(jobId: string): string {
+  const isShell = getJob(jobId)?.appMeta?.container === true;
+  return (isShell && listForApp(jobId)[0]?.workflow_job_id) || jobId;
+}
+
 /** Under which title users know a job. No list shows the workflow of a mini app: of that they know the app. */
 export function titleForUsers(jobId: string): string {
   const copy = getByWorkflowJob(jobId);

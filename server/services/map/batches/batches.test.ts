@@ -21,7 +21,7 @@ function work(request: ModelRequest, textFor: (title: string) => string): ModelA
 }
 
 /** A node with a writer on duty, a workflow and topics, for each of which it is to write a text. */
-async function openStudio(backend: TestBackend, titles: string[]) {
+async function openStudio(backend: TestBackend, titles: string[], { asApp = false } = {}) {
   const call = mapCalls(backend);
   const [nodeId] = (await addNodes(backend, 'Texts')) as [string];
   const fields = [{ name: 'Title' }, { name: 'Text' }, { name: 'Length', type: 'number' }];
@@ -30,7 +30,10 @@ async function openStudio(backend: TestBackend, titles: string[]) {
     { title: 'Text', description: 'Write about {{topic}}' },
   ]);
   await call('POST /mounts', { nodeId, itemType: 'agent', itemId: 'agent-002' });
-  const { id: mountId } = await call('POST /mounts', { nodeId, itemType: 'workflow', itemId: jobId });
+  const item = asApp
+    ? { itemType: 'app', itemId: await makeApp(backend, jobId) }
+    : { itemType: 'workflow', itemId: jobId };
+  const { id: mountId } = await call('POST /mounts', { nodeId, ...item });
   await call(`PUT /mounts/${mountId}/table-config`, {
     tableId,
     inputMapping: { topic: ids.Title },
@@ -42,6 +45,12 @@ async function openStudio(backend: TestBackend, titles: string[]) {
   const run = () => call(`POST /tables/${tableId}/run-batch`, { mountId, returnToAgentId: 'agent-002' });
   const runs = async () => (await call(`GET /nodes/${nodeId}/runs`)).runs;
   return { call, nodeId, tableId, jobId, stepIds, texts, run, runs };
+}
+
+/** A mini app that works with a copy of the job. */
+async function makeApp(backend: TestBackend, jobId: string): Promise<string> {
+  const body = { title: 'Writer', workflows: [{ jobId }] };
+  return (await backend.json('/api/apps', { body })).id;
 }
 
 const AGENTS = { agents: ['agent-001', 'agent-002'] };
@@ -209,3 +218,14 @@ test('a job without steps works on rows, too', async () => {
   await run();
   expect(await events.next('table_batch_done')).toMatchObject({ done: 1, failed: 0 });
 }, 60_000);
+
+test('a mini app does for each row what its first workflow does', async () => {
+  await using model = await startModelServer();
+  model.answerAlways(request => work(request, json));
+  await using backend = await startBackend(withModel(model, AGENTS));
+  const studio = await openStudio(backend, ['Cats', 'Dogs'], { asApp: true });
+  const events = await backend.events();
+  await studio.run();
+  expect(await events.next('table_batch_done')).toMatchObject({ done: 2, failed: 0 });
+  expect(await studio.texts()).toEqual(['On Cats', 'On Dogs']);
+});

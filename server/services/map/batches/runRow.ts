@@ -1,3 +1,4 @@
+import { jobToStart } from '../../../models/appWorkflows.ts';
 import { getRow } from '../../../models/mapTables/rows.ts';
 import type { LaunchContext } from '../../../shared/records/jobs.ts';
 import type { TableMapping } from '../../../shared/records/map.ts';
@@ -30,7 +31,8 @@ export interface Batch extends TableMapping {
 
 /** Runs the job for one row as soon as it is free; throws why the row has failed. */
 export async function runRow(batch: Batch, rowId: string): Promise<void> {
-  const { jobId, table, outputMapping } = batch;
+  const { table, outputMapping } = batch;
+  const jobId = jobToStart(batch.jobId);
   for (;;) {
     await waitForJob(jobId);
     const row = getRow(rowId);

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { jobToStart } from '../../../models/appWorkflows.ts';
 import { finalOutput } from '../../../models/jobExecutions.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
 import type { CapabilityBinding } from '../../../shared/records/twinReplica.ts';
@@ -50,7 +51,7 @@ async function runJob(
   { binding, request, row, nodeId, signal }: Work,
   jobs: Collaborators['jobs'],
 ): Promise<Outcome> {
-  const jobId = binding.itemId;
+  const jobId = jobToStart(binding.itemId);
   const vars = (request.input.vars ?? null) as Record<string, unknown> | null;
   const place = { nodeId: nodeId ?? undefined, tableId: row.table_id, rowId: row.id };
   for (;;) {
