@@ -1,6 +1,6 @@
 import type { AppWorkflow, Job, StepRow } from '../shared/records/jobs.ts';
 import { queryAll, queryGet, queryRun } from './db.ts';
-import { createJob, getJob } from './job.ts';
+import { createJob, getJob, shownTitle } from './job.ts';
 import { createStep, deleteStepsForJob } from './jobSteps.ts';
 
 /** Names the steps of an app's own job, which have no row. */
@@ -40,9 +40,8 @@ export function jobToStart(jobId: string): string {
 
 /** Under which title users know a job. No list shows the workflow of a mini app: of that they know the app. */
 export function titleForUsers(jobId: string): string {
-  const copy = getByWorkflowJob(jobId);
-  const job = getJob(copy?.app_job_id ?? jobId);
-  return (copy && job?.appMeta?.title) || job?.title || '';
+  const job = getJob(resolveAppDataJobId(jobId));
+  return job ? shownTitle(job) : '';
 }
 
 /** Fails for an alias that the app has already, and for a copy that belongs to an app. */

@@ -119,13 +119,17 @@ export function deleteJob(id: string): void {
       queryRun('DELETE FROM workflow_state WHERE job_id = ?', [jobId]);
       deleteStepsForJob(jobId);
       const job = getJob(jobId);
-      keepNameOnMap(jobId, job?.title ?? '');
+      keepNameOnMap(jobId, job ? shownTitle(job) : '');
       queryRun('DELETE FROM jobs WHERE id = ?', [jobId]);
       broadcast('job_deleted', { id: jobId });
       if (job?.appMeta?.published) broadcast('app_deleted', { appId: jobId });
     }
   });
 }
+
+/** Renaming a mini app changes its record alone. A published job has a title of its own on the board. */
+export const shownTitle = ({ title, appMeta }: Job): string =>
+  (appMeta?.container === true && appMeta.title) || title;
 
 function asJob(row: JobRow): Job {
   return {

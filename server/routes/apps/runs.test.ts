@@ -68,7 +68,8 @@ test('at a node of the map the user finds the app and what it has left, not what
   const { read, write } = appCalls(() => backend);
   const source = await addJob(backend, [{ title: 'Write' }], { title: 'Hidden' });
   const page = { ui: { type: 'composed' } };
-  const { id } = await read('POST ', { title: 'Report', ...page, workflows: [{ jobId: source.id }] });
+  const { id } = await read('POST ', { title: 'Draft', ...page, workflows: [{ jobId: source.id }] });
+  await read(`PUT /${id}/container`, { title: 'Report', ...page });
   const map = mapCalls(backend);
   const [nodeId] = await addNodes(backend, 'Offers');
   await map('POST /mounts', { nodeId, itemType: 'app', itemId: id });

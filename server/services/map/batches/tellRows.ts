@@ -1,5 +1,5 @@
 import { t } from '../../../i18n/index.ts';
-import { getJob } from '../../../models/job.ts';
+import { titleForUsers } from '../../../models/appWorkflows.ts';
 import { notifyUser } from '../../../models/notices.ts';
 import { rowAddress } from '../../../shared/rules/rowLink.ts';
 
@@ -23,7 +23,7 @@ export function tellRows(
     const link = `[${asLabel(title)}](${rowAddress({ tableId: table.id, rowId: id })})`;
     return `- ${link}${remark ? `: ${remark}` : ''}`;
   });
-  const names = { table: table.name, job: getJob(jobId)?.title ?? jobId };
+  const names = { table: table.name, job: titleForUsers(jobId) || jobId };
   notifyUser('agent_notice', t(`map.${what}`, { ...names, rows: lines.join('\n') }));
 }
 

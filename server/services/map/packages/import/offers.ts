@@ -1,6 +1,6 @@
 import { getByWorkflowJob } from '../../../../models/appWorkflows.ts';
 import { listHooks } from '../../../../models/hooks.ts';
-import { getAllJobs } from '../../../../models/job.ts';
+import { getAllJobs, shownTitle } from '../../../../models/job.ts';
 import { listLibraryRows } from '../../../../models/libraries.ts';
 import type { MapDataRef, MountType } from '../../../../shared/records/map.ts';
 import type { BindingTarget } from '../../../../shared/records/mapPackages.ts';
@@ -18,10 +18,10 @@ export function localCapabilities(): BindingTarget<MountType>[] {
       return persona ? [{ id, name: String(persona.name ?? id), kind: 'agent' as const }] : [];
     });
   return [
-    ...jobs.map(({ id, title, appMeta }) => ({
-      id,
-      name: title,
-      kind: appMeta?.published ? ('app' as const) : ('workflow' as const),
+    ...jobs.map(job => ({
+      id: job.id,
+      name: shownTitle(job),
+      kind: job.appMeta?.published ? ('app' as const) : ('workflow' as const),
     })),
     ...agents,
     ...listHooks()

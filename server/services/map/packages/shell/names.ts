@@ -1,5 +1,5 @@
+import { titleForUsers } from '../../../../models/appWorkflows.ts';
 import { getHook } from '../../../../models/hooks.ts';
-import { getJob } from '../../../../models/job.ts';
 import { getLibraryRow } from '../../../../models/libraries.ts';
 import type { MapDataRef, MapMount } from '../../../../shared/records/map.ts';
 import { parseAgentMd } from '../../../../storage/personas/index.ts';
@@ -12,7 +12,7 @@ export function nameOfMount({ alias, item_type: type, item_id: id }: MapMount): 
 
 function itemName(type: MapMount['item_type'], id: string): string | undefined {
   if (type === 'agent') return String(parseAgentMd(id)?.name ?? '');
-  return type === 'hook' ? getHook(id)?.description : getJob(id)?.title;
+  return type === 'hook' ? getHook(id)?.description : titleForUsers(id);
 }
 
 export function nameOfDataRef({ alias, kind, ref_id: id }: MapDataRef): string {
