@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
 import { type CompanyTwins, DISTURBANCES, OFFERS, shareTwins } from '../../../testing/companyTwins.ts';
 import { openWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
+import { createShellRelease } from '../../shared/twinProtocol/index.ts';
 
 let company: CompanyServer;
 let shared: CompanyTwins;
@@ -123,4 +124,13 @@ test('a row that is deleted without the company stays until it knows', async () 
   shared.disturbed.clear();
   await ada.sync();
   expect((await ada.map(`GET /rows/${id}`)).error).toBe('row not found');
+});
+
+test('a release that can not be shown takes nothing else away', async () => {
+  const broken = { businesses: [{ key: 'b', name: 'B', pipelines: 1 }], tables: [{ key: 't', name: 'T' }] };
+  shared.publish(createShellRelease({ shellId: 'b', version: '1.0.0', definition: broken as any }), 'B', 'b');
+  await ada.sync();
+  expect((await ada.backend.json('/api/team-twins')).twins).toHaveLength(2);
+  expect((await ada.map('GET /tables')).tables).toMatchObject([{ id: table }, { id: customers }]);
+  expect((await ada.map('GET ')).businesses).toMatchObject([{ name: 'Sales' }]);
 });

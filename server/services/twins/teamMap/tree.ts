@@ -1,30 +1,24 @@
-import { messageOf } from '../../../shared/messageOf.ts';
 import type { BusinessEntry, MapMount, MapTree, NodeEntry } from '../../../shared/records/map.ts';
 import type { ShellBusiness, ShellNode } from '../../../shared/records/twinShell.ts';
 import { teamId } from '../../../shared/rules/teamId.ts';
-import { bindings, listTwins, publicReplica, type Twin } from '../twinReplica/index.ts';
+import { bindings, publicReplica, readTwins, type Twin } from '../twinReplica/index.ts';
 import { contractOf } from './contracts.ts';
 
 const COLOUR = '#5B6AD7';
 
 /** The businesses that the team shares, in the form of the user's own. */
 export function virtualTree(): MapTree {
-  const tree: MapTree = { businesses: [], links: [] };
-  for (const twin of listTwins()) {
-    if (twin.accessState === 'revoked') continue;
-    try {
-      const { businesses = [] } = twin.shell?.definition ?? {};
-      const before = tree.businesses.length;
-      const entries = businesses.map((business, at) => asEntry(twin, business, before + at));
-      const links = linksOf(twin);
-      tree.businesses.push(...entries);
-      tree.links.push(...links);
-    } catch (error) {
-      // What a colleague has published never takes the user's own map away.
-      console.warn(`[Twins] The release of ${twin.id} can't be shown:`, messageOf(error));
-    }
-  }
-  return tree;
+  const shown = readTwins(twin => {
+    if (twin.accessState === 'revoked') return [];
+    const { businesses = [] } = twin.shell?.definition ?? {};
+    return [{ businesses: businesses.map(business => asEntry(twin, business)), links: linksOf(twin) }];
+  });
+  return {
+    businesses: shown
+      .flatMap(({ businesses }) => businesses)
+      .map((business, sort) => ({ ...business, sort })),
+    links: shown.flatMap(({ links }) => links),
+  };
 }
 
 const linksOf = (twin: Twin): MapTree['links'] =>
@@ -38,7 +32,7 @@ const linksOf = (twin: Twin): MapTree['links'] =>
     teamTwinId: twin.id,
   }));
 
-function asEntry(twin: Twin, business: ShellBusiness, sort: number): BusinessEntry {
+function asEntry(twin: Twin, business: ShellBusiness): Omit<BusinessEntry, 'sort'> {
   const marks = { scope: 'team', teamTwinId: twin.id } as const;
   const { activeReleaseId, syncStatus, pending, conflicts } = publicReplica(twin);
   const id = teamId(twin.id, 'business', business.key);
@@ -47,7 +41,6 @@ function asEntry(twin: Twin, business: ShellBusiness, sort: number): BusinessEnt
     name: business.name,
     description: business.description ?? null,
     color: business.color ?? COLOUR,
-    sort,
     ...marks,
     teamName: twin.name,
     ...{ activeReleaseId, syncStatus, pending, conflicts },

@@ -7,6 +7,6 @@ export { isolateAll } from './revoke.ts';
 export { publicReplica, status } from './status.ts';
 export { submitNow } from './submitNow.ts';
 export { syncAll, syncAnew, syncTwin } from './sync.ts';
-export { getTwin, listTwins, requireTwin, type Twin } from './twins.ts';
+export { getTwin, listTwins, readTwins, requireTwin, type Twin } from './twins.ts';
 export { type ProjectionView, projectionView } from './view.ts';
 export { setWorkListener, tellWork } from './workListener.ts';

@@ -33,6 +33,18 @@ let twins: Map<string, Twin> | null = null;
 /** The oldest first. One that can't be read is left out, as if it weren't there; the company has it still. */
 export const listTwins = (): Twin[] => [...load().values()];
 
+/** What each of them shows. A release that can't be shown takes nothing else away: a colleague has made it. */
+export function readTwins<Shown>(show: (twin: Twin) => Shown[]): Shown[] {
+  return listTwins().flatMap(twin => {
+    try {
+      return show(twin);
+    } catch (error) {
+      console.warn(`[Twins] The release of ${twin.id} can't be shown:`, messageOf(error));
+      return [];
+    }
+  });
+}
+
 export const getTwin = (id: string): Twin | null => load().get(id) ?? null;
 
 export function requireTwin(id: string): Twin {

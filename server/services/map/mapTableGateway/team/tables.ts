@@ -4,10 +4,10 @@ import { Refusal } from '../../../../shared/refusal.ts';
 import { readTeamId, teamId } from '../../../../shared/rules/teamId.ts';
 import {
   getTwin,
-  listTwins,
   type ProjectionView,
   projectionView,
   publicReplica,
+  readTwins,
   type Twin,
 } from '../../../twins/index.ts';
 import { visibleRows } from './visible.ts';
@@ -45,7 +45,7 @@ export function getTable(id: string): BusinessTable | null {
 
 /** Those of all shared businesses, also of closed ones, which can still be read. */
 export function listTables({ nodeId, businessId }: { nodeId?: string | null; businessId?: string | null }) {
-  const all = listTwins().flatMap(twin => {
+  const all = readTwins(twin => {
     const view = projectionView(twin.id);
     const definitions = twin.shell?.definition.tables ?? [];
     return definitions.map(definition =>
