@@ -132,7 +132,7 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
   }
 
   const report = (page: Parameters<typeof api.agentBrowserReady>[1]) =>
-    void api.agentBrowserReady(chatId, page).then(isTold.resolve, fail);
+    void api.agentBrowserReady(chatId, page).catch(fail).finally(isTold.resolve);
 
   function settleLoads(settle: (load: PromiseWithResolvers<void>) => void): void {
     for (const load of loads) settle(load);
