@@ -153,6 +153,11 @@ test('what can’t be done is refused with a code, and nothing happens', async (
     const error = await shop.act(action, text, more).catch(error => `${error.code} ${error.message}`);
     expect(error).toBe(reason);
   }
+  // The user was asked about the page as it was.
+  const { version: expectedVersion } = await shop.look();
+  await shop.act('click', 'Details', { expectedVersion });
+  await shop.page.evaluate("document.title = 'Shop', document.body.append(document.createElement('iframe'))");
+  await expect(shop.act('click', 'Details', { expectedVersion })).rejects.toThrow('确认已过期：页面已变化');
   await shop.page.evaluate("document.querySelector('[role=tab]').textContent = 'Other'");
   await expect(shop.act('click', 'Details')).rejects.toThrow('目标元素已变化，请重新快照');
   expect(await shop.page.title()).toBe('Shop');

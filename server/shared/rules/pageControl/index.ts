@@ -1,7 +1,11 @@
 import type { ActRequest, ReadRequest, WaitRequest } from '../../records/browser.ts';
 import act from './scripts/act.js?raw';
 import guard from './scripts/guard.js?raw';
-import library from './scripts/library.js?raw';
+import changes from './scripts/library/changes.js?raw';
+import elements from './scripts/library/elements.js?raw';
+import fields from './scripts/library/fields.js?raw';
+import texts from './scripts/library/texts.js?raw';
+import way from './scripts/library/way.js?raw';
 import probe from './scripts/probe.js?raw';
 import read from './scripts/read.js?raw';
 import scroll from './scripts/scroll.js?raw';
@@ -19,7 +23,10 @@ export type ScriptAnswer<Value> = { value: Value } | { error: { code: string; me
 /** The formatter ends each of the functions with a semicolon. */
 const functionIn = (text: string) => text.trim().replace(/;$/, '');
 
-export const PAGE_CONTROL_PRELUDE = `(${functionIn(library)})(${JSON.stringify(SENSITIVE_WORDS)})`;
+/** What all scripts share; each part finds the others' functions in `page`, when it is run. */
+export const PAGE_CONTROL_PRELUDE = `(page => Object.assign(page, ${[way, texts, elements, changes, fields]
+  .map(part => `(${functionIn(part)})(page)`)
+  .join(', ')}))({ sensitiveWords: ${JSON.stringify(SENSITIVE_WORDS)} })`;
 
 const build = (script: string, request: object) => `(() => {
   try {

@@ -1,0 +1,78 @@
+// Whether a page is still what it was.
+page => {
+  const TOLD_ATTRIBUTES = [
+    'id',
+    'class',
+    'style',
+    'hidden',
+    'role',
+    'aria-label',
+    'aria-labelledby',
+    'name',
+    'type',
+    'multiple',
+    'disabled',
+    'open',
+    'selected',
+    'href',
+  ];
+
+  const pageUrl = () =>
+    /^https?:$/.test(location.protocol)
+      ? location.origin + location.pathname
+      : location.href.split(/[?#]/, 1)[0];
+  /** Counts the changes of all that can be reached now: what comes later is watched once this is called again. */
+  const watch = (roots = page.deepRoots()) => {
+    const state = page.openControl();
+    state.observer ??= new MutationObserver(() => {
+      state.version++;
+    });
+    if (state.observer.takeRecords().length > 0) state.version++;
+    state.observer.disconnect();
+    for (const root of roots) {
+      state.observer.observe(root.documentElement ?? root, {
+        subtree: true,
+        childList: true,
+        characterData: true,
+        attributeFilter: TOLD_ATTRIBUTES,
+      });
+    }
+    state.watchedVersion = state.version;
+    return state;
+  };
+  /** It stays the same as long as the page does. */
+  const readToken = () => {
+    const known = page.control();
+    const isWatched = known?.observer && known.watchedVersion === known.version;
+    const { version } = isWatched ? known : watch();
+    return [version, pageUrl(), document.readyState].join('|');
+  };
+  const isSameList = (one, other) =>
+    one?.length === other.length && one.every((member, index) => member === other[index]);
+  const checkVersion = expected => {
+    if (expected === undefined) return;
+    const state = page.control();
+    const roots = page.deepRoots();
+    const isSame =
+      String(state?.version) === expected &&
+      isSameList(state.shadowHosts, page.hostsOf(roots)) &&
+      isSameList(state.frameDocuments, page.framesOf(roots));
+    if (!isSame) page.fail('STALE_SNAPSHOT', '确认已过期：页面已变化，请重新快照');
+  };
+  const checkUrl = (expected, message = '页面已导航：请重新快照') => {
+    if (expected && pageUrl() !== expected) page.fail('STALE_SNAPSHOT', message);
+  };
+  const checkFingerprint = (
+    element,
+    { index, expectedFingerprint: expected },
+    message = '确认已过期：目标元素已变化，请重新快照',
+  ) => {
+    if (expected !== undefined && page.fingerprintFor(element, index) !== expected)
+      page.fail('STALE_ELEMENT', message);
+  };
+  const checkNoCredential = element => {
+    if (page.isCredential(element)) page.fail('CREDENTIALS_FORBIDDEN', '凭据字段只能由用户接管填写');
+  };
+
+  return { pageUrl, watch, readToken, checkVersion, checkUrl, checkFingerprint, checkNoCredential };
+};

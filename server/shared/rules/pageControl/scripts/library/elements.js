@@ -1,0 +1,61 @@
+// What the elements of a page are: snapshots tell it, and later scripts know them by it.
+page => {
+  const CREDENTIAL_NAME =
+    /password|passwd|secret|token|cvv|cvc|card.?number|one.?time.?code|密码|验证码|卡号/i;
+  const LABEL_LENGTH = 80;
+
+  const labelFor = element => {
+    const own = page.normalize(element.getAttribute('aria-label'));
+    if (own) return own;
+    const ids = page.normalize(element.getAttribute('aria-labelledby')).split(' ').filter(Boolean);
+    const named = ids.map(id => element.getRootNode().getElementById?.(id)).filter(Boolean);
+    const labels = [...(element.labels ?? [])];
+    const isField = Boolean(element.closest(page.FIELD));
+    // The word on a button isn't what somebody has filled in.
+    const caption =
+      /^(button|submit|reset)$/.test(element.type) && element.localName === 'input' && element.value;
+    return (
+      page.normalize(named.map(page.visibleText).join(' ')) ||
+      page.normalize(labels.map(page.visibleText).join(' ')) ||
+      (!isField && page.visibleText(element)) ||
+      page.normalize(caption || element.getAttribute('placeholder') || element.getAttribute('name')) ||
+      page.normalize(element.title || element.alt || element.querySelector('img[alt]')?.alt)
+    );
+  };
+  const roleFor = element => {
+    const { localName: tag, type } = element;
+    const given = page.normalize(element.getAttribute('role')).toLowerCase();
+    if (given) return given;
+    if (tag === 'a') return 'link';
+    if (tag === 'button' || ['button', 'submit', 'reset'].includes(type)) return 'button';
+    if (tag === 'select') return 'combobox';
+    const isText = tag === 'input' && !['checkbox', 'radio', 'file', 'range'].includes(type);
+    if (tag === 'textarea' || element.isContentEditable || isText) return 'textbox';
+    return tag === 'input' ? type || 'input' : tag;
+  };
+  const typeOf = element => String(element.type ?? '').toLowerCase();
+  const shortLabel = element => labelFor(element).slice(0, LABEL_LENGTH);
+  const fingerprintFor = (element, index) =>
+    [
+      element.localName,
+      typeOf(element),
+      shortLabel(element),
+      element.getAttribute('name') ?? '',
+      String(Number(index ?? Number.NaN)),
+    ].join('|');
+  const isCredential = element =>
+    typeOf(element) === 'password' ||
+    /password|one-time-code/.test(element.getAttribute('autocomplete') ?? '') ||
+    CREDENTIAL_NAME.test(element.getAttribute('name') ?? '');
+  const isSensitive = element => {
+    const label = shortLabel(element).toLowerCase();
+    const isButton = element.localName === 'button' || element.getAttribute('role') === 'button';
+    return (
+      page.sensitiveWords.some(word => label.includes(word)) ||
+      typeOf(element) === 'submit' ||
+      (isButton && Boolean(element.closest('form')))
+    );
+  };
+
+  return { labelFor, shortLabel, roleFor, typeOf, fingerprintFor, isCredential, isSensitive };
+};

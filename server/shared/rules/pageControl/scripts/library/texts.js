@@ -1,0 +1,48 @@
+// What can be read in a page.
+page => {
+  const FORM_FIELDS = 'input, textarea, select';
+  const EDITABLE_REGION = '[contenteditable]:not([contenteditable="false"])';
+  const FIELD = `${FORM_FIELDS}, ${EDITABLE_REGION}`;
+  const WITHOUT_TEXT = `script, style, noscript, ${FIELD}`;
+
+  const isShown = element => {
+    const { width, height } = element.getBoundingClientRect();
+    const { visibility, display } = getComputedStyle(element);
+    return width >= 2 && height >= 2 && visibility !== 'hidden' && display !== 'none';
+  };
+  const visible = element =>
+    Boolean(element) && !element.closest('script, style, noscript') && isShown(element);
+  const childrenOf = node => {
+    if (node.localName === 'iframe') return page.documentIn(node)?.body ? [page.documentIn(node).body] : [];
+    const assigned = node.localName === 'slot' ? node.assignedNodes({ flatten: true }) : [];
+    if (assigned.length > 0) return assigned;
+    return (node.nodeType === Node.ELEMENT_NODE && page.shadowFor(node))?.childNodes ?? node.childNodes;
+  };
+  const isSilent = element => {
+    if (element.matches(WITHOUT_TEXT)) return true;
+    const { visibility, display } = getComputedStyle(element);
+    return visibility === 'hidden' || display === 'none';
+  };
+  /** The texts below a node as they are read, until there are more letters than asked for. */
+  const textParts = (root, enough = Number.POSITIVE_INFINITY) => {
+    const parts = [];
+    let length = 0;
+    const walk = node => {
+      for (const child of childrenOf(node)) {
+        if (length > enough) return;
+        if (child.nodeType === Node.ELEMENT_NODE) {
+          if (!isSilent(child)) walk(child);
+        } else if (child.nodeType === Node.TEXT_NODE && child.parentElement) {
+          const text = page.normalize(child.data);
+          if (text) parts.push(text);
+          length += text.length + 1;
+        }
+      }
+    };
+    if (!root.closest(WITHOUT_TEXT)) walk(root);
+    return parts;
+  };
+  const visibleText = root => page.normalize(textParts(root).join(' '));
+
+  return { EDITABLE_REGION, FIELD, isShown, visible, textParts, visibleText };
+};

@@ -1,0 +1,84 @@
+// The way through a page, into its shadow roots and frames.
+() => {
+  /** Ends the script; who has run it is told the code and the words. */
+  const fail = (code, message) => {
+    throw Object.assign(new Error(message), { code });
+  };
+  const normalize = text =>
+    String(text ?? '')
+      .replace(/\s+/g, ' ')
+      .trim();
+
+  /** What is known of the page, until it navigates. */
+  const control = () => window.__vnxBrowserControl ?? null;
+  const openControl = () => {
+    window.__vnxBrowserControl ??= { version: 0, observer: null };
+    return window.__vnxBrowserControl;
+  };
+
+  const closedRoots = () => (control()?.closedShadowRoots ?? []).filter(root => root.host?.isConnected);
+  const shadowFor = element =>
+    element.shadowRoot ?? closedRoots().find(root => root.host === element) ?? null;
+  /** The document in a frame, when the page may read it. */
+  const documentIn = frame => {
+    try {
+      return frame.contentDocument;
+    } catch {
+      return null;
+    }
+  };
+  const deepRoots = () => {
+    const roots = [document];
+    // It grows while it is walked.
+    for (const root of roots) {
+      for (const element of root.querySelectorAll('*'))
+        if (element.shadowRoot) roots.push(element.shadowRoot);
+      for (const frame of root.querySelectorAll('iframe')) {
+        const inside = documentIn(frame);
+        if (inside) roots.push(inside);
+      }
+      if (root === document) roots.push(...closedRoots().filter(closed => !roots.includes(closed)));
+    }
+    return roots;
+  };
+  const deepAll = selector => deepRoots().flatMap(root => [...root.querySelectorAll(selector)]);
+  const deepQuery = selector => {
+    for (const root of deepRoots()) {
+      const found = root.querySelector(selector);
+      if (found) return found;
+    }
+    return null;
+  };
+  const deepActiveElement = () => {
+    let element = document.activeElement;
+    for (;;) {
+      const inner =
+        (element && shadowFor(element)?.activeElement) ||
+        (element?.localName === 'iframe' && documentIn(element)?.activeElement);
+      if (!inner) return element;
+      element = inner;
+    }
+  };
+  const hostsOf = roots => roots.slice(1).flatMap(root => root.host ?? []);
+  const framesOf = roots => roots.slice(1).filter(root => !root.host);
+  /** The element that has an index in the latest snapshot, or the one that a selector names. */
+  const findElement = ({ index, selector }) => {
+    const wanted = Number.isInteger(index) ? `[data-vnx-idx="${index}"]` : selector;
+    return wanted ? deepQuery(wanted) : null;
+  };
+
+  return {
+    fail,
+    normalize,
+    control,
+    openControl,
+    shadowFor,
+    documentIn,
+    deepRoots,
+    deepAll,
+    deepActiveElement,
+    hostsOf,
+    framesOf,
+    findElement,
+  };
+};
