@@ -116,7 +116,7 @@ test('a user adds a mailbox, reads and finds mail in it, and answers with a file
   await page.locator('.mail-row').nth(9).waitFor();
   await list.evaluate(box => box.scrollTo(0, 1500));
   await page.locator('[aria-posinset="20"]').waitFor();
-  const name = await page.locator('[aria-posinset="20"] button').getAttribute('aria-label');
+  const name = await page.locator('[aria-posinset="20"] [aria-label]').getAttribute('aria-label');
   const seen = page.getByRole('button', { name: name!, exact: true });
   const { y } = (await seen.boundingBox())!;
   inbox.add(mail({ subject: 'Brand new', date: new Date().toUTCString() }));

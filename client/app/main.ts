@@ -1,6 +1,7 @@
 import '../shared/styles/fonts.css';
 import '../shared/styles/tokens.css';
 import '../shared/styles/components.css';
+import '../shared/styles/highContrast.css';
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import { showError } from '../shared/errors.ts';

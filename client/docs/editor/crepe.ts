@@ -4,7 +4,12 @@ import { editorViewCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core';
 import { indentPlugin } from '@milkdown/kit/plugin/indent';
 import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
-import { hardbreakFilterNodes, remarkPreserveEmptyLinePlugin } from '@milkdown/kit/preset/commonmark';
+import {
+  bulletListAttr,
+  hardbreakFilterNodes,
+  orderedListAttr,
+  remarkPreserveEmptyLinePlugin,
+} from '@milkdown/kit/preset/commonmark';
 import { remarkGFMPlugin } from '@milkdown/kit/preset/gfm';
 import type { Node } from '@milkdown/kit/prose/model';
 import { Plugin } from '@milkdown/kit/prose/state';
@@ -19,6 +24,7 @@ import { endLinks } from './links.ts';
 import { longText } from './longText.ts';
 import { markdownOf } from './markdown.ts';
 import { looseMarkRules, markRules } from './marks.ts';
+import { nameParts } from './names.ts';
 import { keepFirstLine } from './newText.ts';
 import { pastedCode } from './pastedCode.ts';
 import { pictureViews } from './pictures.ts';
@@ -67,6 +73,8 @@ export async function createCrepe(
       ctx.update(remarkStringifyOptionsCtx, options => ({ ...options, bullet: '-', rule: '-' }) as const);
       // Also cells have lines.
       ctx.set(hardbreakFilterNodes.key, ['code_block']);
+      // The view of an item stands between the list and what says that it is one.
+      for (const { key } of [bulletListAttr, orderedListAttr]) ctx.set(key, () => ({ role: 'list' }));
       ctx.set(remarkGFMPlugin.options.key, { tablePipeAlign: false });
       ctx.update(uploadConfig.key, options => ({
         ...options,
@@ -102,11 +110,15 @@ export async function createCrepe(
     );
   await crepe.create();
   root.append(end);
+  const stopNaming = nameParts(root);
   // The one it brings is dark, whatever the page is.
   editor.action(setCodeMirrorTheme([]));
   return {
     view: editor.ctx.get(editorViewCtx),
     markdown: markdownOf(editor.ctx),
-    close: () => void crepe.destroy(),
+    close() {
+      stopNaming();
+      void crepe.destroy();
+    },
   };
 }

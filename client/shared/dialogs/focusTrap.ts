@@ -1,17 +1,6 @@
 import { type MaybeRefOrGetter, nextTick, onBeforeUnmount, onMounted, type Ref, toValue, watch } from 'vue';
+import { focusableElements } from '../focusable.ts';
 import { returnFocus } from '../returnFocus.ts';
-
-const FOCUSABLE = 'a[href], button, input:not([type="hidden"]), select, textarea, summary, [tabindex]';
-
-/** The elements inside the container that the Tab key can reach, in document order. */
-export function focusableElements(container: Element): HTMLElement[] {
-  return [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
-    element =>
-      element.tabIndex >= 0 &&
-      !element.matches(':disabled') &&
-      element.checkVisibility({ visibilityProperty: true }),
-  );
-}
 
 /** The open traps; only the last one holds the keyboard. */
 const open: symbol[] = [];
@@ -29,7 +18,8 @@ export function useFocusTrap(
   { onEscape, initialFocus }: TrapOptions = {},
 ): void {
   const trap = Symbol('focus trap');
-  let before: Element | null = null;
+  /** Noted before the dialog's content is there, which may take the keyboard itself. */
+  let before = document.activeElement;
   /** The key that has opened the dialog is still held: it answers nothing there. */
   let isKeyHeld = true;
 
@@ -51,7 +41,7 @@ export function useFocusTrap(
   }
 
   async function hold(): Promise<void> {
-    before = document.activeElement;
+    if (!container.value?.contains(document.activeElement)) before = document.activeElement;
     isKeyHeld = true;
     open.push(trap);
     document.addEventListener('keydown', onKey, true);

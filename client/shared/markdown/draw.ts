@@ -43,6 +43,9 @@ function joinBlocks(blocks: string[]): string[] {
 function drawBlock(html: string): DocumentFragment {
   const tree = sanitise(html);
   for (const field of tree.querySelectorAll('input:not([type="checkbox"])')) field.remove();
+  for (const task of tree.querySelectorAll('input')) {
+    task.ariaLabel = task.parentElement?.textContent.trim().split('\n', 1)[0] || null;
+  }
   connectLinks(tree);
   for (const block of tree.children) block.classList.toggle('long-word', hasLongWord(block.textContent));
   for (const table of tree.querySelectorAll('table')) wrap(table);

@@ -69,6 +69,7 @@ export default {
     range: '{label} must be between {min} and {max}.',
     atLeast: '{label} must be at least {min}.',
     unreadable: '{label} is incomplete or not valid.',
+    fieldType: 'Field type',
     loading: 'Loading…',
     saving: 'Saving…',
     done: 'Done',

@@ -70,6 +70,7 @@ export default {
     atLeast: '{label}不能小于 {min}',
     unreadable: '{label}不完整或无效',
     loading: '加载中…',
+    fieldType: '字段类型',
     saving: '保存中…',
     done: '完成',
     unsaved: {

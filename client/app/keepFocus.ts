@@ -1,0 +1,32 @@
+import { useEventListener } from '@vueuse/core';
+import { onBeforeUnmount } from 'vue';
+import { notePlace, returnFocus } from '../shared/returnFocus.ts';
+
+/**
+ * What is removed takes the keyboard with it: a row that is deleted, or a whole screen when something opens. Unless the
+ * screen says where it goes on, it goes to what stands there now, also when that comes later.
+ */
+export function keepFocus(): void {
+  let focused: Element | null = null;
+  const observer = new MutationObserver(() => {
+    // The screen comes first.
+    if (focused?.isConnected === false) setTimeout(findPlace);
+  });
+
+  function findPlace(): void {
+    const isLost = focused?.isConnected === false && document.activeElement === document.body;
+    if (isLost) returnFocus(focused);
+  }
+
+  useEventListener(document, 'focusin', ({ target }) => {
+    observer.disconnect();
+    focused = target as Element;
+    // Who uses the mouse looks for nothing.
+    if (!focused.matches(':focus-visible')) return;
+    notePlace(focused);
+    for (let part = focused.parentElement; part; part = part.parentElement) {
+      observer.observe(part, { childList: true });
+    }
+  });
+  onBeforeUnmount(() => observer.disconnect());
+}
