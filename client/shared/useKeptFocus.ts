@@ -2,20 +2,18 @@ import { nextTick, watch } from 'vue';
 
 /**
  * What is disabled while something is saved loses the keyboard. This gives it back afterwards; where the control is gone
- * or has nothing to do any more, to the drawer or dialog that it stood in.
+ * or has nothing to do any more, to what it stood in: the entry of a list that can take it, else the drawer or dialog.
  */
 export function useKeptFocus(isBusy: () => boolean): void {
-  let control: HTMLElement | null = null;
-  let surroundings: HTMLElement | null | undefined;
+  let places: (HTMLElement | null | undefined)[] = [];
   watch(isBusy, async busy => {
     if (busy) {
-      control = document.activeElement as HTMLElement | null;
-      surroundings = control?.closest('[role="dialog"]');
+      const control = document.activeElement as HTMLElement | null;
+      places = [control, control?.closest('li[tabindex]'), control?.closest('[role="dialog"]')];
       return;
     }
     await nextTick();
-    if (document.activeElement !== document.body && document.activeElement !== control) return;
-    const isUsable = control?.isConnected && !control.matches(':disabled');
-    (isUsable ? control : surroundings)?.focus();
+    if (document.activeElement !== document.body && document.activeElement !== places[0]) return;
+    places.find(place => place?.isConnected && !place.matches(':disabled'))?.focus();
   });
 }

@@ -44,7 +44,7 @@ export default {
     responsibilitiesHint:
       'Only the assigned device claims execution requests. Ordinary fact notifications do not wake every member.',
     thisDevice: 'This device is on duty',
-    givenDevice: 'Somebody else has assigned this device; it works once you take it',
+    givenDevice: 'Assigned by a colleague; it starts once you take it',
     otherDevice: 'Assigned to another member or device',
     noResponsibility: 'No duty device assigned',
     assignThisDevice: 'Assign this device',
