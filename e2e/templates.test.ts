@@ -5,7 +5,7 @@ import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { type CompanyServer, startCompanyServer } from '../testing/companyServer.ts';
 import { join } from '../testing/companyTwins.ts';
 import { zip } from '../testing/files.ts';
-import { offerTemplates } from '../testing/templates.ts';
+import { offerTemplates, type Template } from '../testing/templates.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const card = (page: Page, name: string) => page.getByRole('article').filter({ hasText: name });
@@ -81,6 +81,39 @@ test('a user brings in what the company offers, and sees later what was imported
   await page.getByText('Tea').first().waitFor();
   await openScreen(page, 'Agents');
   await page.getByText('Ada').first().waitFor();
+});
+
+test('a workflow comes with the cards of its steps, and names the steps whose cards are gone', async () => {
+  await using company = await startCompanyServer();
+  const steps = [
+    { title: 'Ask', plandeckId: 'offer' },
+    { title: 'Check', type: 'review', plandeck_id: 'offer', transitions: { fail: '1' } },
+    { title: 'Send', plandeckId: 'gone' },
+  ];
+  const content_json = { agent: 'agent-104', steps };
+  // The list may know less of a template than the template says itself.
+  const report: Template = { id: 'report', type: 'doc', name: 'Report', content_json };
+  const offer: Template = {
+    ...{ id: 'offer', type: 'plandeck', name: 'Offer' },
+    content_md: cardText('PD-001', 'Offer', 'agent-104'),
+  };
+  offerTemplates(company, [report, offer]);
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await join(backend, company);
+  await openScreen(page, 'Templates');
+  await button(page, 'Library Document').press('Enter');
+  await card(page, 'Report').waitFor();
+  report.type = 'workflow';
+  await card(page, 'Report').getByRole('button', { name: 'Import' }).press('Enter');
+  await page.getByText('could not be imported: Send.').waitFor();
+  const { jobs } = await backend.json('/api/jobs');
+  const answer = await backend.json(`/api/jobs/${jobs[0].id}/steps`);
+  expect(answer.steps).toMatchObject([
+    { title: 'Ask', plandeckId: 'PD-001' },
+    { title: 'Check', plandeckId: 'PD-001', transitions: JSON.stringify({ fail: answer.steps[0].id }) },
+    { title: 'Send', plandeckId: null },
+  ]);
 });
 
 test('a user takes in an app of the company, or thinks better of it', async () => {

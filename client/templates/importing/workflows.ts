@@ -38,6 +38,12 @@ export async function importWorkflow({ name, description, content }: Template): 
       targets: targetsOf(step),
     })),
   );
+  const lacking = steps.filter(step => cardOf(step) && !cards.has(cardOf(step)));
+  if (lacking.length > 0) {
+    const titles = lacking.map(({ title }) => textOf(title)).join(', ');
+    useToast().toast.warn(t('templates.workflowLacksCards', { steps: titles }), READING_MS);
+    return;
+  }
   const agentShown = own ? '' : agentName(board.agents, agent);
   useToast().toast.success(
     t('templates.workflowImported', { agent: agentShown || t('templates.unspecifiedAgent') }),
@@ -47,7 +53,7 @@ export async function importWorkflow({ name, description, content }: Template): 
 
 const cardOf = (step: Step): string => textOf(step.plandeckId) || textOf(step.plandeck_id);
 
-/** The ids of the cards here, by those of their templates. One that can't be had is left out. */
+/** The ids of the cards here, by those of their templates; without those that can't be had. */
 async function importCards(templateIds: string[]): Promise<Map<string, string>> {
   const ids = new Map<string, string>();
   for (const id of new Set(templateIds.filter(Boolean))) {

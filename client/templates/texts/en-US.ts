@@ -57,6 +57,8 @@ export default {
     bindAgentHint: '"{name}" has no Agent bound yet. Pick an Agent on the Plandeck page before running it.',
     workflowImported:
       'The Plandecks this workflow depends on have been imported. It will run with the default Agent ({agent}). To adjust, go to the workflow and Plandeck pages.',
+    workflowLacksCards:
+      'The Plandecks of these steps could not be imported: {steps}. Choose others on the workflow page.',
     appsAreOff: 'To open it, switch on “Mini Apps” in the menu, under “Experimental”.',
     unspecifiedAgent: 'unspecified',
     importedToast: '"{name}" imported',

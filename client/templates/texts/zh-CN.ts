@@ -56,6 +56,7 @@ export default {
     bindAgentHint: '「{name}」尚未绑定 Agent，请在Plandeck页选择要执行的 Agent 后再使用',
     workflowImported:
       '该工作流程依赖的Plandeck已同步导入，由默认 Agent（{agent}）执行，如需调整，请进入工作流程和Plandeck界面进行设置',
+    workflowLacksCards: '以下步骤的Plandeck未能导入：{steps}。请在工作流程页另行选择。',
     appsAreOff: '要打开它，请在菜单的「实验性功能」中启用「轻应用」。',
     unspecifiedAgent: '未指定',
     importedToast: '「{name}」已导入',
