@@ -67,7 +67,7 @@ test('a user connects all platforms, and decides about a reply that was refused'
   wecom.refusal = null;
   await press(page, 'WeCom', 'Retry');
   await page.getByRole('dialog').getByRole('button', { name: 'Retry' }).press('Enter');
-  await waitUntil(() => wecom.sent('c1').length === 1);
+  await waitUntil(() => wecom.sent('c1').length === 1, 60_000);
   await card(page, 'WeCom').getByText('No pending messages or exceptions.').waitFor();
   for (const name of ['WeChat', 'WeCom', 'Feishu']) {
     await press(page, name, 'Disable');

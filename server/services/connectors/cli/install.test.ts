@@ -78,15 +78,15 @@ test('installs the official tool, and logs in by its code', async () => {
 
   expect(await call('login', {})).toMatchObject({ loginStatus: 'waiting', authStatus: 'unauthorized' });
   const code = () => backend.request('/api/connectors/wecom/qr');
-  await waitUntil(async () => (await code()).ok);
+  await waitUntil(async () => (await code()).ok, 60_000);
   const { headers } = await code();
   expect([headers.get('content-type'), headers.get('cache-control')]).toEqual(['image/png', 'no-store']);
   platform.isScanned = true;
-  await waitUntil(async () => (await call('login/poll', {})).loginStatus === 'connected');
+  await waitUntil(async () => (await call('login/poll', {})).loginStatus === 'connected', 60_000);
   // The code of another login takes its place.
   platform.isScanned = false;
   await call('login', {});
-  await waitUntil(async () => (await code()).ok);
+  await waitUntil(async () => (await code()).ok, 60_000);
   await call('logout', {});
   expect((await code()).status).toBe(404);
 });

@@ -99,8 +99,9 @@ export class WeixinDelivery {
       .sort(([, a], [, b]) => a.seq - b.seq)[0];
   }
 
+  /** Its outcome is stored by whoever calls this. */
   async #attempt(key: string, record: WeixinRecord, run: AbortSignal): Promise<void> {
-    const { state, settings, save } = this.#platform;
+    const { state, settings } = this.#platform;
     const isTooOld = Date.now() - Date.parse(record.queuedAt) > settings().pendingMaxAgeHours * HOUR_MS;
     if (isTooOld) return quarantineMessage(state(), key, 'max_age');
     if (record.reply !== undefined) {
@@ -116,7 +117,6 @@ export class WeixinDelivery {
     delete state().tasks[key];
     delete state().pending[key];
     state().processed.push(key);
-    save();
   }
 
   /** The user may have given the message up meanwhile. */

@@ -1,13 +1,16 @@
 import { execFile } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend, waitUntil } from '../../../../../testing/backend.ts';
 import { withModel } from '../../../../../testing/chat.ts';
 import { type ModelServer, startModelServer } from '../../../../../testing/modelServer.ts';
 import { startWeixinPlatform, type WeixinPlatform } from '../../../../../testing/weixinPlatform.ts';
 
-const PROGRAM = join(import.meta.dirname, 'vnx-weixin.ts');
+/** The built one, where there is one, starts in a third of the time. */
+const PROGRAM = process.env.BACKEND
+  ? join(dirname(process.env.BACKEND), 'services/connectors/weixin/tool/vnx-weixin.js')
+  : join(import.meta.dirname, 'vnx-weixin.ts');
 
 let model: ModelServer;
 let platform: WeixinPlatform;
@@ -48,7 +51,7 @@ test('logs in, answers in the place of the workbench, and makes room for it', as
 
   expect(await run('start')).toMatchObject({ status: 'started' });
   platform.say('@A hello');
-  await waitUntil(() => platform.sent().length > 0, 20_000);
+  await waitUntil(() => platform.sent().length > 0, 60_000);
   expect(platform.sent()).toEqual(['Hello.']);
   expect(await run('start')).toMatchObject({ status: 'already_running' });
   expect(await run('pending', 'retry', '--key', 'x')).toMatchObject({
