@@ -100,3 +100,22 @@ test('a script that was written in the editor can be started', async () => {
   const canStart = (name: string) => (statSync(join(folder, 'runtime', name)).mode & 0o100) > 0;
   expect(['run.sh', 'notes.txt'].map(canStart)).toEqual([true, false]);
 });
+
+test('a text takes the place of a folder of texts, and of no other', async () => {
+  const folder = makeApp({
+    'runtime/api/a.js': 'old',
+    'runtime/api.js': 'old',
+    'runtime/lib/data.bin': 'old',
+  });
+  const change = new FileChange(folder);
+  for (const path of ['runtime/api/a.js', 'runtime/api.js']) change.remove(path);
+  await change.write('runtime/api', 'new');
+  await change.write('runtime/api.js/index.js', 'new');
+  await expect(change.write('runtime/lib', 'new')).rejects.toThrow('runtime/lib');
+  await change.install();
+  const texts = contentOf(folder);
+  expect(texts).toMatchObject({ 'runtime/api': 'new', 'runtime/api.js/index.js': 'new' });
+  await change.close();
+  const before = { 'runtime/api/a.js': 'old', 'runtime/api.js': 'old', 'runtime/lib/data.bin': 'old' };
+  expect(contentOf(folder)).toMatchObject(before);
+});

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { chmod, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, relative } from 'node:path';
 import {
   type AppFileChange,
   endFileChange,
@@ -11,6 +11,7 @@ import {
 import { afterCommit } from '../../../shared/afterCommit.ts';
 import { APP_DATA_ROOT } from '../../../storage/appWorkspace.ts';
 import { slowDisk } from '../disk/index.ts';
+import { refuseFiles } from './refusals.ts';
 
 /**
  * New files for an app, which take the place of the old ones all together or not at all, even if the backend is killed
@@ -41,9 +42,10 @@ export class FileChange {
 
   /** An existing file keeps its rights. A new script can be started: an editor of texts has no other way to say so. */
   async write(path: string, text: string): Promise<void> {
+    const before = await stat(join(this.#folder, path)).catch(() => null);
+    if (before?.isDirectory()) await this.#removeFolder(path);
     const file = await this.placeFor(path);
     await writeFile(file, text, { flush: true });
-    const before = await stat(join(this.#folder, path)).catch(() => null);
     if (before?.isFile()) await chmod(file, before.mode);
     else if (text.startsWith('#!')) await chmod(file, 0o755);
   }
@@ -59,6 +61,16 @@ export class FileChange {
 
   remove(path: string): void {
     this.#removed.add(path);
+  }
+
+  /** For a file that takes its place. What nobody has removed in it may have come in another way, and stays. */
+  async #removeFolder(path: string): Promise<void> {
+    const entries = await readdir(join(this.#folder, path), { recursive: true, withFileTypes: true });
+    const files = entries
+      .filter(entry => !entry.isDirectory())
+      .map(entry => relative(this.#folder, join(entry.parentPath, entry.name)));
+    if (!files.every(file => this.#removed.has(file))) throw refuseFiles('runtimePath', path);
+    for (const file of files) this.#removed.delete(file);
   }
 
   /** Takes over a folder of another app, if it has one. Only for an app that is new, and goes whole if it isn't kept. */
