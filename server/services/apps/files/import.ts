@@ -1,12 +1,10 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { t } from '../../../i18n/index.ts';
-import type texts from '../../../i18n/locales/zh-CN/appFiles.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
-import { Refusal } from '../../../shared/refusal.ts';
 import { inside, safeRelative } from '../declaration/index.ts';
 import { slowDisk } from '../disk/index.ts';
 import type { FileChange } from './change.ts';
+import { refuseFiles } from './refusals.ts';
 
 const MAX_FILES = 20_000;
 const MAX_BYTES = 1024 ** 3;
@@ -32,16 +30,16 @@ export async function importPaths(
   mappings: unknown,
   { workspaceRoot, mode = 'merge' }: ImportOptions,
 ): Promise<ImportedFiles> {
-  if (!Array.isArray(mappings) || mappings.length === 0) throw refuse('noMappings');
-  if (!workspaceRoot) throw refuse('noWorkspace');
+  if (!Array.isArray(mappings) || mappings.length === 0) throw refuseFiles('noMappings');
+  if (!workspaceRoot) throw refuseFiles('noWorkspace');
   const boundary = realpathSync(workspaceRoot);
-  if (mode !== 'merge' && mode !== 'replace') throw refuse('importMode');
+  if (mode !== 'merge' && mode !== 'replace') throw refuseFiles('importMode');
   const wishes = mappings.map(mapping => readMapping(mapping, boundary));
   const destinations = wishes.map(({ destination }) => destination);
   const isNested = destinations.some((path, index) =>
     destinations.some((other, at) => at !== index && (path === other || path.startsWith(`${other}/`))),
   );
-  if (isNested) throw refuse('nested');
+  if (isNested) throw refuseFiles('nested');
 
   const total = { files: 0, bytes: 0 };
   for (const { source } of wishes) {
@@ -49,7 +47,7 @@ export async function importPaths(
     total.files += files;
     total.bytes += bytes;
   }
-  if (total.files > MAX_FILES || total.bytes > MAX_BYTES) throw refuse('tooMuch');
+  if (total.files > MAX_FILES || total.bytes > MAX_BYTES) throw refuseFiles('tooMuch');
   for (const { source, destination } of wishes) {
     const target = mode === 'merge' ? join(app, destination) : null;
     // Where both have a folder, each side keeps what the other lacks.
@@ -68,9 +66,9 @@ export async function checkSize(app: string, destinations: string[]): Promise<vo
 
 async function measure(folder: string): Promise<{ files: number; bytes: number }> {
   const { link, special, files, bytes } = await slowDisk.measure(folder, MAX_FILES, MAX_BYTES);
-  if (link) throw refuse('link', link);
-  if (special) throw refuse('special', special);
-  if (files > MAX_FILES || bytes > MAX_BYTES) throw refuse('treeTooLarge');
+  if (link) throw refuseFiles('link', link);
+  if (special) throw refuseFiles('special', special);
+  if (files > MAX_FILES || bytes > MAX_BYTES) throw refuseFiles('treeTooLarge');
   return { files, bytes };
 }
 
@@ -78,13 +76,10 @@ function readMapping(mapping: unknown, boundary: string): { source: string; dest
   const { source, destination } = isRecord(mapping) ? mapping : {};
   const name = String(source ?? '');
   const path = resolve(boundary, name);
-  if (!inside(path, boundary) || !existsSync(path)) throw refuse('sourceOutside', name);
-  if (!inside(realpathSync(path), boundary)) throw refuse('realSourceOutside', name);
+  if (!inside(path, boundary) || !existsSync(path)) throw refuseFiles('sourceOutside', name);
+  if (!inside(realpathSync(path), boundary)) throw refuseFiles('realSourceOutside', name);
   if (!safeRelative(destination) || !/^(?:runtime|ui-vendor)\//.test(destination)) {
-    throw refuse('destination', String(destination ?? ''));
+    throw refuseFiles('destination', String(destination ?? ''));
   }
   return { source: path, destination };
 }
-
-const refuse = (why: keyof typeof texts, path?: string): Refusal =>
-  new Refusal(400, t(`appFiles.${why}`, { path }), { code: 'INVALID_IMPORT' });
