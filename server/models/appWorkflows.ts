@@ -1,7 +1,7 @@
 import type { AppWorkflow, Job, StepRow } from '../shared/records/jobs.ts';
 import { queryAll, queryGet, queryRun } from './db.ts';
 import { createJob, getJob, shownTitle } from './job.ts';
-import { createStep, deleteStepsForJob } from './jobSteps.ts';
+import { countSteps, createStep, deleteStepsForJob } from './jobSteps.ts';
 
 /** Names the steps of an app's own job, which have no row. */
 export const DEFAULT_ALIAS = 'default';
@@ -34,7 +34,7 @@ export function resolveAppDataJobId(jobId: string): string {
 
 /** The job that has to be started: a mini app may be only a shell around its workflows, of which the first one is meant. */
 export function jobToStart(jobId: string): string {
-  const isShell = getJob(jobId)?.appMeta?.container === true;
+  const isShell = getJob(jobId)?.appMeta?.container === true && countSteps(jobId) === 0;
   return (isShell && listForApp(jobId)[0]?.workflow_job_id) || jobId;
 }
 

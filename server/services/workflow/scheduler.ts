@@ -1,3 +1,4 @@
+import { jobToStart } from '../../models/appWorkflows.ts';
 import { getAllJobs } from '../../models/job.ts';
 import { everyMinute } from '../../shared/everyMinute.ts';
 import type { Job } from '../../shared/records/jobs.ts';
@@ -16,7 +17,10 @@ async function startDueJobs(start: Start, now: Date): Promise<void> {
   try {
     for (const { id, title } of getAllJobs().filter(job => isDue(job, now))) {
       console.log(`[Scheduler] Triggering recurring job: ${title} (${id})`);
-      const { success, error } = await start(id).catch(reason => ({ success: false, error: reason.message }));
+      const { success, error } = await start(jobToStart(id)).catch(reason => ({
+        success: false,
+        error: reason.message,
+      }));
       if (!success) console.warn(`[Scheduler] Failed to start job ${id}:`, error ?? 'unknown');
     }
   } catch (error) {
