@@ -1,4 +1,4 @@
-import { globSync, readdirSync } from 'node:fs';
+import { globSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -6,11 +6,17 @@ import { appCalls } from '../../../testing/apps.ts';
 import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
 import { descendantsOf, hasEnded } from '../../../testing/processes.ts';
 
+/** The clean places are in there, and those of no other backend. */
+const temporary = mkdtempSync(join(tmpdir(), 'vantrel-verification-'));
 let backend: TestBackend;
 beforeAll(async () => {
-  backend = await startBackend({ env: { VANTREL_LOCALE: 'zh-CN', VANTREL_APP_PLATFORM: 'darwin-arm64' } });
+  const env = { VANTREL_LOCALE: 'zh-CN', VANTREL_APP_PLATFORM: 'darwin-arm64', TMPDIR: temporary };
+  backend = await startBackend({ env });
 }, 60_000);
-afterAll(() => backend[Symbol.asyncDispose]());
+afterAll(async () => {
+  await backend[Symbol.asyncDispose]();
+  rmSync(temporary, { recursive: true, force: true });
+});
 
 const { ask, read, write } = appCalls(() => backend);
 
@@ -61,8 +67,6 @@ test('an app is ready once its package has worked in a clean place', async () =>
     cleanImport: { status: 'not_applicable' },
     reason: '仅完成本机验收，尚未完成真实导出与干净实例验收',
   });
-  const rooms = () => readdirSync(tmpdir()).filter(name => name.startsWith('vnxapp-clean-room'));
-  const before = rooms();
   const full = await verify(id, SEEN);
   expect(full).toMatchObject({
     ready: true,
@@ -75,7 +79,7 @@ test('an app is ready once its package has worked in a clean place', async () =>
     ],
     cleanImport: { status: 'passed', details: { installed: true, operationalReady: true } },
   });
-  expect(rooms()).toEqual(before);
+  expect(readdirSync(temporary).filter(name => name.startsWith('vnxapp-'))).toEqual([]);
   expect(readdirSync(join(backend.dataDir, 'exports/apps'))).toEqual([]);
   expect(await latest(id)).toMatchObject({ ready: true, stale: false });
   const running = descendantsOf(backend.process.pid!);
@@ -134,10 +138,9 @@ test('a backend that is killed takes the clean place with it', async () => {
     runtimeFiles: { ...runtimeFiles, 'runtime/server.js': `setTimeout(() => { ${SERVER} }, 1500);` },
   });
   // The programs of the app have been started in the clean place.
-  const started = () => globSync(join(tmpdir(), 'vnxapp-clean-room-data-*/app-data/*/runtime-data/logs'));
-  const before = started().length;
+  const started = () => globSync(join(temporary, 'vnxapp-clean-room-data-*/app-data/*/runtime-data/logs'));
   const verifying = verify(id, SEEN).catch(() => {});
-  await waitUntil(() => started().length > before, 20_000);
+  await waitUntil(() => started().length > 0, 20_000);
   const all = descendantsOf(backend.process.pid!);
   await backend.stop('SIGKILL');
   await verifying;
