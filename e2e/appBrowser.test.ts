@@ -37,6 +37,7 @@ test('an agent orders in the web page of an app: the user logs in there, and con
   await using agent = await startAgent('vnxapp_browser');
   await using desktop = await startDesktop(withApps(agent.options));
   const page = await desktop.workbench();
+  await page.getByText('Agent ann').first().waitFor();
   const permissions = { browser: true, network: true, sensitive: true, upload: true, geolocation: true };
   const ui = { type: 'web', source: 'remote', entry: shop.url, renderer: 'webview' };
   const { id } = await ask(page, 'POST ', { title: 'Fabrics', ui, permissions });
@@ -44,7 +45,7 @@ test('an agent orders in the web page of an app: the user logs in there, and con
   await ask(page, `PUT /${id}/permissions`, { grant });
 
   const look = () => agent.use(page, 'snapshot', { app_id: id });
-  expect((await look()).title).toBe('Login');
+  expect(await look()).toMatchObject({ title: 'Login' });
   await openScreen(page, 'Mini Apps');
   const { screenshotPath } = await look();
   expect(existsSync(join(desktop.dataDir, 'app-data', id, screenshotPath))).toBe(true);

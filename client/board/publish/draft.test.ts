@@ -9,12 +9,12 @@ test('a save keeps what the form does not show, and leaves out what has no key',
     label: 'Kind',
     type: 'select',
     required: true,
-    options: ['x', 'y'],
+    options: ['x', 'y, z'],
     default: 'x',
   };
   const job = { title: 'Report', appMeta: { icon: '📰', inputs: [stored] } } as unknown as Job;
   const draft = publishDraft(job);
-  expect(draft.inputs[0]?.options).toBe('x, y');
+  expect(draft.inputs[0]?.options).toBe('x, y, z');
   draft.inputs.push(
     { ...newInput(), key: ' a ', type: 'select', options: 'a, b，c、d,,' },
     { ...newInput(), key: 'b', label: 'B', options: 'left over' },

@@ -1,6 +1,7 @@
 import type { AppInput, AppMeta } from '../../../server/shared/records/apps.ts';
 import type { Job } from '../../../server/shared/records/jobs.ts';
 import type { PublishFields } from '../../shared/api/apps.ts';
+import { optionsText, readOptions } from '../../shared/apps/options.ts';
 
 export interface PublishDraft {
   title: string;
@@ -41,7 +42,7 @@ export function publishDraft({ title, appMeta }: Job): PublishDraft {
       label: stored.label,
       type: stored.type,
       required: Boolean(stored.required),
-      options: stored.options?.join(', ') ?? '',
+      options: optionsText(stored.options),
       stored,
     })),
   };
@@ -60,14 +61,8 @@ export function publishFields({ inputs, ...texts }: PublishDraft, { appMeta }: J
         label: label || key,
         type,
         required,
-        ...(type === 'select' && { options: splitOptions(options) }),
+        ...(type === 'select' && { options: readOptions(options, stored?.options) }),
         ...(stored?.default !== undefined && { default: stored.default }),
       })),
   };
 }
-
-const splitOptions = (text: string): string[] =>
-  text
-    .split(/[,，、]/)
-    .map(option => option.trim())
-    .filter(Boolean);
