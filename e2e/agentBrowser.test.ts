@@ -3,7 +3,9 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { act, startAgent } from '../testing/browsingAgent.ts';
+import { withModel } from '../testing/chat.ts';
 import { type Desktop, startDesktop, waitPatiently } from '../testing/desktop.ts';
+import { startModelServer } from '../testing/modelServer.ts';
 import { startShop } from '../testing/shop.ts';
 
 async function openChat(desktop: Desktop): Promise<Page> {
@@ -190,4 +192,43 @@ test('a login outlives the application, and goes when the user wipes it', async 
   await page.evaluate("fetch('/api/crewai/agents/ann', { method: 'DELETE' })");
   await window.waitFor({ state: 'detached' });
   await waitPatiently(() => stored().length === 0);
+});
+
+test('the members of a crew share a browser, which is not that of their own chats', async () => {
+  await using shop = await startShop();
+  await using model = await startModelServer();
+  const told: string[] = [];
+  model.answerAlways(({ body: { messages } }) => {
+    // The manager decides who speaks.
+    if (messages[0].content.includes('严格只输出 JSON')) return '{"action":"discuss"}';
+    const last = messages.at(-1);
+    if (last.role !== 'tool') return [call('open', { url: shop.url })];
+    told.push(last.content);
+    if (last.content.includes('opened')) return [call('snapshot', { text: 'User' })];
+    if (!last.content.includes('elements')) return 'It asks for a login.';
+    const [{ ref }] = JSON.parse(last.content).elements;
+    return [call('act', { action_json: JSON.stringify({ action: 'type', ref, text: 'desk' }) })];
+  });
+  const call = (tool: string, args: object) => ({
+    toolCall: { name: `agent_browser_${tool}`, arguments: args },
+  });
+  await using desktop = await startDesktop(withModel(model, { agents: ['ann', 'ben'] }));
+  const page = await desktop.workbench();
+  const crew = { name: 'Desk', description: 'Buys', agentIds: ['ann', 'ben'], managerAgentId: 'ann' };
+  const { id } = (await page.evaluate(`fetch('/api/crewai/crews', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: ${JSON.stringify(JSON.stringify({ ...crew, process: 'hierarchical' }))},
+  }).then(answer => answer.json())`)) as { id: string };
+  await page.getByRole('button', { name: 'Desk' }).click();
+  await page.getByPlaceholder('Type a message').fill('Look at the shop');
+  await page.keyboard.press('Enter');
+  await page.getByRole('article').filter({ hasText: 'It asks for a login.' }).nth(1).waitFor();
+  expect(told.filter(result => result === '{"done":true}')).toHaveLength(2);
+
+  const window = page.getByRole('region', { name: 'Controlled browser' });
+  await page.getByText('Agent ann').first().click();
+  await window.waitFor({ state: 'hidden' });
+  await page.evaluate(`fetch('/api/crewai/crews/${id}', { method: 'DELETE' })`);
+  await window.waitFor({ state: 'detached' });
 });

@@ -85,3 +85,36 @@ test('an agent orders in the web page of an app: the user logs in there, and con
   await ask(page, `PUT /${broken.id}/permissions`, { grant });
   expect(await agent.use(page, 'snapshot', { app_id: broken.id })).toMatch('HTTP 404');
 });
+
+const SERVER = `require('node:http').createServer((req, res) => {
+  res.writeHead(req.url === '/broken' ? 500 : 200, { 'Content-Type': 'text/html' });
+  res.end('<title>Sums</title>42');
+}).listen(process.env.PORT, '127.0.0.1');`;
+
+test('an agent proves an app by looking at its page in the browser of the chat', async () => {
+  await using agent = await startAgent('verify');
+  const { env, ...options } = withApps(agent.options);
+  await using desktop = await startDesktop({
+    ...options,
+    env: { ...env, VANTREL_APP_PLATFORM: 'darwin-arm64' },
+  });
+  const page = await desktop.workbench();
+  const packages = { 'darwin-arm64': { entry: 'server.js' } };
+  const verify = async (entry: string) => {
+    const { id } = await ask(page, 'POST ', {
+      title: 'Sums',
+      ui: { type: 'web', source: 'runtime', entry, renderer: 'webview' },
+      runtime: { primary: 'web', processes: [{ id: 'web', kind: 'service', profile: 'node', packages }] },
+      runtimeFiles: { 'runtime/server.js': SERVER },
+      verification: {
+        checks: [{ id: 'sum', kind: 'http', component: 'web', path: '/', expect: { includes: '42' } }],
+      },
+    });
+    return agent.use(page, 'vnxapp', { app_id: id });
+  };
+  expect(await verify('/')).toMatchObject({ ready: true, uiVerified: { details: { title: 'Sums' } } });
+  expect(await verify('/broken')).toMatchObject({
+    ready: false,
+    uiVerified: { status: 'failed', message: expect.stringContaining('HTTP 500') },
+  });
+});

@@ -32,12 +32,13 @@ export function projectResult(operation: BrowserOperation, result: unknown): obj
 }
 
 export function projectSnapshot(result: unknown): PageSnapshot {
-  const { url, title, version, elements } = recordOf(sanitizeResult(recordOf(result)));
+  const { url, title, version, status, elements } = recordOf(sanitizeResult(recordOf(result)));
   const listed = Array.isArray(elements) ? elements.slice(0, MOST_ELEMENTS) : [];
   return {
     url: textOf(safeUrl(textOf(url))),
     title: textOf(title, 300),
     version: textOf(version),
+    ...(Number.isInteger(status) && { status: Number(status) }),
     elements: listed.map(element => projectElement(recordOf(element))),
   };
 }

@@ -29,6 +29,8 @@ export interface PageSnapshot<Element = SnapshotElement> {
   url: string;
   title: string;
   version: string;
+  /** With which the server answered, if that was a refusal. */
+  status?: number;
   elements: Element[];
 }
 

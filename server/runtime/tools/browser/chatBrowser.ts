@@ -96,7 +96,7 @@ interface ListedElement {
 }
 
 /** A page has up to 200 elements: of each, the agent gets what it needs to choose, and what is true of it. */
-function withoutEmptyFacts({ url, title, version, elements }: PageSnapshot<ListedElement>): object {
+function withoutEmptyFacts({ elements, ...page }: PageSnapshot<ListedElement>): object {
   const listed = elements.map(({ ref, tag, type, role, text, ...facts }) => ({
     ref,
     tag,
@@ -105,7 +105,7 @@ function withoutEmptyFacts({ url, title, version, elements }: PageSnapshot<Liste
     text,
     ...Object.fromEntries(Object.entries(facts).filter(([, fact]) => fact === true)),
   }));
-  return { url, title, version, elements: listed };
+  return { ...page, elements: listed };
 }
 
 function parseAction(json: unknown): unknown {

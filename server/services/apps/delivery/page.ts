@@ -48,7 +48,8 @@ export async function lookInBrowser(
   const { open, request } = await import('../../browser/index.ts');
   try {
     await open(chatSessionId, addressOf(appId, ui, baseUrl));
-    const { title, url } = (await request(chatSessionId, { kind: 'snapshot' })) as PageSnapshot;
+    const { title, url, status } = (await request(chatSessionId, { kind: 'snapshot' })) as PageSnapshot;
+    if (status) throw new Error(`HTTP ${status}`);
     return stage('passed', 'pageSeen', { title, url });
   } catch (error) {
     return stage('failed', 'pageNotShown', undefined, { reason: normalizeError(error).error });

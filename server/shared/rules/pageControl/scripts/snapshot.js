@@ -85,5 +85,8 @@
       next++;
     }
   }
-  return { url: page.pageUrl(), title: document.title, version: String(state.version), elements };
+  // Without this, the page of an error looks like any other.
+  const status = performance.getEntriesByType('navigation')[0]?.responseStatus;
+  const refusal = status >= 400 && { status };
+  return { url: page.pageUrl(), title: document.title, version: String(state.version), ...refusal, elements };
 };
