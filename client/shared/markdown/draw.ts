@@ -1,3 +1,4 @@
+import { letKeysScroll } from '../scrollKeys.ts';
 import { hasLongWord } from '../text.ts';
 import { connectLinks } from './links.ts';
 import { sanitise } from './sanitise.ts';
@@ -49,6 +50,7 @@ function drawBlock(html: string): DocumentFragment {
   connectLinks(tree);
   for (const block of tree.children) block.classList.toggle('long-word', hasLongWord(block.textContent));
   for (const table of tree.querySelectorAll('table')) wrap(table);
+  for (const area of tree.querySelectorAll('pre, .table-wrapper')) letKeysScroll(area);
   typesetFormulas(tree);
   return tree;
 }
