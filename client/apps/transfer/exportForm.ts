@@ -19,7 +19,11 @@ const suggested = <Item extends { suggested: boolean }>(item: Item) => ({ ...ite
 export function exportForm(scan: AppScan, inputs: string[]): ExportForm {
   const taken = new Set(inputs);
   return {
-    paths: scan.paths.map(each => ({ ...each, action: 'variable', varName: freeName(each.path, taken) })),
+    paths: scan.paths.map(each => ({
+      ...each,
+      action: each.isOwn ? 'relative' : 'variable',
+      varName: each.isOwn ? '' : freeName(each.path, taken),
+    })),
     mcpServers: scan.mcpServers.map(server => ({ ...suggested(server), keepEnv: '' })),
     skills: scan.skills.map(suggested),
     libraries: scan.libraries.map(suggested),

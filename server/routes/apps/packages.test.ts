@@ -147,6 +147,15 @@ test('an app travels with what it needs, and without keys', async () => {
   expect(readFileSync(join(away.dataDir, 'agents/agent-900.md'), 'utf8')).not.toContain('llmApiKey');
   expect(existsSync(tmpDir)).toBe(false);
 
+  // It can travel on from there with the files that it came with.
+  const { paths } = await elsewhere.read(`GET /${id}/export/scan`);
+  const own = { path: join(elsewhere.folderOf(id), 'prices'), isOwn: true };
+  expect(paths).toEqual([{ ...own, occurrences: ['step:Offer', 'agent:agent-900'] }]);
+  const further = await away.request(`/api/apps/${id}/export`, {
+    body: { paths: [{ ...own, action: 'relative' }] },
+  });
+  expect((await prepare(await further.blob())).preview.bundled.resources).toMatchObject([{ path: 'prices' }]);
+
   // Once more, beside and over the first one: what is the same stays one.
   const agents = readdirSync(join(away.dataDir, 'agents'));
   const again = await prepare(file);

@@ -6,13 +6,20 @@ import type { AppInput, AppUi, VerificationResult } from './apps.ts';
 
 /** What an app relies on that only its author's computer has. */
 export interface AppScan {
-  /** With the places that name them. */
-  paths: { path: string; occurrences: string[] }[];
+  paths: ScannedPath[];
   mcpServers: { id: string; name: string; transport: string; suggested: boolean }[];
   skills: { name: string; sizeBytes: number; suggested: boolean }[];
   libraries: { id: string; name: string; entryCount: number; sizeBytes: number; suggested: boolean }[];
   docs: { id: string; folder: string; title: string; sizeBytes: number }[];
   sensitive: SecretFinding[];
+}
+
+/** A file or folder of this computer, with the places that name it. */
+export interface ScannedPath {
+  path: string;
+  occurrences: string[];
+  /** It lies in the folder of the app, whose texts find it there wherever the app is: it goes along or stays here. */
+  isOwn?: true;
 }
 
 /** What looks like a secret. */

@@ -3,13 +3,15 @@ import { join } from 'node:path';
 import { LIBRARIES_DIR, SKILLS_DIR } from '../../../config.ts';
 import { getJob } from '../../../models/job.ts';
 import { countEntries, listLibraryRows } from '../../../models/libraries.ts';
-import type { AppScan } from '../../../shared/records/appPackages.ts';
+import type { AppScan, ScannedPath } from '../../../shared/records/appPackages.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { findAppWorkspace } from '../../../storage/appWorkspace.ts';
 import { listMcpServers } from '../../../storage/settings/index.ts';
 import { packableDocuments } from '../../knowledge/index.ts';
 import { slowDisk } from '../disk/index.ts';
+import { OWN_NAMES } from './export/rewrites.ts';
 import { findPaths } from './findPaths.ts';
-import { findSecrets } from './findSecrets.ts';
+import { findSecrets, type LabelledText } from './findSecrets.ts';
 import { collectReferences } from './references.ts';
 import { instructionsOf, mentions, recordsOf } from './texts.ts';
 
@@ -20,12 +22,8 @@ export async function scanApp(appId: string): Promise<AppScan> {
   const references = collectReferences(job);
   const texts = instructionsOf(references);
   const all = texts.map(({ text }) => text).join('\n');
-  const paths = new Map<string, Set<string>>();
-  for (const { label, text } of texts) {
-    for (const path of findPaths(text)) paths.set(path, (paths.get(path) ?? new Set()).add(label));
-  }
   return {
-    paths: [...paths].map(([path, labels]) => ({ path, occurrences: [...labels] })),
+    paths: [...ownFiles(appId, texts), ...foreignPaths(texts)],
     mcpServers: listMcpServers().map(({ id, name, transport = '' }) => ({
       id,
       name,
@@ -58,6 +56,26 @@ export async function scanApp(appId: string): Promise<AppScan> {
     ),
     sensitive: findSecrets([...texts, ...recordsOf(references)]),
   };
+}
+
+/** What came with the app, or was made in it, and is needed again. They come first, so that they keep their names. */
+function ownFiles(appId: string, texts: LabelledText[]): ScannedPath[] {
+  const { folder = '', entries = [] } = findAppWorkspace(appId) ?? {};
+  return entries
+    .filter(name => !name.startsWith('.') && !OWN_NAMES.includes(name))
+    .map(name => {
+      const occurrences = texts.filter(({ text }) => text.includes(`./${name}`)).map(({ label }) => label);
+      return { path: join(folder, name), occurrences: [...new Set(occurrences)], isOwn: true as const };
+    })
+    .filter(({ occurrences }) => occurrences.length > 0);
+}
+
+function foreignPaths(texts: LabelledText[]): ScannedPath[] {
+  const paths = new Map<string, Set<string>>();
+  for (const { label, text } of texts) {
+    for (const path of findPaths(text)) paths.set(path, (paths.get(path) ?? new Set()).add(label));
+  }
+  return [...paths].map(([path, labels]) => ({ path, occurrences: [...labels] }));
 }
 
 function skillNames(): string[] {

@@ -58,7 +58,7 @@ export function planRewrites(decisions: ExportDecisions, known: AppInput[]): Rew
 }
 
 /** What an app has of its own, in the folder into which all that came with it goes. */
-const OWN_NAMES = ['ui', 'ui-vendor', 'runtime', 'runtime-data', 'kv.json'];
+export const OWN_NAMES = ['ui', 'ui-vendor', 'runtime', 'runtime-data', 'kv.json'];
 
 function freeName(name: string, taken: Map<string, string>): string {
   let free = name;
