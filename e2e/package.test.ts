@@ -66,6 +66,6 @@ test('the packed application brings all that its backend needs', PATIENT, async 
   await waitPatiently(() => existsSync(join(desktop.dataDir, 'enterprise-setup-done.json')));
   await clickMenu(desktop.app, 'menu', 'Help', 'Check for Updates…');
   await waitPatiently(() =>
-    desktop.output().includes('[Box] 检查更新失败: 无法检查更新：当前运行的不是已安装的应用'),
+    desktop.output().includes('[Box] Update Check Failed: Could not check for updates: This copy'),
   );
 });
