@@ -51,6 +51,62 @@ test('nobody is kept out of any screen, nor of what it opens', { timeout: 180_00
   expect(faults).toEqual({});
 });
 
+/** Goes on with the Tab key until a screen reader says this name, or one that begins with it. */
+async function tabTo(page: Page, name: string): Promise<void> {
+  const heard: string[] = [];
+  while (heard.length < 150) {
+    await page.keyboard.press('Tab');
+    if ((await focused(page).count()) === 0) continue;
+    const [said = ''] = (await focused(page).ariaSnapshot()).split('\n');
+    if (said.includes(`"${name}`)) return;
+    heard.push(said);
+  }
+  throw new Error(`Tab doesn't lead to "${name}", but to:\n${heard.join('\n')}`);
+}
+
+test('with no other keys than Tab, Enter and letters, a user makes an agent, gets work done and clears up', {
+  timeout: 180_000,
+}, async () => {
+  await using workbench = await openFullWorkbench();
+  const { page, backend } = workbench;
+  const choose = async (...names: string[]) => {
+    for (const name of names) {
+      await tabTo(page, name);
+      await page.keyboard.press('Enter');
+    }
+  };
+  await choose('Agents', 'New Agent');
+  for (const text of ['Ada', 'Writer', 'Short letters']) {
+    await page.keyboard.type(text);
+    await page.keyboard.press('Tab');
+  }
+  await tabTo(page, 'Backstory');
+  await page.keyboard.type('Careful');
+  await choose('Create');
+  await button(page, 'Ada Writer').waitFor();
+
+  await choose('Chat', 'Ada');
+  await page.keyboard.type('What do tents cost?');
+  await page.keyboard.press('Enter');
+  await page.getByRole('cell', { name: '1,399' }).waitFor();
+
+  await choose('Workflows', 'Report', 'Run');
+  await page.getByText('Last run').waitFor();
+
+  await choose('Mail', 'Unread Bob: Order', 'Reply');
+  await page.getByRole('textbox', { name: 'Write your message' }).and(focused(page)).waitFor();
+  await page.keyboard.type('Tomorrow');
+  await choose('Send');
+  await page.getByText('The SMTP server accepted the message.').waitFor();
+
+  await choose('Agents');
+  await tabTo(page, 'Ada');
+  await choose('Delete', 'Delete');
+  await button(page, 'Ada Writer').waitFor({ state: 'detached' });
+  const { agents } = await backend.json('/api/crewai/agents');
+  expect(agents.some(({ name }: { name: string }) => name === 'Ada')).toBe(false);
+});
+
 test('whoever uses the keyboard alone never loses their place', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;

@@ -9,6 +9,7 @@ import { mail, startImapServer } from './imap/index.ts';
 import { addJob, finish, markerIn } from './jobs.ts';
 import { addNodes, addTable, mapCalls } from './map.ts';
 import { startModelServer } from './modelServer.ts';
+import { startSmtpServer } from './smtpServer.ts';
 import { offerTemplates } from './templates.ts';
 
 const REPLY = `## Prices
@@ -29,6 +30,7 @@ export async function openFullWorkbench(): Promise<Workbench> {
   await using parts = new AsyncDisposableStack();
   const model = parts.use(await startModelServer());
   const imap = parts.use(await startImapServer());
+  const smtp = parts.use(await startSmtpServer());
   const company = parts.use(await startCompanyServer());
   offerTemplates(company, [
     { id: 'ada', type: 'agent', name: 'Ada', content_json: '{"role":"Writer","goal":"Short letters"}' },
@@ -50,7 +52,7 @@ export async function openFullWorkbench(): Promise<Workbench> {
       imapPort: imap.port,
       imapSecurity: 'none',
       smtpHost: '127.0.0.1',
-      smtpPort: 1,
+      smtpPort: smtp.port,
       smtpTls: false,
     },
   });
