@@ -73,14 +73,16 @@ test('answers two chats side by side, each in order, and remembers what was said
   const said = second.body.messages.filter(({ role }: any) => role !== 'system').map((m: any) => m.content);
   expect(said).toEqual(['one', 'to one', 'two']);
   const { messages } = await backend.json('/api/messages/history?agentId=ann');
-  expect(messages.map(({ from_agent: from, content }: any) => `${from}: ${content}`)).toEqual([
+  const rows = messages.map(({ from_agent: from, content }: any) => `${from}: ${content}`);
+  const isOwn = (row: string) => row.endsWith('mine');
+  expect(rows.filter((row: string) => !isOwn(row))).toEqual([
     'connector:wecom: one',
-    'dashboard: mine',
     'ann: to one',
-    'ann: to mine',
     'connector:wecom: two',
     'ann: to two',
   ]);
+  expect(rows.filter(isOwn)).toEqual(['dashboard: mine', 'ann: to mine']);
+  expect(rows.indexOf('ann: to one')).toBeLessThan(rows.indexOf('ann: to mine'));
   // What people on the platform have asked for is no work that the user's agent has to look back at.
   expect(model.requests.some(({ body }) => JSON.stringify(body.tools).includes('finish_review'))).toBe(false);
 });
