@@ -163,7 +163,7 @@ test('says why nothing can be shown, and asks nothing while the user is elsewher
   const answered = Promise.withResolvers<void>();
   const download = company.routes['/api/templates*']!;
   company.routes['/api/templates*'] = async (req, res, body) => {
-    if (req.url?.endsWith('/download')) await answered.promise;
+    if (req.url?.includes('/download')) await answered.promise;
     return download(req, res, body);
   };
   await button(page, 'Knowledge Graph').press('Enter');
