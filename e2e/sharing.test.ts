@@ -1,11 +1,12 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join as joinPath } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { FileChooser, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startBackend } from '../testing/backend.ts';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { startCompanyServer } from '../testing/companyServer.ts';
 import { join, shareTwins } from '../testing/companyTwins.ts';
+import { zip } from '../testing/files.ts';
 import { addNodes, mapCalls, showMap } from '../testing/map.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -45,11 +46,14 @@ test('a business leaves as a package, comes back beside itself, and goes to the 
   await download.saveAs(file);
 
   await press(page, 'Back to all businesses');
-  const [chooser] = await Promise.all([
-    page.waitForEvent('filechooser'),
-    press(page, 'Import business package'),
-  ]);
-  await chooser.setFiles(file);
+  const choose = async (chosen: Parameters<FileChooser['setFiles']>[0]) => {
+    const opened = page.waitForEvent('filechooser');
+    await press(page, 'Import business package');
+    await (await opened).setFiles(chosen);
+  };
+  await choose({ name: 'other.vnxmap', mimeType: '', buffer: await zip({ 'a.txt': 'A' }) });
+  await page.getByText('The package holds what no package may hold: a.txt').waitFor();
+  await choose(file);
   await page.getByText('A business named "Business of Ask" already exists').waitFor();
   expect(await button(page, 'Next').isDisabled()).toBe(true);
   await page.getByLabel('Imported business name').fill('Copy');
@@ -87,6 +91,7 @@ test('a business leaves as a package, comes back beside itself, and goes to the 
   await button(page, 'Copy').first().press('Enter');
   await publish(async () => {
     await page.getByLabel('Publish as a new version').press('Space');
+    await page.getByText('Active version 1.0.0').waitFor();
     await page.getByLabel('Version', { exact: true }).fill('1.1.0');
   });
   const [twin] = [...shared.twins.values()];

@@ -23,6 +23,11 @@ export function usePublication(business: BusinessEntry, status: () => TeamTwinsS
     isAudienceNew: false,
   });
 
+  /** The team business that gets a new version. */
+  const renewed = computed(() =>
+    choice.target === 'existing' ? twins.value.find(({ id }) => id === choice.twinId) : undefined,
+  );
+
   // Any other team business would get this one as its new version.
   watch(
     twins,
@@ -34,8 +39,7 @@ export function usePublication(business: BusinessEntry, status: () => TeamTwinsS
   watch(
     () => [choice.target, choice.twinId],
     () => {
-      const twin = twins.value.find(({ id }) => id === choice.twinId);
-      choice.audience = choice.target === 'new' ? { ...EVERYBODY } : audienceOf(twin);
+      choice.audience = choice.target === 'new' ? { ...EVERYBODY } : audienceOf(renewed.value);
       choice.isAudienceNew = false;
     },
   );
@@ -65,7 +69,7 @@ export function usePublication(business: BusinessEntry, status: () => TeamTwinsS
     };
   }
 
-  return { twins, teams, choice, setAudience, isReady, toRequest };
+  return { twins, teams, choice, renewed, setAudience, isReady, toRequest };
 }
 
 export type PublicationForm = ReturnType<typeof usePublication>;

@@ -118,5 +118,5 @@ async function failureOf(response: Response, what = ''): Promise<RequestError> {
   const { status } = response;
   const data: Answer = await response.json().catch(() => ({}));
   const text = data.message || data.error || `${what}HTTP ${status}`;
-  return new RequestError(textOfCode(data.code) ?? text, { status, data });
+  return new RequestError(textOfCode(data.code, data) ?? text, { status, data });
 }
