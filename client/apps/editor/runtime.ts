@@ -141,7 +141,7 @@ export function addCheck(runtime: RuntimeDraft, kind: AppCheck['kind']): void {
       component: runtime.processes.find(process => process.kind === 'one-shot')?.id ?? '',
       expect: { exitCode: 0 },
     },
-    ui: { selector: '', text: '', expect: { present: true } },
+    ui: { selector: '', expect: { present: true } },
   }[kind];
   runtime.checks.push({ id: freeId('check', runtime.checks), kind, ...own });
 }

@@ -158,6 +158,8 @@ export interface AppCheck {
   body?: unknown;
   timeoutMs?: number;
   selector?: string;
+  /** What stands there, as `expect.includes`, which it goes before. */
+  text?: string;
   expect: { status?: number; includes?: string; exitCode?: number; file?: string; [member: string]: unknown };
 }
 
