@@ -34,6 +34,7 @@ const SHOP = `<!doctype html><title>Shop</title>
 </form>
 <div role="tab" onclick="document.title = 'tab'">Details</div>
 <div class="card"><span>Ripstop</span> nylon</div>
+<input type="checkbox" aria-label="News" hidden><i class="card" style="display: block; height: 9px"></i>
 <button type="button" hidden>Hidden</button>
 <button type="button" onclick="alert('Really?')">Ask</button>
 <div style="position: relative; width: 90px"><button type="button">Covered</button><p style="position: absolute; inset: 0; margin: 0"></p></div>
@@ -90,6 +91,7 @@ test('a snapshot lists what can be operated, wherever it is and whatever it is m
     ['Place order', 'button', 'inForm', 'sensitive'],
     ['Details', 'tab'],
     ['Ripstop nylon', 'div'],
+    ['News', 'i'],
     ['Ask', 'button'],
     ['Covered', 'button'],
     ['Editor', 'textbox', 'editable'],
@@ -195,6 +197,28 @@ test('fields of frameworks notice what a script types, and Enter sends their for
   await run(shop.page, buildActionScript({ action: 'type', index, text: 'New' }));
   await run(shop.page, buildActionScript({ action: 'enter', index }));
   expect(await shop.page.title()).toBe('New sent');
+});
+
+test('an editor of code, which draws its text itself, holds what was typed last', async () => {
+  await using shop =
+    await openShop(`<div><div><textarea aria-label="Code"></textarea></div><pre>old</pre></div>
+    <script>
+      const [field, drawn] = document.querySelectorAll('textarea, pre');
+      let text = 'old';
+      let isSelected = false;
+      field.onkeydown = event => { isSelected ||= event.key === 'a' && (event.ctrlKey || event.metaKey); };
+      field.oninput = () => {
+        text = isSelected ? field.value : text + field.value;
+        field.value = '';
+        isSelected = false;
+        requestAnimationFrame(() => { drawn.textContent = text; });
+      };
+    </script>`);
+  await shop.look();
+  for (const text of ['let a;\nlet b;', 'let c;']) {
+    await shop.act('type', 'Code', { text });
+    expect(await shop.page.locator('pre').innerText()).toBe(text);
+  }
 });
 
 test('a page is read in parts, and moved where it can move', async () => {

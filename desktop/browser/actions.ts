@@ -1,5 +1,6 @@
 import { lstatSync, realpathSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { atMost } from '../../server/shared/atMost.ts';
 import type { ActRequest } from '../../server/shared/records/browser.ts';
 import {
@@ -13,6 +14,8 @@ import { BrowserActionError } from './failure.ts';
 
 /** A page that shows a box answers no input before somebody has closed it. */
 const BOX_MS = 1000;
+/** Some editors draw what was typed a moment later. */
+const DRAWING_MS = [50, 200, 0];
 const MOST_FILES = 20;
 const LONGEST_TEXT = 10_000;
 
@@ -26,9 +29,10 @@ export async function executeAction(send: Send, action: ActRequest): Promise<{ d
   checkTarget(action);
   if (action.action === 'type' && !isText(action.text, LONGEST_TEXT)) throw invalid('输入文本无效');
   await prepareComposedPage(send);
-  const { point, isFilled } = await runScript<Prepared>(send, buildGuardScript(action));
+  const { point, isFilled, isEmptyArea } = await runScript<Prepared>(send, buildGuardScript(action));
   if (point) await click(send, point);
   if (action.action === 'enter') await press(send, ENTER);
+  if (isEmptyArea) await selectAll(send);
   if (action.action === 'type' && !isFilled) await type(send, action);
   return { done: true };
 }
@@ -38,6 +42,8 @@ interface Prepared {
   point?: { x: number; y: number };
   /** A list or a date, which has its value already. */
   isFilled?: true;
+  /** A text area that has nothing to select, or whose text an editor keeps elsewhere. */
+  isEmptyArea?: boolean;
 }
 
 function checkTarget({ action, index, ...guards }: ActRequest): void {
@@ -86,11 +92,24 @@ async function press(send: Send, { name, code, macCode, text }: Key): Promise<vo
   await untilBox(pressed);
 }
 
+/** Editors that draw their text themselves have a selection of their own. */
+async function selectAll(send: Send): Promise<void> {
+  const modifiers = process.platform === 'darwin' ? 4 : 2;
+  const key = { key: 'a', code: 'KeyA', windowsVirtualKeyCode: 65, modifiers };
+  const pressed = send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key }).then(() =>
+    send('Input.dispatchKeyEvent', { type: 'keyUp', ...key }),
+  );
+  await untilBox(pressed);
+}
+
 /** What was in the field is selected, so that it goes. */
 async function type(send: Send, action: ActRequest): Promise<void> {
   if (action.text) await untilBox(send('Input.insertText', { text: action.text }));
   else await press(send, BACKSPACE);
-  if (await runScript<boolean>(send, buildTypedScript(action))) return;
+  for (const patience of DRAWING_MS) {
+    if (await runScript<boolean>(send, buildTypedScript(action))) return;
+    await sleep(patience);
+  }
   throw new BrowserActionError('TYPE_NOT_APPLIED', '文本未实际写入目标，请重新快照后重试');
 }
 

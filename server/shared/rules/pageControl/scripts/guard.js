@@ -73,6 +73,7 @@
     if (page.fillSpecial(element, request.text)) return { isFilled: true };
     if (isInput || element.localName === 'textarea') {
       element.select();
+      return { isEmptyArea: !isInput && element.value === '' };
     } else if (element.isContentEditable) {
       element.ownerDocument.getSelection().selectAllChildren(element);
     } else {

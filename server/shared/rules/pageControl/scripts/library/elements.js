@@ -4,6 +4,11 @@ page => {
     /password|passwd|secret|token|cvv|cvc|card.?number|one.?time.?code|密码|验证码|卡号/i;
   const LABEL_LENGTH = 80;
 
+  /** The box for which an element stands that is drawn in its place. */
+  const boxBehind = element => {
+    const input = element.control ?? element.previousElementSibling;
+    return input?.matches('input[type="checkbox"], input[type="radio"]') ? input : null;
+  };
   const labelFor = element => {
     const own = page.normalize(element.getAttribute('aria-label'));
     if (own) return own;
@@ -19,7 +24,8 @@ page => {
       page.normalize(labels.map(page.visibleText).join(' ')) ||
       (!isField && page.visibleText(element)) ||
       page.normalize(caption || element.getAttribute('placeholder') || element.getAttribute('name')) ||
-      page.normalize(element.title || element.alt || element.querySelector('img[alt]')?.alt)
+      page.normalize(element.title || element.alt || element.querySelector('img[alt]')?.alt) ||
+      (!isField && boxBehind(element) ? labelFor(boxBehind(element)) : '')
     );
   };
   const roleFor = element => {
