@@ -169,6 +169,7 @@ test('says why nothing can be shown, and asks nothing while the user is elsewher
   await button(page, 'Knowledge Graph').press('Enter');
   await card(page, 'Tea').getByRole('button', { name: 'Import' }).press('Enter');
   await openScreen(page, 'Chat');
+  await page.getByTitle('A library is being imported').waitFor();
   const refused = page.waitForResponse(response => response.status() === 409);
   answered.resolve();
   await refused;

@@ -55,11 +55,12 @@ const runningJobs = () => ({
 /** Libraries can be large: whatever takes long with them shows here, as the user may be elsewhere. */
 function runningLibrary(): TabBadge {
   const packages = useLibraryPackages();
-  const work = packages.isImporting
-    ? 'importing'
-    : packages.exporting.size > 0
-      ? 'exporting'
-      : useLibraryStore().isIndexing && 'indexing';
+  const work =
+    packages.isImporting || packages.arriving > 0
+      ? 'importing'
+      : packages.exporting.size > 0
+        ? 'exporting'
+        : useLibraryStore().isIndexing && 'indexing';
   return work
     ? { text: translate(`nav.badge.${work}`), tone: 'warn', title: translate(`nav.badge.${work}Title`) }
     : { title: '' };

@@ -10,12 +10,14 @@ import { useToast } from '../toast.ts';
 import { useLibraryStore } from './library.ts';
 import { whenShown } from './navigation.ts';
 
-/** Libraries that leave the workbench or come as files, while the user may be on any screen. */
+/** Libraries that leave the workbench or come into it, while the user may be on any screen. */
 export const useLibraryPackages = defineStore('libraryPackages', () => {
   const { toast } = useToast();
   /** The ids of those that are leaving. */
   const exporting = reactive(new Set<string>());
   const isImporting = ref(false);
+  /** How many come from the company. */
+  const arriving = ref(0);
 
   async function exportLibrary(library: Pick<Library, 'id' | 'name'>): Promise<void> {
     if (exporting.has(library.id)) return;
@@ -52,7 +54,16 @@ export const useLibraryPackages = defineStore('libraryPackages', () => {
     }
   }
 
-  return { exporting, isImporting, exportLibrary, importLibrary };
+  async function fetchTemplate(id: string, conflict?: 'overwrite'): Promise<void> {
+    arriving.value++;
+    try {
+      await api.importLibraryTemplate(id, conflict);
+    } finally {
+      arriving.value--;
+    }
+  }
+
+  return { exporting, isImporting, arriving, fetchTemplate, exportLibrary, importLibrary };
 });
 
 /** Answers nothing when the user keeps the library that is here. */
