@@ -261,6 +261,8 @@ test('agents read and operate an open web page', async () => {
   ]);
   expect(await request({ kind: 'act', action: { action: 'upload' } })).toMatchObject([403, {}]);
 
+  const pictures = [...Array(60).keys()].map(n => `${1000 + n}.png`);
+  for (const name of pictures) write(app, `browser-shots/${name}`, '');
   const events = await backend.events();
   const respond = (body: object) => ask(`POST /${app}/browser/respond`, body);
   const answers = [
@@ -278,6 +280,9 @@ test('agents read and operate an open web page', async () => {
     expect(await asked).toEqual(heard);
     expect(await respond({ reqId, ok: true })).toEqual([404, fault('NOT_FOUND', '未知或过期的 reqId')]);
   }
+  const kept = () => readdirSync(join(folderOf(app), 'browser-shots'));
+  await waitUntil(() => kept().length === 50);
+  expect(kept().sort()).toEqual(pictures.slice(10));
 });
 
 test('a page finds what the app has brought along, and all else when the user allows it', async () => {

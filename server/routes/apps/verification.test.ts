@@ -82,6 +82,9 @@ test('an app is ready once its package has worked in a clean place', async () =>
   expect(readdirSync(temporary).filter(name => name.startsWith('vnxapp-'))).toEqual([]);
   expect(readdirSync(join(backend.dataDir, 'exports/apps'))).toEqual([]);
   expect(await latest(id)).toMatchObject({ ready: true, stale: false });
+  // An agent has looked at its page.
+  write(id, 'browser-shots/1.png', 'picture');
+  expect(await latest(id)).toMatchObject({ ready: true });
   const running = descendantsOf(backend.process.pid!);
 
   // Whatever changes, the proof no longer holds.

@@ -8,6 +8,7 @@ import { normalizeError } from '../logs/index.ts';
 import { normalizeUi } from '../manifest/index.ts';
 import { checkBrowser, checkWebAction } from '../permissions/index.ts';
 import { fault } from './faults.ts';
+import { forgetOldPictures } from './pagePictures.ts';
 
 /** Less than the tools of agents wait for an answer, so that they hear the reason. */
 const PATIENCE_MS = 12_000;
@@ -42,6 +43,7 @@ export async function actOnPage(app: Job, payload: unknown): Promise<unknown> {
   } finally {
     clearTimeout(timer);
     pending.delete(reqId);
+    void forgetOldPictures(app);
   }
 }
 

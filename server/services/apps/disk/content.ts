@@ -3,8 +3,8 @@ import { lstatSync, readdirSync, readlinkSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
 import { digestOf, unlessGone } from './fileFacts.ts';
 
-/** What the app's programs write, and what is only there while its files are replaced. */
-const isPassing = (name: string): boolean => name === 'runtime-data' || name.startsWith('.runtime-');
+/** What the app's programs write, pictures of its page, and what is only there while its files are replaced. */
+const isPassing = (name: string): boolean => /^(runtime-data|browser-shots|\.runtime-.*)$/s.test(name);
 
 /**
  * Names the content of an app: what it declares, as JSON, and its files with their rights. Of those that haven't changed
