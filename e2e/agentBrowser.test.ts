@@ -118,6 +118,13 @@ test('a page asks the user, and gets no further than they allow', async () => {
   const own = new URL('/api/config', page.url()).href;
   expect(await agent.use(page, 'open', { url: own })).toContain('[NAVIGATION_FAILED]');
   expect(await agent.use(page, 'open', { url: 'http://127.0.0.1:9/' })).toContain('[NAVIGATION_FAILED]');
+  // What the user has mistyped stays to be corrected.
+  const address = window.getByRole('textbox');
+  await address.fill('http://127.0.0.1:9/shop');
+  await address.press('Enter');
+  await window.getByText('Page failed to load · ERR_UNSAFE_PORT').waitFor();
+  await window.getByRole('button', { name: 'Return to Agent' }).click();
+  expect(await address.inputValue()).toBe('http://127.0.0.1:9/shop');
   // The page of a mini app has a place of its own there, and so its storage.
   const made = await page.evaluate(`fetch('/api/apps', {
     method: 'POST',

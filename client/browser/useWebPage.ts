@@ -78,8 +78,7 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
       Object.assign(browser.value, { loading: true, error: '' });
     });
     on('did-fail-load', ({ isMainFrame, errorCode, errorDescription }) => {
-      if (isMainFrame && errorCode !== LOAD_ABORTED)
-        noteFailure(errorDescription || t('chat.browser.loadFailed'));
+      if (isMainFrame && errorCode !== LOAD_ABORTED) noteFailure(errorDescription);
     });
     on('did-navigate', ({ url }) => noteAddress(url));
     on('did-navigate-in-page', ({ url, isMainFrame }) => {
@@ -101,10 +100,13 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
     void api.agentBrowserInvalidate(chatId, t('chat.browser.pageChanged')).catch(() => {});
   }
 
-  function noteFailure(reason: string): void {
+  /** The engine knows its reasons by names that few users do. */
+  function noteFailure(name = ''): void {
+    const text = t('chat.browser.loadFailed');
+    const reason = name || text;
     hasFailed = true;
     clearTimeout(readyTimer);
-    fail(reason);
+    fail(name ? `${text} · ${name}` : text);
     settleLoads(load => load.reject(new Error(reason)));
     if (!pending || pending.state === 'fetched') return;
     const navigationId = pending.id;
@@ -169,7 +171,8 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
   /** Opens the page that the user has asked for. */
   async function go(url: string): Promise<void> {
     pending = null;
-    Object.assign(browser.value, { navigationId: '', error: '', loading: true });
+    // It stays there to be corrected if it can't be loaded.
+    Object.assign(browser.value, { navigationId: '', url: normalizePageUrl(url), error: '', loading: true });
     await isUp.promise;
     await load(url);
   }
@@ -181,7 +184,7 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
     } catch {
       // An event has told why; but for a load that was given up, such as a download, there is no page to tell of.
       await new Promise(done => setTimeout(done, OTHER_PAGE_MS));
-      if (own && own === pending && own.state === 'loading') noteFailure(t('chat.browser.loadFailed'));
+      if (own && own === pending && own.state === 'loading') noteFailure();
     }
   }
 

@@ -125,8 +125,9 @@ export class View extends EventEmitter {
     page.on('Page.domContentEventFired', () => this.#tell('dom-ready'));
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
-      this.#url = frame.url;
-      this.#tell('did-navigate', { url: frame.url });
+      this.#url = frame.unreachableUrl ?? frame.url;
+      // The engine's own page about a failure is none that anybody went to.
+      if (!frame.unreachableUrl) this.#tell('did-navigate', { url: frame.url });
     });
     page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (isMain(frameId)) this.#url = url;
