@@ -2,6 +2,7 @@ import { listCrewMessages } from '../../models/messageLog.ts';
 import { memberName } from '../../runtime/crew/index.ts';
 import type { NewSessionEvent, RuntimeContext, SessionEvent } from '../../runtime/session/types.ts';
 import type { MessageRow } from '../../shared/records/chat.ts';
+import { nameUploads } from '../turns/index.ts';
 
 const NEWEST_ROWS = 30;
 
@@ -17,7 +18,7 @@ export function openDiscussion(ctx: RuntimeContext, crewId: string, userInput: s
 /** What the user and the members said; notices and the results of tasks are no part of a discussion. */
 function toEvent({ type, from_agent: from, content }: MessageRow): NewSessionEvent[] {
   const text = content ?? '';
-  if (from === 'dashboard') return [{ type: 'user/message', content: text }];
+  if (from === 'dashboard') return [{ type: 'user/message', content: nameUploads(text) }];
   if (type !== 'crew_step_completed' || !from || from === 'system') return [];
   return [{ type: 'assistant/message', content: text, agentId: from, agentName: memberName(from) }];
 }

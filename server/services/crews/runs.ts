@@ -5,7 +5,13 @@ import type { CrewAcceptance } from '../../shared/records/chat.ts';
 import type { LiveEvents } from '../../shared/records/liveEvents.ts';
 import { nameOfFailure } from '../../shared/refusal.ts';
 import { newTaskId } from '../../shared/taskId.ts';
-import { CANCELLED_MESSAGE, type CancelAnswer, INTERRUPTION, noteDeleted } from '../turns/index.ts';
+import {
+  CANCELLED_MESSAGE,
+  type CancelAnswer,
+  INTERRUPTION,
+  nameUploads,
+  noteDeleted,
+} from '../turns/index.ts';
 import { answerUser, type CrewMessage, pauseDiscussion } from './conversation.ts';
 import { openCrewReport } from './report.ts';
 
@@ -39,7 +45,7 @@ export async function runCrew(
   const wantsQuiet = isCancellation(userInput) || isRestIntent(userInput);
   const work = wantsQuiet ? pauseDiscussion : answerUser;
   const controller = new AbortController();
-  const message = { crewId, taskId, userInput, chatSessionId };
+  const message = { crewId, taskId, userInput: nameUploads(userInput), chatSessionId };
   runs.set(crewId, { taskId, controller, settled: run(work, message, controller.signal) });
   return { success: true, status: wantsQuiet ? 'completed' : 'processing', taskId };
 }

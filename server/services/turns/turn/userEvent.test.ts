@@ -1,6 +1,8 @@
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { initDb } from '../../../models/db.ts';
+import { keepFileName } from '../../../models/uploadedFiles.ts';
 import type { NewSessionEvent } from '../../../runtime/session/types.ts';
 import { userEvent, withUserEvent } from './userEvent.ts';
 
@@ -13,6 +15,20 @@ test('shows the model the pictures that can be read', () => {
   const imagePaths = ['photo.JPG', 'large.png', 'folder.png', 'missing.png'].map(name => join(folder, name));
   const { images } = userEvent({ content: 'Look', imagePaths }) as { images?: string[] };
   expect(images).toEqual([`data:image/jpeg;base64,${Buffer.from('photo').toString('base64')}`]);
+});
+
+test('tells what uploaded files are called, also where the history ends with the message', () => {
+  initDb();
+  keepFileName('uploads/17-1.csv', 'prices.csv');
+  const content = 'Sum up [已上传文件: /data/uploads/17-1.csv] [已上传文件: C:\\data\\uploads\\17-2.csv]';
+  const current = userEvent({ content });
+  expect(current).toMatchObject({
+    content:
+      'Sum up [已上传文件: /data/uploads/17-1.csv]（prices.csv） [已上传文件: C:\\data\\uploads\\17-2.csv]',
+  });
+  for (const known of [{ type: 'user/message', content } as const, current]) {
+    expect(withUserEvent([known], current)).toEqual([current]);
+  }
 });
 
 test.each<[string, Partial<NewSessionEvent>, number]>([

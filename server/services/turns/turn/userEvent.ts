@@ -2,13 +2,15 @@ import { readFileSync, statSync } from 'node:fs';
 import { extname, resolve } from 'node:path';
 import type { NewSessionEvent } from '../../../runtime/session/types.ts';
 import type { TurnMessage } from '../turnMessage.ts';
+import { nameUploads } from './nameUploads.ts';
 
 const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
 
 /** The message as the model gets it, with its pictures. */
 export function userEvent({ content, imagePaths = [], messageId }: TurnMessage): NewSessionEvent {
   const images = imagePaths.flatMap(path => readImage(path) ?? []);
-  return { type: 'user/message', content, eventId: messageId, ...(images.length > 0 && { images }) };
+  const named = nameUploads(content);
+  return { type: 'user/message', content: named, eventId: messageId, ...(images.length > 0 && { images }) };
 }
 
 /** A picture that is missing, too large or no file is left out. */
@@ -36,7 +38,7 @@ export function withUserEvent(
   const last = events.at(-1);
   const isCurrent =
     last?.type === 'user/message' &&
-    last.content === current.content &&
+    nameUploads(last.content ?? '') === current.content &&
     (!last.eventId || last.eventId === current.eventId);
   return isCurrent ? [...events.slice(0, -1), { ...last, ...current }] : [...events, current];
 }
