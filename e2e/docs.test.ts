@@ -104,10 +104,14 @@ test('what is typed into a new document is what its file holds', PATIENT, async 
   await keyboard.type('!');
   await keyboard.press('Shift+Enter');
   await keyboard.type('e');
+  await keyboard.press('Enter');
+  await keyboard.type('f');
+  await keyboard.press('Enter');
+  await keyboard.type('last');
   const [{ id }] = (await backend.json('/api/docs')).docs;
-  await isStored(backend, id, content => content.includes('e |'));
+  await isStored(backend, id, content => content.includes('last'));
   expect(await contentOf(backend, id)).toBe(
-    '# Costs\n\n2 * 3 * 4 = 24, see https://example.com/a_b\n\n- one\n  - deeper\n\n| a | b | c |\n| :- | :- | :- |\n| d!<br>e | | |\n| | | |',
+    '# Costs\n\n2 * 3 * 4 = 24, see https://example.com/a_b\n\n- one\n  - deeper\n\n| a | b | c |\n| :- | :- | :- |\n| d!<br>e | | |\n| f | | |\n\nlast',
   );
 });
 

@@ -28,7 +28,7 @@ import { nameParts } from './names.ts';
 import { keepFirstLine } from './newText.ts';
 import { pastedCode } from './pastedCode.ts';
 import { pictureViews } from './pictures.ts';
-import { tabKey } from './tabKey.ts';
+import { movingKeys } from './movingKeys.ts';
 import { tableView } from './tables.ts';
 
 /** Its way to write paragraphs would leave out the boxes of tasks, and isn't needed where it writes the whole text. */
@@ -88,7 +88,7 @@ export async function createCrepe(
       }));
     })
     .use([cjkFriendly, tableView, pictureViews, markRules].flat())
-    .use($prose(ctx => tabKey(ctx, { end })))
+    .use($prose(ctx => movingKeys(ctx, { end })))
     .use($prose(pastedCode))
     .use($prose(keepFirstLine))
     .use($prose(keepCursor))

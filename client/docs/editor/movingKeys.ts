@@ -6,15 +6,18 @@ import { chainCommands } from '@milkdown/kit/prose/commands';
 import { keydownHandler } from '@milkdown/kit/prose/keymap';
 import { liftListItem, sinkListItem } from '@milkdown/kit/prose/schema-list';
 import { type Command, Plugin, Selection } from '@milkdown/kit/prose/state';
-import { goToNextCell, isInTable } from '@milkdown/kit/prose/tables';
+import { goToNextCell, isInTable, nextCell, selectionCell } from '@milkdown/kit/prose/tables';
 
 interface Options {
   /** What stands behind the editor and all of its buttons. */
   end: HTMLElement;
 }
 
-/** Tab leads through the cells of a table, where the last opens a new row, and indents a list; else it leaves the editor. */
-export function tabKey(ctx: Ctx, { end }: Options): Plugin {
+/**
+ * Tab leads through the cells of a table, where the last opens a new row, and indents a list; else it leaves the editor.
+ * Enter goes down in a table, as in a spreadsheet, and leaves it behind its last row.
+ */
+export function movingKeys(ctx: Ctx, { end }: Options): Plugin {
   const item = ctx.get(schemaCtx).nodes.list_item!;
   const addRow: Command = state => isInTable(state) && ctx.get(commandsCtx).call(addRowAfterCommand.key);
   /** The first item of a list can't be indented. */
@@ -32,6 +35,7 @@ export function tabKey(ctx: Ctx, { end }: Options): Plugin {
         return keydownHandler({
           Tab: chainCommands(goToCell(1), addRowAndGoOn, sinkListItem(item), stayInList, leave),
           'Shift-Tab': chainCommands(goToCell(-1), liftListItem(item)),
+          Enter: goToCellBelow,
         })(view, event);
       },
     },
@@ -46,3 +50,11 @@ const goToCell =
       state,
       dispatch && (step => dispatch(step.setSelection(Selection.near(step.selection.$to, -1)))),
     );
+
+const goToCellBelow: Command = (state, dispatch) => {
+  const below = isInTable(state) && nextCell(selectionCell(state), 'vert', 1);
+  if (!below) return false;
+  const end = below.pos + below.nodeAfter!.nodeSize;
+  dispatch?.(state.tr.setSelection(Selection.near(state.doc.resolve(end), -1)).scrollIntoView());
+  return true;
+};
