@@ -58,6 +58,7 @@ const numbered = (count: number, text = '') =>
 test.each([
   { content: '', answer: '[lines 1-1 of 1; end of file]\n' },
   { content: 'a\nb\r\nc\n', answer: '[lines 1-4 of 4; end of file]\na\nb\r\nc\n' },
+  { content: Buffer.from('c4fabac3', 'hex'), answer: '[lines 1-1 of 1; end of file]\n您好' },
   { content: 'a\nb\nc\n', args: { offset: 5 }, answer: 'Error: offset 5 beyond file length (4 lines)' },
   {
     content: 'a\nb\nc',

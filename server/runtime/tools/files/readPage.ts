@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { decodeText } from '../../../shared/encoding.ts';
 import { fileKind } from '../../../shared/rules/fileKind.ts';
 import { isToolResult } from '../../../storage/toolResults.ts';
 import type { CallContext } from '../../session/types.ts';
@@ -56,7 +57,7 @@ async function readText(path: string, files: AgentFiles, isResult: boolean): Pro
   const kind = fileKind(path);
   if (!['docx', 'spreadsheet', 'presentation', 'pdf'].includes(kind)) {
     (isResult ? checkFile : checkReadable)(path);
-    return readFileSync(path, 'utf8');
+    return decodeText(readFileSync(path));
   }
   checkFile(path);
   const text = await files.readDocument(path);

@@ -47,6 +47,7 @@ test.each([
     () => Buffer.concat([Buffer.from('一二三四'), Buffer.of(0xe5)]),
     { texts: ['一二三四\ufffd'] },
   ],
+  ['german.csv', () => Buffer.from('Müller;Köln', 'latin1'), { texts: ['Müller;Köln'] }],
   ['unicode.txt', () => Buffer.from('\ufeff茶', 'utf16le'), { texts: ['茶'] }],
   ['table.xlsx', table, { mediaType: 'xlsx', texts: ['## Q1\n茶叶,120\n"a ""b"", c"\n\n## Q2\nlast'] }],
   ['stray.xlsx', spreadsheetWithStrayCell, { texts: [`## S\n1\n${','.repeat(16383)}2`] }],

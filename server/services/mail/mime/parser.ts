@@ -1,6 +1,6 @@
 import { Transform, type TransformCallback } from 'node:stream';
 import type { MailParser } from 'mailparser';
-import { encodingOf, knownEncoding } from './encoding.ts';
+import { encodingOf, knownEncoding } from '../../../shared/encoding.ts';
 import { asUtf8 } from './rawHeader.ts';
 
 /** The parts of the parser that read texts, which it has for itself. */

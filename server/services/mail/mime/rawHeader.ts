@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer';
-import { likelyEncoding } from './encoding.ts';
+import { likelyEncoding } from '../../../shared/encoding.ts';
 
 /**
  * Old programs write names and subjects as their computer stores them, and don't say how. Takes and answers a character

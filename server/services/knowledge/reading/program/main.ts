@@ -11,7 +11,7 @@ import { startOcr } from './ocr.ts';
 import { readDocument, readPresentation, readSpreadsheet } from './office.ts';
 import { openPdf, readWrittenText, renderPage } from './pdf.ts';
 import { openPicture, toPicture } from './picture.ts';
-import { decodeText } from './text.ts';
+import { readText } from './text.ts';
 
 const [trainedData = '', maxMemory] = process.argv.slice(2);
 
@@ -46,7 +46,7 @@ const operations = {
       case 'text':
         // No character takes more than four bytes.
         if (bytes.length > 4 * MAX_TEXT) throw new FileError('tooLarge');
-        return says(decodeText(bytes), 'text');
+        return says(readText(bytes), 'text');
       case 'docx':
         return says(await sound(readDocument(bytes)), 'docx');
       case 'spreadsheet':

@@ -24,5 +24,7 @@ test.each([
     'windows-1251',
   ],
   ['two characters that could be UTF-8', bytes('\xc1\xaa\xcd\xa8'), 'gb2312', 'gbk'],
+  ['GBK far behind the beginning', Buffer.concat([Buffer.alloc(70_000, 'a,'), GBK]), undefined, 'gb18030'],
+  ['UTF-16 with its mark', bytes('\xff\xfe\x60\x4f'), undefined, 'utf-16le'],
   ['Japanese in seven bits', bytes('\x1b$B$3$s\x1b(B'), 'iso-2022-jp', 'iso-2022-jp'],
 ])('%s', (_what, text, declared, encoding) => expect(encodingOf(text, declared)).toBe(encoding));

@@ -8,6 +8,11 @@ const STATEFUL = new Set(['iso-2022-jp', 'utf-16le', 'utf-16be']);
 /** What programs write that don't know better; any bytes are valid in the last one. */
 const VAGUE = new Set(['utf-8', 'windows-1252']);
 
+/** The text of a file, however it is written. Only what is no UTF-8 is asked for more: a page may well explain `charset`. */
+export function decodeText(bytes: Uint8Array): string {
+  return new TextDecoder(isUtf8(bytes) ? 'utf-8' : encodingOf(bytes)).decode(bytes);
+}
+
 /**
  * How a text is written. What its author says of it, or its own HTML, is believed as long as the bytes agree; otherwise
  * it is UTF-8, or what Chinese or Western computers write.
@@ -23,8 +28,22 @@ export function encodingOf(bytes: Uint8Array, declared?: string): string {
     const isShort = isSpecific && !/[\u0800-\uffff]/.test(new TextDecoder().decode(sample));
     return isShort ? meant : 'utf-8';
   }
-  if (isSpecific && isValid(sample, meant)) return meant;
-  return isBrokenUtf8(sample) ? 'utf-8' : likelyEncoding(sample);
+  const marked = encodingByMark(bytes);
+  if (marked) return marked;
+  const foreign = foreignPart(bytes);
+  if (isSpecific && isValid(foreign, meant)) return meant;
+  return isBrokenUtf8(foreign) ? 'utf-8' : likelyEncoding(foreign);
+}
+
+function encodingByMark([first, second]: Uint8Array): string | undefined {
+  if (first === 0xff && second === 0xfe) return 'utf-16le';
+  return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
+}
+
+/** A long table may name its first customer with an accent far behind its beginning. */
+function foreignPart(bytes: Uint8Array): Uint8Array {
+  const start = bytes.findIndex(byte => byte > 0x7f);
+  return bytes.subarray(start, start + SAMPLE_BYTES);
 }
 
 /** The standard name; nothing for what this computer can't read. */
@@ -54,9 +73,10 @@ function isValid(sample: Uint8Array, encoding: string): boolean {
 /** Lists and gateways cut texts anywhere, even within a character. */
 function isBrokenUtf8(sample: Uint8Array): boolean {
   const text = new TextDecoder().decode(sample);
-  const errors = text.match(/\ufffd/g)?.length ?? 0;
-  const foreign = text.match(/[^\x00-\x7f]/g)?.length ?? 0;
-  return errors * 10 < foreign;
+  const count = (signs: RegExp) => text.match(signs)?.length ?? 0;
+  const errors = count(/\ufffd/g);
+  // Three bytes of another encoding hardly ever happen to be one character.
+  return errors * 10 < count(/[^\x00-\x7f]/g) || errors * 3 < count(/[\u0800-\ufffc]/g);
 }
 
 type Rate = (lead: number, trail: number) => number;
