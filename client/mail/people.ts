@@ -6,6 +6,9 @@ export function senderName(from: Partial<MailAddress>[] | undefined): string {
   return first?.name || first?.address || 'Unknown';
 }
 
+export const isWrittenBy = (from: Partial<MailAddress>[], own: string[]): boolean =>
+  from.some(({ address }) => own.some(email => email.toLowerCase() === address?.toLowerCase()));
+
 /** Whom a mail went to, as lists name them. */
 export const recipientNames = (people: Partial<MailAddress>[]): string =>
   people.map(({ name, address }) => name || address).join(', ');

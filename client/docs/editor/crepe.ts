@@ -24,11 +24,11 @@ import { endLinks } from './links.ts';
 import { longText } from './longText.ts';
 import { markdownOf } from './markdown.ts';
 import { looseMarkRules, markRules } from './marks.ts';
+import { movingKeys } from './movingKeys.ts';
 import { nameParts } from './names.ts';
 import { keepFirstLine } from './newText.ts';
 import { pastedCode } from './pastedCode.ts';
 import { pictureViews } from './pictures.ts';
-import { movingKeys } from './movingKeys.ts';
 import { tableView } from './tables.ts';
 
 /** Its way to write paragraphs would leave out the boxes of tasks, and isn't needed where it writes the whole text. */

@@ -1,5 +1,6 @@
 import { Forward, Reply, ReplyAll } from '@lucide/vue';
 import type { MailMessage } from '../../../server/shared/records/mail.ts';
+import { isWrittenBy } from '../people.ts';
 
 export const ANSWERS = [
   { mode: 'reply', icon: Reply },
@@ -9,6 +10,5 @@ export const ANSWERS = [
 
 /** What an answer to a whole thread answers: the newest mail that the user hasn't written. */
 export function newestOfOthers(messages: MailMessage[], ownAddresses: string[]): MailMessage {
-  const isOwn = ({ from }: MailMessage) => from.some(({ address }) => ownAddresses.includes(address));
-  return messages.findLast(message => !isOwn(message)) ?? messages.at(-1)!;
+  return messages.findLast(({ from }) => !isWrittenBy(from, ownAddresses)) ?? messages.at(-1)!;
 }

@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify';
+import { contentId, decoded } from '../../../server/shared/rules/inlinePictures.ts';
 import { isBackend } from '../../shared/addresses.ts';
 import { withoutAddresses } from './styles.ts';
 
@@ -68,17 +69,6 @@ function cleanImage(image: HTMLImageElement, { isRemoteAllowed, images }: CleanO
     return 'remote';
   }
   if (source && !/^(?:blob:|data:image\/(?:png|gif|jpe?g|webp);base64,)/i.test(source)) image.remove();
-}
-
-/** Without the angle brackets that it has in the head of an attachment. */
-export const contentId = (text: string): string => text.replace(/^</, '').replace(/>$/, '');
-
-export function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 function cleanLink(link: Element): void {

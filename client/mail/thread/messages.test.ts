@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import type { MailAttachment, MailMessage } from '../../../server/shared/records/mail.ts';
+import { inlinePictures } from '../../../server/shared/rules/inlinePictures.ts';
 import { newestOfOthers } from './answers.ts';
-import { inlinePictures } from './inlinePictures.ts';
 
 test('an answer to a thread answers the newest mail of others', () => {
   const from = (id: string, address: string) => ({ id, from: [{ name: '', address }] }) as MailMessage;
@@ -22,5 +22,5 @@ test('only pictures that the text shows are no files of a mail', () => {
     file('large', 'image/png', false),
   ];
   const html = '<img src="cid:logo@x"><img src=cid:a%20b><a href="cid:terms"><img src="cid:large">';
-  expect(inlinePictures({ html, attachments: [...files, ...shown] } as MailMessage)).toEqual(shown);
+  expect(inlinePictures(html, [...files, ...shown])).toEqual(shown);
 });

@@ -1,8 +1,7 @@
 import { onBeforeUnmount, type Ref, shallowRef, watch } from 'vue';
 import type { MailMessage } from '../../../server/shared/records/mail.ts';
+import { contentId, inlinePictures } from '../../../server/shared/rules/inlinePictures.ts';
 import { api } from '../../shared/api/index.ts';
-import { contentId } from './cleanHtml.ts';
-import { inlinePictures } from './inlinePictures.ts';
 
 /** The pictures that came with a mail, as addresses of this page by their content ids. */
 export function useInlineImages(
@@ -21,7 +20,8 @@ export function useInlineImages(
   async function load(): Promise<void> {
     release();
     const own = begun;
-    const wanted = inlinePictures(message());
+    const { html, attachments } = message();
+    const wanted = inlinePictures(html, attachments);
     if (wanted.length === 0) return;
     const files = await Promise.all(
       wanted.map(async ({ id, contentId: cid }) => {

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { inlinePictures } from '../../../shared/rules/inlinePictures.ts';
 import type { MailDatabase } from '../database/index.ts';
 import { idOf } from '../ids.ts';
 import type { MessageRecord } from '../mime/parse.ts';
@@ -64,8 +65,14 @@ function contentOf(record: MessageRecord) {
     text_body: record.textBody,
     html_body: record.htmlBody,
     body_truncated: Number(record.bodyTruncated),
-    has_attachments: Number(record.attachments.length > 0),
+    has_attachments: Number(hasFiles(record)),
   };
+}
+
+/** The logo below a letter is none: nearly every business mail would have one. */
+function hasFiles({ htmlBody, attachments }: MessageRecord): boolean {
+  const files = attachments.map(file => ({ ...file, available: file.storagePath !== null }));
+  return inlinePictures(htmlBody, files).length < files.length;
 }
 
 function insertAttachments(

@@ -85,6 +85,24 @@ test('fetches an account, follows its changes, and costs little when nothing has
   expect(base.events('mail_account_updated').at(-1)).toMatchObject({ syncStatus: 'idle' });
 });
 
+test('a picture within the text is no attached file', async () => {
+  const logo = (html: string) => {
+    const parts = [`text/html\r\n\r\n${html}`, 'image/png\r\nContent-ID: <logo@x>\r\n\r\npicture'];
+    const text = parts.map(part => `--x\r\nContent-Type: ${part}\r\n`).join('');
+    return mail({
+      subject: html,
+      headers: ['Content-Type: multipart/related; boundary=x'],
+      text: `${text}--x--`,
+    });
+  };
+  inbox().add(logo('<img src="cid:logo@x">'));
+  inbox().add(logo('Nothing'));
+  await sync();
+  expect(base.store.all('SELECT subject FROM mail_messages WHERE has_attachments = 1')).toEqual([
+    { subject: 'Nothing' },
+  ]);
+});
+
 test('stores the same content once, wherever and however often it lies', async () => {
   const raw = attachment('A');
   inbox().add(raw);
