@@ -106,6 +106,15 @@ test('a snapshot lists what can be operated, wherever it is and whatever it is m
   ).rejects.toThrow('元素不存在');
 });
 
+test('a snapshot says whether it lists everything', async () => {
+  await using page = await openShop('<button>Buy</button>'.repeat(200));
+  expect(await page.look()).not.toHaveProperty('has_more');
+  await page.page.evaluate("document.body.insertAdjacentHTML('beforeend', '<button>Help</button>')");
+  const { has_more, elements } = await page.look();
+  expect([has_more, elements.length]).toEqual([true, 200]);
+  expect(await page.look({ text: 'help' })).toMatchObject({ elements: [{ i: 200, text: 'Help' }] });
+});
+
 test('an agent fills a form as the user would, and sends it with Enter', async () => {
   await using shop = await openShop();
   const folder = mkdtempSync(join(tmpdir(), 'uploads-'));

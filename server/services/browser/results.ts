@@ -32,13 +32,14 @@ export function projectResult(operation: BrowserOperation, result: unknown): obj
 }
 
 export function projectSnapshot(result: unknown): PageSnapshot {
-  const { url, title, version, status, elements } = recordOf(sanitizeResult(recordOf(result)));
+  const { url, title, version, status, has_more, elements } = recordOf(sanitizeResult(recordOf(result)));
   const listed = Array.isArray(elements) ? elements.slice(0, MOST_ELEMENTS) : [];
   return {
     url: textOf(safeUrl(textOf(url))),
     title: textOf(title, 300),
     version: textOf(version),
     ...(Number.isInteger(status) && { status: Number(status) }),
+    ...(has_more === true && { has_more }),
     elements: listed.map(element => projectElement(recordOf(element))),
   };
 }

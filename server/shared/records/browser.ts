@@ -31,6 +31,8 @@ export interface PageSnapshot<Element = SnapshotElement> {
   version: string;
   /** With which the server answered, if that was a refusal. */
   status?: number;
+  /** The page has more elements than are listed. */
+  has_more?: true;
   elements: Element[];
 }
 

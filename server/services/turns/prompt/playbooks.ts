@@ -107,7 +107,7 @@ Example — publishing an article: a card "Publish article" with the steps draft
     text: `
 [Embedded Browser]
 - agent_browser_* work in the real browser beside the chat, which the user sees and shares with you; turns without a chat have none. vnxapp_browser_* work in the page of one mini app, if it is a webview.
-- snapshot → one act → look again. Acts name an element of the newest snapshot: by its ref, in apps by its index i. After a navigation or a larger change, and on STALE_SNAPSHOT, STALE_ELEMENT or ELEMENT_NOT_FOUND, take a new snapshot; never repeat an act blindly. On a page with more than 200 elements filter by text or role.
+- snapshot → one act → look again. Acts name an element of the newest snapshot: by its ref, in apps by its index i. After a navigation or a larger change, and on STALE_SNAPSHOT, STALE_ELEMENT or ELEMENT_NOT_FOUND, take a new snapshot; never repeat an act blindly. A snapshot lists 200 elements at most: with has_more, filter by text or role.
 - type replaces what is in a field, chooses the option of a list by its name, and sets dates (2027-01-31). TYPE_NOT_APPLIED: the field has taken something else.
 - ELEMENT_HIDDEN, ELEMENT_OFFSCREEN and ELEMENT_COVERED: scroll its container, or close what lies over it. scrolled=false: nothing has moved. Never guess coordinates.
 - agent_browser_wait may run beside another call; afterwards a snapshot gives the refs of what is new. agent_browser_read answers text page by page, never what fields hold.

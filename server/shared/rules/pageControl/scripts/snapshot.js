@@ -37,11 +37,14 @@
   state.frameDocuments = page.framesOf(roots);
 
   const elements = [];
+  let hasMore = false;
   const list = (element, index, isHidden) => {
     const text = page.shortLabel(element);
     const role = page.roleFor(element);
     if (wantedText && !text.toLowerCase().includes(wantedText)) return;
     if (wantedRole && role !== wantedRole) return;
+    hasMore = elements.length === MOST;
+    if (hasMore) return;
     const type = page.typeOf(element);
     const isFile = element.localName === 'input' && type === 'file';
     const fingerprint = page.fingerprintFor(element, index);
@@ -76,7 +79,7 @@
   let next = 0;
   for (const root of roots) {
     for (const element of root.querySelectorAll('*')) {
-      if (elements.length === MOST) break;
+      if (hasMore) break;
       if (!isControl(element)) continue;
       const isHidden = !page.isShown(element);
       const isUpload = request.withUploads && element.localName === 'input' && element.type === 'file';
@@ -87,6 +90,12 @@
   }
   // Without this, the page of an error looks like any other.
   const status = performance.getEntriesByType('navigation')[0]?.responseStatus;
-  const refusal = status >= 400 && { status };
-  return { url: page.pageUrl(), title: document.title, version: String(state.version), ...refusal, elements };
+  return {
+    url: page.pageUrl(),
+    title: document.title,
+    version: String(state.version),
+    ...(status >= 400 && { status }),
+    ...(hasMore && { has_more: true }),
+    elements,
+  };
 };
