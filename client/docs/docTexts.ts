@@ -2,7 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowReactive } from 'vue';
 import type { Doc } from '../../server/shared/records/docs.ts';
 import { textVersion } from '../../server/shared/rules/textVersion.ts';
-import { api, RequestError } from '../shared/api/index.ts';
+import { api, isMissing, isRefusedWith } from '../shared/api/index.ts';
 import type { RequestOptions } from '../shared/api/request.ts';
 import { translate as t } from '../shared/i18n.ts';
 import { sseBus } from '../shared/live/liveEvents.ts';
@@ -130,7 +130,7 @@ export const useDocTexts = defineStore('docTexts', () => {
       if (isUnsaved(texts.get(id))) await inTurn(id, () => store(id, options));
     } catch (error) {
       change(id, { hasFailed: true });
-      if (error instanceof RequestError && error.status === 404) forget(id);
+      if (isMissing(error)) forget(id);
       clearTimeout(retry);
       retry = setTimeout(saveStuck, RETRY_MS);
       throw error;
@@ -156,7 +156,7 @@ export const useDocTexts = defineStore('docTexts', () => {
         unsentTexts.drop(id);
         savedAt.value = { id, time: new Date() };
       } catch (error) {
-        if (!(error instanceof RequestError && error.data?.code === 'DOC_CHANGED')) throw error;
+        if (!isRefusedWith(error, 'DOC_CHANGED')) throw error;
         await takeOver(id);
       }
     }

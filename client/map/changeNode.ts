@@ -1,5 +1,5 @@
 import type { KnowledgePolicy, NodeContract } from '../../server/shared/records/map.ts';
-import { api, RequestError } from '../shared/api/index.ts';
+import { api, isRefusedWith } from '../shared/api/index.ts';
 import type { SavedPolicy } from '../shared/api/map.ts';
 import { mergePolicies } from './knowledge/mergePolicies.ts';
 
@@ -23,7 +23,7 @@ async function untilSeen<Answer>(save: () => Promise<Answer>): Promise<Answer> {
     try {
       return await save();
     } catch (error) {
-      if (!(error instanceof RequestError && error.data?.code === 'NODE_CHANGED')) throw error;
+      if (!isRefusedWith(error, 'NODE_CHANGED')) throw error;
     }
   }
 }

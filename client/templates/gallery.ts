@@ -1,6 +1,6 @@
 import { ref, shallowRef, watch } from 'vue';
 import { api } from '../shared/api/index.ts';
-import { RequestError } from '../shared/api/request.ts';
+import { isRefusedWith } from '../shared/api/request.ts';
 import type { ImportCount, TemplateRecord } from '../shared/api/templates.ts';
 import { translate as t } from '../shared/i18n.ts';
 import { loadsOfScreen } from '../shared/live/loaded.ts';
@@ -59,7 +59,7 @@ async function readGallery(): Promise<Gallery> {
     const others = templates.filter(isTemplate).filter(({ type }) => type !== 'app');
     return { templates: [...others, ...apps].map(readTemplate), categoryOrder: category_order };
   } catch (error) {
-    if (error instanceof RequestError && error.data?.code === NO_COMPANY) {
+    if (isRefusedWith(error, NO_COMPANY)) {
       return { templates: [], categoryOrder: {} };
     }
     console.error('[Templates] fetchRemoteTemplates error:', error);

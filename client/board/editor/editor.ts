@@ -3,7 +3,7 @@ import { ref, toRaw } from 'vue';
 import type { Job } from '../../../server/shared/records/jobs.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { agentName } from '../../shared/agents.ts';
-import { api, RequestError } from '../../shared/api/index.ts';
+import { api, isMissing } from '../../shared/api/index.ts';
 import { changesOf } from '../../shared/changes.ts';
 import { askToConfirm } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
@@ -130,6 +130,6 @@ async function removeStep(id: string): Promise<void> {
     await api.deleteJobStep(id);
   } catch (error) {
     // Somebody else was faster.
-    if (!(error instanceof RequestError && error.status === 404)) throw error;
+    if (!isMissing(error)) throw error;
   }
 }

@@ -1,6 +1,6 @@
 import { useDebounceFn, useEventListener, useTimeoutFn } from '@vueuse/core';
 import { onScopeDispose, ref, shallowRef } from 'vue';
-import { api, RequestError } from '../../shared/api/index.ts';
+import { api, isMissing, isRefusedWith, RequestError } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { subscribeMailEvents } from '../../shared/live/mailEvents.ts';
@@ -79,7 +79,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
       take(await api.saveMailDraft(inputOf(written)), before);
     } catch (failure) {
       unsaved = (failure as Error).message;
-      if (written.id && isGone(failure)) return keepAsNew(written, before);
+      if (written.id && isMissing(failure)) return keepAsNew(written, before);
       if (isOutdated(failure) && (await takeOver())) return store();
       if (!(failure as RequestError).status) unanswered = written;
       throw failure;
@@ -143,7 +143,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
       if (!id) throw new Error(t('mail.draftSaveRequired'));
       const { outbox } = await api
         .sendMailDraft(id)
-        .catch(failure => (isGone(failure) ? keepAsNew(draft.value, changes) : Promise.reject(failure)));
+        .catch(failure => (isMissing(failure) ? keepAsNew(draft.value, changes) : Promise.reject(failure)));
       // Some of the recipients may have been refused.
       error.value = outbox.error ?? '';
       if (outbox.status === 'sent') return true;
@@ -159,7 +159,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
   async function remove(): Promise<void> {
     await inTurn(async () => {
       await api.deleteMailDraft(draft.value.id!).catch(failure => {
-        if (!isGone(failure)) throw failure;
+        if (!isMissing(failure)) throw failure;
       });
       // A save that waits for its turn would make the draft anew.
       end();
@@ -216,9 +216,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
   };
 }
 
-const isGone = (failure: unknown): boolean => failure instanceof RequestError && failure.status === 404;
 /** It would be again. */
 const isRefused = (failure: unknown): boolean =>
   failure instanceof RequestError && failure.status !== undefined && failure.status < 500;
-const isOutdated = (failure: unknown): boolean =>
-  failure instanceof RequestError && failure.data?.code === 'DRAFT_CHANGED';
+const isOutdated = (failure: unknown): boolean => isRefusedWith(failure, 'DRAFT_CHANGED');

@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue';
 import type { MailActionType, MailMessage, MailThread } from '../../../server/shared/records/mail.ts';
-import { api, RequestError } from '../../shared/api/index.ts';
+import { api, isMissing } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { isInTrash } from '../thread/trash.ts';
 import { newestOnly } from './newest.ts';
@@ -52,7 +52,7 @@ export function createOpenThread() {
       thread.value = answer.thread;
     } catch (failure) {
       if (!isStillOpen()) return;
-      if (failure instanceof RequestError && failure.status === 404) close();
+      if (isMissing(failure)) close();
       else throw failure;
     }
   }

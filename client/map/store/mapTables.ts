@@ -3,7 +3,7 @@ import { computed, ref, shallowRef, watch } from 'vue';
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
 import type { RowLink } from '../../../server/shared/rules/rowLink.ts';
 import { isTeamId, readTeamId } from '../../../server/shared/rules/teamId.ts';
-import { api, RequestError } from '../../shared/api/index.ts';
+import { api, isMissing } from '../../shared/api/index.ts';
 import { translate } from '../../shared/i18n.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
@@ -88,7 +88,7 @@ export const useMapTablesStore = defineStore('mapTables', () => {
       if (own === opened) currentTable.value = table;
     } catch (error) {
       if (own !== opened) return;
-      if (error instanceof RequestError && error.status === 404) {
+      if (isMissing(error)) {
         closeTable();
         // It isn't an error of the row that may be open, which would take it back.
         toast.warn(translate('table.gone'));

@@ -1,6 +1,6 @@
 import { reactive, ref, shallowRef } from 'vue';
 import type { Plandeck } from '../../../server/shared/records/plandecks.ts';
-import { api, RequestError } from '../../shared/api/index.ts';
+import { api, isMissing } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { sharedRead } from '../../shared/live/sharedRead.ts';
@@ -49,7 +49,7 @@ export function useOpenCard() {
   /** Unless the card is gone, a failed read changes nothing. */
   async function refresh(): Promise<void> {
     await read().catch(error => {
-      if (error instanceof RequestError && error.status === 404) close();
+      if (isMissing(error)) close();
     });
   }
 

@@ -39,4 +39,4 @@ export const api = {
   ...templatesApi,
 };
 
-export { RequestError, Unreachable } from './request.ts';
+export { isMissing, isRefusedWith, RequestError, Unreachable } from './request.ts';

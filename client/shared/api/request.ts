@@ -22,6 +22,13 @@ export class RequestError extends Error {
   }
 }
 
+/** What it was about isn't there, or no longer. */
+export const isMissing = (error: unknown): boolean => error instanceof RequestError && error.status === 404;
+
+/** The backend has given this reason. */
+export const isRefusedWith = (error: unknown, code: string): error is RequestError =>
+  error instanceof RequestError && error.data?.code === code;
+
 /** The backend is away; the same request may well succeed later. */
 export class Unreachable extends RequestError {
   constructor() {

@@ -4,7 +4,7 @@ import type { ChatAgent, ChatEvents } from '../../../server/shared/records/chat.
 import type { Job } from '../../../server/shared/records/jobs.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { agentName, formerNames } from '../agents.ts';
-import { api, RequestError } from '../api/index.ts';
+import { api, isMissing } from '../api/index.ts';
 import type { JobFields } from '../api/jobs.ts';
 import { liveConnection } from '../live/liveConnection.ts';
 import { sseBus } from '../live/liveEvents.ts';
@@ -70,7 +70,7 @@ export const useBoardStore = defineStore('board', () => {
       await api.deleteJob(id);
     } catch (error) {
       // Somebody else was faster.
-      if (!(error instanceof RequestError && error.status === 404)) throw error;
+      if (!isMissing(error)) throw error;
     }
     forgetJob(id);
   }

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { reactive, ref } from 'vue';
 import type { Library } from '../../../server/shared/records/libraries.ts';
-import { api, RequestError } from '../api/index.ts';
+import { api, isRefusedWith, type RequestError } from '../api/index.ts';
 import { textOfCode } from '../api/request.ts';
 import { askToConfirm } from '../dialogs/index.ts';
 import { translate as t } from '../i18n.ts';
@@ -71,7 +71,7 @@ async function takeIn(file: File): Promise<{ name?: string } | null> {
   try {
     return await api.importLibraryVnxlib(file);
   } catch (error) {
-    if (!(error instanceof RequestError) || error.data?.code !== 'LIB_EXISTS') throw error;
+    if (!isRefusedWith(error, 'LIB_EXISTS')) throw error;
     await whenShown('library');
     const title = t('library.confirm.overwriteLibrary', { name: error.data.existingName ?? '' });
     const isAgreed = await askToConfirm({ title, confirm: t('common.confirm'), danger: true });

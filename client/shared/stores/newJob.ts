@@ -1,5 +1,5 @@
 import type { StepType, Transitions } from '../../../server/shared/records/jobs.ts';
-import { api, RequestError } from '../api/index.ts';
+import { api, isMissing } from '../api/index.ts';
 import type { JobFields } from '../api/jobs.ts';
 import { sseBus } from '../live/liveEvents.ts';
 
@@ -51,7 +51,7 @@ async function takeBack(jobId: string): Promise<void> {
   try {
     await api.deleteJob(jobId);
   } catch (error) {
-    if (error instanceof RequestError && error.status === 404) return;
+    if (isMissing(error)) return;
     const tryAgain = () => {
       sseBus.offReconnected(tryAgain);
       void takeBack(jobId);

@@ -1,4 +1,4 @@
-import { RequestError } from '../../shared/api/index.ts';
+import { isRefusedWith } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useLibraryPackages } from '../../shared/stores/libraryPackages.ts';
 import type { Template } from '../template.ts';
@@ -10,7 +10,7 @@ export async function importLibrary({ id, name }: Template): Promise<boolean> {
   try {
     await fetchTemplate(id);
   } catch (error) {
-    if (!(error instanceof RequestError) || error.data?.code !== 'LIB_EXISTS') throw error;
+    if (!isRefusedWith(error, 'LIB_EXISTS')) throw error;
     const title = t('templates.confirmReplaceLibrary.title', { name: error.data.existingName || name });
     const text = t('templates.confirmReplaceLibrary.text');
     if (!(await ask({ title, text, confirm: t('templates.overwrite'), danger: true }))) return false;

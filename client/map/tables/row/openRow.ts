@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { FieldValue, TableField, TableRow } from '../../../../server/shared/records/tables.ts';
-import { api, RequestError } from '../../../shared/api/index.ts';
+import { api, isMissing } from '../../../shared/api/index.ts';
 import { loaded } from '../../loaded.ts';
 import { followTable } from '../followTable.ts';
 import { changesOf, type Values } from './edits.ts';
@@ -61,7 +61,7 @@ async function readRow(id: string): Promise<{ row: TableRow | null }> {
   try {
     return await api.getMapRow(id);
   } catch (error) {
-    if (error instanceof RequestError && error.status === 404) return { row: null };
+    if (isMissing(error)) return { row: null };
     throw error;
   }
 }
