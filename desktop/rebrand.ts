@@ -9,7 +9,7 @@ import { getWindow } from './window.ts';
 const SETTLED_MS = 75;
 
 /** Shows the brand that a company server has just given, wherever the old one stands. */
-export async function applyRuntimeBranding(): Promise<void> {
+async function applyRuntimeBranding(): Promise<void> {
   await takeBrand();
   const { title } = currentBranding();
   const [window, tray] = [getWindow(), getTray()];

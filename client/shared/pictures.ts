@@ -31,7 +31,7 @@ export async function showPicture(image: HTMLImageElement, source: string): Prom
 }
 
 /** An image without a source shows its name, quietly. */
-export function nameIfMissing(image: HTMLImageElement): void {
+function nameIfMissing(image: HTMLImageElement): void {
   image.addEventListener('error', () => image.removeAttribute('src'), { once: true });
 }
 

@@ -22,7 +22,7 @@ const apps = new WeakMap<WebContents, AppClaim>();
 /** Of two views of an app, the newer one is asked about. */
 const currentApps = new WeakMap<Session, AppClaim>();
 
-export function partitionFor(chatId: unknown): string {
+function partitionFor(chatId: unknown): string {
   if (!canHaveBrowser(chatId)) throw new Error('Invalid chat browser scope');
   return chatPartition(createHash('sha256').update(chatId).digest('hex'));
 }

@@ -5,7 +5,7 @@ import { readRecord } from './jsonColumns.ts';
 import { keepNameOnMap } from './map/lastNames.ts';
 
 /** So many of its newest fires are kept of each trigger. */
-export const FIRES_KEEP = 50;
+const FIRES_KEEP = 50;
 
 /** A live event that wakes an agent. */
 export interface HookEvent {

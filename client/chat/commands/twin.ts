@@ -36,7 +36,7 @@ export const twin: Command = {
 type NodeItem = ReturnType<typeof flattenMapNodes>[number];
 
 /** Every node of the map, as it is offered where one is chosen. */
-export const flattenMapNodes = (businesses: BusinessEntry[]) =>
+const flattenMapNodes = (businesses: BusinessEntry[]) =>
   businesses.flatMap(businessNodes).map(({ business, pipeline, node }) => ({
     id: node.id,
     businessId: business.id,

@@ -1,9 +1,7 @@
 const MAX_TASKS = 200;
 
-export type RecentTasks = ReturnType<typeof rememberTasks>;
-
 /** The tasks to which something happened last. */
-export function rememberTasks() {
+function rememberTasks() {
   const tasks = new Set<string>();
   return {
     has: (taskId: string | null | undefined) => Boolean(taskId && tasks.has(taskId)),

@@ -25,7 +25,7 @@ interface Surroundings {
 }
 
 /** Which node has to do with which table: it is the node's own, or its contract names it. */
-export function nodeTableLinks({ business, tables }: Pick<Surroundings, 'business' | 'tables'>) {
+function nodeTableLinks({ business, tables }: Pick<Surroundings, 'business' | 'tables'>) {
   const byNode = new Map<string, Set<string>>();
   const byTable = new Map<string, Set<string>>();
   const link = (nodeId: string | null, tableId: string) => {

@@ -2,7 +2,7 @@ import { decode, isLocalPath } from '../addresses.ts';
 import { showWrittenPicture } from '../writtenPictures.ts';
 
 /** Files that a path in a reply can open. */
-export const FILE_EXTENSIONS = [
+const FILE_EXTENSIONS = [
   ...['pptx', 'pdf', 'png', 'jpg', 'jpeg', 'gif', 'bmp', 'webp', 'csv', 'xlsx', 'xls', 'docx', 'doc', 'html'],
   ...[
     'htm',

@@ -1,3 +1,4 @@
+import type { PageReady } from '../../shared/records/appBridge.ts';
 import { openBridge } from './bridge.ts';
 
 declare global {
@@ -10,5 +11,6 @@ declare global {
 if (!window.vnx) {
   const channel = new MessageChannel();
   window.vnx = openBridge(channel.port1);
-  window.parent.postMessage({ ns: 'vnxapp', method: 'ready' }, '*', [channel.port2]);
+  const ready: PageReady = { ns: 'vnxapp', method: 'ready' };
+  window.parent.postMessage(ready, '*', [channel.port2]);
 }

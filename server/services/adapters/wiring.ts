@@ -37,7 +37,7 @@ export async function initAdapters(): Promise<void> {
 }
 
 /** Connects one adapter; calls for a name that is already being connected share one outcome. */
-export function initSingleAdapter(config: AdapterEntry): Promise<void> {
+function initSingleAdapter(config: AdapterEntry): Promise<void> {
   const { name } = config;
   const pending = initialising.get(name);
   if (pending) {

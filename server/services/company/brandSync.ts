@@ -98,7 +98,7 @@ async function applyImage(
 }
 
 /** Brand images are public: no credentials, and no way to anywhere else. */
-export async function httpDownload(url: string | URL, signal?: AbortSignal): Promise<Buffer> {
+async function httpDownload(url: string | URL, signal?: AbortSignal): Promise<Buffer> {
   try {
     const response = await fetchOutside(url, {
       headers: { Accept: 'image/png' },

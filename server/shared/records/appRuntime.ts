@@ -1,8 +1,5 @@
 // The programs that a mini app brings, and what they need of the machine.
 
-/** What a program can be built for. */
-export type RuntimePlatform = 'darwin-arm64' | 'darwin-x64' | 'win-x64';
-
 export interface AppRuntime {
   /** The service that answers for the app. */
   primary: string | null;

@@ -3,6 +3,7 @@
 export { canonicalStringify } from './canonical.ts';
 export { assertAcceptedFact, createFact, factContentHash, PROTOCOL_VERSION } from './facts.ts';
 export {
+  COLLECTIONS,
   type Collection,
   createProjection,
   judgeFact,

@@ -202,7 +202,6 @@ export default {
       createFailed: 'Failed to create plan: {msg}',
     },
     picker: {
-      defaultTitle: 'Select',
       selectJob: 'Select a job to run',
       selectPlandeck: 'Select a Plandeck to run',
       selectTwinNode: 'Select a business node to start',

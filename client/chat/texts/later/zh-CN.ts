@@ -194,7 +194,6 @@ export default {
       createFailed: '创建计划失败：{msg}',
     },
     picker: {
-      defaultTitle: '选择',
       selectJob: '选择要运行的工作',
       selectPlandeck: '选择要执行的 Plandeck',
       selectTwinNode: '选择要启动的业务环节',

@@ -56,7 +56,6 @@ export default {
       'The server has not done this yet. It is done as soon as the server can be reached; if it keeps failing, check the folders',
     refused: 'The server refuses to do this',
     noMessages: 'No message was chosen',
-    unknownType: 'This can’t be done with mail',
     notLocal: 'The message is in no folder any longer. Fetch mail first',
     notInSource: 'The message is no longer in that folder. Fetch mail first',
     noDestination: 'The folder it should go to does not exist',

@@ -52,7 +52,6 @@ export default {
     notDone: '服务器操作尚未完成；联网后重试，若持续失败请检查文件夹状态',
     refused: '服务器拒绝了这项操作',
     noMessages: '操作没有指定邮件',
-    unknownType: '不支持的邮件操作',
     notLocal: '邮件已不在本地文件夹中，请先同步',
     notInSource: '邮件已不在来源文件夹中，请先同步',
     noDestination: '目标文件夹不存在',

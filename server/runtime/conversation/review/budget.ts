@@ -2,7 +2,7 @@ import type { LlmUsage } from '../../llm/types.ts';
 import { citedEventIds } from '../store/index.ts';
 
 /** The soft limits bring a reminder, the hard ones make the review converge; none ends it. */
-export const REVIEW_LIMITS = {
+const REVIEW_LIMITS = {
   softCalls: 8,
   softTokens: 20_000,
   softElapsedMs: 60_000,

@@ -55,7 +55,7 @@ function describe(value: unknown): string {
 }
 
 /** As much of a value as can be kept and shown, however large or entangled it is. */
-export function safeErrorDetails(value: unknown): unknown {
+function safeErrorDetails(value: unknown): unknown {
   const seen = new Set<object>();
   const project = (item: unknown, depth: number): unknown => {
     if (item === null || ['string', 'number', 'boolean'].includes(typeof item)) return item;

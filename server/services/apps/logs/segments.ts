@@ -4,7 +4,7 @@ import { unlessGone } from '../disk/fileFacts.ts';
 
 export const MAX_SEGMENT_BYTES = 2 * 1024 * 1024;
 export const MAX_ATTEMPT_BYTES = 8 * 1024 * 1024;
-export const MAX_ATTEMPTS_PER_COMPONENT = 5;
+const MAX_ATTEMPTS_PER_COMPONENT = 5;
 export const MAX_LINE_CHARS = 4000;
 
 /** A line that a program has printed, or that was noted about it. */

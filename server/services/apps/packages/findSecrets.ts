@@ -42,5 +42,5 @@ function lineAround(text: string, index: number): string {
   return text.slice(text.lastIndexOf('\n', index) + 1, end < 0 ? undefined : end).trim();
 }
 
-export const maskSecret = (value: string): string =>
+const maskSecret = (value: string): string =>
   value.length <= SHORTEST ? `${value.slice(0, 2)}***` : `${value.slice(0, 4)}***${value.slice(-2)}`;

@@ -67,7 +67,7 @@ export const scopesOf = ({ fs }: AppPermissions): FsScope[] =>
   listOf(fs).filter(scope => isRecord(scope) && typeof scope.path === 'string');
 
 /** Undefined: the agents of its own workflows. */
-export function chosenAgents(declared: AppPermissions, granted: AppGrants): '*' | string[] | undefined {
+function chosenAgents(declared: AppPermissions, granted: AppGrants): '*' | string[] | undefined {
   const chosen = granted.agents;
   if (declared.agents === '*') return chosen === '*' || Array.isArray(chosen) ? chosen : undefined;
   const asked = listOf(declared.agents);

@@ -36,7 +36,7 @@ export function checkAlias(alias: unknown, isTaken: (alias: string) => boolean):
 }
 
 /** A job that can be copied into an app: neither one itself nor the copy of another. */
-export function eligibleSource(jobId: unknown): Job | null {
+function eligibleSource(jobId: unknown): Job | null {
   const job = typeof jobId === 'string' ? getJob(jobId) : null;
   return job && job.appMeta?.container !== true && !getByWorkflowJob(job.id) ? job : null;
 }

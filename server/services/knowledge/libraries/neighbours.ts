@@ -8,7 +8,7 @@ const SMALLEST_SCORE = 0.25;
 const SMALL_LIBRARY = 200;
 
 /** The entries of a library that say nearly the same as one of them, nearest first. */
-export async function getSemanticNeighbors(
+async function getSemanticNeighbors(
   libraryId: string,
   entryId: string,
   limit = 5,

@@ -12,7 +12,7 @@ const POISON_SCAN_CAP = 5000;
 /** The share of unused row ids from which on the vector tables are worth writing anew. */
 const GAP_THRESHOLD = 0.4;
 
-export function isPoisonVector(vector: Float32Array): boolean {
+function isPoisonVector(vector: Float32Array): boolean {
   const norm = Math.hypot(...vector.subarray(0, DIM));
   return norm >= POISON_NORM - POISON_NORM_WINDOW && norm <= POISON_NORM + POISON_NORM_WINDOW;
 }

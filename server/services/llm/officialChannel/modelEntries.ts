@@ -31,7 +31,7 @@ export function closeOfficialModels(): void {
   broadcast('official_models_updated', { offered: 0 });
 }
 
-export function withOfficialModels(
+function withOfficialModels(
   stored: ModelsConfig,
   offered: OfficialModel[],
   keys: OfficialKey[],

@@ -57,7 +57,7 @@ function describeTable(table: BusinessTable, facts: Facts): NodeStatus['tables']
   };
 }
 
-export function coverageOf(nodeId: string, facts: Facts): Coverage {
+function coverageOf(nodeId: string, facts: Facts): Coverage {
   const node = facts.nodes.get(nodeId);
   if (node?.execution_mode === 'manual') return 'manual';
   const types = new Set(node?.mounts.map(mount => mount.item_type));

@@ -19,7 +19,7 @@ Casual questions and one-off answers create no Jobs, Plandecks, Mini Apps, skill
 Never invent convenience tools for read-back, detachment, batch status or any other missing capability. Creating, starting or saving something proves neither that it ran, nor that it was verified, nor that a service is healthy.
 Search snippets and memory fragments are leads: verify them with the tool that owns the source.`;
 
-export const CAPABILITY_PLAYBOOKS: CapabilityPlaybook[] = [
+const CAPABILITY_PLAYBOOKS: CapabilityPlaybook[] = [
   {
     id: 'files',
     anyOf: ['read_file', 'write_file', 'edit_file'],

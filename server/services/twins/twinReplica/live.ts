@@ -7,7 +7,7 @@ import { listTwins, requireTwin } from './twins.ts';
 const PERIOD_MS = 3000;
 
 /** Keeps a business in step with the company from now on. */
-export function startTwin(twinId: string): void {
+function startTwin(twinId: string): void {
   if (requireTwin(twinId).accessState === 'revoked' || !identity()) return;
   beginLoop(twinId, async signal => {
     while (!signal.aborted) {

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { AcceptedFact, TwinProjection } from '../../../shared/records/twins.ts';
 import {
+  COLLECTIONS,
   type Collection,
   canonicalStringify,
   createProjection,
@@ -99,15 +100,7 @@ export class TwinRecords {
 
   toProjection(): TwinProjection {
     const { seq, activeShellReleaseId } = this;
-    const collections = [
-      'entities',
-      'requests',
-      'claims',
-      'responsibilities',
-      'knowledge',
-      'artifacts',
-    ] as const;
-    const maps = collections.map(name => [name, Object.fromEntries(this.all(name))]);
+    const maps = COLLECTIONS.map(name => [name, Object.fromEntries(this.all(name))]);
     return { ...createProjection(), ...Object.fromEntries(maps), seq, activeShellReleaseId };
   }
 

@@ -24,7 +24,7 @@ export type ScriptAnswer<Value> = { value: Value } | { error: { code: string; me
 const functionIn = (text: string) => text.trim().replace(/;$/, '');
 
 /** What all scripts share; each part finds the others' functions in `page`, when it is run. */
-export const PAGE_CONTROL_PRELUDE = `(page => Object.assign(page, ${[way, texts, elements, changes, fields]
+const PAGE_CONTROL_PRELUDE = `(page => Object.assign(page, ${[way, texts, elements, changes, fields]
   .map(part => `(${functionIn(part)})(page)`)
   .join(', ')}))({ sensitiveWords: ${JSON.stringify(SENSITIVE_WORDS)} })`;
 
@@ -42,7 +42,7 @@ export interface SnapshotFilter {
   role?: string;
 }
 
-export const buildSnapshotScript = ({ text, role }: SnapshotFilter = {}, withUploads = false) =>
+const buildSnapshotScript = ({ text, role }: SnapshotFilter = {}, withUploads = false) =>
   build(snapshot, { text, role, withUploads });
 /** Also lists hidden file inputs, into which files can be put all the same. */
 export const buildUploadAwareSnapshotScript = (filter?: SnapshotFilter) => buildSnapshotScript(filter, true);

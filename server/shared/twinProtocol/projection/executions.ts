@@ -34,7 +34,7 @@ export function judgeExecution(state: TwinState, fact: ExecutionFact): RecordCha
   return request.status === 'claimed' ? [ended, { collection: 'claims', key: fact.entityKey }] : [ended];
 }
 
-export const sameActor = (one: TwinActor | undefined, other: TwinActor): boolean =>
+const sameActor = (one: TwinActor | undefined, other: TwinActor): boolean =>
   one?.memberId === other.memberId && one.instanceId === other.instanceId;
 
 const changed = (request: TwinRequest, end: Partial<TwinRequest>): RecordChange => ({

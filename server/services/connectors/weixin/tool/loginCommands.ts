@@ -26,7 +26,7 @@ export async function loginStatus(connector: WeixinConnector, args: Arguments): 
   return { data: outcomeOf(connector, await connector.login.poll(args.option('--code'), PATIENCE_MS)) };
 }
 
-export async function awaitLogin(connector: WeixinConnector, timeoutMs: number): Promise<Outcome> {
+async function awaitLogin(connector: WeixinConnector, timeoutMs: number): Promise<Outcome> {
   const deadline = Date.now() + timeoutMs;
   for (;;) {
     const result = await connector.login.poll(undefined, PATIENCE_MS);

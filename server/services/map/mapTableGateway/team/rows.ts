@@ -60,7 +60,7 @@ export function shownValues(table: TeamTable, { entity, waiting }: VisibleRow): 
 }
 
 /** Facts name fields and rows by keys, this device by ids. */
-export function toOwnIds({ twin, definition, fields }: TeamTable, values: TwinValues): RowValues {
+function toOwnIds({ twin, definition, fields }: TeamTable, values: TwinValues): RowValues {
   const converted = Object.entries(values).map(([key, value]) => {
     const field = fields.find(({ logicalKey }) => logicalKey === key);
     if (!field) return [key, value];

@@ -12,7 +12,7 @@ export interface VisibleRow {
 
 export const isDeletion = (waiting?: WaitingState): boolean => waiting?.fact.type === 'row.deleted';
 
-export const isCreation = (waiting?: WaitingState): boolean => waiting?.fact.type === 'row.created';
+const isCreation = (waiting?: WaitingState): boolean => waiting?.fact.type === 'row.created';
 
 export function visibleRow({ find, states }: ProjectionView, key: string): VisibleRow | null {
   const [entity, waiting] = [find('entities', key), states.get(key)];
