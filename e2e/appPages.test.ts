@@ -72,7 +72,7 @@ const widthOf = (frame: Frame, selector: string) =>
 
 test('a page of blocks works with an agent, a workflow, files and values that stay', async () => {
   await using model = await startModelServer();
-  model.answerAlways(request => (markerIn(request) ? finish(request) : 'All about tea.'));
+  model.answerAlways(request => (markerIn(request) ? finish(request) : 'All about **tea**.'));
   await using workbench = await openWorkbench(withModel(model));
   const { backend, page, problems } = workbench;
   const job = await addJob(backend, [{ title: 'Gather' }]);
@@ -91,6 +91,7 @@ test('a page of blocks works with an agent, a workflow, files and values that st
   await frame.getByPlaceholder('Type a message…').fill('What is new?');
   await frame.getByPlaceholder('Type a message…').press('Enter');
   await frame.getByText('All about tea.').waitFor();
+  expect(await frame.locator('.vnx-bubble strong').innerText()).toBe('tea');
 
   const chooser = page.waitForEvent('filechooser');
   await frame.getByRole('button', { name: 'Upload' }).click();

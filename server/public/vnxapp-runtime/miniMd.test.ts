@@ -5,6 +5,7 @@ test.each([
   [null, ''],
   ['# One\n#### Four', '<h1>One</h1><p>#### Four</p>'],
   ['- a\n* b\n1. c\n2、 d\n\nend', '<ul><li>a</li><li>b</li></ul><ol><li>c</li><li>d</li></ol><p>end</p>'],
+  ['1. a\nwhy\n2. b', '<ol><li>a</li></ol><p>why</p><ol start="2"><li>b</li></ol>'],
   ['> said', '<blockquote>said</blockquote>'],
   ['a*b* *c* 你*好*', '<p>a*b* <em>c</em> 你<em>好</em></p>'],
   ['**a\nb** `c`', '<p><strong>a</p><p>b</strong> <code>c</code></p>'],

@@ -28,29 +28,39 @@ const inline = (text: string): string =>
 function asBlocks(text: string, codeBlocks: string[]): string {
   let html = '';
   let openList = '';
-  const enter = (list: string) => {
+  const enter = (list: string, number = 1) => {
     if (list === openList) return;
     if (openList) html += `</${openList}>`;
-    if (list) html += `<${list}>`;
+    // A list that a paragraph has interrupted goes on counting.
+    if (list) html += number === 1 ? `<${list}>` : `<${list} start="${number}">`;
     openList = list;
   };
   for (const line of text.split('\n')) {
-    const { list = '', block } = readLine(line, codeBlocks);
-    enter(list);
+    const { list = '', number, block } = readLine(line, codeBlocks);
+    enter(list, number);
     html += block;
   }
   enter('');
   return html;
 }
 
-/** What a line stands for, and the kind of list that it belongs to. */
-function readLine(line: string, codeBlocks: string[]): { block: string; list?: 'ul' | 'ol' } {
+interface Line {
+  block: string;
+  /** To which it belongs, and its number there. */
+  list?: 'ul' | 'ol';
+  number?: number;
+}
+
+/** What a line stands for. */
+function readLine(line: string, codeBlocks: string[]): Line {
   if (line.startsWith('\0')) return { block: codeBlocks[Number(line.slice(1))]! };
   const [, signs, heading] = /^(#{1,3})\s+(.+)$/.exec(line) ?? [];
   if (signs) return { block: `<h${signs.length}>${heading}</h${signs.length}>` };
   const [, quoted] = /^&gt;\s?(.*)$/.exec(line) ?? [];
   if (quoted !== undefined) return { block: `<blockquote>${quoted}</blockquote>` };
   const [, bullet, item] = /^([-*]|\d+[.、])\s+(.+)$/.exec(line) ?? [];
-  if (bullet) return { block: `<li>${item}</li>`, list: /\d/.test(bullet) ? 'ol' : 'ul' };
+  const number = Number.parseInt(bullet ?? '', 10);
+  if (number >= 0) return { block: `<li>${item}</li>`, list: 'ol', number };
+  if (bullet) return { block: `<li>${item}</li>`, list: 'ul' };
   return { block: line.trim() && `<p>${line}</p>` };
 }

@@ -1,4 +1,5 @@
 import { element } from '../element.ts';
+import { miniMd } from '../miniMd.ts';
 import type { Factory } from '../state.ts';
 import { icons } from './icons.ts';
 
@@ -57,17 +58,19 @@ export const ChatPanel: Factory = (body, props, { vnx, t }) => {
     const show = (words: unknown) => {
       // Whoever reads further up stays there.
       const follows = isAtEnd();
-      reply.textContent = String(words ?? '');
+      reply.innerHTML = miniMd(words);
       if (follows) scrollDown();
     };
+    reply.classList.add('md-body');
     setBusy(true);
     try {
       const answer = await vnx.chat(String(props.agent ?? ''), content, { history, onChunk: show });
       show(answer);
       conversation.push({ role: 'assistant', content: answer ?? '' });
     } catch (error) {
-      reply.classList.add('error');
-      show((error as Error).message || 'error');
+      reply.classList.replace('md-body', 'error');
+      reply.textContent = (error as Error).message || 'error';
+      scrollDown();
     }
     setBusy(false);
   }
