@@ -128,6 +128,12 @@ test('a page works with agents and workflows, and does what the user allows', as
   };
 
   await wish('Chat', '"Hi there."');
+  // It follows the workbench from light to dark.
+  const scheme = () => frame.locator('html').evaluate((html: any) => html.style.colorScheme);
+  expect(await scheme()).toBe('light');
+  await backend.json('/api/config', { method: 'PATCH', body: { theme: 'dark' } });
+  await page.evaluate("dispatchEvent(new Event('focus'))");
+  await expect.poll(scheme).toBe('dark');
   await wish('Run', 'true');
   // What it may not even ask for is refused at once.
   await wish('Network', '{"granted":false}');

@@ -19,6 +19,7 @@ export async function boot(): Promise<void> {
     return fatal(`${t('loadFailed')}: ${(error as Error).message}`);
   }
   applyTheme(initPayload.theme);
+  window.vnx._onTheme = applyTheme;
   speak(initPayload.locale);
   const { schema, editor } = initPayload;
   if (!schema || '__error' in schema) {

@@ -37,11 +37,12 @@ export function openBridge(port: MessagePort) {
 
   port.onmessage = ({ data }: MessageEvent<HostMessage | null>) => {
     if (data?.ns !== 'vnxapp') return;
-    if ('type' in data && data.type === 'init') return init.resolve(data.payload ?? {});
     if ('id' in data) take(data);
+    else if (data.type === 'init') init.resolve(data.payload ?? {});
+    else if (data.type === 'theme') page._onTheme?.(data.theme);
   };
 
-  function take(message: Exclude<HostMessage, { type: 'init' }>): void {
+  function take(message: Extract<HostMessage, { id: string }>): void {
     const call = calls.get(message.id);
     if (!call) return;
     if ('chunk' in message) {
@@ -74,7 +75,7 @@ export function openBridge(port: MessagePort) {
     });
   }
 
-  return {
+  const page = {
     ready: () => init.promise,
     app: { info: () => ask('app.info') },
     chat: (agentId: string, message: string, options?: ChatOptions) =>
@@ -113,10 +114,13 @@ export function openBridge(port: MessagePort) {
       writeImage: (image: Blob) => ask('clipboard.writeImage', { image }),
     },
 
-    /** For pages that tell how far they were drawn, */
+    /** For pages that wear the colours of the workbench, */
+    _onTheme: null as ((theme: Record<string, string>) => void) | null,
+    /** that tell how far they were drawn, */
     _status: (status: RenderStatus | object = {}) =>
       post({ ns: 'vnxapp', type: 'ui-status', status: status as RenderStatus }),
     /** and for the canvas of the editor. */
     _editor: (message: EditorAction) => post({ ...message, ns: 'vnxapp-editor' }),
   };
+  return page;
 }

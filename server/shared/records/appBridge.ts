@@ -40,12 +40,19 @@ export type EditorAction =
   | { type: 'move'; sourceIndex: number; targetIndex: number };
 
 /** What the host says. */
-export type HostMessage = HostInit | HostChunk | HostReply;
+export type HostMessage = HostInit | HostTheme | HostChunk | HostReply;
 
 export interface HostInit {
   ns: 'vnxapp';
   type: 'init';
   payload: InitPayload;
+}
+
+/** The workbench wears other colours now. */
+export interface HostTheme {
+  ns: 'vnxapp';
+  type: 'theme';
+  theme: Record<string, string>;
 }
 
 /** All of an answer so far. */

@@ -75,9 +75,13 @@ function hostPage(port: MessagePort, app: () => AppRecord, hooks: BridgeHooks): 
     else if (data.id && data.method) void answer(data);
   };
   void describe(page, hooks).then(payload => post({ type: 'init', payload }));
+  // It stays open while the user changes the colours, or the evening does.
+  const appearance = new MutationObserver(() => post({ type: 'theme', theme: readThemeColors() }));
+  appearance.observe(document.documentElement, { attributeFilter: ['data-theme', 'data-accent'] });
 
   return () => {
     end.abort();
+    appearance.disconnect();
     port.close();
     desktopBridge.cancelAppLocalFiles?.(appId, page.id).catch(() => {});
   };
