@@ -16,6 +16,8 @@ owner: Bob
 # Letter
 
 The weekly letter.
+<!-- Ask Ada
+before you change this -->
 
 It goes to all customers.
 
@@ -115,6 +117,11 @@ test.each<[string, Partial<Plandeck>, string[]]>([
     'a part of the description',
     { description: 'The weekly letter.\nIt goes to friends.' },
     ['-It goes to all customers.', '+It goes to friends.'],
+  ],
+  [
+    'the whole description',
+    { description: 'A letter' },
+    ['-The weekly letter.', '-It goes to all customers.', '+A letter'],
   ],
   [
     'the action of a step',

@@ -74,6 +74,7 @@ export function readPlandeckMd(markdown: string): { card: Plandeck; layout: Layo
   };
   let section: Section = 'description';
   let isFrontMatter = false;
+  let isComment = false;
 
   const untilHeading = (from: number): Place => {
     const length = lines.slice(from).findIndex(({ text }) => text.startsWith('#'));
@@ -99,13 +100,17 @@ export function readPlandeckMd(markdown: string): { card: Plandeck; layout: Layo
     } else if (text.startsWith('## ')) {
       const heading = text.slice(3).toLowerCase();
       section = HEADINGS.find(([, pattern]) => pattern.test(heading))?.[0] ?? 'other';
+      isComment = false;
       const last = layout.sections.at(-1);
       if (last) last.to = at;
       layout.sections.push({ section, from: at, to: lines.length });
       resources.endValue();
       workflow.endValue();
     } else if (section === 'description') {
-      if (!text || text.startsWith('#')) return;
+      // Notes of those who write the file are no part of what the card says.
+      const isNote = isComment || text.startsWith('<!--');
+      isComment = isNote && !text.includes('-->');
+      if (isNote || !text || text.startsWith('#')) return;
       card.description += card.description ? `\n${text}` : text;
       layout.description.push(at);
     } else if (section === 'resources') {
