@@ -83,6 +83,16 @@ test.each([
   else expect(page).toMatch(answer);
 });
 
+test('what the user has uploaded is read to its end, though it is a single line', async () => {
+  const file_path = join(DATA_DIR, 'uploads', '17-1.json');
+  mkdirSync(dirname(file_path), { recursive: true });
+  const json = JSON.stringify(Array.from({ length: 2000 }, (_, id) => ({ id })));
+  writeFileSync(file_path, json);
+  const [header, ...parts] = (await call('read_file', { file_path })).split('\n');
+  expect(header).toMatch(/long lines are parted; end of file\]$/);
+  expect(parts.join('')).toBe(json);
+});
+
 test('office files and PDF are read as what they say, page by page', async () => {
   const table = write(
     'costs.xlsx',

@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs';
+import { UPLOADS_DIR } from '../../../config.ts';
 import { decodeText } from '../../../shared/encoding.ts';
 import { fileKind } from '../../../shared/rules/fileKind.ts';
+import { leadsInto } from '../../../storage/places.ts';
 import { isToolResult } from '../../../storage/toolResults.ts';
 import type { CallContext } from '../../session/types.ts';
 import { ToolRefusal } from '../definition.ts';
@@ -25,9 +27,11 @@ export async function readPage(
   // Whoever is pointed to such a file has to come to its end, however long that and its lines are.
   const isResult = isToolResult(path);
   const text = await readText(path, files, isResult);
-  const parts = isResult
-    ? partLongLines(text, Math.min(MAX_PART_CHARS, Math.ceil(contextLimit / WINDOW_TOKENS_PER_PART_CHAR)))
-    : null;
+  // Nobody edits these by their lines, and a line may hold all of an uploaded file, or a paragraph of a contract.
+  const parts =
+    isResult || isDocument(path) || leadsInto(path, UPLOADS_DIR)
+      ? partLongLines(text, Math.min(MAX_PART_CHARS, Math.ceil(contextLimit / WINDOW_TOKENS_PER_PART_CHAR)))
+      : null;
   const lines = parts ?? text.split('\n');
   const total = lines.length;
   const start = Math.max(1, wholeNumber(offset) || 1);
@@ -54,19 +58,21 @@ function partLongLines(text: string, length: number): string[] | null {
 
 /** Of office files and PDF, what they say, and not the bytes in which they say it. */
 async function readText(path: string, files: AgentFiles, isResult: boolean): Promise<string> {
-  const kind = fileKind(path);
-  if (!['docx', 'spreadsheet', 'presentation', 'pdf'].includes(kind)) {
+  if (!isDocument(path)) {
     (isResult ? checkFile : checkReadable)(path);
     return decodeText(readFileSync(path));
   }
   checkFile(path);
   const text = await files.readDocument(path);
-  if (kind === 'pdf' && !text) {
+  if (fileKind(path) === 'pdf' && !text) {
     throw new ToolRefusal(
       'this PDF is a scan: it holds pictures of pages and no text. A library (data graph) reads it: copy it there with add_to_library, then search for what you need.',
     );
   }
   return text;
 }
+
+const isDocument = (path: string): boolean =>
+  ['docx', 'spreadsheet', 'presentation', 'pdf'].includes(fileKind(path));
 
 const wholeNumber = (value: unknown): number => Math.floor(Number(value));

@@ -88,10 +88,16 @@ function describeEnd(end: FinishedProgram | 'cancelled' | 'timed out', what: str
   if (end === 'timed out') throw new ToolRefusal(`${what} timed out after ${TIMEOUT_MS / 1000} seconds.`);
   const { stdout, stderr, code, signal } = end;
   const outputs = [
-    ...(stdout ? [`[stdout]\n${stdout.slice(0, MAX_OUTPUT_CHARS)}`] : []),
-    ...(stderr ? [`[stderr]\n${stderr.slice(0, MAX_OUTPUT_CHARS)}`] : []),
+    ...(stdout ? [`[stdout]\n${capOutput(stdout)}`] : []),
+    ...(stderr ? [`[stderr]\n${capOutput(stderr)}`] : []),
   ];
   if (code === 0) return outputs.join('\n\n') || '(no output)';
   if (code === null && outputs.length === 0) throw new ToolRefusal(`The process was ended by ${signal}`);
   throw new ToolFailure([...outputs, `[exit code: ${code ?? signal}]`].join('\n\n'));
+}
+
+/** The model has to know that there is more, or it takes the beginning for all. */
+function capOutput(output: string): string {
+  if (output.length <= MAX_OUTPUT_CHARS) return output;
+  return `${output.slice(0, MAX_OUTPUT_CHARS)}\n…[output truncated; for the rest, write it to a file and read that]`;
 }

@@ -34,7 +34,11 @@ test.each([
   ['exit 3', '[exit code: 3]'],
   ['kill -9 $$', 'Error: The process was ended by SIGKILL'],
   ['cat', '(no output)'],
-  ['head -c 20000000 /dev/zero | tr "\\0" x', `[stdout]\n${'x'.repeat(8192)}`],
+  ['head -c 8192 /dev/zero | tr "\\0" x', `[stdout]\n${'x'.repeat(8192)}`],
+  [
+    'head -c 20000000 /dev/zero | tr "\\0" x',
+    `[stdout]\n${'x'.repeat(8192)}\n…[output truncated; for the rest, write it to a file and read that]`,
+  ],
   // A server that an agent leaves running, with its output elsewhere, outlives the command.
   ['sleep 5 >/dev/null 2>&1 & echo on', '[stdout]\non\n'],
   // What the plain shell of many systems doesn't know.
