@@ -1,5 +1,5 @@
 import { t } from '../../../i18n/index.ts';
-import type { DraftMode } from '../../../shared/records/mail.ts';
+import type { DraftMode, MailSender } from '../../../shared/records/mail.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import type { MailDatabase } from '../database/index.ts';
 import type { AccountRow, AttachmentRow, MessageRow } from '../database/rows.ts';
@@ -14,6 +14,7 @@ export function answerTo(
   account: AccountRow,
   mode: DraftMode,
   messageId: string,
+  author: MailSender,
 ): DraftContent {
   const message = store.get<MessageRow>(
     'SELECT * FROM mail_messages WHERE id = ? AND account_id = ?',
@@ -28,7 +29,7 @@ export function answerTo(
     ...defaultRecipients(mode, message, account.email),
     bcc: [],
     subject: `${isForward ? 'Fwd' : 'Re'}: ${subject}`,
-    ...quote(mode, message),
+    ...quote(mode, message, author),
     html: '',
     attachments: isForward ? attachmentsOf(store, message.id) : [],
     inReplyTo: message.rfc_message_id,

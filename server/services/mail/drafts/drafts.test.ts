@@ -235,4 +235,11 @@ test('agents write and send only where the user lets them', async () => {
   await updateAccount(mail, accountId, { enabled: true });
   expect(await sendDraft(mail, own.id, 'agent')).toMatchObject({ status: 'sent' });
   expect(existsSync(join(dataDir, 'mail', 'uploads'))).toBe(true);
+
+  const note = asAgent({ mode: 'forward', messageId: messageId('Re: Plan'), text: 'First' });
+  asAgent({ id: note.id, text: 'Please pack this' });
+  await sendDraft(mail, note.id, 'agent');
+  expect(smtp.mails.at(-1)!.source).toMatch(
+    /Please pack this\r\n\r\n---- Original message ----\r\n[\s\S]*One\r\n/,
+  );
 });

@@ -41,7 +41,7 @@ export function saveDraft(mail: MailService, input: MailDraftInput, caller: Mail
   const mode = input.mode ?? stored?.mode ?? 'new';
   if (!MODES.includes(mode)) throw new Refusal(400, t('mail.draft.badMode'));
 
-  const base = stored ? contentOf(stored) : beginningOf(store, account, mode, input.messageId);
+  const base = stored ? contentOf(stored) : beginningOf(store, account, mode, input.messageId, caller);
   const text = String(input.text ?? base.text);
   const html = String(input.html ?? base.html);
   if (Math.max(text.length, html.length) > MAX_TEXT_LENGTH) throw new Refusal(400, t('mail.draft.tooLong'));
@@ -116,8 +116,9 @@ function beginningOf(
   account: AccountRow,
   mode: DraftMode,
   messageId: string | undefined,
+  author: MailSender,
 ): DraftContent {
-  return messageId && mode !== 'new' ? answerTo(store, account, mode, messageId) : EMPTY_CONTENT;
+  return messageId && mode !== 'new' ? answerTo(store, account, mode, messageId, author) : EMPTY_CONTENT;
 }
 
 function publicDraft(row: DraftRow): MailDraft {

@@ -1,5 +1,5 @@
 import { currentLocale, t } from '../../../i18n/index.ts';
-import type { DraftMode, MailAddress } from '../../../shared/records/mail.ts';
+import type { DraftMode, MailAddress, MailSender } from '../../../shared/records/mail.ts';
 import { escapeHtml } from '../../../shared/rules/escapeHtml.ts';
 import type { MessageRow } from '../database/rows.ts';
 import { textOfHtml } from '../mime/htmlText.ts';
@@ -8,23 +8,25 @@ import { MAX_TEXT_LENGTH } from './content.ts';
 
 interface Quote {
   text: string;
-  /** A forwarded mail as it was laid out; empty for one that has no HTML. */
+  /** A forwarded mail as it was laid out; empty where the text alone says what it did. */
   forwarded: string;
 }
 
 /**
  * What an answer says of the message that it answers, below two empty lines for what the author writes. The end of a
- * very long text stays away.
+ * very long text stays away. Agents write a text of their own without the quote in it: for them, every forwarded mail stands
+ * apart.
  */
-export function quote(mode: DraftMode, message: MessageRow): Quote {
+export function quote(mode: DraftMode, message: MessageRow, author: MailSender): Quote {
   const isForward = mode === 'forward';
   const head = isForward ? headLines(message) : [attribution(message)];
   const written = message.text_body.trim() ? message.text_body : textOfHtml(message.html_body);
   const lines = written.split(/\r?\n/).map(line => `> ${line}`);
   const title = t('mail.draft.original');
   const text = ['', '', title, ...head, ...lines].join('\n').slice(0, MAX_TEXT_LENGTH);
-  const isLaidOut = isForward && message.html_body.trim() !== '';
-  return { text, forwarded: isLaidOut ? laidOut([title, ...head], message.html_body) : '' };
+  const plain = author === 'agent' ? escapeHtml(written).replace(/\r?\n/g, '<br>') : '';
+  const html = message.html_body.trim() || plain;
+  return { text, forwarded: isForward && html ? laidOut([title, ...head], html) : '' };
 }
 
 function attribution(message: MessageRow): string {
