@@ -4,7 +4,7 @@ import { waitUntil } from '../testing/backend.ts';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { MEMBER, startCompanyServer } from '../testing/companyServer.ts';
-import { BEN, join, OFFERS, shareTwins } from '../testing/companyTwins.ts';
+import { BEN, DISTURBANCES, join, OFFERS, shareTwins } from '../testing/companyTwins.ts';
 import { showMap } from '../testing/map.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 import { openWorkbench as openTeamWorkbench } from '../testing/teamWorkbench.ts';
@@ -56,6 +56,9 @@ test('a user looks after what a colleague has published, until it is closed', as
   await backend.json(path, { method: 'PATCH', body: { values: { [field('title')]: 'Blue tents' } } });
   await ben.changeOffer(rowId, { [field('title')]: 'Red tents' });
   await page.getByRole('heading', { name: 'Offline' }).waitFor();
+  shared.disturbed.set(MEMBER.member_id, DISTURBANCES.proxy);
+  await press(page, 'Sync now');
+  await page.getByText('Synchronization failed: The company server answered with HTTP 403').waitFor();
   shared.disturbed.clear();
   await press(page, 'Sync now');
   await page.getByText('Somebody else has changed it meanwhile').waitFor();

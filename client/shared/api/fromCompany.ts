@@ -11,7 +11,11 @@ export async function fromCompany<Answer>(answer: Promise<Answer>): Promise<Answ
   } catch (error) {
     if (!(error instanceof RequestError) || !error.status || textOfCode(error.data?.code)) throw error;
     const { status, data } = error;
-    const words = data?.message || data?.error;
-    throw new RequestError(words || t('failure.company', { status }), { status, data });
+    const words = data?.message || data?.error || `HTTP ${status}`;
+    throw new RequestError(companyFault(words), { status, data });
   }
 }
+
+/** What went wrong with the company, also where it has said no more than a status. */
+export const companyFault = (words: string): string =>
+  words.replace(/^HTTP (\d+)$/, (_all, status) => t('failure.company', { status }));
