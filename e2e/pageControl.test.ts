@@ -208,20 +208,28 @@ test('fields of frameworks notice what a script types, and Enter sends their for
   expect(await shop.page.title()).toBe('New sent');
 });
 
-test('an editor of code, which draws its text itself, holds what was typed last', async () => {
-  await using shop =
-    await openShop(`<div><div><textarea aria-label="Code"></textarea></div><pre>old</pre></div>
+test.each([
+  [
+    '<textarea aria-label="Code"></textarea>',
+    'field.oninput = () => { take(field.value); field.value = ""; }',
+  ],
+  [
+    '<div role="textbox" tabindex="0" aria-label="Code" style="width: 0; height: 9px"></div>',
+    'field.editContext = new EditContext(); field.editContext.ontextupdate = ({ text }) => take(text);',
+  ],
+])('an editor of code, which draws its text itself, holds what was typed last: %s', async (field, listen) => {
+  await using shop = await openShop(`<div><div>${field}</div><pre>old</pre></div>
     <script>
-      const [field, drawn] = document.querySelectorAll('textarea, pre');
+      const [field, drawn] = document.querySelectorAll('[aria-label], pre');
       let text = 'old';
       let isSelected = false;
       field.onkeydown = event => { isSelected ||= event.key === 'a' && (event.ctrlKey || event.metaKey); };
-      field.oninput = () => {
-        text = isSelected ? field.value : text + field.value;
-        field.value = '';
+      const take = typed => {
+        text = isSelected ? typed : text + typed;
         isSelected = false;
         requestAnimationFrame(() => { drawn.textContent = text; });
       };
+      ${listen}
     </script>`);
   await shop.look();
   for (const text of ['let a;\nlet b;', 'let c;']) {

@@ -29,10 +29,10 @@ export async function executeAction(send: Send, action: ActRequest): Promise<{ d
   checkTarget(action);
   if (action.action === 'type' && !isText(action.text, LONGEST_TEXT)) throw invalid('输入文本无效');
   await prepareComposedPage(send);
-  const { point, isFilled, isEmptyArea } = await runScript<Prepared>(send, buildGuardScript(action));
+  const { point, isFilled, isBare } = await runScript<Prepared>(send, buildGuardScript(action));
   if (point) await click(send, point);
   if (action.action === 'enter') await press(send, ENTER);
-  if (isEmptyArea) await selectAll(send);
+  if (isBare) await selectAll(send);
   if (action.action === 'type' && !isFilled) await type(send, action);
   return { done: true };
 }
@@ -42,8 +42,8 @@ interface Prepared {
   point?: { x: number; y: number };
   /** A list or a date, which has its value already. */
   isFilled?: true;
-  /** A text area that has nothing to select, or whose text an editor keeps elsewhere. */
-  isEmptyArea?: boolean;
+  /** There is nothing to select: it is empty, or an editor keeps its text elsewhere. */
+  isBare?: boolean;
 }
 
 function checkTarget({ action, index, ...guards }: ActRequest): void {

@@ -73,7 +73,9 @@
     if (page.fillSpecial(element, request.text)) return { isFilled: true };
     if (isInput || element.localName === 'textarea') {
       element.select();
-      return { isEmptyArea: !isInput && element.value === '' };
+      return { isBare: !isInput && element.value === '' };
+    } else if (element.editContext) {
+      return { isBare: true };
     } else if (element.isContentEditable) {
       element.ownerDocument.getSelection().selectAllChildren(element);
     } else {

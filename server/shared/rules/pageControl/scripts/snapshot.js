@@ -81,7 +81,8 @@
     for (const element of root.querySelectorAll('*')) {
       if (hasMore) break;
       if (!isControl(element)) continue;
-      const isHidden = !page.isShown(element);
+      // What takes the keys for an editor may have no width.
+      const isHidden = !page.isShown(element) && !element.editContext;
       const isUpload = request.withUploads && element.localName === 'input' && element.type === 'file';
       if (isHidden && !isUpload) continue;
       list(element, next, isHidden);

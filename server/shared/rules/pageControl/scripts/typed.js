@@ -2,10 +2,10 @@
 (page, { index, text }) => {
   const lengthOf = value => String(value ?? '').replace(/[\r\n]/g, '').length;
   /** Editors of code take the text out of the field at once, and draw it around that: the end of it, if it is long. */
-  const isDrawnAround = area => {
+  const isDrawnAround = field => {
     const withoutSpace = value => value.replace(/\s/g, '');
     const end = text.split('\n').map(withoutSpace).findLast(Boolean);
-    const editor = area.parentElement?.parentElement;
+    const editor = field.parentElement?.parentElement;
     return Boolean(end && editor && withoutSpace(editor.textContent).includes(end));
   };
   const element = page.findElement({ index });
@@ -14,5 +14,6 @@
       [element.textContent, element.innerText]
     : [element?.value ?? null];
   const isThere = contents.some(content => content !== null && lengthOf(content) === lengthOf(text));
-  return isThere || (element?.localName === 'textarea' && element.value === '' && isDrawnAround(element));
+  const isBare = element?.editContext || (element?.localName === 'textarea' && element.value === '');
+  return isThere || Boolean(isBare && isDrawnAround(element));
 };
