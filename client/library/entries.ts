@@ -1,5 +1,6 @@
 import { File, FileText, FileX, Image, Presentation, Sheet } from '@lucide/vue';
 import type { EntryMetadata, LibraryEntry, LibraryHit } from '../../server/shared/records/libraries.ts';
+import { readStoredTime } from '../../server/shared/rules/localTime.ts';
 import { clientI18n } from '../shared/i18n.ts';
 
 const TITLE_CHARS = 40;
@@ -35,17 +36,12 @@ export function unreadReason({ metadata }: Pick<AnyEntry, 'metadata'>): string {
 
 /** A moment in local time; the year stands there when it's another one. */
 export function timeLabel(stored: string | null | undefined): string {
-  const time = momentOf(stored);
-  if (Number.isNaN(time)) return '-';
-  const date = new Date(time);
+  const date = readStoredTime(stored);
+  if (!date) return '-';
   const year = date.getFullYear() === new Date().getFullYear() ? undefined : 'numeric';
   const form = { year, month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' };
   return date.toLocaleString(clientI18n.global.locale.value, form as Intl.DateTimeFormatOptions);
 }
-
-/** The database writes some times itself, in UTC and without saying so. */
-export const momentOf = (stored: string | null | undefined): number =>
-  Date.parse(/^[\d-]+ [\d:.]+$/.test(stored ?? '') ? `${stored!.replace(' ', 'T')}Z` : (stored ?? ''));
 
 /** The path of an uploaded file begins with the folder of its batch. */
 export const fileNameOf = (path: string): string => path.split(/[/\\]/).at(-1) || path;

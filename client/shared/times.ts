@@ -1,3 +1,4 @@
+import { readStoredTime } from '../../server/shared/rules/localTime.ts';
 import { clientI18n } from './i18n.ts';
 
 type Form = 'banner' | 'short' | 'full';
@@ -21,4 +22,10 @@ export function parseTime(text: string | null | undefined): Date | null {
 export function formatTime(text: string | null | undefined, form: Form): string {
   const date = parseTime(text);
   return date ? new Intl.DateTimeFormat(clientI18n.global.locale.value, FORMS[form]).format(date) : '';
+}
+
+/** The same in the form that the language has for it; what can't be read is shown as it is. */
+export function timeText(stored: string | null | undefined): string {
+  if (!stored) return '—';
+  return readStoredTime(stored)?.toLocaleString(clientI18n.global.locale.value) ?? stored;
 }

@@ -1,4 +1,5 @@
 import type { EventConfig, Hook, TimeConfig } from '../../../server/shared/records/hooks.ts';
+import { readStoredTime } from '../../../server/shared/rules/localTime.ts';
 import { clientI18n, translate as t } from '../../shared/i18n.ts';
 
 /** The first of January 2024 was a Monday. */
@@ -12,7 +13,9 @@ export function isSpent({ type, config, lastFiredAt }: Hook): boolean {
 
 /** The one time that it was made for has gone by while the backend was away. */
 export function isExpired({ type, config, lastFiredAt, enabled }: Hook, now = new Date()): boolean {
-  return type === 'time' && isOnce(config) && !lastFiredAt && !enabled && readTime(config.at) < now;
+  return (
+    type === 'time' && isOnce(config) && !lastFiredAt && !enabled && (readStoredTime(config.at) ?? now) < now
+  );
 }
 
 const isOnce = (config: Hook['config']): config is Extract<TimeConfig, { kind: 'once' }> =>
@@ -66,11 +69,8 @@ function listDays(days: number[]): string {
 
 /** A time as short as the language writes it; one that can't be read stays as it is. */
 export function formatMoment(text: string): string {
-  const date = readTime(text);
-  if (Number.isNaN(date.getTime())) return text;
+  const date = readStoredTime(text);
+  if (!date) return text;
   const form = { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
   return new Intl.DateTimeFormat(clientI18n.global.locale.value, { ...form, hourCycle: 'h23' }).format(date);
 }
-
-/** The database writes UTC without saying so; users and agents mean the local time. */
-const readTime = (text: string): Date => new Date(text.includes('T') ? text : `${text.replace(' ', 'T')}Z`);

@@ -6,6 +6,7 @@ import type {
   TurnSegment,
 } from '../../../server/shared/records/chat.ts';
 import { CHAT_NOTE, splitMentions, splitQuote } from '../../../server/shared/rules/chatMessage.ts';
+import { readStoredTime } from '../../../server/shared/rules/localTime.ts';
 import { readableReply } from '../../../server/shared/rules/workflowReply.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { faultText } from '../../shared/runFaults.ts';
@@ -230,9 +231,8 @@ function contentOf({ content }: MessageRow): string {
 
 /** When the row was written, or this much earlier. */
 function timeOf({ timestamp }: MessageRow, earlierMs = 0): string {
-  // The database writes UTC without saying so.
-  const time = Date.parse(timestamp.includes('T') ? timestamp : `${timestamp.replace(' ', 'T')}Z`);
-  return new Date(Number.isNaN(time) ? 0 : time - earlierMs).toISOString();
+  const time = readStoredTime(timestamp);
+  return new Date(time ? time.getTime() - earlierMs : 0).toISOString();
 }
 
 const detailsOf = ({ details_json }: MessageRow): MessageDetails => parse(details_json) ?? {};

@@ -1,6 +1,5 @@
 import type { PublicReplica } from '../../../server/shared/records/twinReplica.ts';
-import { readStoredTime } from '../../../server/shared/rules/localTime.ts';
-import { clientI18n, translate as t } from '../../shared/i18n.ts';
+import { translate as t } from '../../shared/i18n.ts';
 
 type Synced = Partial<Pick<PublicReplica, 'syncStatus' | 'pending' | 'conflicts' | 'accessState'>>;
 
@@ -26,10 +25,4 @@ export function syncLook({ accessState, syncStatus, conflicts = 0, pending = 0 }
             : 'synced';
   const count = state === 'conflict' ? conflicts : pending;
   return { state, text: t(`mapSharing.sync.${state}`, { count }), dot: DOTS[state] } as const;
-}
-
-/** A time of the company or the backend in the form of the page's language. */
-export function timeText(stored: string | null | undefined): string {
-  if (!stored) return '—';
-  return readStoredTime(stored)?.toLocaleString(clientI18n.global.locale.value) ?? stored;
 }

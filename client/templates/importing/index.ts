@@ -1,12 +1,12 @@
 import { type Ref, shallowReactive } from 'vue';
-import { readStoredTime } from '../../../server/shared/rules/localTime.ts';
 import { api } from '../../shared/api/index.ts';
 import type { ImportCount } from '../../shared/api/templates.ts';
 import { takeInApp } from '../../shared/apps/import/index.ts';
-import { clientI18n, translate as t } from '../../shared/i18n.ts';
+import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { whenShown } from '../../shared/stores/navigation.ts';
 import { useSettingsStore } from '../../shared/stores/settings/index.ts';
+import { timeText } from '../../shared/times.ts';
 import { useToast } from '../../shared/toast.ts';
 import { readTemplate, type Template } from '../template.ts';
 import { importAgent } from './agents.ts';
@@ -70,7 +70,7 @@ export function useImports({ imports, fetchImports, importsSettled }: ImportHist
     await importsSettled();
     const { count = 0, last_import } = imports.value[id] ?? {};
     if (count === 0) return true;
-    const time = last_import ? timeLabel(last_import) : t('templates.importedBefore');
+    const time = last_import ? timeText(last_import) : t('templates.importedBefore');
     return ask({
       title: t('templates.confirmReimport.title', { name, time, count }),
       text: t('templates.confirmReimport.text'),
@@ -134,10 +134,4 @@ async function createCard(template: Template): Promise<boolean> {
     useToast().toast.warn(t('templates.bindAgentHint', { name: template.name }), HINT_MS);
   }
   return Boolean(card);
-}
-
-/** Of companies whose times say no zone, they are in UTC, as those of the backend are. */
-function timeLabel(stored: string): string {
-  const time = readStoredTime(stored);
-  return time?.toLocaleString(clientI18n.global.locale.value) ?? stored;
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { parentOf, pathIn, sizeText } from './blocks/filePaths.ts';
+import { sizeLabel } from '../../shared/rules/fileSize.ts';
+import { parentOf, pathIn } from './blocks/filePaths.ts';
 import { hasTemplate, type Instance, instances, resolveDeep, setState } from './state.ts';
 
 test('templates read what components have written, and follow it', () => {
@@ -21,7 +22,7 @@ test('templates read what components have written, and follow it', () => {
 test('the list of files knows its way and its sizes', () => {
   expect([pathIn('.', 'a'), pathIn('b/', 'a'), pathIn('b/c', 'a')]).toEqual(['a', 'b/a', 'b/c/a']);
   expect(['a/b', 'a', '.', '/home'].map(parentOf)).toEqual(['a', '.', '.', '.']);
-  expect([0, 1023, 1024, 1536, 1024 ** 2, 2 * 1024 ** 4].map(sizeText)).toEqual([
+  expect([0, 1023, 1024, 1536, 1024 ** 2, 2 * 1024 ** 4].map(sizeLabel)).toEqual([
     '0 B',
     '1023 B',
     '1.0 KB',

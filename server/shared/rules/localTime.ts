@@ -1,6 +1,7 @@
 /** A stored time: ISO 8601, or what the database writes by itself, which is UTC without saying so. */
 export function readStoredTime(text: string | null | undefined): Date | null {
-  const time = new Date(text?.includes('T') ? text : `${text?.replace(' ', 'T')}Z`);
+  const isFromDatabase = /^[\d-]+ [\d:.]+$/.test(text ?? '');
+  const time = new Date(isFromDatabase ? `${text!.replace(' ', 'T')}Z` : (text ?? ''));
   return Number.isNaN(time.getTime()) ? null : time;
 }
 

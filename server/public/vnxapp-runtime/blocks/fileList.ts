@@ -1,7 +1,8 @@
 import type { FileEntry } from '../../../shared/records/appBridge.ts';
+import { sizeLabel } from '../../../shared/rules/fileSize.ts';
 import { element, errorBox } from '../element.ts';
 import type { Factory } from '../state.ts';
-import { parentOf, pathIn, sizeText } from './filePaths.ts';
+import { parentOf, pathIn } from './filePaths.ts';
 
 /** The files of the app: to look through, to choose one, and to add others. */
 export const FileList: Factory = (body, props, { vnx, t, emit, setState }) => {
@@ -45,7 +46,7 @@ export const FileList: Factory = (body, props, { vnx, t, emit, setState }) => {
       element('span', { className: 'vnx-file-name' }, name),
     );
     if (path === selected) button.classList.add('selected');
-    if (typeof size === 'number') button.append(element('span', { className: 'vnx-muted' }, sizeText(size)));
+    if (typeof size === 'number') button.append(element('span', { className: 'vnx-muted' }, sizeLabel(size)));
     button.addEventListener('click', () => {
       if (isFolder) folder = path;
       else {
