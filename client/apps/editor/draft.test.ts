@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import { newDraft, payloadOf, permissionsOf } from './draft.ts';
-import { newBlock } from './page.ts';
+import { newDraft, payloadOf, permissionsOf, toggleJob } from './draft.ts';
+import { bindForm, newBlock, targetOf } from './page.ts';
 import { addExternal } from './runtime.ts';
 
 const draft = (changes: object = {}) => Object.assign(newDraft('Topic'), changes);
@@ -48,4 +48,26 @@ test('a key for an outside resource is asked for once', () => {
     { jobId: 'c', alias: 'wf-3' },
   ]);
   expect(payload).not.toHaveProperty('uiSchema');
+});
+
+test.each([
+  ['a', 'c', 'wf-2'],
+  ['b', 'b', undefined],
+  ['a', 'a', undefined],
+  ['c', 'b', 'wf-2'],
+])('when job %s leaves, a form that runs %s runs %s', (leaving, run, target) => {
+  const app = draft({ jobs: ['a', 'b', 'c'] });
+  const form = newBlock(app.page, 'Form', { fieldLabel: '', hasWorkflow: true });
+  bindForm(form, { a: '', b: 'wf-2', c: 'wf-3' }[run]!);
+  Object.assign(app.page.layout, { children: [form] });
+  toggleJob(app, leaving);
+  expect(targetOf(form)).toBe(target);
+});
+
+test('a form whose only workflow leaves runs the next one that comes', () => {
+  const app = draft({ jobs: ['a'] });
+  const form = newBlock(app.page, 'Form', { fieldLabel: '', hasWorkflow: true });
+  Object.assign(app.page.layout, { children: [form] });
+  for (const id of ['a', 'b']) toggleJob(app, id);
+  expect([app.jobs, targetOf(form)]).toEqual([['b'], '']);
 });

@@ -3,7 +3,7 @@ import type { AppPermissions, FsScope } from '../../../server/shared/records/app
 import type { AppRuntime } from '../../../server/shared/records/appRuntime.ts';
 import type { AppInput, AppUi, PageDocument, WebUi } from '../../../server/shared/records/apps.ts';
 import { BROWSER_PERMISSIONS, LOCAL_PERMISSION_IDS } from '../../../server/shared/rules/appPermissions.ts';
-import { agentsOf, newPage, topicField } from './page.ts';
+import { agentsOf, newPage, renameWorkflows, topicField } from './page.ts';
 import { newRuntime, type RuntimeDraft } from './runtime.ts';
 
 /** An app as its author is writing it. */
@@ -161,6 +161,22 @@ export function inputsOf({ inputs, runtime }: AppDraft): AppInput[] {
 
 /** The workflows of a new app have names by their places. */
 export const aliasAt = (index: number): string => (index === 0 ? 'default' : `wf-${index + 1}`);
+
+/**
+ * Gives a new app a job to work with, or takes one away. Forms and boards stay with their job, although the names of
+ * jobs go by their order. When none is left, a form waits for the next one.
+ */
+export function toggleJob(draft: AppDraft, jobId: string): void {
+  const before = draft.jobs;
+  const after = before.includes(jobId) ? before.filter(id => id !== jobId) : [...before, jobId];
+  const nameOf = (id: string) => {
+    const index = after.indexOf(id);
+    return index > 0 ? aliasAt(index) : index === 0 ? '' : null;
+  };
+  if (after.length > 0)
+    renameWorkflows(draft.page, new Map(before.map((id, index) => [index ? aliasAt(index) : '', nameOf(id)])));
+  draft.jobs = after;
+}
 
 /** The draft as the backend wants it. */
 export function payloadOf(draft: AppDraft): Record<string, unknown> {

@@ -149,12 +149,16 @@ export function unbindForms(page: PageDocument): void {
   }
 }
 
-/** Keeps forms and boards with their workflows when those get other names. */
-export function renameWorkflows(page: PageDocument, names: Map<string, string>): void {
+/** Keeps forms and boards with their workflows when those get other names. A form whose workflow has left runs none. */
+export function renameWorkflows(page: PageDocument, names: Map<string, string | null>): void {
   for (const block of blocksIn(page)) {
     const target = targetOf(block);
     const shown = block.type === 'WorkflowBoard' ? String(block.props?.workflow ?? '') : undefined;
-    if (target !== undefined && names.has(target)) bindForm(block, names.get(target)!);
-    if (shown !== undefined && names.has(shown)) block.props!.workflow = names.get(shown);
+    if (target !== undefined && names.has(target)) {
+      const name = names.get(target);
+      if (typeof name === 'string') bindForm(block, name);
+      else delete block.on!.onSubmit;
+    }
+    if (shown !== undefined && names.has(shown)) block.props!.workflow = names.get(shown) ?? '';
   }
 }

@@ -120,8 +120,8 @@ export function useContainer(appId: string | null, owner: Owner) {
     try {
       return await work();
     } catch (error) {
-      const { status, data, message } = error as RequestError;
-      if (status === 404) elsewhere.value = 'deleted';
+      const { data, message } = error as RequestError;
+      if (data?.code === 'APP_NOT_FOUND') elsewhere.value = 'deleted';
       else if (data?.code === 'APP_REVISION_CONFLICT') {
         revision.newer = data.currentRevision;
         elsewhere.value = 'updated';
@@ -178,6 +178,7 @@ export function useContainer(appId: string | null, owner: Owner) {
     if (answer === 'overwrite') return save({ expected: revision.newer });
     if (answer === 'reload') {
       await load();
+      if (failure.value) toast.error(t('apps.editor.loadFailed', { msg: failure.value }));
       return !failure.value;
     }
     if (answer !== 'discard') return false;
