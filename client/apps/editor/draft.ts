@@ -174,7 +174,10 @@ export function toggleJob(draft: AppDraft, jobId: string): void {
     return index > 0 ? aliasAt(index) : index === 0 ? '' : null;
   };
   if (after.length > 0)
-    renameWorkflows(draft.page, new Map(before.map((id, index) => [index ? aliasAt(index) : '', nameOf(id)])));
+    renameWorkflows(
+      draft.page,
+      new Map(before.map((id, index) => [index ? aliasAt(index) : '', nameOf(id)])),
+    );
   draft.jobs = after;
 }
 

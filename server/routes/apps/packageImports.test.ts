@@ -162,6 +162,44 @@ test('everything that belongs to an app comes with it, beside what is here', asy
   }
 }, 60_000);
 
+test('the page of an app speaks with the agents that stand in for those of its author', async () => {
+  backend = await startBackend({ env: ENV });
+  for (const id of ['agent-900', 'agent-901']) write(`agents/${id}.md`, `---\nid: ${id}\nname: ${id}\n---\n`);
+  const chat = (agent: string) => ({ type: 'ChatPanel', id: agent, props: { agent } });
+  const children = [{ type: 'cols', children: [chat('agent-900')] }, chat('agent-901')];
+  const { id } = await read('POST ', {
+    title: 'Desk',
+    ui: { type: 'composed' },
+    uiSchema: { version: 1, layout: { type: 'rows', children } },
+    permissions: { agents: ['agent-900', 'agent-901'], knowledge: true },
+  });
+  const file = await pack(id, {});
+  const home = backend;
+  backend = await startBackend({ env: ENV });
+  try {
+    write('agents/kim.md', '---\nid: kim\nname: Kim\n---\n');
+    const { tmpDir, preview } = await prepare(file);
+    expect(preview.agents.map((agent: any) => agent.id)).toEqual(['agent-900', 'agent-901']);
+    const choices = {
+      agentChoices: { 'agent-900': { action: 'rebind', target: 'kim' } },
+      grantedPermissions: { agents: ['agent-900', 'agent-901'], knowledge: false },
+    };
+    expect((await confirm(tmpDir, choices))[0]).toBe(200);
+    const { uiSchema, permissions, granted } = await read(`GET /${id}/container`);
+    const [{ children: nested }, last] = uiSchema.layout.children;
+    expect([nested[0].props.agent, last.props.agent]).toEqual(['kim', 'agent-901']);
+    expect([permissions.agents, granted.agents]).toEqual([
+      ['kim', 'agent-901'],
+      ['kim', 'agent-901'],
+    ]);
+    // The next version begins with what was refused.
+    const { installed } = (await prepare(file)).preview;
+    expect(installed).toMatchObject({ permissions: { knowledge: true }, granted: { knowledge: false } });
+  } finally {
+    await Promise.all([home, backend].map(each => each[Symbol.asyncDispose]()));
+  }
+}, 60_000);
+
 /** What an import changes, as far as it stays the same over a restart. */
 async function stateOf(id: string) {
   const { runtimeStatus, verification, authoringRevision, ...container } = await read(`GET /${id}/container`);

@@ -1,6 +1,6 @@
 // Mini apps on their way to other people: what their author decides, and what whoever takes one in does.
 
-import type { AppPermissions } from './appPermissions.ts';
+import type { AppPermissions, EffectiveGrants } from './appPermissions.ts';
 import type { ExternalResource, RuntimeAvailability } from './appRuntime.ts';
 import type { AppInput, AppUi, VerificationResult } from './apps.ts';
 
@@ -66,6 +66,13 @@ export interface ImportPreview {
   validationWarnings: string[];
   /** An app with the same id is here. */
   idConflict: boolean;
+  /** What its user has chosen for it. */
+  installed: {
+    permissions: AppPermissions | null;
+    granted: EffectiveGrants;
+    runtimeBindings: Record<string, string>;
+    inputs: AppInput[];
+  } | null;
   bundled: {
     mcpServers: { name: string }[];
     skills: { name: string; sizeBytes: number }[];

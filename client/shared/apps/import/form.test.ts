@@ -79,3 +79,34 @@ test('what the user refuses is sent as refused', () => {
     },
   });
 });
+
+test('the new version of an app begins with what was chosen for the old one', () => {
+  const scopes = (...paths: string[]) => paths.map(path => ({ path, access: 'read' }));
+  const preview = {
+    ...PREVIEW,
+    app: { ...PREVIEW.app, inputs: [input('path', { default: '/theirs' }), input('new', { default: 'x' })] },
+    permissions: {
+      agents: '*',
+      network: true,
+      knowledge: true,
+      saveAs: true,
+      media: true,
+      upload: true,
+      fs: scopes('/a', '/b', '/c'),
+    },
+    installed: {
+      permissions: { agents: '*', knowledge: true, saveAs: true, media: true, fs: scopes('/a', '/b') },
+      granted: { network: false, knowledge: false, saveAs: 'ask', media: 'deny', fs: scopes('/a') },
+      runtimeBindings: { api: 'http://here' },
+      inputs: [input('path', { default: '/mine' })],
+    },
+  } as unknown as ImportPreview;
+  const form = importForm(preview);
+  expect(form).toMatchObject({
+    allowed: { network: true, knowledge: false, agents: false },
+    modes: { saveAs: 'ask', media: 'deny', upload: 'allow' },
+    runtimeBindings: { api: 'http://here' },
+    inputDefaults: { path: '/mine', new: 'x' },
+  });
+  expect(form.folders.map(({ isAllowed }) => isAllowed)).toEqual([true, false, true]);
+});

@@ -29,7 +29,7 @@ export interface ImportForm {
 }
 
 export function importForm(preview: ImportPreview): ImportForm {
-  const { nameConflicts, permissions, app } = preview;
+  const { nameConflicts, permissions, app, installed } = preview;
   const conflicts = [
     ...nameConflicts.skills.map(name => `skill:${name}`),
     ...nameConflicts.mcpServers.map(name => `mcp:${name}`),
@@ -37,26 +37,36 @@ export function importForm(preview: ImportPreview): ImportForm {
     ...nameConflicts.docs.map(id => `doc:${id}`),
   ];
   const withModes = [...askedByPages(permissions).map(({ id }) => id), ...askedLocally(permissions)];
-  const isAsked = (id: string) => permissions?.[id] === true;
+  // What the user has refused the app that is here stays refused, and what was filled in stays.
+  const granted = (id: string) => (installed?.permissions?.[id] === true ? installed.granted[id] : undefined);
+  const isAllowed = (id: string) => permissions?.[id] === true && granted(id) !== false;
+  const isIn = (scopes: FsScope[] | undefined, path: string) =>
+    Array.isArray(scopes) && scopes.some(scope => scope.path === path);
+  const isOpen = (path: string) =>
+    !isIn(installed?.permissions?.fs, path) || isIn(installed?.granted.fs, path);
+  const filledIn = ({ key, default: value }: AppInput) =>
+    installed?.inputs.find(input => input.key === key)?.default ?? value;
   return {
     conflict: 'copy',
     itemConflicts: Object.fromEntries(conflicts.map(key => [key, 'skip'])),
     agentChoices: Object.fromEntries(preview.agents.map(({ id }) => [id, { action: 'import', target: '' }])),
     inputDefaults: Object.fromEntries(
-      (app.inputs ?? []).filter(hasDefault).map(each => [each.key, each.default]),
+      (app.inputs ?? []).filter(hasDefault).map(each => [each.key, filledIn(each)]),
     ),
-    runtimeBindings: {},
+    runtimeBindings: { ...installed?.runtimeBindings },
     external: [],
     allowed: {
-      network: isAsked('network'),
-      knowledge: isAsked('knowledge'),
-      agents: permissions?.agents === '*',
-      browser: isAsked('browser'),
+      network: isAllowed('network'),
+      knowledge: isAllowed('knowledge'),
+      agents:
+        permissions?.agents === '*' &&
+        (installed?.permissions?.agents !== '*' || installed.granted.agents === '*'),
+      browser: isAllowed('browser'),
     },
     folders: (Array.isArray(permissions?.fs) ? permissions.fs : [])
       .filter(({ path }) => path !== 'workspace')
-      .map(({ path, access }) => ({ path, access, isAllowed: true })),
-    modes: Object.fromEntries(withModes.map(id => [id, 'allow'])),
+      .map(({ path, access }) => ({ path, access, isAllowed: isOpen(path) })),
+    modes: Object.fromEntries(withModes.map(id => [id, (granted(id) as PermissionMode) ?? 'allow'])),
     startsPrograms: true,
   };
 }

@@ -1,10 +1,14 @@
+import { join } from 'node:path';
 import { listForApp } from '../../../models/appWorkflows.ts';
 import { getJob } from '../../../models/job.ts';
 import { getStepsForJob } from '../../../models/jobSteps.ts';
 import type { Job, JobStep } from '../../../shared/records/jobs.ts';
 import type { CrewDefinition } from '../../../shared/records/runtime.ts';
 import { bare } from '../../../shared/rules/agentId.ts';
+import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { listOf, loadRuntime } from '../../../storage/settings/index.ts';
+import { normalizeUi } from '../manifest/index.ts';
+import { agentsOfPage } from './pageAgents.ts';
 
 /** A job with its steps. */
 export interface Workflow {
@@ -37,10 +41,18 @@ export function collectReferences(app: Job): AppReferences {
   return {
     ...own,
     copies,
-    agentIds: unique(agents.map(bare)),
+    agentIds: unique([...agents, ...agentsOfInterface(app)].map(bare)),
     plandeckIds: unique(cards),
     crew: crews.find(crew => crew !== null) ?? null,
   };
+}
+
+/** Those with whom the user speaks in the app: its page names them, or what it asks for. */
+function agentsOfInterface({ id, appMeta }: Job): string[] {
+  const asked = appMeta?.permissions?.agents;
+  const ofPage =
+    normalizeUi(appMeta?.ui, null)?.type === 'composed' ? agentsOfPage(join(workspaceDir(id), 'ui')) : [];
+  return [...ofPage, ...(Array.isArray(asked) ? asked : [])];
 }
 
 const workflowOf = (job: Job): Workflow => ({ job, steps: getStepsForJob(job.id) });

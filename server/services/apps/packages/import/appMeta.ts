@@ -3,6 +3,7 @@ import { isRecord } from '../../../../shared/isRecord.ts';
 import type { AppGrants } from '../../../../shared/records/appPermissions.ts';
 import type { AppInput, AppManifest, AppMeta } from '../../../../shared/records/apps.ts';
 import { mergeGrants } from '../../permissions/index.ts';
+import type { InstalledIds } from './definitions.ts';
 
 interface Settings {
   inputDefaults?: unknown;
@@ -37,6 +38,14 @@ export function metaOfPackage(
     ...(Array.isArray(workflows) && { container: true }),
     ...(isRecurring && { paused: true }),
   };
+}
+
+/** With whom the app speaks, as they are called here. */
+export function withAgents(meta: AppMeta, ids: InstalledIds): AppMeta {
+  const named = <Asked extends { agents?: unknown } | null | undefined>(asked: Asked): Asked =>
+    Array.isArray(asked?.agents) ? { ...asked, agents: asked.agents.map(ids.agent) } : asked;
+  const { permissions, granted } = meta;
+  return { ...meta, ...(permissions && { permissions: named(permissions) }), granted: named(granted) };
 }
 
 function withDefaults(inputs: AppInput[] | undefined, given: unknown): AppInput[] {

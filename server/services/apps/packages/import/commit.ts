@@ -3,7 +3,7 @@ import { replaceLibrary } from '../../../../models/libraries.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { inTurnOfAll } from '../../../knowledge/index.ts';
-import { metaOfPackage } from './appMeta.ts';
+import { metaOfPackage, withAgents } from './appMeta.ts';
 import { InstalledIds, installAgents, installCards } from './definitions.ts';
 import { type InstalledDocument, installDocuments } from './documents.ts';
 import { installAppFiles, installSkills } from './files.ts';
@@ -60,14 +60,14 @@ export function commitImport(
     await installSkills(source, wantsOverwrite, recovery);
     const libraries = await installLibraries(source, libraryIds, recovery);
     const documents = await installDocuments(source, choiceFor, recovery);
-    await installAppFiles(source, workspaceDir(target.id), recovery);
+    await installAppFiles(source, workspaceDir(target.id), recovery, ids);
 
     const knowledge = {
       containerLibraries: source.list('libraries'),
       containerKbDocs: documents.map(({ id }) => id),
     };
     const isRecurring = source.job.type === 'recurring';
-    const appMeta = metaOfPackage(source.manifest, choices, knowledge, isRecurring);
+    const appMeta = withAgents(metaOfPackage(source.manifest, choices, knowledge, isRecurring), ids);
     const settings = installSettings(source, wantsOverwrite, recovery, ids);
     const crewId = settings.crewId ?? (typeof source.job.crewId === 'string' ? source.job.crewId : null);
     runTransaction(() => {

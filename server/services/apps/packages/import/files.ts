@@ -2,6 +2,8 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { SKILLS_DIR } from '../../../../config.ts';
 import { slowDisk } from '../../disk/index.ts';
+import { replaceAgents } from '../pageAgents.ts';
+import type { InstalledIds } from './definitions.ts';
 import type { AppPackage } from './package.ts';
 import type { ImportRecovery } from './recovery.ts';
 
@@ -22,6 +24,7 @@ export async function installAppFiles(
   source: AppPackage,
   folder: string,
   recovery: ImportRecovery,
+  ids: InstalledIds,
 ): Promise<void> {
   const { ui, runtime } = source.manifest;
   const pages = ui ? ['ui', 'ui-vendor'].filter(name => source.has(name)) : [];
@@ -35,6 +38,8 @@ export async function installAppFiles(
     const name = path.at(-1)!;
     const copy = async (staging: string) => {
       if (source.has(...path)) await slowDisk.copy(source.path(...path), staging);
+      if (name === 'ui' && ui?.type === 'composed')
+        replaceAgents(staging, agent => ids.agent(agent) ?? agent);
     };
     await recovery.replace(join(folder, name), copy, { merge: name !== 'runtime' || path.length > 1 });
   }

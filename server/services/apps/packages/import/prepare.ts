@@ -7,12 +7,17 @@ import { getJob } from '../../../../models/job.ts';
 import { extractZip, refuseTooLarge } from '../../../../shared/archives/index.ts';
 import type { ImportPreview, PreparedImport } from '../../../../shared/records/appPackages.ts';
 import type { AppDependencies, AppManifest } from '../../../../shared/records/apps.ts';
+import type { Job } from '../../../../shared/records/jobs.ts';
+import { MASK } from '../../../../shared/rules/mask.ts';
 import { personaFile } from '../../../../storage/personas/index.ts';
 import { listMcpServers } from '../../../../storage/settings/index.ts';
 import { listAgents } from '../../../agents/index.ts';
 import { findDocument } from '../../../knowledge/index.ts';
+import { shownInputs } from '../../authoring/credentials.ts';
+import { isPublished } from '../../authoring/line.ts';
 import { currentPlatform } from '../../declaration/index.ts';
 import { slowDisk } from '../../disk/index.ts';
+import { effectiveGrants } from '../../permissions/index.ts';
 import { SUPPORTED_FORMAT_VERSION as supported } from '../../validator/index.ts';
 import { lineOf } from '../personas.ts';
 import { packedDocuments } from './documents.ts';
@@ -48,6 +53,7 @@ async function previewOf(source: AppPackage, packageBytes: number): Promise<Impo
   const { manifest, findings } = source;
   const { formatVersion: found = 1, workflows, ...others } = manifest;
   const bundled = await contentOf(source);
+  const here = getJob(manifest.app.id);
   return {
     app: manifest.app,
     packageBytes,
@@ -58,7 +64,8 @@ async function previewOf(source: AppPackage, packageBytes: number): Promise<Impo
     workflows: (workflows ?? []).map(({ alias, title }) => ({ alias, title: title || alias })),
     validationWarnings: findings.warnings,
     exportedFrom: others.exportedFrom ?? null,
-    idConflict: getJob(manifest.app.id) !== null,
+    idConflict: here !== null,
+    installed: here && isPublished(here) ? choicesFor(here) : null,
     bundled,
     nameConflicts: {
       skills: bundled.skills.map(({ name }) => name).filter(name => existsSync(join(SKILLS_DIR, name))),
@@ -78,6 +85,17 @@ async function previewOf(source: AppPackage, packageBytes: number): Promise<Impo
       status: statusOf(id, text),
     })),
     localAgents: listAgents().map(({ id, name, role }) => ({ id, name: String(name ?? id), role })),
+  };
+}
+
+/** The new version of an app begins with what was chosen for the old one. */
+function choicesFor(app: Job): ImportPreview['installed'] {
+  const { permissions, runtimeBindings } = app.appMeta ?? {};
+  return {
+    permissions: permissions ?? null,
+    granted: effectiveGrants(app),
+    runtimeBindings: (runtimeBindings ?? {}) as Record<string, string>,
+    inputs: shownInputs(app).filter(input => input.default !== MASK),
   };
 }
 
