@@ -210,15 +210,19 @@ test('fields of frameworks notice what a script types, and Enter sends their for
 
 test.each([
   [
+    'a text area',
     '<textarea aria-label="Code"></textarea>',
     'field.oninput = () => { take(field.value); field.value = ""; }',
   ],
   [
+    'an edit context',
     '<div role="textbox" tabindex="0" aria-label="Code" style="width: 0; height: 9px"></div>',
     'field.editContext = new EditContext(); field.editContext.ontextupdate = ({ text }) => take(text);',
   ],
-])('an editor of code, which draws its text itself, holds what was typed last: %s', async (field, listen) => {
-  await using shop = await openShop(`<div><div>${field}</div><pre>old</pre></div>
+])(
+  'an editor of code, which draws its text itself, holds what was typed last: %s',
+  async (_how, field, listen) => {
+    await using shop = await openShop(`<div><div>${field}</div><pre>old</pre></div>
     <script>
       const [field, drawn] = document.querySelectorAll('[aria-label], pre');
       let text = 'old';
@@ -231,12 +235,13 @@ test.each([
       };
       ${listen}
     </script>`);
-  await shop.look();
-  for (const text of ['let a;\nlet b;', 'let c;']) {
-    await shop.act('type', 'Code', { text });
-    expect(await shop.page.locator('pre').innerText()).toBe(text);
-  }
-});
+    await shop.look();
+    for (const text of ['let a;\nlet b;', 'let c;']) {
+      await shop.act('type', 'Code', { text });
+      expect(await shop.page.locator('pre').innerText()).toBe(text);
+    }
+  },
+);
 
 test('a page is read in parts, and moved where it can move', async () => {
   await using shop =

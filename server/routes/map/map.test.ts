@@ -1,5 +1,5 @@
 import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../../../testing/backend.ts';
 import { addJob } from '../../../testing/jobs.ts';
@@ -173,6 +173,19 @@ test('shows the newest files of the jobs at a node, and nothing outside of their
     async path => (await open(path)).status,
   );
   expect(await Promise.all(statuses)).toEqual([400, 400, 404, 404]);
+});
+
+test('shows what an app at a node has made, and not what it consists of', async () => {
+  const { nodes } = await makeNodes('a');
+  const { id } = await backend.json('/api/apps', { body: { title: 'Reports', ui: { type: 'composed' } } });
+  await make('mounts', { nodeId: nodes[0], itemType: 'app', itemId: id });
+  for (const name of ['ui-vendor/page.js', 'browser-shots/1.png', 'results/report.md']) {
+    const file = join(backend.dataDir, 'app-data', id, name);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, '');
+  }
+  const [, { files }] = await ask(`GET /nodes/${nodes[0]}/outputs`);
+  expect(files).toMatchObject([{ name: 'results/report.md' }]);
 });
 
 test('tells apart files of the same name that two jobs at a node have left', async () => {

@@ -11,8 +11,8 @@ import { workspaceDir } from '../../../storage/appWorkspace.ts';
 const MAX_FILES = 50;
 /** Folders below that of a job. */
 const MAX_DEPTH = 3;
-/** The page and the programs of an app, and what these print. */
-const PART_OF_APP = /^(?:ui|ui-vendor|runtime|runtime-data\/logs)\//;
+/** The page of an app and pictures of it, its programs and what these print. */
+const PART_OF_APP = /^(?:ui|ui-vendor|browser-shots|runtime|runtime-data\/logs)\//;
 
 /** The newest files that the jobs of a node have left in their folders. */
 export async function listOutputs(nodeId: string): Promise<OutputFile[]> {
