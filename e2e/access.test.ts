@@ -28,6 +28,8 @@ async function findFaults(page: Page): Promise<string[]> {
 test('nobody is kept out of any screen, nor of what it opens', { timeout: 180_000 }, async () => {
   await using workbench = await openFullWorkbench();
   const { page } = workbench;
+  // What fades in has no contrast yet.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   await page.evaluate(axe.source);
   const faults: Record<string, string[]> = {};
   const look = async (place: string) => {
