@@ -99,7 +99,9 @@ test('an app goes from one workbench to another, and does the same there within 
   await page.getByText('Mini App overwritten and updated').waitFor();
   await page.getByRole('button', { name: 'Desk' }).click();
   await page.locator('.runs .item').getByText('Completed').waitFor();
-  expect((await elsewhere.read(`GET /${id}`)).app.granted.knowledge).toBe(true);
+  // What was refused the first time stays refused.
+  const { app: newer } = await elsewhere.read(`GET /${id}`);
+  expect(newer.granted).toMatchObject({ network: true, knowledge: false, saveAs: 'ask' });
   expect(away.problems).toEqual([]);
 });
 
