@@ -94,6 +94,22 @@ describe('a reply', () => {
     expect(session).toMatchObject({ unreadCount: 1, isTyping: false });
   });
 
+  test('that is unread stays so after a reload, until its conversation is opened', async () => {
+    const reload = async () => {
+      setActivePinia(createPinia());
+      return openChat();
+    };
+    const { chat: first, session } = await openChat();
+    first.selectSession('p2p-CrewAI:max');
+    session.unreadCount = 2;
+    await nextTick();
+    const { chat } = await reload();
+    expect(chat.totalUnread).toBe(2);
+    chat.selectSession(session.id);
+    await nextTick();
+    expect((await reload()).chat.totalUnread).toBe(0);
+  });
+
   test('to the page of an app is not for the user', async () => {
     const { session } = await openChat();
     report('agent_status', { status: 'busy' }, { appId: 'app' });

@@ -15,15 +15,23 @@ import {
   createSession,
   SYSTEM_SESSION_ID,
 } from './records.ts';
+import { recallUnread, rememberUnread } from './unread.ts';
 
 export type Sessions = ReturnType<typeof useSessions>;
 
 /** One conversation for each agent and each crew, beside the notices of the system. */
 export function useSessions() {
   const navigation = useNavigation();
-  const systemSession = createSession({ id: SYSTEM_SESSION_ID, type: 'system' });
-  const list = shallowRef<ChatSession[]>([systemSession]);
   const activeSessionId = ref(recallOpenChat());
+  /** What is open is being read. */
+  const unreadIn = (id: string) => (id === activeSessionId.value ? 0 : recallUnread(id));
+  const systemSession = createSession({
+    id: SYSTEM_SESSION_ID,
+    type: 'system',
+    unreadCount: unreadIn(SYSTEM_SESSION_ID),
+  });
+  const list = shallowRef<ChatSession[]>([systemSession]);
+  rememberUnread(list);
 
   const findSession = (id: string | null) => list.value.find(session => session.id === id);
   const activeSession = computed(() => findSession(activeSessionId.value));
@@ -74,7 +82,8 @@ export function useSessions() {
     const own = wanted.map(({ isTyping = false, ...fields }) => {
       // Later the page hears itself when a turn begins and ends.
       const { id } = fields;
-      const session = findSession(id) ?? createSession({ id, type, isTyping, files: readDraftFiles(id) });
+      const asLeft = { files: readDraftFiles(id), unreadCount: unreadIn(id) };
+      const session = findSession(id) ?? createSession({ id, type, isTyping, ...asLeft });
       return Object.assign(session, fields);
     });
     const gone = list.value.find(
