@@ -20,7 +20,7 @@ beforeAll(() => {
   queryRun(entry, ['secret', 'config/secret.txt', 'Tea is secret']);
   mkdirSync(join(LIBRARIES_DIR, 'prices', 'raw'), { recursive: true });
   mkdirSync(join(DATA_DIR, 'config'), { recursive: true });
-  writeFileSync(join(LIBRARIES_DIR, 'prices/raw/tea.txt'), 'Green tea\nBlack tea\n');
+  writeFileSync(join(LIBRARIES_DIR, 'prices/raw/tea.txt'), 'Green tea\nMaté\n', 'latin1');
   writeFileSync(join(DATA_DIR, 'config/secret.txt'), 'key');
 });
 
@@ -107,7 +107,7 @@ test('the agents of a run look things up where the node allowed it when the run 
   const read = (entryId: string | null, offset = 0) =>
     map.readOnDemand(run, { dataRefId: prices, entryId, offset, limit: 1 });
   const header = `[SOURCE dataRefId=${prices} entryId=tea; lines`;
-  expect((await read('tea', 1)).text).toBe(`${header} 2-2/3; nextOffset=2; truncated=true]\nBlack tea`);
+  expect((await read('tea', 1)).text).toBe(`${header} 2-2/3; nextOffset=2; truncated=true]\nMaté`);
   expect(await read('tea', 3)).toMatchObject({ status: 'empty', sources: [] });
   expect((await read('tea', 4)).error).toContain('Read offset 4 exceeds document line count 3');
   expect((await read(null)).error).toContain('entryId is required for library on-demand reads');

@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { type EntryRow, getEntryRow } from '../../../models/libraries.ts';
+import { decodeText } from '../../../shared/encoding.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { CONTENT_FILE, findDocument, ownFile } from '../../knowledge/index.ts';
 import type { Reference } from './sources.ts';
@@ -24,7 +25,7 @@ export async function openReference({ kind, refId }: Reference, entryId: string 
     const doc = findDocument(refId);
     if (!doc) throw new Error(`KB document not found: ${refId}`);
     const sourcePath = `kb:${doc.folder && `${doc.folder}/`}${refId}`;
-    return { entryId: refId, sourcePath, text: readText(join(doc.dir, CONTENT_FILE)) };
+    return { entryId: refId, sourcePath, text: createReadStream(join(doc.dir, CONTENT_FILE), 'utf8') };
   }
   if (!entryId) throw new Error('entryId is required for library on-demand reads');
   const entry = getEntryRow(refId, entryId);
@@ -37,12 +38,10 @@ async function textOfEntry(entry: EntryRow): Promise<Readable['text']> {
   const { library_id: libraryId, source_path: source, extracted_path: extracted } = entry;
   const isText = TEXT_FILES.includes(extname(source ?? '').toLowerCase());
   const file = isText ? ownFile(libraryId, source, 'raw') : null;
-  if (file) return readText(file);
+  if (file) return [decodeText(await readFile(file))];
   const content = extracted && ownFile(libraryId, `${extracted}/content.json`, 'extracted');
   return [content ? contentOf(JSON.parse(await readFile(content, 'utf8'))) : (entry.content_summary ?? '')];
 }
-
-const readText = (file: string): AsyncIterable<string> => createReadStream(file, 'utf8');
 
 function contentOf(value: unknown): string {
   const { text, content } = isRecord(value) ? value : {};
