@@ -29,15 +29,26 @@ export const letterText = (html: string): string => plainText(createDocument(htm
 
 /** What those read whose programs show no HTML. The editor leaves empty lines for every level of a list or quote. */
 export function plainText(page: Node): string {
+  const quote = ({ node }: { node: Node }) => behind('> ', '> ', node);
+  const list = ({ node }: { node: Node }) => {
+    const { start } = node.attrs;
+    const signs = node.children.map((_item, at) => (start === undefined ? '- ' : `${start + at}. `));
+    return node.children
+      .map((item, at) => behind(signs[at]!, ' '.repeat(signs[at]!.length), item))
+      .join('\n');
+  };
   const textSerializers = {
     ...getTextSerializersFromSchema(page.type.schema),
-    blockquote: ({ node }: { node: Node }) =>
-      plainText(node)
-        .split('\n')
-        .map(line => `> ${line}`)
-        .join('\n'),
+    blockquote: quote,
+    bulletList: list,
+    orderedList: list,
   };
   return getText(page, { textSerializers })
     .replace(/\n{3,}/g, '\n\n')
     .trim();
+}
+
+/** The text of a part of the letter, with a sign before its first line and another before the others. */
+function behind(first: string, others: string, part: Node): string {
+  return first + plainText(part).replaceAll('\n', `\n${others}`);
 }

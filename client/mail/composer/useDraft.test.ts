@@ -232,5 +232,11 @@ test('quoted words are a quote in the editor, and in the text that it writes', (
 
 test('the text beside the HTML has a line for each line, and no others', () => {
   const html = '<ul><li><p>one</p></li><li><p>two</p></li></ul><p></p><p>&gt; a<br>&gt; b</p>';
-  expect(letterText(html)).toBe('one\n\ntwo\n\n> a\n> b');
+  expect(letterText(html)).toBe('- one\n- two\n\n> a\n> b');
+});
+
+test('lists keep their signs and numbers where no HTML is shown', () => {
+  const html =
+    '<p>Please</p><ol start="2"><li><p>pay</p></li><li><p>sign<br>here</p></li></ol><ul><li><p>tea</p></li></ul>';
+  expect(letterText(html)).toBe('Please\n\n2. pay\n3. sign\n   here\n\n- tea');
 });
