@@ -90,7 +90,7 @@ test('what is typed into a new document is what its file holds', PATIENT, async 
   await keyboard.type('Costs');
   await keyboard.press('Enter');
   await editor(page).and(page.locator(':focus')).waitFor();
-  await keyboard.type('2 * 3 * 4 = 24, see https://example.com/a_b\n- one\n');
+  await keyboard.type('2 * 3 * 4 = 24, see https://example.com/a_b\n- one\n- two\n');
   await keyboard.press('Tab');
   await keyboard.type('deeper\n\n\n/table');
   await page.locator('.milkdown-slash-menu').getByText('Table', { exact: true }).waitFor();
@@ -111,7 +111,7 @@ test('what is typed into a new document is what its file holds', PATIENT, async 
   const [{ id }] = (await backend.json('/api/docs')).docs;
   await isStored(backend, id, content => content.includes('last'));
   expect(await contentOf(backend, id)).toBe(
-    '# Costs\n\n2 * 3 * 4 = 24, see https://example.com/a_b\n\n- one\n  - deeper\n\n| a | b | c |\n| :- | :- | :- |\n| d!<br>e | | |\n| f | | |\n\nlast',
+    '# Costs\n\n2 * 3 * 4 = 24, see https://example.com/a_b\n\n- one\n- two\n  - deeper\n\n| a | b | c |\n| :- | :- | :- |\n| d!<br>e | | |\n| f | | |\n\nlast',
   );
 });
 

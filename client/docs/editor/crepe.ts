@@ -14,9 +14,10 @@ import { remarkGFMPlugin } from '@milkdown/kit/preset/gfm';
 import type { Node } from '@milkdown/kit/prose/model';
 import { Plugin } from '@milkdown/kit/prose/state';
 import { Decoration, type EditorView } from '@milkdown/kit/prose/view';
-import { $prose, $remark } from '@milkdown/kit/utils';
+import { $inputRule, $prose, $remark } from '@milkdown/kit/utils';
 import remarkCjkFriendly from 'remark-cjk-friendly';
 import { translate } from '../../shared/i18n.ts';
+import { repeatedListSign } from '../../shared/repeatedListSign.ts';
 import type { Markdown } from './blocks.ts';
 import { keepCursor } from './cursor.ts';
 import { featureConfigs } from './features.ts';
@@ -88,6 +89,7 @@ export async function createCrepe(
       }));
     })
     .use([cjkFriendly, tableView, pictureViews, markRules].flat())
+    .use($inputRule(() => repeatedListSign))
     .use($prose(ctx => movingKeys(ctx, { end })))
     .use($prose(pastedCode))
     .use($prose(keepFirstLine))
