@@ -1,4 +1,4 @@
-import { type Component, defineAsyncComponent } from 'vue';
+import { type Component, defineAsyncComponent, h, ref } from 'vue';
 import { loadLater } from '../shared/later.ts';
 import LoadingScreen from './LoadingScreen.vue';
 
@@ -11,12 +11,14 @@ const RETRY_MS = 2000;
  */
 export function laterScreen(load: () => Promise<{ default: Component }>): Component {
   const loader = () => loadLater(load);
+  const isUnreachable = ref(false);
   setTimeout(() => loader().catch(() => {}), START_MS);
   return defineAsyncComponent({
     loader,
-    loadingComponent: LoadingScreen,
+    loadingComponent: () => h(LoadingScreen, { isUnreachable: isUnreachable.value }),
     delay: 0,
     onError: (_error, retry) => {
+      isUnreachable.value = true;
       setTimeout(() => {
         askAgainForStyles();
         retry();
