@@ -4,7 +4,7 @@ import { createFact, createShellRelease, factContentHash } from '../server/share
 import { waitUntil } from '../testing/backend.ts';
 import { MEMBER, startCompanyServer } from '../testing/companyServer.ts';
 import { OFFERS, shareTwins } from '../testing/companyTwins.ts';
-import { openWorkbench } from '../testing/teamWorkbench.ts';
+import { openTeamWorkbench } from '../testing/teamWorkbench.ts';
 import { median, report } from './measure.ts';
 
 const ROWS = 10_000;
@@ -52,7 +52,7 @@ function publish(id: string, rows: number, facts: number) {
 }
 
 const twin = publish('team', ROWS, ROWS);
-await using ada = await openWorkbench(company, MEMBER, twin.id);
+await using ada = await openTeamWorkbench(company, MEMBER, twin.id);
 await waitUntil(async () => (await ada.status()).syncStatus === 'synced', 60_000);
 
 /** The longest time that a request waits meanwhile, seen from a thread of its own. */

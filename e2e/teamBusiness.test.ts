@@ -7,7 +7,7 @@ import { MEMBER, startCompanyServer } from '../testing/companyServer.ts';
 import { BEN, DISTURBANCES, join, OFFERS, shareTwins } from '../testing/companyTwins.ts';
 import { showMap } from '../testing/map.ts';
 import { startModelServer } from '../testing/modelServer.ts';
-import { openWorkbench as openTeamWorkbench } from '../testing/teamWorkbench.ts';
+import { openTeamWorkbench } from '../testing/teamWorkbench.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const press = (page: Page, name: string) => button(page, name).first().press('Enter');

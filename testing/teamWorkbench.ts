@@ -1,6 +1,6 @@
 import { type BackendOptions, startBackend, type TestBackend, waitUntil } from './backend.ts';
-import type { CompanyServer } from './companyServer.ts';
-import { join } from './companyTwins.ts';
+import { type CompanyServer, MEMBER, startCompanyServer } from './companyServer.ts';
+import { BEN, type CompanyTwins, join, OFFERS, shareTwins } from './companyTwins.ts';
 import { mapCalls } from './map.ts';
 
 type Values = Record<string, unknown>;
@@ -20,9 +20,28 @@ export interface TeamWorkbench extends AsyncDisposable {
   changeOffer: (id: string, values: Values) => Promise<any>;
 }
 
+export interface Team {
+  company: CompanyServer;
+  shared: CompanyTwins;
+  ada: TeamWorkbench;
+  ben: TeamWorkbench;
+}
+
 const TABLE = 'offers';
 
-export async function openWorkbench(
+/** Two members, each at a computer of their own, who share the business of the offers. */
+export async function openTeam(twinId: string, options?: BackendOptions): Promise<Team> {
+  const company = await startCompanyServer();
+  const shared = shareTwins(company);
+  shared.publish(OFFERS, 'Our offers', twinId);
+  const [ada, ben] = await Promise.all([
+    openTeamWorkbench(company, MEMBER, twinId, options),
+    openTeamWorkbench(company, BEN, twinId, options),
+  ]);
+  return { company, shared, ada, ben };
+}
+
+export async function openTeamWorkbench(
   company: CompanyServer,
   member: Parameters<typeof join>[2],
   twinId: string,

@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { waitUntil } from '../../../testing/backend.ts';
 import { withModel } from '../../../testing/chat.ts';
-import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
-import { BEN, type CompanyTwins, OFFERS, shareTwins } from '../../../testing/companyTwins.ts';
+import type { CompanyServer } from '../../../testing/companyServer.ts';
+import { BEN, type CompanyTwins } from '../../../testing/companyTwins.ts';
 import { addJob, askedIn, markerIn } from '../../../testing/jobs.ts';
 import { type ModelAnswer, type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
-import { openWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
+import { openTeam, openTeamWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
 
 let company: CompanyServer;
 let shared: CompanyTwins;
@@ -15,14 +15,8 @@ let ben: TeamWorkbench;
 const twinId = 'twin-1';
 
 beforeAll(async () => {
-  company = await startCompanyServer();
-  shared = shareTwins(company);
-  shared.publish(OFFERS, 'Our offers', twinId);
   model = await startModelServer();
-  [ada, ben] = await Promise.all([
-    openWorkbench(company, MEMBER, twinId, withModel(model)),
-    openWorkbench(company, BEN, twinId, withModel(model)),
-  ]);
+  ({ company, shared, ada, ben } = await openTeam(twinId, withModel(model)));
   await ben.twin('PUT /bindings/check', { itemType: 'agent', itemId: 'agent-001' });
 }, 60_000);
 afterAll(async () => {
@@ -91,7 +85,10 @@ test.each([
     // Longer than any job, and for what nobody may repeat, than any weekend.
     const minutes = (Date.parse(leaseUntil) - Date.now()) / 60_000;
     expect(minutes).toBeGreaterThan(idempotent ? 94 : 7 * 24 * 60 - 1);
-    ben = await openWorkbench(company, BEN, twinId, { ...withModel(model), dataDir: ben.backend.dataDir });
+    ben = await openTeamWorkbench(company, BEN, twinId, {
+      ...withModel(model),
+      dataDir: ben.backend.dataDir,
+    });
     await ended(requestId);
     expect(requestOf(requestId)).toMatchObject({ status });
     expect(model.requests).toHaveLength(idempotent ? 2 : 1);

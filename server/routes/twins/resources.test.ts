@@ -1,10 +1,10 @@
 import { statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
-import { BEN, type CompanyTwins, OFFERS, shareTwins } from '../../../testing/companyTwins.ts';
+import type { CompanyServer } from '../../../testing/companyServer.ts';
+import { type CompanyTwins, OFFERS } from '../../../testing/companyTwins.ts';
 import { addNodes, addTable } from '../../../testing/map.ts';
-import { openWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
+import { openTeam, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
 import { createShellRelease } from '../../shared/twinProtocol/index.ts';
 
 let company: CompanyServer;
@@ -14,13 +14,7 @@ let ben: TeamWorkbench;
 const twinId = 'twin-1';
 
 beforeAll(async () => {
-  company = await startCompanyServer();
-  shared = shareTwins(company);
-  shared.publish(OFFERS, 'Our offers', twinId);
-  [ada, ben] = await Promise.all([
-    openWorkbench(company, MEMBER, twinId),
-    openWorkbench(company, BEN, twinId),
-  ]);
+  ({ company, shared, ada, ben } = await openTeam(twinId));
 }, 60_000);
 afterAll(async () => {
   await Promise.all([ada, ben].map(one => one?.[Symbol.asyncDispose]()));

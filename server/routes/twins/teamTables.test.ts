@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
 import { type CompanyTwins, DISTURBANCES, OFFERS, shareTwins } from '../../../testing/companyTwins.ts';
-import { openWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
+import { openTeamWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
 import { createShellRelease } from '../../shared/twinProtocol/index.ts';
 
 let company: CompanyServer;
@@ -15,7 +15,7 @@ beforeAll(async () => {
   company = await startCompanyServer();
   shared = shareTwins(company);
   shared.publish(OFFERS, 'Our offers', 'twin-1');
-  ada = await openWorkbench(company, MEMBER, 'twin-1');
+  ada = await openTeamWorkbench(company, MEMBER, 'twin-1');
 }, 60_000);
 afterAll(async () => {
   await ada?.[Symbol.asyncDispose]();

@@ -1,15 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../../../testing/backend.ts';
-import { type CompanyServer, MEMBER, startCompanyServer } from '../../../testing/companyServer.ts';
-import {
-  BEN,
-  type CompanyTwins,
-  DISTURBANCES,
-  join,
-  OFFERS,
-  shareTwins,
-} from '../../../testing/companyTwins.ts';
-import { openWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
+import { type CompanyServer, MEMBER } from '../../../testing/companyServer.ts';
+import { type CompanyTwins, DISTURBANCES, join } from '../../../testing/companyTwins.ts';
+import { openTeam, openTeamWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
 import type { AcceptedFact, TwinFact } from '../../shared/records/twins.ts';
 import { createProjection, projectFact } from '../../shared/twinProtocol/index.ts';
 
@@ -20,13 +13,7 @@ let ben: TeamWorkbench;
 const twinId = 'twin-1';
 
 beforeAll(async () => {
-  company = await startCompanyServer();
-  shared = shareTwins(company);
-  shared.publish(OFFERS, 'Our offers', twinId);
-  [ada, ben] = await Promise.all([
-    openWorkbench(company, MEMBER, twinId),
-    openWorkbench(company, BEN, twinId),
-  ]);
+  ({ company, shared, ada, ben } = await openTeam(twinId));
 }, 60_000);
 afterAll(async () => {
   await Promise.all([ada, ben].map(one => one?.[Symbol.asyncDispose]()));
@@ -152,7 +139,7 @@ test('a workbench that was killed sends what it had not sent', async () => {
   await ada.addOffer({ title: 'Sofas' });
   await ada.backend.stop('SIGKILL');
   shared.disturbed.clear();
-  ada = await openWorkbench(company, MEMBER, twinId, { dataDir: ada.backend.dataDir });
+  ada = await openTeamWorkbench(company, MEMBER, twinId, { dataDir: ada.backend.dataDir });
   await waitUntil(async () => (await ben.offers()).Sofas, 10_000);
   await ada.sync();
   expect(await ada.offers()).toEqual(await ben.offers());
