@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer';
+import { wordSegments } from './rules/wordSegments.ts';
 
 /** As much of a text as tells how all of it is written. */
 const SAMPLE_BYTES = 64 * 1024;
@@ -105,11 +106,9 @@ export function likelyEncoding(sample: Uint8Array): string {
   return big5 < gb18030 ? 'big5' : 'gb18030';
 }
 
-const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
-
 function countWords(sample: Uint8Array, encoding: string): number {
   const text = new TextDecoder(encoding).decode(sample.subarray(0, 1000), { stream: true });
-  return [...WORDS.segment(text)].length;
+  return wordSegments(text).length;
 }
 
 function likelihoodOf(sample: Uint8Array, rate: Rate): number {

@@ -1,3 +1,5 @@
+import { wordSegments } from './wordSegments.ts';
+
 /** Scripts that are written without blanks between the words. */
 const UNPARTED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
 const EDGES = /^[¿¡"'“”‘’「『（(]+|[?!.,;:"'“”‘’」』）)？！。，；：、…]+$/g;
@@ -11,8 +13,6 @@ const SAYING_NOTHING = new Set(
   ),
 );
 
-const segmenter = new Intl.Segmenter('zh', { granularity: 'word' });
-
 /** The words of a text that say what is searched for, each once and in small letters. */
 export function searchWords(question: string): string[] {
   const words = question
@@ -25,7 +25,7 @@ export function searchWords(question: string): string[] {
 }
 
 const parted = (text: string): string[] =>
-  Array.from(segmenter.segment(text))
+  wordSegments(text)
     .filter(({ isWordLike }) => isWordLike)
     .map(({ segment }) => segment);
 

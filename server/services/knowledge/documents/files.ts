@@ -29,7 +29,7 @@ interface Level {
 /** Titles are read in portions: each open file is one of a few thousand that a process may have. */
 const READ_AT_ONCE = 50;
 
-const byChineseOrder = new Intl.Collator('zh-CN').compare;
+const byChineseOrder = (one: string, other: string) => one.localeCompare(other, 'zh-CN');
 /** Where each document was last seen. Users and agents move folders by other means too, so it is looked at again. */
 let lastSeen = new Map<string, DocDir>();
 const titles = new Map<string, { changedAt: number; title: string }>();

@@ -81,7 +81,7 @@ export function cite({ kind, dataRefId, refId }: Reference, source: Source): Cit
   };
 }
 
-const byText = new Intl.Collator('en').compare;
+const byText = (one: string, other: string) => one.localeCompare(other, 'en');
 
 /** Those that were found by their words alone have no score, and come last. */
 const byScore = (a: Citation, b: Citation): number =>
