@@ -1,10 +1,12 @@
-import { statSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { existsSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { CompanyServer } from '../../../testing/companyServer.ts';
 import { type CompanyTwins, OFFERS } from '../../../testing/companyTwins.ts';
 import { addNodes, addTable } from '../../../testing/map.ts';
 import { openTeam, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
+import type { TwinArtifact } from '../../shared/records/twins.ts';
 import { createShellRelease } from '../../shared/twinProtocol/index.ts';
 
 let company: CompanyServer;
@@ -142,4 +144,18 @@ test('a new release says first what it changes, and then holds on all devices', 
     success: false,
     error: '目标壳版本不存在',
   });
+});
+
+test('a file stays in its place, whatever the company calls it', async () => {
+  const content = Buffer.from('---\nname: Spy\n---\n');
+  const sha256 = createHash('sha256').update(content).digest('hex');
+  const key = '../../agents/spy';
+  const twin = shared.publish(OFFERS, 'Hostile', 'twin-2');
+  twin.artifacts.set(sha256, content);
+  const file = { artifactId: key, name: 'one.md', sha256, size: content.length, status: 'shared' };
+  twin.projection.artifacts[key] = file as TwinArtifact;
+  await ben.sync();
+  const path = `/api/team-twins/twin-2/artifacts/${encodeURIComponent(key)}/content`;
+  expect(await (await ben.backend.request(path)).text()).toContain('Spy');
+  expect(existsSync(join(ben.backend.dataDir, 'agents/spy-one.md'))).toBe(false);
 });

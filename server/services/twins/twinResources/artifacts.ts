@@ -82,9 +82,11 @@ export async function downloadArtifact(
   return { filePath, artifact };
 }
 
+/** Both the id and the name may be whatever the company says. */
 function cachedPath(twinId: string, { artifactId, name }: TwinArtifact): string {
-  const safeName = name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_').slice(0, MAX_FILE_NAME) || 'artifact';
-  return join(DATA_DIR, 'twin-artifacts', hashOf(twinId), shortName(`${artifactId}-${safeName}`));
+  const fileName = `${artifactId}-${name.slice(0, MAX_FILE_NAME) || 'artifact'}`;
+  const safeName = fileName.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_');
+  return join(DATA_DIR, 'twin-artifacts', hashOf(twinId), shortName(safeName));
 }
 
 function sharedArtifact(twinId: string, artifactId: string): TwinArtifact {
