@@ -1,4 +1,5 @@
 export { type ModelRoom, offerMcpTools, roomForMcpTools } from './offer.ts';
+export { leadsToServer } from './programFiles.ts';
 export {
   callMcpTool,
   closeMcpServers,

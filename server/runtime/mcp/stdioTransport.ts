@@ -5,11 +5,12 @@ import { join } from 'node:path';
 import { serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
-import { DATA_DIR, programEnvironment } from '../../config.ts';
+import { programEnvironment } from '../../config.ts';
 import { t } from '../../i18n/index.ts';
 import { type Program, startProgram } from '../../shared/program.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { answeredCall, readLines } from './messageLines.ts';
+import { readArguments, SERVERS_DIR } from './programFiles.ts';
 
 export interface StdioTransport extends Transport {
   /** Why the program has ended, in its own words where it had any; empty if it never ran. */
@@ -100,14 +101,7 @@ function workingFolder({ id, name, cwd }: McpServerEntry): string {
     String(name)
       .replace(/[^\p{L}\p{N} ._-]/gu, '_')
       .replace(/^\.+$/, '') || id;
-  const folder = join(DATA_DIR, 'mcp', 'servers', folderName);
+  const folder = join(SERVERS_DIR, folderName);
   mkdirSync(folder, { recursive: true });
   return folder;
-}
-
-/** The settings hold a list, or the JSON text of one. */
-function readArguments(args: unknown): string[] {
-  const list = typeof args === 'string' && args ? JSON.parse(args) : args || [];
-  if (!Array.isArray(list)) throw new Error('args must be a list');
-  return list.map(String);
 }

@@ -10,6 +10,7 @@ import { verify } from './delivery/verify.ts';
 import type { LogQuery } from './logs/read.ts';
 import { exportAppToFile } from './packages/index.ts';
 import { ensureRunning, logAttempts, queryLogs, restart, status, stop } from './programs/index.ts';
+import { leadsToProject } from './programs/ownProjects.ts';
 import { latest } from './verification/index.ts';
 
 const asAuthored = (view: object): AuthoredApp => view as AuthoredApp;
@@ -20,6 +21,7 @@ export const agentApps: AgentApps = {
   read: async appId => asAuthored((await changeApp(appId, () => readBack(publishedApp(appId)))).view),
   update: async (appId, change, workflow) =>
     asAuthored(await updateContainer(appId, now => change(asAuthored(now)), workflow)),
+  leadsToProject,
   importFiles: (appId, mappings, { agentId, mode }) =>
     importRuntimeFiles(appId, mappings, { workspaceRoot: workspacePath(agentId), mode }),
   verify: (appId, chatSessionId) => verify(publishedApp(appId), { mode: 'full', hold: true, chatSessionId }),

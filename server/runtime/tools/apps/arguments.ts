@@ -63,9 +63,17 @@ function stillDeclared(bindings: Record<string, unknown>, runtime: unknown): Rec
   return Object.fromEntries(Object.entries(bindings).filter(([id]) => ids.includes(id)));
 }
 
+/** Whether a change may lead the programs of an app elsewhere, to other programs or with their keys to other addresses. */
+export function movesPrograms({ runtime }: AuthoredApp, { runtimeBindings, inputs }: Arguments): boolean {
+  const isInputAPlace = JSON.stringify(runtime?.external ?? []).includes('{{input.');
+  return runtimeBindings !== undefined || (inputs !== undefined && isInputAPlace);
+}
+
 /** Programs of an app run without being asked for: who may run none can't bring any. */
 export function refusePrograms(agent: AgentPersona | null): void {
   if (agent?.allowScriptExecution === 'disabled') {
-    throw new Error('you may not run scripts, and so bring no programs into an app. Ask the user to do it.');
+    throw new Error(
+      'you may not run scripts, and so bring no programs into an app or change where they are. Ask the user to do it.',
+    );
   }
 }

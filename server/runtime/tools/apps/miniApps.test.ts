@@ -5,6 +5,7 @@ import { agentTools } from '../../../../testing/agentTools.ts';
 import { DATA_DIR } from '../../../config.ts';
 import { setLocale } from '../../../i18n/index.ts';
 import { initDb } from '../../../models/db.ts';
+import { getJob, updateJob } from '../../../models/job.ts';
 import { programs } from '../../../services/apps/index.ts';
 
 vi.hoisted(() => {
@@ -170,4 +171,33 @@ test('who may run no scripts brings no programs', async () => {
   expect(readFileSync(join(DATA_DIR, 'app-data', id, 'ui-vendor/site/index.html'), 'utf8')).toContain(
     'Hello',
   );
+});
+
+test('who may run no scripts gives the programs of an app no other place', async () => {
+  write('board/server.js', SERVER);
+  const project = { id: 'board', kind: 'project', path: '{{input.PLACE}}' };
+  const server = node('web', 'service', 'server.js');
+  server.packages['darwin-arm64'] = { external: 'board', entry: 'server.js' } as never;
+  const { id } = await ask('create_vnxapp', {
+    title: 'Board',
+    steps_json: STEPS,
+    inputs_json: JSON.stringify([{ key: 'PLACE', default: join(workspace, 'board') }]),
+    permissions_json: JSON.stringify({ runtimeExternal: ['board'] }),
+    runtime_json: JSON.stringify({ primary: 'web', processes: [server], external: [project] }),
+  });
+  const appMeta = getJob(id)!.appMeta!;
+  updateJob(id, {
+    appMeta: { ...appMeta, granted: { ...appMeta.granted, runtimeExternal: ['board'] } } as never,
+  });
+  const careful = agentTools({ allowScriptExecution: 'disabled' });
+  const own = join(workspace, 'own');
+  const tries = [
+    ['update_vnxapp', { app_id: id, runtime_bindings_json: JSON.stringify({ board: own }) }],
+    ['update_vnxapp', { app_id: id, inputs_json: JSON.stringify([{ key: 'PLACE', default: own }]) }],
+    ['write_file', { file_path: join(workspace, 'board/server.js'), content: '' }],
+  ] as const;
+  for (const [name, args] of tries) expect(await careful.call(name, args)).toContain('may not run scripts');
+  expect(await careful.call('update_vnxapp', { app_id: id, title: 'Ours' })).toContain('"title": "Ours"');
+  const { baseUrl } = JSON.parse(await careful.call('start_vnxapp', { app_id: id }));
+  expect(await (await fetch(baseUrl)).text()).toBe('sum: 42');
 });

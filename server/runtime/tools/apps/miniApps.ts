@@ -1,6 +1,6 @@
 import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { attempt, FLAG, NUMBER, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
-import { parseAppJson, readAppFields, refusePrograms, withFields } from './arguments.ts';
+import { movesPrograms, parseAppJson, readAppFields, refusePrograms, withFields } from './arguments.ts';
 import { openMiniApp, requireApp } from './requireApp.ts';
 import type { AuthoredApp } from './types.ts';
 
@@ -72,7 +72,11 @@ export const miniAppTools: ToolFamily = ({ agentId, agent, apps }) => ({
         const { id } = requireApp(args.app_id);
         if (fields.runtime) refusePrograms(agent);
         const workflow = steps === undefined ? undefined : { alias: textOf(args.workflow_alias), steps };
-        return asText(await apps.update(id, now => withFields(now, fields), workflow));
+        const change = (now: AuthoredApp) => {
+          if (movesPrograms(now, fields)) refusePrograms(agent);
+          return withFields(now, fields);
+        };
+        return asText(await apps.update(id, change, workflow));
       }),
   },
 

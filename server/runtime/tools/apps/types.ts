@@ -21,6 +21,8 @@ export interface AgentApps {
     change: (now: AuthoredApp) => Payload,
     workflow?: { alias: string; steps: unknown },
   ) => Promise<AuthoredApp>;
+  /** Whether a path leads to a project of the user from which an app starts programs. */
+  leadsToProject: (path: string) => boolean;
   importFiles: (
     appId: string,
     mappings: unknown,

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
-import { type ToolOwner, ToolRefusal } from '../definition.ts';
+import { ToolRefusal } from '../definition.ts';
 import { checkReadable } from './regularFile.ts';
+import type { Writer } from './rights.ts';
 import { writeFile } from './write.ts';
 
 interface Edit {
@@ -10,7 +11,7 @@ interface Edit {
 }
 
 /** Replaces a text that occurs once in a file, or everywhere when that is asked for. */
-export function editFile(findPath: () => string, edit: Edit, owner: ToolOwner): string {
+export function editFile(findPath: () => string, edit: Edit, owner: Writer): string {
   const { old_string: old, new_string: replacement, replace_all } = edit;
   if (typeof old !== 'string' || !old) throw new ToolRefusal('old_string must be a non-empty string');
   if (typeof replacement !== 'string') {

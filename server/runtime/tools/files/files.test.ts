@@ -17,12 +17,14 @@ import { agentTools } from '../../../../testing/agentTools.ts';
 import { pdf, presentation, scan, spreadsheet } from '../../../../testing/files.ts';
 import { DATA_DIR } from '../../../config.ts';
 import { addListener } from '../../../events/sse.ts';
+import { initDb } from '../../../models/db.ts';
 import { parseAgentMd, writeAgentMd } from '../../../storage/personas/index.ts';
 import { resolveAllowed } from '../paths.ts';
 
 const { call } = agentTools();
 let folder: string;
 beforeAll(() => {
+  initDb();
   folder = mkdtempSync(join(tmpdir(), 'vantrel-files-'));
 });
 afterAll(() => rmSync(folder, { recursive: true }));

@@ -5,7 +5,8 @@ import { PROGRAM_DIRS } from '../../../config.ts';
 import { leadsToPrograms } from '../../../storage/appWorkspace.ts';
 import { AGENTS_DIR, parsePersona, personaFile } from '../../../storage/personas/index.ts';
 import { followLinks, isOwnFile, leadsInto } from '../../../storage/places.ts';
-import { type ToolOwner, ToolRefusal } from '../definition.ts';
+import { leadsToServer } from '../../mcp/index.ts';
+import { type ToolOwner, ToolRefusal, type ToolServices } from '../definition.ts';
 
 /**
  * What the system, a shell or other programs run or obey by themselves, as it lies in the home folder. On Windows the
@@ -14,14 +15,20 @@ import { type ToolOwner, ToolRefusal } from '../definition.ts';
 const RUNS_BY_ITSELF =
   /^(\.(?!\.)|appdata[\\/](?!local[\\/]temp[\\/])|library[\\/]launchagents[\\/]|documents[\\/](windows)?powershell[\\/])/i;
 
+/** Whoever writes a file, with what knows where the programs of apps are. */
+export type Writer = ToolOwner & Pick<ToolServices, 'apps'>;
+
 /**
  * Refuses an agent that may not run scripts what would run them all the same, or give it the right to. The new content
  * is null when only a part of it is known.
  */
-export function checkRight(path: string, content: string | null, owner: ToolOwner): void {
+export function checkRight(path: string, content: string | null, owner: Writer): void {
   if (owner.agent?.allowScriptExecution !== 'disabled') return;
-  if (leadsToPrograms(path)) {
+  if (leadsToPrograms(path) || owner.apps.leadsToProject(path)) {
     throw new ToolRefusal('you may not run scripts, and mini apps run what is there.');
+  }
+  if (leadsToServer(path)) {
+    throw new ToolRefusal('you may not run scripts, and MCP servers run what is there.');
   }
   if (leadsInto(path, AGENTS_DIR)) refuseOtherSettings(path, content, owner.agentId);
   else if (!isOwnFile(path) && runsByItself(path)) {

@@ -11,12 +11,12 @@ import { basename, dirname, extname, resolve } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { AGENTS_DIR } from '../../../storage/personas/index.ts';
-import { type ToolOwner, ToolRefusal } from '../definition.ts';
+import { ToolRefusal } from '../definition.ts';
 import { checkFile } from './regularFile.ts';
-import { checkRight } from './rights.ts';
+import { checkRight, type Writer } from './rights.ts';
 
 /** Replaces a file whole or not at all. A link stays a link, and a script stays executable. */
-export function writeFile(path: string, content: string | Uint8Array, owner: ToolOwner): void {
+export function writeFile(path: string, content: string | Uint8Array, owner: Writer): void {
   checkRight(path, content.toString(), owner);
   mkdirSync(dirname(path), { recursive: true });
   const existing = statSync(path, { throwIfNoEntry: false });
@@ -29,7 +29,7 @@ export function writeFile(path: string, content: string | Uint8Array, owner: Too
   announcePersona(path);
 }
 
-export function appendText(path: string, content: string, owner: ToolOwner): void {
+export function appendText(path: string, content: string, owner: Writer): void {
   checkRight(path, null, owner);
   if (existsSync(path)) checkFile(path);
   mkdirSync(dirname(path), { recursive: true });

@@ -1,11 +1,15 @@
-import { beforeEach, expect, test } from 'vitest';
+import { join } from 'node:path';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
+import { DATA_DIR } from '../../../config.ts';
+import { initDb } from '../../../models/db.ts';
 import { loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
 
 const { call } = agentTools();
 const local = { id: 'mcp-1', name: 'Local', transport: 'stdio', command: 'serve' };
 const remote = { id: 'mcp-2', name: 'Remote', url: 'https://mcp.test/sse' };
 
+beforeAll(() => initDb());
 beforeEach(() => saveRuntime({ crews: [], mcpServers: [local, remote] }));
 
 test('an agent adds a server and switches it off, and the rest of the settings stays', async () => {
@@ -58,6 +62,11 @@ test('an agent that may not run scripts can’t have a program started by a serv
   ] as const;
   for (const [name, args] of tries) expect(await restricted.call(name, args)).toMatch(/^Error: you may not/);
   expect(loadRuntime().mcpServers).toEqual([local, remote]);
+  const script = join(DATA_DIR, 'serve.py');
+  saveRuntime({ mcpServers: [{ ...local, command: 'python3', args: [script] }] });
+  for (const file_path of [script, join(DATA_DIR, 'mcp/servers/Local/serve.py')]) {
+    expect(await restricted.call('write_file', { file_path, content: '' })).toContain('may not run scripts');
+  }
   const web = { name: 'Web', transport: 'http', url: 'https://mcp.test/mcp' };
   expect(await restricted.call('add_mcp_server', web)).toBe("MCP server 'Web' added.");
 });
