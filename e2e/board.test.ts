@@ -132,7 +132,7 @@ test('a failed run is repaired where it failed, with a note', async () => {
     method: 'PATCH',
     body: { history: JSON.stringify(['old', 'new'].map(output => ({ output, archivedAt: output }))) },
   });
-  model.answerAlways(request => `${markerIn(request)}\nstatus: error\nmessage: No`);
+  model.answerAlways(request => `It is locked\n${markerIn(request)}\nstatus: error\nmessage: No`);
   await backend.json('/api/workflow/start', { body: { jobId: id } });
   await waitUntil(hasEnded(backend, id));
   const step = page.locator('li', { has: page.getByRole('heading', { name: 'One' }) });
@@ -141,7 +141,11 @@ test('a failed run is repaired where it failed, with a note', async () => {
   await click('Delete');
   await step.getByText('History (2)').waitFor();
   await step.getByText('old').waitFor({ state: 'detached' });
-  expect(await step.locator('.output').allInnerTexts()).toEqual(['new', 'Result 1\n\nDone']);
+  expect(await step.locator('.output').allInnerTexts()).toEqual([
+    'It is locked\n\nNo',
+    'new',
+    'Result 1\n\nDone',
+  ]);
   await click('Clear all history');
   await step.getByText('History (').waitFor({ state: 'detached' });
 });
