@@ -9,10 +9,11 @@ const STATEFUL = new Set(['iso-2022-jp', 'utf-16le', 'utf-16be']);
 /** What programs write that don't know better; any bytes are valid in the last one. */
 const VAGUE = new Set(['utf-8', 'windows-1252']);
 
-/** The text of a file, however it is written. Only what is no UTF-8 is asked for more: a page may well explain `charset`. */
-export function decodeText(bytes: Uint8Array): string {
-  return new TextDecoder(isUtf8(bytes) ? 'utf-8' : encodingOf(bytes)).decode(bytes);
-}
+/** The text of a file, however it is written. */
+export const decodeText = (bytes: Uint8Array): string => new TextDecoder(encodingOfFile(bytes)).decode(bytes);
+
+/** Only what is no UTF-8 is asked for more: a page may well explain `charset`. */
+export const encodingOfFile = (bytes: Uint8Array): string => (isUtf8(bytes) ? 'utf-8' : encodingOf(bytes));
 
 /**
  * How a text is written. What its author says of it, or its own HTML, is believed as long as the bytes agree; otherwise

@@ -217,7 +217,10 @@ test('a file in another encoding stays as it is', async () => {
   const file_path = write('gbk.txt', gbk);
   const edit = { file_path, old_string: 'a', new_string: 'b' };
   expect(await call('edit_file', edit)).toMatch(/^Error: the file is not UTF-8 text/);
+  const append = (content: string) => call('append_file', { file_path, content });
+  expect(await append('茶')).toMatch(/^Error: the file is written in gb18030/);
   expect(readFileSync(file_path)).toEqual(gbk);
+  expect(await append('b')).toMatch(/^Success/);
 });
 
 test('a folder is listed with its own folders first', async () => {

@@ -4,16 +4,20 @@ import {
   constants,
   existsSync,
   mkdirSync,
+  readFileSync,
   realpathSync,
   statSync,
 } from 'node:fs';
 import { basename, dirname, extname, resolve } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
+import { encodingOfFile } from '../../../shared/encoding.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { AGENTS_DIR } from '../../../storage/personas/index.ts';
 import { ToolRefusal } from '../definition.ts';
 import { checkFile } from './regularFile.ts';
 import { checkRight, type Writer } from './rights.ts';
+
+const MAX_CHECKED_BYTES = 10 * 1024 * 1024;
 
 /** Replaces a file whole or not at all. A link stays a link, and a script stays executable. */
 export function writeFile(path: string, content: string | Uint8Array, owner: Writer): void {
@@ -31,10 +35,25 @@ export function writeFile(path: string, content: string | Uint8Array, owner: Wri
 
 export function appendText(path: string, content: string, owner: Writer): void {
   checkRight(path, null, owner);
-  if (existsSync(path)) checkFile(path);
+  if (existsSync(path)) {
+    checkFile(path);
+    checkEncoding(path, content);
+  }
   mkdirSync(dirname(path), { recursive: true });
   appendFileSync(path, content);
   announcePersona(path);
+}
+
+/** Two encodings in one file would make rubbish of one half, whatever reads it. */
+function checkEncoding(path: string, content: string): void {
+  if (statSync(path).size > MAX_CHECKED_BYTES) return;
+  const encoding = encodingOfFile(readFileSync(path));
+  const isAlike = encoding === 'utf-8' || (!encoding.startsWith('utf-16') && /^[\x00-\x7f]*$/.test(content));
+  if (!isAlike) {
+    throw new ToolRefusal(
+      `the file is written in ${encoding}, and what is appended would be UTF-8; it was left as it is. Append with a script that keeps its encoding, or write all of it anew with write_file.`,
+    );
+  }
 }
 
 export function decodeBase64(text: string): Buffer {
