@@ -192,9 +192,13 @@ test('the page of an app speaks with the agents that stand in for those of its a
       ['kim', 'agent-901'],
       ['kim', 'agent-901'],
     ]);
-    // The next version begins with what was refused.
+    // The next version begins with what was chosen.
     const { installed } = (await prepare(file)).preview;
-    expect(installed).toMatchObject({ permissions: { knowledge: true }, granted: { knowledge: false } });
+    expect(installed).toMatchObject({
+      permissions: { knowledge: true },
+      granted: { knowledge: false },
+      agentsInstead: { 'agent-900': 'kim' },
+    });
   } finally {
     await Promise.all([home, backend].map(each => each[Symbol.asyncDispose]()));
   }

@@ -72,6 +72,7 @@ export interface ImportPreview {
     granted: EffectiveGrants;
     runtimeBindings: Record<string, string>;
     inputs: AppInput[];
+    agentsInstead: Record<string, string>;
   } | null;
   bundled: {
     mcpServers: { name: string }[];

@@ -32,6 +32,8 @@ export interface AppMeta {
   permissions?: AppPermissions;
   /** and what the user has chosen. */
   granted?: AppGrants | null;
+  /** The agents here that the user has put in the place of those of its package, by the ids of these. */
+  agentsInstead?: Record<string, string>;
   /** What it may look up without the permission to search all knowledge. */
   containerLibraries?: string[];
   containerKbDocs?: string[];

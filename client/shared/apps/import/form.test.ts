@@ -94,11 +94,14 @@ test('the new version of an app begins with what was chosen for the old one', ()
       upload: true,
       fs: scopes('/a', '/b', '/c'),
     },
+    agents: [{ id: 'ann' }, { id: 'ben' }],
+    localAgents: [{ id: 'kim' }],
     installed: {
       permissions: { agents: '*', knowledge: true, saveAs: true, media: true, fs: scopes('/a', '/b') },
       granted: { network: false, knowledge: false, saveAs: 'ask', media: 'deny', fs: scopes('/a') },
       runtimeBindings: { api: 'http://here' },
       inputs: [input('path', { default: '/mine' })],
+      agentsInstead: { ann: 'kim', ben: 'gone' },
     },
   } as unknown as ImportPreview;
   const form = importForm(preview);
@@ -107,6 +110,7 @@ test('the new version of an app begins with what was chosen for the old one', ()
     modes: { saveAs: 'ask', media: 'deny', upload: 'allow' },
     runtimeBindings: { api: 'http://here' },
     inputDefaults: { path: '/mine', new: 'x' },
+    agentChoices: { ann: { action: 'rebind', target: 'kim' }, ben: { action: 'import' } },
   });
   expect(form.folders.map(({ isAllowed }) => isAllowed)).toEqual([true, false, true]);
 });

@@ -46,10 +46,15 @@ export function importForm(preview: ImportPreview): ImportForm {
     !isIn(installed?.permissions?.fs, path) || isIn(installed?.granted.fs, path);
   const filledIn = ({ key, default: value }: AppInput) =>
     installed?.inputs.find(input => input.key === key)?.default ?? value;
+  const agentFor = (id: string): AgentChoice => {
+    const target = installed?.agentsInstead[id];
+    const isHere = preview.localAgents.some(agent => agent.id === target);
+    return target && isHere ? { action: 'rebind', target } : { action: 'import', target: '' };
+  };
   return {
     conflict: 'copy',
     itemConflicts: Object.fromEntries(conflicts.map(key => [key, 'skip'])),
-    agentChoices: Object.fromEntries(preview.agents.map(({ id }) => [id, { action: 'import', target: '' }])),
+    agentChoices: Object.fromEntries(preview.agents.map(({ id }) => [id, agentFor(id)])),
     inputDefaults: Object.fromEntries(
       (app.inputs ?? []).filter(hasDefault).map(each => [each.key, filledIn(each)]),
     ),

@@ -45,7 +45,12 @@ export function withAgents(meta: AppMeta, ids: InstalledIds): AppMeta {
   const named = <Asked extends { agents?: unknown } | null | undefined>(asked: Asked): Asked =>
     Array.isArray(asked?.agents) ? { ...asked, agents: asked.agents.map(ids.agent) } : asked;
   const { permissions, granted } = meta;
-  return { ...meta, ...(permissions && { permissions: named(permissions) }), granted: named(granted) };
+  return {
+    ...meta,
+    ...(permissions && { permissions: named(permissions) }),
+    granted: named(granted),
+    ...(Object.keys(ids.replaced).length > 0 && { agentsInstead: ids.replaced }),
+  };
 }
 
 function withDefaults(inputs: AppInput[] | undefined, given: unknown): AppInput[] {

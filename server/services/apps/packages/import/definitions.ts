@@ -16,6 +16,8 @@ import { agentContent, cardContent, findSame, idForCopy } from './sameContent.ts
 export class InstalledIds {
   readonly agents = new Map<string, string>();
   readonly cards = new Map<string, string>();
+  /** Of the agents, those that the user has replaced by one of here. */
+  readonly replaced: Record<string, string> = {};
   /** Those that were not here before. */
   readonly newAgents: string[] = [];
   readonly newCards: { id: string; name: string }[] = [];
@@ -43,7 +45,9 @@ export async function installAgents(
     const choice = isRecord(choices) && isRecord(choices[id]) ? choices[id] : {};
     const target = choice.action === 'rebind' ? bare(choice.target) : '';
     const isSame = (known: string) => agentContent(read(known)) === agentContent(text);
-    const here = agentIds().includes(target) ? target : findSame(id, { ids: agentIds(), isSame });
+    const isReplaced = agentIds().includes(target);
+    if (isReplaced) ids.replaced[id] = target;
+    const here = isReplaced ? target : findSame(id, { ids: agentIds(), isSame });
     const installed = here ?? (usedAgentIds().includes(id) ? idForCopy(id) : id);
     ids.agents.set(id, installed);
     if (here) continue;
