@@ -114,6 +114,31 @@ test('a page of blocks works with an agent, a workflow, files and values that st
   expect(problems.filter(problem => !problem.includes('ERR_'))).toEqual([]);
 });
 
+test('a page with more blocks than fit scrolls, and each is high enough to be used', async () => {
+  await using workbench = await openWorkbench({ browser: { viewport: { width: 900, height: 500 } } });
+  const { backend, page } = workbench;
+  const fields = ['a', 'b', 'c'].map(key => ({ key, label: key }));
+  const text = block('MarkdownView', { title: 'Rules', content: 'One\n\n'.repeat(99) });
+  const children = [text, block('Form', { fields }), block('ChatPanel', { agent: 'agent-001' })];
+  const column = { type: 'rows', children };
+  for (const layout of [column, { type: 'cols', children: [column] }]) {
+    const app = await makeApp(backend, {
+      uiSchema: { version: 1, layout },
+      permissions: { agents: ['agent-001'] },
+    });
+    const frame = await showAppPage(page, backend.url, app);
+    await frame.getByPlaceholder('Type a message…').click();
+    const heights = await frame
+      .locator('.vnx-comp-body')
+      .evaluateAll(bodies => bodies.map((body: any) => [body.clientHeight, body.scrollHeight]));
+    const [[rules], form, [chat]] = heights as [number[], number[], number[]];
+    expect(rules).toBeGreaterThanOrEqual(100);
+    expect(rules).toBeLessThan(500);
+    expect(form[0]).toBe(form[1]);
+    expect(chat).toBeGreaterThanOrEqual(200);
+  }
+});
+
 test('a page that was built by Vite has its scripts, styles and fonts', async () => {
   await using workbench = await openWorkbench();
   const { backend, page, problems } = workbench;

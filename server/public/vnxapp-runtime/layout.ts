@@ -15,13 +15,16 @@ import {
 import { t } from './texts.ts';
 
 const GAP = 12;
+/** The height that a component needs to be of use. */
+const LEAST_PX: Record<string, number> = { ChatPanel: 220, MediaView: 200 };
+const LEAST_OF_OTHERS_PX = 110;
 
 const isLayout = (node: PageNode): node is PageLayout => node.type === 'rows' || node.type === 'cols';
 
-/** Draws a node of the page document and all below it. */
-export function mountNode(node: PageNode, container: HTMLElement): void {
+/** Draws a node of the page document and all below it. What shares the height of the page has only a part of it. */
+export function mountNode(node: PageNode, container: HTMLElement, sharesHeight = true): void {
   if (!isLayout(node)) {
-    const instance = mountComponent(node, container);
+    const instance = mountComponent(node, container, sharesHeight);
     if (node.id) instances.set(node.id, instance);
     return;
   }
@@ -31,21 +34,27 @@ export function mountNode(node: PageNode, container: HTMLElement): void {
   grid.style.gap = `${gap}px`;
   grid.style[type === 'rows' ? 'gridTemplateRows' : 'gridTemplateColumns'] = tracks.join(' ');
   container.append(grid);
-  for (const child of children) {
-    const cell = element('div', { className: 'vnx-cell' });
+  for (const [index, child] of children.entries()) {
+    const shares = type === 'rows' ? String(tracks[index]).endsWith('fr') : sharesHeight;
+    const cell = element('div', { className: shares ? 'vnx-cell vnx-cell--shares' : 'vnx-cell' });
     grid.append(cell);
-    mountNode(child, cell);
+    mountNode(child, cell, shares);
   }
 }
 
 /** Draws a component in a card of its own. */
-function mountComponent(node: PageBlock, container: HTMLElement): Instance {
+function mountComponent(node: PageBlock, container: HTMLElement, sharesHeight: boolean): Instance {
   const { id, type, props: rawProps = {}, on = {} } = node;
   const props = resolveDeep(rawProps);
   const card = element('div', { className: 'vnx-comp' });
   if (initPayload.editor && id) selectable(card, id, type);
   if (props.title) card.append(element('div', { className: 'vnx-comp-title' }, String(props.title)));
   const body = element('div', { className: 'vnx-comp-body' });
+  // Half a form is of no use.
+  if (sharesHeight && type !== 'Form') {
+    body.classList.add('vnx-comp-body--part');
+    body.style.setProperty('--least', `${LEAST_PX[type] ?? LEAST_OF_OTHERS_PX}px`);
+  }
   card.append(body);
   container.append(card);
 
