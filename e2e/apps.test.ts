@@ -301,3 +301,34 @@ test('the page of an app’s own program comes back after a stop and after a res
   await page.reload();
   await expect.poll(state, { timeout: 30_000 }).toBe('stopped');
 });
+
+test('a website behind a link gets nothing of what the app may do', async () => {
+  await using workbench = await openWorkbench(withApps({}));
+  const { backend, page } = workbench;
+  const { read, write } = appCalls(() => backend);
+  const ui = { type: 'web', source: 'bundled', entry: 'ui-vendor/index.html' };
+  const job = await addJob(backend, [{ title: 'Gather' }]);
+  const { id } = await read('POST ', { title: 'News', workflows: [{ jobId: job.id }] });
+  write(
+    id,
+    'ui-vendor/index.html',
+    '<script src="/vnxapp-sdk.js"></script><p><a href="http://elsewhere.example/"><b>Read on</b></a>',
+  );
+  const { authoringRevision } = await read(`GET /${id}/container`);
+  await read(`PUT /${id}/container`, { title: 'News', ui, expectedRevision: authoringRevision });
+  const body = `<p>Story<script>
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = ({ data }) => document.body.append('Got in: ' + JSON.stringify(data));
+    parent.postMessage({ ns: 'vnxapp', method: 'ready' }, '*', [port2]);
+  </script>`;
+  await page
+    .context()
+    .route('http://elsewhere.example/', route => route.fulfill({ contentType: 'text/html', body }));
+  await openScreen(page, 'Mini Apps');
+  await openApp(workbench, 'News');
+  const link = page.frameLocator('[data-mini-app] iframe').getByRole('link');
+  const opened = page.context().waitForEvent('page');
+  await link.click();
+  expect(await (await opened).locator('body').innerText()).toBe('Story');
+  expect(await link.isVisible()).toBe(true);
+});

@@ -1,5 +1,6 @@
 import type { PageReady } from '../../shared/records/appBridge.ts';
 import { openBridge } from './bridge.ts';
+import { openWebsitesOutside } from './websites.ts';
 
 declare global {
   interface Window {
@@ -13,4 +14,5 @@ if (!window.vnx) {
   window.vnx = openBridge(channel.port1);
   const ready: PageReady = { ns: 'vnxapp', method: 'ready' };
   window.parent.postMessage(ready, '*', [channel.port2]);
+  openWebsitesOutside();
 }
