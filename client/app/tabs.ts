@@ -27,8 +27,7 @@ import { laterScreen } from './laterScreen.ts';
 export interface Tab {
   id: TabId;
   icon: Component;
-  /** Missing while the screen isn't built. */
-  screen?: Component;
+  screen: Component;
   /** Built anew at each visit; the others stay as they were left. */
   isFresh?: boolean;
   /** Always, when missing. */

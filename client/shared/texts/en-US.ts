@@ -49,7 +49,6 @@ export default {
       close: 'Close',
       steps: { llm: 'Bind an LLM', websearch: 'Set up web search' },
     },
-    notBuilt: 'This screen is not part of this version yet.',
     updated: 'The workbench has been updated. Please reload this page.',
   },
   common: {

@@ -49,7 +49,6 @@ export default {
       close: '关闭',
       steps: { llm: '绑定大模型', websearch: '设置网页搜索' },
     },
-    notBuilt: '这个页面还没有包含在当前版本中。',
     updated: '工作台已更新，请刷新此页面。',
   },
   common: {
