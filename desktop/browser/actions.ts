@@ -2,6 +2,7 @@ import { lstatSync, realpathSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { atMost } from '../../server/shared/atMost.ts';
+import { isNoSuchFile } from '../../server/shared/isNoSuchFile.ts';
 import type { ActRequest } from '../../server/shared/records/browser.ts';
 import {
   buildElementScript,
@@ -144,7 +145,7 @@ function checkFile(path: string): void {
     }
   } catch (error) {
     if (error instanceof BrowserActionError) throw error;
-    throw (error as NodeJS.ErrnoException).code === 'ENOENT'
+    throw isNoSuchFile(error)
       ? changed('上传文件在校验后消失或链接目标已变化，请重新选择')
       : new BrowserActionError('UPLOAD_FILE_INVALID', '上传文件无效或无法读取，请重新选择');
   }

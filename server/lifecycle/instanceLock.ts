@@ -3,6 +3,7 @@ import { uptime } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { DATA_DIR } from '../config.ts';
+import { isNoSuchFile } from '../shared/isNoSuchFile.ts';
 import { replaceFile } from '../storage/jsonFile.ts';
 
 const LOCK_FILE = join(DATA_DIR, '.server.lock');
@@ -79,7 +80,7 @@ function readHolder(): number {
   try {
     return Number.parseInt(readFileSync(LOCK_FILE, 'utf8'), 10);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return Number.NaN;
+    if (isNoSuchFile(error)) return Number.NaN;
     throw error;
   }
 }

@@ -12,6 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { isNoSuchFile } from '../shared/isNoSuchFile.ts';
 
 type JsonRoot = object | unknown[];
 
@@ -93,8 +94,7 @@ export function removeUnfinishedFiles(folder: string): void {
       if (/^\..+\.[0-9a-f]{12}\.tmp$/.test(name)) rmSync(join(folder, name));
     }
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT')
-      console.warn('[Storage]', (error as Error).message);
+    if (!isNoSuchFile(error)) console.warn('[Storage]', (error as Error).message);
   }
 }
 

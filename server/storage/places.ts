@@ -1,6 +1,7 @@
 import { existsSync, readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { CONFIG_DIR, DATA_DIR, DB_FILE, DOCS_DIR, LIBRARIES_DIR, UPLOADS_DIR } from '../config.ts';
+import { isNoSuchFile } from '../shared/isNoSuchFile.ts';
 
 const AGENTS_DIR = join(DATA_DIR, 'agents');
 const MAIL_DIR = join(DATA_DIR, 'mail');
@@ -56,7 +57,7 @@ export function followLinks(path: string): string {
   } catch (error) {
     if (dirname(path) === path) return path;
     const folder = followLinks(dirname(path));
-    const target = (error as NodeJS.ErrnoException).code === 'ENOENT' && targetOf(path);
+    const target = isNoSuchFile(error) && targetOf(path);
     return target ? followLinks(resolve(folder, target)) : join(folder, basename(path));
   }
 }

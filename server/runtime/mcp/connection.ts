@@ -7,6 +7,7 @@ import {
 } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js';
+import { isNoSuchFile } from '../../shared/isNoSuchFile.ts';
 import { describeFault, fetchOutside } from '../../shared/outside/index.ts';
 import { augmentPath } from '../../shared/pathEnv.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
@@ -58,7 +59,7 @@ async function callProgram(server: McpServerEntry, options: ConnectOptions): Pro
       hasEnded ? (await transport.describeEnd()).slice(-EXCERPT) : error.message,
     );
   } catch (error) {
-    if (error instanceof TimeoutFault || (error as NodeJS.ErrnoException).code === 'ENOENT') throw error;
+    if (error instanceof TimeoutFault || isNoSuchFile(error)) throw error;
     // A program that has ended says why; the protocol only knows that it is gone.
     await transport.close();
     const reason = (await transport.describeEnd()).slice(-EXCERPT);

@@ -2,6 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { APP_DIR, DATA_DIR } from '../../config.ts';
 import { readMemberIdentity } from '../../models/memberIdentity.ts';
+import { isNoSuchFile } from '../../shared/isNoSuchFile.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { AppConfig } from '../../shared/records/config.ts';
 import { newTaskId } from '../../shared/taskId.ts';
@@ -65,7 +66,7 @@ function readInstanceId(): string | null {
   try {
     return readFileSync(INSTANCE_ID_FILE, 'utf8').trim();
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    if (isNoSuchFile(error)) return null;
     throw error;
   }
 }

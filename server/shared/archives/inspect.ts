@@ -1,5 +1,4 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { hashFile } from '../hashFile.ts';
 import { type ArchiveEntry, type ArchiveLimits, type OpenArchive, openArchive } from './open.ts';
 
 export interface ArchiveInspection {
@@ -18,7 +17,5 @@ export async function inspectArchive(file: string, limits?: ArchiveLimits): Prom
 }
 
 export async function describe(file: string, { entries, bytes }: OpenArchive): Promise<ArchiveInspection> {
-  const hash = createHash('sha256');
-  for await (const part of createReadStream(file)) hash.update(part);
-  return { entries: entries.map(({ source, ...entry }) => entry), bytes, sha256: hash.digest('hex') };
+  return { entries: entries.map(({ source, ...entry }) => entry), bytes, sha256: await hashFile(file) };
 }

@@ -1,6 +1,7 @@
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { DATA_DIR, SERVER_DIR } from '../../config.ts';
+import { isNoSuchFile } from '../../shared/isNoSuchFile.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
 import { canNameAgent } from '../../shared/rules/agentId.ts';
 import { replaceFile } from '../jsonFile.ts';
@@ -71,7 +72,7 @@ export function deletePersonaFile(id: string): void {
   try {
     unlinkSync(file);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    if (!isNoSuchFile(error)) throw error;
   }
   if (!existsSync(join(BUILT_IN_AGENTS_DIR, `${id}.md`))) return;
   try {

@@ -1,6 +1,7 @@
 import { existsSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { dirname, isAbsolute, normalize } from 'node:path';
 import type { TurnMeta } from '../../../runtime/session/types.ts';
+import { isNoSuchFile } from '../../../shared/isNoSuchFile.ts';
 import { bare } from '../../../shared/rules/agentId.ts';
 import { failure } from '../failures.ts';
 
@@ -25,13 +26,11 @@ function findUpload(path: string): string {
   return real;
 }
 
-const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
-
 function resolveLinks(path: string): string {
   try {
     return realpathSync(path);
   } catch (error) {
-    if (!isMissing(error)) throw failure('UPLOAD_FILE_INVALID', '上传路径无法解析，请重新选择文件');
+    if (!isNoSuchFile(error)) throw failure('UPLOAD_FILE_INVALID', '上传路径无法解析，请重新选择文件');
     throw failure(
       'UPLOAD_FILE_NOT_FOUND',
       existsSync(dirname(path))
@@ -45,7 +44,7 @@ function readStatus(path: string): Stats {
   try {
     return statSync(path);
   } catch (error) {
-    throw isMissing(error)
+    throw isNoSuchFile(error)
       ? failure('UPLOAD_FILE_NOT_FOUND', '上传文件在校验过程中消失，请核对文件后重试')
       : failure('UPLOAD_FILE_INVALID', '上传文件状态无法读取，请重新选择文件');
   }

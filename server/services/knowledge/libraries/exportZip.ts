@@ -3,6 +3,7 @@ import { join, relative, sep } from 'node:path';
 import type { Readable } from 'node:stream';
 import { t } from '../../../i18n/index.ts';
 import { type ArchiveMember, packArchive } from '../../../shared/archives/index.ts';
+import { isNoSuchFile } from '../../../shared/isNoSuchFile.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { canNameFile, cleanFileName } from '../../../shared/rules/fileName.ts';
 import { libraryDir } from './folder.ts';
@@ -20,7 +21,7 @@ export async function zipLibrary(id: string): Promise<{ archive: Readable; name:
 export async function membersOf(id: string, top: string): Promise<ArchiveMember[] | null> {
   const folder = libraryDir(id);
   const items = await readdir(folder, { recursive: true, withFileTypes: true }).catch(error => {
-    if (error.code === 'ENOENT') return null;
+    if (isNoSuchFile(error)) return null;
     throw error;
   });
   if (!items) return null;

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { t } from '../../../i18n/index.ts';
+import { isNoSuchFile } from '../../../shared/isNoSuchFile.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { removeUnfinishedFiles, replaceFile } from '../../../storage/jsonFile.ts';
@@ -65,7 +66,7 @@ function readIfThere(file: string): string | undefined {
   try {
     return readFileSync(file, 'utf8');
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    if (isNoSuchFile(error)) return undefined;
     throw error;
   }
 }

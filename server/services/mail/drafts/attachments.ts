@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { t } from '../../../i18n/index.ts';
+import { isNoSuchFile } from '../../../shared/isNoSuchFile.ts';
 import type { MailDraftInput, MailSender } from '../../../shared/records/mail.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { attachmentPath } from '../attachments.ts';
@@ -77,8 +78,6 @@ async function readContent(store: MailDatabase, attachment: StoredAttachment): P
   try {
     return await readUpload(store, attachment.uploadId);
   } catch (error) {
-    throw (error as NodeJS.ErrnoException).code === 'ENOENT'
-      ? new Refusal(400, t('mail.upload.gone'))
-      : error;
+    throw isNoSuchFile(error) ? new Refusal(400, t('mail.upload.gone')) : error;
   }
 }

@@ -1,8 +1,7 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
 import { DATA_DIR } from '../../../config.ts';
+import { hashFile } from '../../../shared/hashFile.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { isSecret } from '../../../storage/places.ts';
@@ -65,7 +64,7 @@ async function describeExample(given: Record<string, unknown>): Promise<LocalExa
   if (size === 0 || size > MAX_EXAMPLE_BYTES) {
     throw refusal('INVALID_EXAMPLE_SIZE', '单个示例资源必须非空且不超过 25 MiB');
   }
-  const sha256 = await sha256Of(sourcePath);
+  const sha256 = await hashFile(sourcePath);
   const key = textOf(given.key, 512) ?? `example-${sha256.slice(0, 16)}`;
   return {
     key,
@@ -77,12 +76,6 @@ async function describeExample(given: Record<string, unknown>): Promise<LocalExa
     size,
     sourcePath,
   };
-}
-
-export async function sha256Of(file: string): Promise<string> {
-  const hash = createHash('sha256');
-  for await (const part of createReadStream(file)) hash.update(part);
-  return hash.digest('hex');
 }
 
 const textOf = (value: unknown, longest: number): string | null =>

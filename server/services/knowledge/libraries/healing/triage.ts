@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { readRecord } from '../../../../models/jsonColumns.ts';
 import type { EntryRow } from '../../../../models/libraries.ts';
+import { isNoSuchFile } from '../../../../shared/isNoSuchFile.ts';
 import type { EntryMetadata } from '../../../../shared/records/libraries.ts';
 import { fileKind } from '../../../../shared/rules/fileKind.ts';
 import type { EntryState } from '../../store/index.ts';
@@ -32,7 +33,7 @@ export async function diagnose(
   const path = filePath(entry.source_path);
   const stats = await stat(path).catch(error => {
     // On a drive that doesn't answer it may still be there.
-    if (error.code !== 'ENOENT') throw error;
+    if (!isNoSuchFile(error)) throw error;
     return null;
   });
   if (!stats?.isFile()) {

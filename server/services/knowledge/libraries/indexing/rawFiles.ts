@@ -1,5 +1,6 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isNoSuchFile } from '../../../../shared/isNoSuchFile.ts';
 import type { EntryMetadata, FileStamp } from '../../../../shared/records/libraries.ts';
 import { fileKind } from '../../../../shared/rules/fileKind.ts';
 import type { EntryState } from '../../store/index.ts';
@@ -15,7 +16,7 @@ export interface RawFile extends FileStamp {
 export async function listRawFiles(libraryId: string): Promise<RawFile[]> {
   const folder = rawDir(libraryId);
   const names = await readdir(folder, { recursive: true }).catch(error => {
-    throw error.code === 'ENOENT' ? new Error(`图谱原始目录不存在: ${folder}`) : error;
+    throw isNoSuchFile(error) ? new Error(`图谱原始目录不存在: ${folder}`) : error;
   });
   const files: RawFile[] = [];
   for (const name of names) {

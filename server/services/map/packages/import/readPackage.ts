@@ -1,11 +1,12 @@
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { hashFile } from '../../../../shared/hashFile.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import type { ShellRelease } from '../../../../shared/records/twinShell.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
 import { assertShellRelease, canonicalStringify } from '../../../../shared/twinProtocol/index.ts';
 import { dependenciesFor, type MapDependencies } from '../dependencies.ts';
-import { type MapExample, sha256Of } from '../examples.ts';
+import type { MapExample } from '../examples.ts';
 import { tooLarge } from '../export.ts';
 import {
   FORMAT,
@@ -97,7 +98,7 @@ async function readExamples(folder: string, listed: unknown): Promise<MapExample
       size > 0 &&
       size <= MAX_EXAMPLE_BYTES &&
       size === example.size &&
-      (await sha256Of(join(folder, 'examples', key))) === example.sha256;
+      (await hashFile(join(folder, 'examples', key))) === example.sha256;
     if (!isSound) throw refusal('INVALID_EXAMPLES', '示例资源大小或 SHA-256 不匹配');
     examples.push(example);
   }
