@@ -24,5 +24,5 @@ export function listTime(iso: string | null | undefined, locale: string, now = t
 export function fullTime(iso: string, locale: string): string {
   const date = new Date(iso);
   if (Number.isNaN(date.getTime())) return '';
-  return format(date, locale, { dateStyle: 'medium', timeStyle: 'short' });
+  return format(date, locale, { dateStyle: 'medium', timeStyle: 'short', hourCycle: 'h23' });
 }

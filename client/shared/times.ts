@@ -27,5 +27,6 @@ export function formatTime(text: string | null | undefined, form: Form): string 
 /** The same in the form that the language has for it; what can't be read is shown as it is. */
 export function timeText(stored: string | null | undefined): string {
   if (!stored) return '—';
-  return readStoredTime(stored)?.toLocaleString(clientI18n.global.locale.value) ?? stored;
+  const { value: locale } = clientI18n.global.locale;
+  return readStoredTime(stored)?.toLocaleString(locale, { hourCycle: 'h23' }) ?? stored;
 }
