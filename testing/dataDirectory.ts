@@ -10,4 +10,4 @@ process.env.VANTREL_DATA_DIR = dataDir;
 process.env.VANTREL_LOCALE = 'en-US';
 delete process.env.MORLITH_API_KEY;
 
-afterAll(() => rmSync(dataDir, { recursive: true, force: true }));
+afterAll(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 5 }));
