@@ -4,6 +4,17 @@ import { Refusal } from './refusal.ts';
 /** Where no desktop takes the file over, the opener is the program itself and ends when the user closes it. */
 const OPEN_AFTER_MS = 2000;
 
+/** What the systems run when it is opened. Linux asks before, or shows the text. */
+const PROGRAMS: Partial<Record<NodeJS.Platform, RegExp>> = {
+  win32:
+    /\.(?:exe|com|bat|cmd|ps1|vb[se]|jse?|ws[fh]|hta|ms[ci]|scr|pif|cpl|lnk|url|reg|jar|pyw?|application)[. ]*$/i,
+  darwin: /\.(?:app|command|tool|terminal|workflow|m?pkg|jar|inetloc|fileloc)$/i,
+};
+
+/** Whether the system would run a file, which may come from an agent, a mail or the team, in place of showing it. */
+export const runsWhenOpened = (path: string, platform: NodeJS.Platform = process.platform): boolean =>
+  PROGRAMS[platform]?.test(path) ?? false;
+
 /**
  * Hands a path to the system's own handler, without a command shell that could misread the name. What it opens
  * belongs to the user: it outlives the backend.

@@ -5,7 +5,7 @@ import { UPLOADS_DIR } from '../../config.ts';
 import { tellFailuresAs } from '../../middleware/errors.ts';
 import { upload } from '../../middleware/upload.ts';
 import { keepFileName } from '../../models/uploadedFiles.ts';
-import { openWithSystem } from '../../shared/openWithSystem.ts';
+import { openWithSystem, runsWhenOpened } from '../../shared/openWithSystem.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { currentPath, isInMailFolder, isOwnFile, isSecret, leadsInto } from '../../storage/places.ts';
 import { sendStoredFile } from './storedFile.ts';
@@ -59,7 +59,9 @@ export function setupLocalFileRoutes(app: Express): void {
   app.use(['/api/open-file', '/api/open-file-location'], tellFailuresAs('message'));
 
   app.post('/api/open-file', async (req, res) => {
-    await openWithSystem(existingPath(req.body.path));
+    const path = existingPath(req.body.path);
+    // A click on a name is no wish to run it. In its folder, users see what it is.
+    await openWithSystem(runsWhenOpened(path) ? dirname(path) : path);
     res.json({ success: true });
   });
 
