@@ -68,7 +68,7 @@ Marks nothing as read. An empty result does not prove that the server's mailbox 
 
   mail_create_draft: {
     description:
-      'Create or update a local draft in an authorised account. This does not send: when the user or a workflow explicitly asks for delivery, pass the returned draft id to mail_send_draft. reply, replyAll and forward with message_id take recipients and quoted text from that message.',
+      'Create or update a local draft in an authorised account. This does not send: when the user or a workflow explicitly asks for delivery, pass the returned draft id to mail_send_draft. reply and replyAll with message_id take recipients from that message, and quote it where text is left out; a forwarded message always goes out below text by itself.',
     parameters: parameters(
       { account_id: TEXT },
       {
