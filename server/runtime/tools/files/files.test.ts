@@ -300,10 +300,16 @@ test('an agent without scripts writes nothing that runs by itself', async () => 
     '~/open/autostart/x.desktop',
     '~/Library/LaunchAgents/x.plist',
     'build/server.js',
+    '~/work/.git/config',
   ];
   for (const path of running)
     expect(await write(restricted, path)).toMatch(/^Error: you may not run scripts/);
-  const honest = ['~/notes/.hidden', '~/Library/x', join(DATA_DIR, 'workspace/a1/report.md')];
+  const honest = [
+    '~/notes/.hidden',
+    '~/notes/.gitignore',
+    '~/Library/x',
+    join(DATA_DIR, 'workspace/a1/report.md'),
+  ];
   for (const path of honest) expect(await write(restricted, path)).toContain('Successfully wrote');
   expect(await write(agentTools({}), '~/.bashrc')).toContain('Successfully wrote');
   vi.unstubAllEnvs();

@@ -15,6 +15,9 @@ import { type ToolOwner, ToolRefusal, type ToolServices } from '../definition.ts
 const RUNS_BY_ITSELF =
   /^(\.(?!\.)|appdata[\\/](?!local[\\/]temp[\\/])|library[\\/]launchagents[\\/]|documents[\\/](windows)?powershell[\\/])/i;
 
+/** Git runs commands that the settings of a repository name, whatever it is asked for. */
+const GIT = /[\\/]\.git([\\/]|$)/i;
+
 /** Whoever writes a file, with what knows where the programs of apps are. */
 export type Writer = ToolOwner & Pick<ToolServices, 'apps'>;
 
@@ -40,6 +43,7 @@ export function checkRight(path: string, content: string | null, owner: Writer):
 
 const runsByItself = (path: string): boolean =>
   leadsInto(path, ...PROGRAM_DIRS) ||
+  GIT.test(followLinks(path)) ||
   RUNS_BY_ITSELF.test(relative(followLinks(homedir()), followLinks(path)));
 
 /** Personas say who may run scripts. Of its own, an agent may still write what it has learnt. */
