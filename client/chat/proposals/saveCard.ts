@@ -4,8 +4,8 @@ import {
   changePlandeckMd,
   parsePlandeckMd,
   withFrontMatter,
-  withoutFrontMatter,
 } from '../../../server/shared/rules/plandeckMarkdown/index.ts';
+import { withoutFrontMatter } from '../../../server/shared/rules/withoutFrontMatter.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
 import { type CardProposal, idFromName } from './card.ts';

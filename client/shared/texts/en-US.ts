@@ -1,6 +1,4 @@
 import { OFFICIAL_REFUSALS } from '../../../server/shared/rules/officialRefusals.ts';
-import packageRefusals from './packages/en-US.ts';
-import twinRefusals from './twins/en-US.ts';
 
 export default {
   nav: {
@@ -117,8 +115,6 @@ export default {
       token_unavailable: 'The organization model service is unavailable. Please try again later.',
       token_bind_failed: 'The Key could not be bound. Check the connection to the company server.',
       token_sync_failed: 'Sync failed. Check the connection to the company server.',
-      ...packageRefusals,
-      ...twinRefusals,
       ...OFFICIAL_REFUSALS['en-US'],
     },
     401: 'Authentication failed. Please check the API key.',

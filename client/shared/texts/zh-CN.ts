@@ -1,6 +1,4 @@
 import { OFFICIAL_REFUSALS } from '../../../server/shared/rules/officialRefusals.ts';
-import packageRefusals from './packages/zh-CN.ts';
-import twinRefusals from './twins/zh-CN.ts';
 
 export default {
   nav: {
@@ -113,8 +111,6 @@ export default {
       token_unavailable: '组织的模型服务暂时不可用，请稍后重试。',
       token_bind_failed: '绑定失败。请检查与企业服务器的连接。',
       token_sync_failed: '同步失败。请检查与企业服务器的连接。',
-      ...packageRefusals,
-      ...twinRefusals,
       ...OFFICIAL_REFUSALS['zh-CN'],
     },
     401: '认证失败，请检查 API Key',

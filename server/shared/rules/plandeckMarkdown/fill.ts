@@ -1,4 +1,4 @@
-import { withoutFrontMatter } from './frontMatter.ts';
+import { withoutFrontMatter } from '../withoutFrontMatter.ts';
 import { readPlandeckMd, type Section } from './read.ts';
 
 interface Part {

@@ -1,4 +1,5 @@
 import type { Plandeck } from '../../records/plandecks.ts';
+import { withoutFrontMatter } from '../withoutFrontMatter.ts';
 import { splitList } from './appInputs.ts';
 
 /** The lines at the head of a card's Markdown. */
@@ -19,9 +20,6 @@ export function renderFrontMatter(card: Partial<Plandeck>): string[] {
 export function withFrontMatter(markdown: string, card: Partial<Plandeck>): string {
   return `${renderFrontMatter(card).join('\n')}\n\n${withoutFrontMatter(markdown)}`;
 }
-
-export const withoutFrontMatter = (markdown: string): string =>
-  markdown.replace(/^\s*---[^\S\n]*\n(?=[a-z][\w-]*:)[\s\S]*?\n---[^\S\n]*(?:\n|$)/i, '').trimStart();
 
 /** Callers, and files that were written by hand, give the tags as one text now and then. */
 export function tagsOf({ tags }: { tags?: string[] | string }): string[] {

@@ -2,7 +2,7 @@ export { _parseAppInputs } from './appInputs.ts';
 export { changePlandeckMd } from './change.ts';
 export { _migrateConventions, _parseConventionsBlock } from './conventions.ts';
 export { fillPlandeckMd } from './fill.ts';
-export { tagsOf, withFrontMatter, withoutFrontMatter } from './frontMatter.ts';
+export { tagsOf, withFrontMatter } from './frontMatter.ts';
 export { type CardGap, findGaps } from './gaps.ts';
 export { parsePlandeckMd } from './read.ts';
 export { toPlandeckMd } from './write.ts';
