@@ -135,7 +135,7 @@ test('a page with more blocks than fit scrolls, and each is high enough to be us
     expect(rules).toBeGreaterThanOrEqual(100);
     expect(rules).toBeLessThan(500);
     expect(form[0]).toBe(form[1]);
-    expect(chat).toBeGreaterThanOrEqual(200);
+    expect(chat).toBeGreaterThanOrEqual(180);
   }
 });
 

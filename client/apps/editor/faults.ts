@@ -1,5 +1,5 @@
 import { translate as t } from '../../shared/i18n.ts';
-import { faultOfPage, unbindForms } from './page.ts';
+import { faultOfPage, hasKeyFault, unbindForms } from './page.ts';
 import { readPage } from './settings/readPage.ts';
 import { typeLabel } from './useBlocks.ts';
 import type { Container } from './useContainer.ts';
@@ -16,6 +16,7 @@ export function faultOf(container: Container): Fault | null {
   const fault = (key: string, params: object = {}) => ({ text: t(`apps.editor.${key}`, { ...params }) });
   if (!draft.title.trim()) return { ...fault('titleRequired'), isBasic: true };
   if (draft.kind === 'none' && container.workflows.length === 0) return fault('workflowsRequired');
+  if (draft.kind === 'none' && hasKeyFault(draft.inputs)) return fault('issueFieldKey');
   if (draft.kind === 'web' && !draft.web.entry.trim()) return fault('entryRequired');
   if (draft.kind !== 'composed') return null;
 

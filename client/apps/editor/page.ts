@@ -115,6 +115,12 @@ export interface PageFault {
   type: string;
 }
 
+/** Whether a field of a form has no key, or that of another one. */
+export function hasKeyFault(fields: AppInput[]): boolean {
+  const keys = fields.map(({ key }) => key?.trim());
+  return keys.some(key => !key) || new Set(keys).size < keys.length;
+}
+
 /** What keeps a page from being saved, the first of it. */
 export function faultOfPage({ layout }: PageDocument): PageFault | null {
   const ids = new Set<string>();
@@ -129,8 +135,7 @@ export function faultOfPage({ layout }: PageDocument): PageFault | null {
     ids.add(block.id);
     if (type === 'ChatPanel' && !String(block.props?.agent ?? '').trim())
       return { text: 'issueNoAgent', type };
-    const keys = type === 'Form' ? fieldsOf(block).map(({ key }) => key) : [];
-    if (keys.some(key => !key) || new Set(keys).size < keys.length) return { text: 'issueFieldKey', type };
+    if (type === 'Form' && hasKeyFault(fieldsOf(block))) return { text: 'issueFieldKey', type };
   }
   return null;
 }

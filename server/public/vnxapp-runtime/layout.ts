@@ -16,7 +16,7 @@ import { t } from './texts.ts';
 
 const GAP = 12;
 /** The height that a component needs to be of use. */
-const LEAST_PX: Record<string, number> = { ChatPanel: 220, MediaView: 200 };
+const LEAST_PX: Record<string, number> = { ChatPanel: 180, MediaView: 140 };
 const LEAST_OF_OTHERS_PX = 110;
 
 const isLayout = (node: PageNode): node is PageLayout => node.type === 'rows' || node.type === 'cols';
