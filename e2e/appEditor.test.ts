@@ -143,3 +143,13 @@ test('a draft outlives the backend, and the text of a page locks the canvas unti
   await press('Save');
   await expect.poll(async () => (await read(`GET /${id}/container`)).uiSchema.layout.type).toBe('cols');
 });
+
+test('an editor that can’t be fetched opens once the backend is back', async () => {
+  await using editor = await openEditor();
+  const { page, main, press } = editor;
+  await page.route('**/ContainerEditor-*.js', route => route.abort());
+  await press('New Mini App');
+  await main.getByText('Network connection failed').waitFor();
+  await page.unroute('**/ContainerEditor-*.js');
+  await main.getByLabel('App name').waitFor();
+});

@@ -15,6 +15,7 @@ import type { Component } from 'vue';
 import Chat from '../chat/Chat.vue';
 import { useChatStore } from '../chat/store/index.ts';
 import { translate } from '../shared/i18n.ts';
+import { laterScreen } from '../shared/laterScreen.ts';
 import { settingsPages } from '../shared/settingsPages.ts';
 import { useBoardStore } from '../shared/stores/board.ts';
 import { useLibraryStore } from '../shared/stores/library.ts';
@@ -22,7 +23,6 @@ import { useLibraryPackages } from '../shared/stores/libraryPackages.ts';
 import { useMailStore } from '../shared/stores/mail.ts';
 import type { TabId } from '../shared/stores/navigation.ts';
 import { useSettingsStore } from '../shared/stores/settings/index.ts';
-import { laterScreen } from './laterScreen.ts';
 
 export interface Tab {
   id: TabId;

@@ -1,20 +1,23 @@
 import { type Component, defineAsyncComponent, h, ref } from 'vue';
-import { loadLater } from '../shared/later.ts';
-import LoadingScreen from './LoadingScreen.vue';
+import LoadingScreen from './components/LoadingScreen.vue';
+import { loadLater } from './later.ts';
 
 const START_MS = 1000;
 const RETRY_MS = 2000;
 
-/**
- * A screen outside the first bundle. It is fetched soon after the start all the same, so that it opens at once. When
- * the backend is away just then, opening it waits for the backend's return.
- */
-export function laterScreen(load: () => Promise<{ default: Component }>): Component {
-  const loader = () => loadLater(load);
+type Load = () => Promise<{ default: Component }>;
+
+/** A screen outside the first bundle. It is fetched soon after the start all the same, so that it opens at once. */
+export function laterScreen(load: Load): Component {
+  setTimeout(() => loadLater(load).catch(() => {}), START_MS);
+  return screenOnDemand(load);
+}
+
+/** One that is fetched when it is opened. When the backend is away just then, that waits for the backend's return. */
+export function screenOnDemand(load: Load): Component {
   const isUnreachable = ref(false);
-  setTimeout(() => loader().catch(() => {}), START_MS);
   return defineAsyncComponent({
-    loader,
+    loader: () => loadLater(load),
     loadingComponent: () => h(LoadingScreen, { isUnreachable: isUnreachable.value }),
     delay: 0,
     onError: (_error, retry) => {
