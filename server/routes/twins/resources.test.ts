@@ -159,3 +159,13 @@ test('a file stays in its place, whatever the company calls it', async () => {
   expect(await (await ben.backend.request(path)).text()).toContain('Spy');
   expect(existsSync(join(ben.backend.dataDir, 'agents/spy-one.md'))).toBe(false);
 });
+
+test('a company that tells the same again and again holds up nothing', async () => {
+  const twin = shared.publish(OFFERS, 'Endless', 'twin-3');
+  const [first] = twin.facts;
+  twin.facts.slice = () => [first!];
+  twin.projection.seq = 2;
+  await ben.sync();
+  const { twins } = await ben.backend.json('/api/team-twins');
+  expect(twins.map(({ id }: any) => id)).not.toContain('twin-3');
+}, 10_000);

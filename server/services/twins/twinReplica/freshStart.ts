@@ -91,7 +91,9 @@ async function fetchHistory(twinId: string, last: number) {
   const history = [];
   for (let cursor = 0; cursor < last; ) {
     const { facts } = await fetchFacts(twinId, cursor);
-    const known = facts.filter(fact => isRecord(fact) && Number(fact.seq) <= last);
+    // Whoever is told the same again would ask for ever.
+    const isNext = (seq: number) => seq > cursor && seq <= last;
+    const known = facts.filter(fact => isRecord(fact) && isNext(Number(fact.seq)));
     if (known.length === 0) throw new Error('快照前的事实历史不完整');
     for (const input of known) {
       const fact = assertAcceptedFact(input);
