@@ -264,3 +264,18 @@ async function makeOlder(id: string): Promise<void> {
   write('agents/agent-900.md', '---\nid: agent-900\nname: Clerk old\n---\n');
   write('skills/pricing/SKILL.md', 'old');
 }
+
+test('a package whose texts grow without end is refused', async () => {
+  await using small = await startBackend({ env: { ...ENV, NODE_OPTIONS: '--max-old-space-size=1000' } });
+  const manifest = {
+    format: 'vantrel-app',
+    formatVersion: 3,
+    app: { id: 'growing', title: 'Growing' },
+    pathMap: Array(28).fill({ from: 'a', to: 'aa' }),
+  };
+  const agents = Array.from({ length: 8 }, (_, index) => [`agents/agent-${index}.md`, 'a']);
+  const file = await zip({ 'manifest.json': JSON.stringify(manifest), ...Object.fromEntries(agents) });
+  const body = new FormData();
+  body.set('file', new Blob([new Uint8Array(file)]), 'app.vnxapp');
+  expect((await small.request('/api/apps/import', { body })).status).toBe(400);
+});

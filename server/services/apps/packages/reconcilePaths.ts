@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { refuseTooLarge } from '../../../shared/archives/index.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { findPaths } from './findPaths.ts';
 
@@ -8,6 +9,9 @@ const COMMON =
     ' ',
   );
 const SHORTEST = 3;
+
+/** In characters: other paths make a text a little longer, and a hostile package could double it with each of them. */
+const longestFor = (text: string): number => 4 * text.length + 10_000;
 
 /** Lets a text name the files that have come with it, which its author knew by the paths of another computer. */
 export function _reconcilePaths<Value>(
@@ -20,6 +24,7 @@ export function _reconcilePaths<Value>(
   for (const item of Array.isArray(pathMap) ? pathMap.filter(isRecord) : []) {
     const { from, to } = item;
     if (from && to) reconciled = reconciled.replaceAll(String(from), () => String(to));
+    refuseTooLarge([{ bytes: reconciled.length }], longestFor(text));
   }
   const names = resourceNames.filter(name => name.length >= SHORTEST && !COMMON.includes(name.toLowerCase()));
   if (names.length === 0) return reconciled;
