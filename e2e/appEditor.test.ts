@@ -88,8 +88,10 @@ test('nobody’s work is lost when somebody else changes the app', async () => {
   const storedText = async (app: string) =>
     (await read(`GET /${app}/container`)).uiSchema.layout.children[0].props.content;
 
-  // Without changes of its own, the editor follows.
+  // Without changes of its own, the editor follows, also while the user talks to the agent who makes them.
+  await openScreen(page, 'Chat');
   await saveElsewhere('# Newer');
+  await openScreen(page, 'Mini Apps');
   await frame.getByText('Newer').waitFor();
   await content.fill('# Mine');
   await frame.getByText('Mine').waitFor();
@@ -113,6 +115,11 @@ test('nobody’s work is lost when somebody else changes the app', async () => {
   await main.getByRole('button', { name: 'Back to Mini Apps' }).waitFor();
   const { apps } = await read('GET ');
   expect(apps).toHaveLength(1);
+  await press('Back to Mini Apps');
+  await openScreen(page, 'Chat');
+  await read('POST ', { title: 'Made by an agent', ...PAGE });
+  await openScreen(page, 'Mini Apps');
+  await main.getByRole('button', { name: 'Made by an agent' }).waitFor();
   expect(await storedText(apps[0].id)).toBe('# Later');
 });
 

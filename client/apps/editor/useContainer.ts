@@ -1,10 +1,9 @@
-import { computed, reactive, ref, shallowRef, toRaw } from 'vue';
+import { computed, onScopeDispose, reactive, ref, shallowRef, toRaw } from 'vue';
 import type { AppContainer, AppWorkflow } from '../../../server/shared/records/appAuthoring.ts';
 import { api, type RequestError } from '../../shared/api/index.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
-import { whileShown } from '../../shared/live/whileShown.ts';
 import { useToast } from '../../shared/toast.ts';
 import ConflictResolutionModal from './ConflictResolutionModal.vue';
 import { type AppDraft, aliasAt, copyPayload, draftOf, newDraft, payloadOf } from './draft.ts';
@@ -103,7 +102,7 @@ export function useContainer(appId: string | null, owner: Owner) {
     } else take(answer);
   }
 
-  whileShown(() =>
+  onScopeDispose(
     sseBus.follow(
       {
         app_updated: ({ appId }) => void (appId === id.value && look()),

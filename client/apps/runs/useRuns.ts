@@ -1,10 +1,9 @@
 import { useIntervalFn } from '@vueuse/core';
-import { computed, reactive, shallowRef, watch } from 'vue';
+import { computed, onScopeDispose, reactive, shallowRef, watch } from 'vue';
 import type { AppRecord } from '../../../server/shared/records/apps.ts';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
-import { whileShown } from '../../shared/live/whileShown.ts';
 import { useToast } from '../../shared/toast.ts';
 import { areAppsShown, loaded } from '../loaded.ts';
 
@@ -49,7 +48,7 @@ export function useRuns(app: () => AppRecord, alias: () => string) {
     list.loadSoon();
     run.loadSoon();
   };
-  whileShown(() =>
+  onScopeDispose(
     sseBus.follow({ workflow_started: reload, workflow_completed: reload, workflow_error: reload }),
   );
 

@@ -126,6 +126,8 @@ const ONE_LANGUAGE: [RegExp, string][] = [
   [/^agent not mounted on this node$|^return Worker must be a resident agent/, 'notOnDuty'],
   [/^batch already running/, 'batchRunning'],
   [/^only closeouts needing attention can be retried$/, 'handedOver'],
+  // Each browser says in its own words that a part of the page couldn't be fetched.
+  [/dynamically imported module|^Importing a module script failed/, 'unreachable'],
 ];
 /** What the user was about to change or to use, somebody else has deleted. */
 const GONE =
