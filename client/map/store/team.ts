@@ -60,15 +60,27 @@ export const useTeamStore = defineStore('mapTeam', () => {
     return known;
   }
 
+  /** Whether the company tells just now what it shares, and why it couldn't. */
+  const isAsking = ref(false);
+  const askFailure = ref('');
+
   function open(twinId: string | null): void {
     chosenId.value = twinId;
     isOpen.value = true;
-    // A colleague may have published one just now.
-    if (!twinId)
-      void api
-        .syncTeamTwins()
-        .catch(() => {})
-        .then(status.load);
+    if (!twinId) void askForNew();
+  }
+
+  /** A colleague may have published one just now. */
+  async function askForNew(): Promise<void> {
+    isAsking.value = true;
+    askFailure.value = '';
+    try {
+      await api.syncTeamTwins();
+    } catch (error) {
+      askFailure.value = (error as Error).message;
+    }
+    await status.load();
+    isAsking.value = false;
   }
 
   function close(): void {
@@ -100,7 +112,10 @@ export const useTeamStore = defineStore('mapTeam', () => {
     outbox,
     releases,
     versions,
+    isAsking,
+    askFailure,
     open,
+    askForNew,
     close,
     loadAll,
     connectSSE,
