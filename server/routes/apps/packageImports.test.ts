@@ -265,17 +265,20 @@ async function makeOlder(id: string): Promise<void> {
   write('skills/pricing/SKILL.md', 'old');
 }
 
-test('a package whose texts grow without end is refused', async () => {
-  await using small = await startBackend({ env: { ...ENV, NODE_OPTIONS: '--max-old-space-size=1000' } });
-  const manifest = {
-    format: 'vantrel-app',
-    formatVersion: 3,
-    app: { id: 'growing', title: 'Growing' },
-    pathMap: Array(28).fill({ from: 'a', to: 'aa' }),
-  };
-  const agents = Array.from({ length: 8 }, (_, index) => [`agents/agent-${index}.md`, 'a']);
-  const file = await zip({ 'manifest.json': JSON.stringify(manifest), ...Object.fromEntries(agents) });
-  const body = new FormData();
-  body.set('file', new Blob([new Uint8Array(file)]), 'app.vnxapp');
-  expect((await small.request('/api/apps/import', { body })).status).toBe(400);
-});
+test.each([
+  ['grow without end', Array(28).fill({ from: 'a', to: 'aa' }), 'a'],
+  ['would be searched for minutes', Array(300_000).fill({ from: 'zz', to: 'y' }), 'a'.repeat(1_000_000)],
+])(
+  'a package whose texts %s is refused',
+  async (_, pathMap, text) => {
+    await using small = await startBackend({ env: { ...ENV, NODE_OPTIONS: '--max-old-space-size=1000' } });
+    const app = { id: 'growing', title: 'Growing' };
+    const manifest = { format: 'vantrel-app', formatVersion: 3, app, pathMap };
+    const agents = Array.from({ length: 8 }, (_, index) => [`agents/agent-${index}.md`, text]);
+    const file = await zip({ 'manifest.json': JSON.stringify(manifest), ...Object.fromEntries(agents) });
+    const body = new FormData();
+    body.set('file', new Blob([new Uint8Array(file)]), 'app.vnxapp');
+    expect((await small.request('/api/apps/import', { body })).status).toBe(400);
+  },
+  15_000,
+);

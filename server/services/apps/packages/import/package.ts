@@ -8,6 +8,9 @@ import { disk } from '../../disk/index.ts';
 import { FORMAT, type ManifestFindings } from '../../validator/index.ts';
 import { _reconcilePaths } from '../reconcilePaths.ts';
 
+/** Each is looked for in all texts. Packages have one for each file that came from outside the app. */
+const MAX_PATHS = 2000;
+
 /** An unpacked package whose manifest was checked. */
 export class AppPackage {
   readonly folder: string;
@@ -63,6 +66,7 @@ export async function readPackage(folder: string): Promise<AppPackage> {
   if (!existsSync(file)) throw invalid('missingManifest');
   const manifest: unknown = parse(readFileSync(file, 'utf8'));
   if (!isRecord(manifest) || manifest.format !== FORMAT) throw invalid('invalidPackage');
+  if (Array.isArray(manifest.pathMap) && manifest.pathMap.length > MAX_PATHS) throw invalid('invalidPackage');
   const options = { pkgDir: folder, importMode: true };
   const findings = await disk.validate(manifest, options, currentLocale());
   if (findings.errors.length > 0) {
