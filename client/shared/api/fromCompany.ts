@@ -16,6 +16,8 @@ export async function fromCompany<Answer>(answer: Promise<Answer>): Promise<Answ
   }
 }
 
-/** What went wrong with the company, also where it has said no more than a status. */
+/** What went wrong with the company, also where it has said no more than a status, or nothing. */
 export const companyFault = (words: string): string =>
-  words.replace(/^HTTP (\d+)$/, (_all, status) => t('failure.company', { status }));
+  words.startsWith('Connection error: ')
+    ? t('failure.code.company_server_unreachable')
+    : words.replace(/^HTTP (\d+)$/, (_all, status) => t('failure.company', { status }));
