@@ -4,6 +4,7 @@ import { Lines } from '../../../shared/lines.ts';
 import type { AgentBridge } from '../agentBridge.ts';
 import { BridgeFailure } from '../bridgeFailure.ts';
 import { safeError } from '../safeError.ts';
+import { timeLeft } from '../timeLeft.ts';
 import type { QueueRecord, QueueState } from './records.ts';
 
 const MAX_PROCESSED = 5000;
@@ -105,7 +106,7 @@ export class DeliveryQueue {
     const run = this.#run;
     const record = this.state.pending[key];
     if (!record || !run || run.aborted) return;
-    const wait = record.retryAt ? Date.parse(record.retryAt) - Date.now() : 0;
+    const wait = timeLeft(record.retryAt, pauseAfter(record));
     if (wait > 0) {
       const timer = setTimeout(
         () => {
@@ -203,7 +204,7 @@ export class DeliveryQueue {
     } else {
       record.lastError = safeError(error);
       record.status = record.taskId ? 'waiting' : 'queued';
-      record.retryAt = new Date(Date.now() + RETRY_DELAY_MS * record.attempts).toISOString();
+      record.retryAt = new Date(Date.now() + pauseAfter(record)).toISOString();
       this.kick(key);
     }
     this.platform.save();
@@ -216,5 +217,7 @@ export class DeliveryQueue {
     delete pending[key];
   }
 }
+
+const pauseAfter = ({ attempts }: QueueRecord) => RETRY_DELAY_MS * attempts;
 
 const historyKey = ({ chatId, agentId }: QueueRecord) => `${chatId}:${agentId}`;

@@ -117,6 +117,9 @@ test('loses no question and sends no reply twice when the backend is killed', as
       status: 'invoking',
       taskId: undefined,
     };
+    // Since it was to be tried again, the clock was set back.
+    const second: any = Object.values(pending).find(({ text }: any) => text === 'second');
+    second.retryAt = '2099-01-01T00:00:00.000Z';
   });
   sending.resolve();
   platform.onSend = () => null;

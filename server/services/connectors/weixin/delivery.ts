@@ -3,6 +3,7 @@ import { t } from '../../../i18n/index.ts';
 import type { AgentBridge } from '../agentBridge.ts';
 import { BridgeFailure } from '../bridgeFailure.ts';
 import { safeError } from '../safeError.ts';
+import { timeLeft } from '../timeLeft.ts';
 import { WeixinSilence } from './api.ts';
 import type {
   WeixinCredentials,
@@ -73,7 +74,7 @@ export class WeixinDelivery {
     let silences = 0;
     for (let next = this.#nextOf(lane); next && !run.aborted; next = this.#nextOf(lane)) {
       const [key, record] = next;
-      const wait = Date.parse(record.nextRetryAt ?? '') - Date.now();
+      const wait = timeLeft(record.nextRetryAt, PAUSES_MS.at(-1)!);
       if (wait > 0) {
         await sleep(Math.min(wait, LOOK_MS), undefined, { signal: run }).catch(() => {});
         continue;

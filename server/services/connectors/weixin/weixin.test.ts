@@ -138,10 +138,12 @@ test('neither asks an agent twice nor loses a reply when the backend is killed',
   await backend.stop('SIGKILL');
   platform.onSend = () => undefined;
   const state = JSON.parse(readFileSync(file('state.json'), 'utf8'));
-  const [key] = Object.keys(state.pending);
+  const [key, sentKey] = Object.keys(state.pending);
   const calling = { ...state.tasks[key!], taskId: null, invokeState: 'calling', lane: 'x' };
   state.tasks['1'] = calling;
   state.pending['1'] = { ...state.pending[key!], lane: 'x' };
+  // Since it was to be tried again, the clock was set back.
+  state.pending[sentKey!].nextRetryAt = '2099-01-01T00:00:00.000Z';
   writeFileSync(file('state.json'), JSON.stringify(state));
 
   backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
