@@ -10,17 +10,9 @@ const FORMS: Record<Form, Intl.DateTimeFormatOptions> = {
   full: { year: 'numeric', month: '2-digit', day: '2-digit', second: '2-digit', ...TIME },
 };
 
-/** Reads a time of the backend; one without a zone is in UTC. */
-export function parseTime(text: string | null | undefined): Date | null {
-  if (!text) return null;
-  const iso = text.includes('T') ? text : text.replace(' ', 'T');
-  const date = new Date(/(?:Z|[+-]\d\d:?\d\d)$/.test(iso) ? iso : `${iso}Z`);
-  return Number.isNaN(date.getTime()) ? null : date;
-}
-
 /** A time of the backend in the language of the page, in local time; empty when it can't be read. */
 export function formatTime(text: string | null | undefined, form: Form): string {
-  const date = parseTime(text);
+  const date = readStoredTime(text);
   return date ? new Intl.DateTimeFormat(clientI18n.global.locale.value, FORMS[form]).format(date) : '';
 }
 

@@ -1,5 +1,5 @@
 import type { EventConfig, Hook, TimeConfig } from '../../../server/shared/records/hooks.ts';
-import { readStoredTime } from '../../../server/shared/rules/localTime.ts';
+import { readMoment, readStoredTime } from '../../../server/shared/rules/localTime.ts';
 import { clientI18n, translate as t } from '../../shared/i18n.ts';
 
 /** The first of January 2024 was a Monday. */
@@ -14,7 +14,7 @@ export function isSpent({ type, config, lastFiredAt }: Hook): boolean {
 /** The one time that it was made for has gone by while the backend was away. */
 export function isExpired({ type, config, lastFiredAt, enabled }: Hook, now = new Date()): boolean {
   return (
-    type === 'time' && isOnce(config) && !lastFiredAt && !enabled && (readStoredTime(config.at) ?? now) < now
+    type === 'time' && isOnce(config) && !lastFiredAt && !enabled && (readMoment(config.at) ?? now) < now
   );
 }
 
@@ -38,7 +38,7 @@ export function describeSchedule({ type, config }: Hook, nameOf = (id: string) =
   const time = config as TimeConfig | null;
   switch (time?.kind) {
     case 'once':
-      return t('chat.hooks.when.once', { at: formatMoment(time.at) });
+      return t('chat.hooks.when.once', { at: formatMoment(time.at, readMoment(time.at)) });
     case 'interval':
       return t('chat.hooks.when.interval', { minutes: time.minutes });
     case 'weekly':
@@ -68,8 +68,7 @@ function listDays(days: number[]): string {
 }
 
 /** A time as short as the language writes it; one that can't be read stays as it is. */
-export function formatMoment(text: string): string {
-  const date = readStoredTime(text);
+export function formatMoment(text: string, date = readStoredTime(text)): string {
   if (!date) return text;
   const form = { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
   return new Intl.DateTimeFormat(clientI18n.global.locale.value, { ...form, hourCycle: 'h23' }).format(date);

@@ -1,7 +1,10 @@
-/** A stored time: ISO 8601, or what the database writes by itself, which is UTC without saying so. */
-export function readStoredTime(text: string | null | undefined): Date | null {
-  const isFromDatabase = /^[\d-]+ [\d:.]+$/.test(text ?? '');
-  const time = new Date(isFromDatabase ? `${text!.replace(' ', 'T')}Z` : (text ?? ''));
+/** A stored time: ISO 8601, or what the database writes by itself. One that names no zone is in UTC. */
+export const readStoredTime = (text: string | null | undefined): Date | null =>
+  readMoment((text ?? '').replace(/^([\d-]+)[ T]([\d:.]+)$/, '$1T$2Z'));
+
+/** A moment that somebody has chosen, which is on the clock of this computer unless it names a zone. */
+export function readMoment(text: string): Date | null {
+  const time = new Date(text);
   return Number.isNaN(time.getTime()) ? null : time;
 }
 

@@ -1,18 +1,13 @@
 import { queryAll } from '../../../models/db.ts';
+import { readStoredTime } from '../../../shared/rules/localTime.ts';
 import type { ConversationScope } from '../types.ts';
 
 /** Later than every time there is. */
 const NEVER = '~';
 
-/**
- * ISO 8601 in UTC with milliseconds, so that texts sort like the times they name; null when unreadable.
- * The database's own defaults name no zone and mean UTC.
- */
-export function toStoredTime(value: string | null | undefined): string | null {
-  if (!value) return null;
-  const time = new Date(value.includes('T') ? value : `${value}Z`);
-  return Number.isNaN(time.getTime()) ? null : time.toISOString();
-}
+/** ISO 8601 in UTC with milliseconds, so that texts sort like the times they name; null when unreadable. */
+export const toStoredTime = (value: string | null | undefined): string | null =>
+  readStoredTime(value)?.toISOString() ?? null;
 
 /** The condition that picks the events `e` that a scope can see, and its values; those that wait have no place yet. */
 export function visibleEvents({ agentId, resetAt }: ConversationScope): {
