@@ -1,13 +1,13 @@
 import { isAbsolute } from 'node:path';
 import { t } from '../i18n/index.ts';
 import { isRecord } from './isRecord.ts';
+import { isFilled } from './isText.ts';
 import { BROWSER_PERMISSIONS, FS_ACCESS, LOCAL_PERMISSION_IDS } from './rules/appPermissions.ts';
 
 const FLAGS = ['network', 'knowledge', 'browser'];
 const ASKED_OF_USERS = [...BROWSER_PERMISSIONS.map(({ id }) => id), ...LOCAL_PERMISSION_IDS];
 
-const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
-const isTexts = (value: unknown) => Array.isArray(value) && value.every(isText);
+const isTexts = (value: unknown) => Array.isArray(value) && value.every(isFilled);
 
 /** Adds to `errors` what is wrong with the permissions that a mini app or a business declares, each with its place. */
 export function validatePermissions(permissions: unknown, errors: string[]): void {
@@ -31,7 +31,7 @@ export function validatePermissions(permissions: unknown, errors: string[]): voi
     for (const [index, entry] of fs.entries()) {
       const { path, access } = isRecord(entry) ? entry : {};
       const place = `.fs[${index}]`;
-      if (!isText(path)) {
+      if (!isFilled(path)) {
         report(place, 'noPath');
         continue;
       }

@@ -1,4 +1,5 @@
 import { isRecord } from '../../shared/isRecord.ts';
+import { isText } from '../../shared/isText.ts';
 import { textOf } from './definition.ts';
 
 type Fields = Record<string, unknown>;
@@ -25,7 +26,6 @@ export function jsonOf<Value>(
   return value;
 }
 
-export const isText = (value: unknown): value is string => typeof value === 'string';
 export const isTextRecord = (value: unknown): value is Record<string, string> =>
   isRecord(value) && Object.values(value).every(isText);
 export const isListOf =

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs';
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isText } from '../../../shared/isText.ts';
 import type { IndexRun } from '../../../shared/records/libraries.ts';
 import { passageOf } from '../../../shared/rules/passage.ts';
 import { answer, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
-import { isListOf, isText, jsonOf } from '../jsonArguments.ts';
+import { isListOf, jsonOf } from '../jsonArguments.ts';
 import { resolveAllowed } from '../paths.ts';
 
 const REFERENCE = /\[\[library:([A-Za-z0-9-]+)(?:\|query:([^\]]+))?\]\]/;

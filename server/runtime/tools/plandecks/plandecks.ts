@@ -1,5 +1,6 @@
 import { broadcast } from '../../../events/sse.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isText } from '../../../shared/isText.ts';
 import type {
   ConventionBlock,
   Plandeck,
@@ -9,7 +10,7 @@ import type {
 import { bare, isSameAgent } from '../../../shared/rules/agentId.ts';
 import { createPlandeck, getPlandeck, listPlandecks } from '../../../storage/plandecks/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
-import { isListOf, isText, jsonOf } from '../jsonArguments.ts';
+import { isListOf, jsonOf } from '../jsonArguments.ts';
 
 type Arguments = Record<string, unknown>;
 

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../../events/sse.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isText } from '../../../shared/isText.ts';
 import type { AgentPersona, McpServerEntry } from '../../../shared/records/runtime.ts';
 import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
 import { invalidateCache, TRANSPORTS, withoutValues } from '../../mcp/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
-import { isListOf, isText, isTextRecord, jsonOf } from '../jsonArguments.ts';
+import { isListOf, isTextRecord, jsonOf } from '../jsonArguments.ts';
 
 /** The list of MCP servers that the settings screen edits too; what changes in it counts from the next turn on. */
 export const mcpServerTools: ToolFamily = ({ agent }) => ({

@@ -1,5 +1,6 @@
 import { isAbsolute } from 'node:path';
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isText } from '../../../shared/isText.ts';
 import { RUNTIME_ID } from '../../../shared/rules/appForms.ts';
 import type { Report } from '../faults.ts';
 
@@ -7,9 +8,7 @@ import type { Report } from '../faults.ts';
 const BINDING = /^\{\{(?:input|external)\.[A-Za-z0-9_-]+\}\}$/;
 const INPUT_KEY = /^[A-Za-z][A-Za-z0-9_]{0,60}$/;
 
-export const isBinding = (value: unknown): value is string =>
-  typeof value === 'string' && BINDING.test(value);
-const isText = (value: unknown): value is string => typeof value === 'string';
+export const isBinding = (value: unknown): value is string => isText(value) && BINDING.test(value);
 
 /** Checks how an app declares what its programs use outside of it. */
 export function validateExternal(external: unknown, report: Report): void {

@@ -1,12 +1,10 @@
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isFilled, isText } from '../../../shared/isText.ts';
 import { RUNTIME_PLATFORMS } from '../../../shared/rules/appForms.ts';
 import type { Report } from '../faults.ts';
 import { safeRelative, safeRoot } from './paths.ts';
 
 type Fields = Record<string, unknown>;
-
-const isText = (value: unknown): value is string => typeof value === 'string';
-const isFilled = (value: unknown): value is string => isText(value) && value.trim() !== '';
 
 /** Checks what a program declares for each platform; `projects` are the ids of the folders that it may run from. */
 export function validatePackages(process: Fields, projects: unknown[], at: string, report: Report): void {

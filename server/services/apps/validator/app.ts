@@ -1,7 +1,8 @@
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isFilled } from '../../../shared/isText.ts';
 import { INPUT_TYPES } from '../../../shared/rules/appForms.ts';
 import type { Report } from '../faults.ts';
-import { isFilled, isPackageId } from './values.ts';
+import { isPackageId } from './values.ts';
 
 /** Checks the name of the app and the fields of its form. */
 export function checkApp(app: unknown, report: Report): void {

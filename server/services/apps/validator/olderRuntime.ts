@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isText } from '../../../shared/isText.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { RUNTIME_PLATFORMS } from '../../../shared/rules/appForms.ts';
 import {
@@ -12,7 +13,7 @@ import {
 import { digestOf, statOf } from '../disk/fileFacts.ts';
 import type { Report } from '../faults.ts';
 import type { ManifestOptions } from './index.ts';
-import { isPagePath, isText, recordsOf } from './values.ts';
+import { isPagePath, recordsOf } from './values.ts';
 
 type Fields = Record<string, unknown>;
 type Machine = Pick<ManifestOptions, 'platform' | 'arch' | 'requireCurrentPlatform'>;

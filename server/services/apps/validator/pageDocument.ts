@@ -1,7 +1,8 @@
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isFilled, isText } from '../../../shared/isText.ts';
 import { ACTIONS, HOST_COMPONENTS } from '../../../shared/rules/appForms.ts';
 import { type Report, reportTo } from '../faults.ts';
-import { isFilled, isText, isUrl, membersOf } from './values.ts';
+import { isUrl, membersOf } from './values.ts';
 
 type Fields = Record<string, unknown>;
 

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isText } from '../../../shared/isText.ts';
 import type { Report } from '../faults.ts';
-import { isPackageId, isText, isWebview, membersOf, recordsOf } from './values.ts';
+import { isPackageId, isWebview, membersOf, recordsOf } from './values.ts';
 
 type Manifest = Record<string, unknown>;
 

@@ -1,13 +1,14 @@
 import { readFileSync, realpathSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isFilled, isText } from '../../../shared/isText.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { inside } from '../declaration/index.ts';
 import { statOf } from '../disk/fileFacts.ts';
 import { type Report, reportTo } from '../faults.ts';
 import type { Warn } from './format.ts';
 import { validateUiSchema } from './pageDocument.ts';
-import { isFilled, isPagePath, isText, isUrl, membersOf } from './values.ts';
+import { isPagePath, isUrl, membersOf } from './values.ts';
 
 const TYPES = ['external', 'composed', 'browser', 'web'];
 const SOURCES = ['remote', 'bundled', 'runtime'];

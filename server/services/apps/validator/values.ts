@@ -1,9 +1,5 @@
 import { isRecord } from '../../../shared/isRecord.ts';
-
-export const isText = (value: unknown): value is string => typeof value === 'string';
-
-/** Whether it is a text in which something stands. */
-export const isFilled = (value: unknown): value is string => isText(value) && value.trim() !== '';
+import { isText } from '../../../shared/isText.ts';
 
 export const isUrl = (value: unknown): value is string => isText(value) && /^https?:\/\//.test(value);
 

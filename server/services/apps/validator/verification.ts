@@ -1,7 +1,8 @@
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isFilled, isText } from '../../../shared/isText.ts';
 import { safeRelative } from '../declaration/index.ts';
 import type { Report } from '../faults.ts';
-import { isFilled, isText, isWebview, membersOf, recordsOf } from './values.ts';
+import { isWebview, membersOf, recordsOf } from './values.ts';
 
 type Fields = Record<string, unknown>;
 

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isText } from '../../../shared/isText.ts';
 import { WORKFLOW_ALIAS } from '../../../shared/rules/appForms.ts';
 import { statOf } from '../disk/fileFacts.ts';
 import type { Report } from '../faults.ts';
-import { isText } from './values.ts';
 
 /** Checks the names of the workflows, and that each has its file in the folder when there is one. */
 export function checkWorkflows(

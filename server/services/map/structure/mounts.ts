@@ -4,6 +4,7 @@ import * as mounts from '../../../models/map/mounts.ts';
 import { businessOfNode, getContract } from '../../../models/map/nodes.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
+import { isFilled } from '../../../shared/isText.ts';
 import type { MapMount, MountType, TableMapping, WiringResult } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
@@ -96,9 +97,8 @@ function cleanMapping(mapping: unknown): TableMapping {
 function cleanNames(given: unknown, name: string): Record<string, string> {
   if (given === null || given === undefined) return {};
   if (!isRecord(given)) throw new Refusal(400, `${name} must be an object`);
-  const isText = (value: unknown) => typeof value === 'string' && value.trim() !== '';
   const entries = Object.entries(given);
-  if (!entries.every(entry => entry.every(isText))) {
+  if (!entries.every(entry => entry.every(isFilled))) {
     throw new Refusal(400, `${name} keys and values must be non-empty strings`);
   }
   return Object.fromEntries(entries.map(([key, value]) => [key, String(value).trim()]));
