@@ -174,6 +174,30 @@ test('what can’t be done is refused with a code, and nothing happens', async (
   expect(await shop.page.title()).toBe('Shop');
 });
 
+test('what the user allows holds while the rest of the page changes, but for nothing else', async () => {
+  await using shop = await openShop(`<p id="clock">9</p><a id="link" href="#near">Go</a>
+    <form action="#order" onsubmit="event.preventDefault(); document.title = 'sent'"><button>Order</button></form>`);
+  const change = (script: string) => shop.page.evaluate(script);
+  const { version: expectedVersion } = await shop.look();
+  await change("clock.textContent = '8', document.body.prepend(document.createElement('hr'))");
+  await shop.act('click', 'Order', { expectedVersion });
+  expect(await shop.page.title()).toBe('sent');
+  const { i: index, fingerprint: expectedFingerprint } = shop.find('Order');
+  const guards = { expectedVersion, expectedFingerprint };
+  await change("document.title = ''");
+  await run(shop.page, buildActionScript({ action: 'click', index, ...guards }));
+  expect(await shop.page.title()).toBe('sent');
+
+  await change("link.href = '#far', document.forms[0].action = '#other'");
+  for (const text of ['Go', 'Order']) {
+    await expect(shop.act('click', text, { expectedVersion })).rejects.toThrow('确认已过期：页面已变化');
+  }
+  // Another snapshot has given the numbers anew.
+  await shop.look();
+  await change("clock.textContent = '7'");
+  await expect(shop.act('click', 'Go', { expectedVersion })).rejects.toThrow('确认已过期：页面已变化');
+});
+
 test('a click arrives in frames and closed roots, and a box that it opens is no failure', async () => {
   await using shop = await openShop();
   await shop.look();

@@ -18,7 +18,12 @@ const SHOP = `<title>Shop</title>
   <button type="button" onclick="navigator.geolocation.getCurrentPosition(() => {}, () => {})">Near me</button>
   <a href="/list.csv" download>Price list</a>
   <a href="/terms" target="_blank">Terms</a>
-  <script>onbeforeunload = event => event.preventDefault()</script>`;
+  <p id="clock"></p>
+  <script>
+    onbeforeunload = event => event.preventDefault();
+    // An offer that ends soon: the page never stands still.
+    setInterval(() => { clock.textContent = 'Ends in ' + (99999 - Math.round(performance.now() / 100)); }, 100);
+  </script>`;
 
 /** A shop on the web: it knows its customers by a cookie, and answers an order with all that it was sent. */
 export async function startShop() {

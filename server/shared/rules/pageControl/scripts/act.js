@@ -38,7 +38,7 @@
     location.href = url.href;
     return { done: true };
   }
-  page.checkVersion(request.expectedVersion);
+  page.checkVersion(request);
   page.checkUrl(request.expectedUrl);
   const target = findTarget();
   if (action === 'click') {

@@ -94,7 +94,7 @@
   };
 
   page.checkUrl(request.expectedUrl, '页面已导航，请重新快照');
-  page.checkVersion(request.expectedVersion);
+  page.checkVersion(request);
   const target = Number.isInteger(index) ? page.findElement(request) : page.deepActiveElement();
   if (!target) page.fail('ELEMENT_NOT_FOUND', '元素不存在，请重新快照');
   if (!page.control()?.shadowHosts) page.fail('STALE_SNAPSHOT', '页面快照已失效，请重新快照');

@@ -17,7 +17,7 @@
     return (request.target === 'main' && page.deepAll('main, [role="main"]')[0]) || document.body;
   };
 
-  page.checkVersion(request.expectedVersion);
+  page.checkVersion(request);
   page.checkUrl(request.expectedUrl);
   const root = findRoot();
   const offset = within(request.offset, 0, 0, HIGHEST_OFFSET);

@@ -56,7 +56,7 @@
     return answer('none');
   };
 
-  page.checkVersion(request.expectedVersion);
+  page.checkVersion(request);
   page.checkUrl(request.expectedUrl);
   if (!Number.isInteger(request.index)) return scrollBy(Number(request.dy) || USUAL_DISTANCE);
   const element = page.findElement(request);

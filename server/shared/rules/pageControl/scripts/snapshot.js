@@ -35,6 +35,8 @@
   const state = page.watch(roots);
   state.shadowHosts = page.hostsOf(roots);
   state.frameDocuments = page.framesOf(roots);
+  state.listedVersion = state.version;
+  state.purposes = new WeakMap();
 
   const elements = [];
   let hasMore = false;
@@ -50,6 +52,7 @@
     const fingerprint = page.fingerprintFor(element, index);
     element.setAttribute('data-vnx-idx', index);
     element.setAttribute('data-vnx-fingerprint', fingerprint);
+    state.purposes.set(element, page.purposeOf(element));
     elements.push({
       i: index,
       tag: element.localName,

@@ -49,12 +49,26 @@ page => {
   };
   const isSameList = (one, other) =>
     one?.length === other.length && one.every((member, index) => member === other[index]);
-  const checkVersion = expected => {
+  /** Whether it is the very element of the latest snapshot, which the question was about, and still does the same. */
+  const isSameAim = ({ expectedVersion, expectedFingerprint, index }) => {
+    const { purposes, listedVersion } = page.control();
+    const element = Number.isInteger(index) && page.findElement({ index });
+    return (
+      Boolean(element && purposes?.has(element)) &&
+      Number.parseInt(expectedVersion, 10) >= listedVersion &&
+      page.fingerprintFor(element, index) === expectedFingerprint &&
+      page.purposeOf(element) === purposes.get(element)
+    );
+  };
+  /** Many pages never stand still: what changes beside the element that is meant doesn't matter. */
+  const checkVersion = request => {
+    const { expectedVersion: expected } = request;
     if (expected === undefined) return;
     const state = page.control();
     const roots = page.deepRoots();
     const isSame =
-      String(state?.version) === expected &&
+      state &&
+      (String(state.version) === expected || isSameAim(request)) &&
       isSameList(state.shadowHosts, page.hostsOf(roots)) &&
       isSameList(state.frameDocuments, page.framesOf(roots));
     if (!isSame) page.fail('STALE_SNAPSHOT', '确认已过期：页面已变化，请重新快照');

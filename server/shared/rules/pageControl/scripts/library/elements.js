@@ -49,6 +49,17 @@ page => {
       element.getAttribute('name') ?? '',
       String(Number(index ?? Number.NaN)),
     ].join('|');
+  /** What stands on an element, whole, and where it leads: what a user allows who is asked about it. */
+  const purposeOf = element => {
+    const links = [element.closest('a[href]'), ...element.querySelectorAll('a[href]')];
+    const form = element.form ?? element.closest('form');
+    const places = [
+      ...links.map(link => link?.getAttribute('href')),
+      form?.getAttribute('action'),
+      element.getAttribute('formaction'),
+    ];
+    return JSON.stringify([labelFor(element), ...places]);
+  };
   const isCredential = element =>
     typeOf(element) === 'password' ||
     /password|one-time-code/.test(element.getAttribute('autocomplete') ?? '') ||
@@ -63,5 +74,5 @@ page => {
     );
   };
 
-  return { labelFor, shortLabel, roleFor, typeOf, fingerprintFor, isCredential, isSensitive };
+  return { labelFor, shortLabel, roleFor, typeOf, fingerprintFor, purposeOf, isCredential, isSensitive };
 };
