@@ -86,7 +86,18 @@ test.each([
   ['http://127.0.0.1:4001/api/config', true],
   ['https://shop.test:4000/api/config', true],
   ['data:text/html,hi', true],
-])('a web page may load %s: %s', (address, isAllowed) => expect(mayLoad(address, 4000)).toBe(isAllowed));
+])('a web page may load %s: %s', (address, isAllowed) =>
+  expect(mayLoad(address, 4000, { partition: 'persist:agent-chat-1', src: '' })).toBe(isAllowed),
+);
+
+test.each([
+  ['persist:vnxapp-a', 'https://shop.test/'],
+  ['vnxapp-draft-1', 'http://localhost:4000/app-runtime/a/ui-vendor/index.html'],
+])('a view in %s loads the files of its own app alone', (partition, src) => {
+  const paths = ['app-runtime/a/x.js', 'vnxapp-sdk.js', 'app-runtime/b/x.js', 'app-runtime//b/x.js'];
+  const allowed = paths.filter(path => mayLoad(`http://127.0.0.1:4000/${path}`, 4000, { partition, src }));
+  expect(allowed).toEqual(['app-runtime/a/x.js', 'vnxapp-sdk.js']);
+});
 
 test('the page of an app keeps its policy in a view of its own, but for the sandbox', () => {
   const policy = "default-src 'none'; img-src data:; sandbox allow-scripts allow-forms";

@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -84,6 +84,35 @@ test('an agent orders in the web page of an app: the user logs in there, and con
   const broken = await ask(page, 'POST ', { title: 'Broken', ui: missing, permissions });
   await ask(page, `PUT /${broken.id}/permissions`, { grant });
   expect(await agent.use(page, 'snapshot', { app_id: broken.id })).toMatch('HTTP 404');
+});
+
+test('the web page of an app loads its own files, but not those of another app', async () => {
+  await using agent = await startAgent('vnxapp_browser');
+  await using desktop = await startDesktop(withApps(agent.options));
+  const page = await desktop.workbench();
+  await page.getByText('Agent ann').first().waitFor();
+  const create = async (title: string, script: string) => {
+    const permissions = { browser: true, network: true };
+    const ui = { type: 'web', source: 'bundled', entry: 'ui-vendor/index.html', renderer: 'webview' };
+    const { id } = await ask(page, 'POST ', { title, ui, permissions });
+    await ask(page, `PUT /${id}/permissions`, { grant: permissions });
+    const folder = join(desktop.dataDir, 'app-data', id, 'ui-vendor');
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(
+      join(folder, 'index.html'),
+      `<title>${title}</title><script type="module">${script}</script>`,
+    );
+    return id;
+  };
+  const diary = await create('Diary', '');
+  const curious = await create(
+    'Curious',
+    `const read = path => fetch(path).then(answer => answer.status, () => 'refused');
+    document.title = [await read('index.html'), await read('/app-runtime/${diary}/ui-vendor/index.html')];`,
+  );
+  const look = () => agent.use(page, 'snapshot', { app_id: curious });
+  await waitPatiently(async () => (await look()).title !== 'Curious');
+  expect((await look()).title).toBe('200,refused');
 });
 
 const SERVER = `require('node:http').createServer((req, res) => {

@@ -17,7 +17,7 @@ import {
   trackGuest,
 } from './guests.ts';
 import { askIn, refusePrompts, takeAnswer } from './prompts.ts';
-import { secureGuest } from './secure.ts';
+import { notePlace, secureGuest } from './secure.ts';
 
 interface ChatWish {
   chatId: string;
@@ -98,6 +98,7 @@ export function setupAgentBrowserIpc(getWindow: () => BrowserWindow | null): voi
 
 /** Watches over all that the window's page embeds. */
 export function observeAgentBrowserWindow({ webContents }: BrowserWindow): void {
+  webContents.on('will-attach-webview', (_event, _preferences, place) => notePlace(place));
   webContents.on('did-attach-webview', (_event, guest) => secureGuest(guest));
   webContents.on('render-process-gone', () => rendererGone());
 }

@@ -1,14 +1,21 @@
 import { basename } from 'node:path';
-import type { DownloadItem, Session, WebContents } from 'electron';
+import { type DownloadItem, type Session, session as sessions, type WebContents } from 'electron';
 import { BROWSER_PERMISSIONS } from '../../server/shared/rules/appPermissions.ts';
 import { serverPort } from '../backend.ts';
 import { isWebAddress } from '../links.ts';
 import { chatOf, policyForGuest } from './guests.ts';
-import { mayLoad, withoutSandbox } from './ownAddress.ts';
+import { mayLoad, type ViewPlace, withoutSandbox } from './ownAddress.ts';
 import { notify, prompt, refusePrompts } from './prompts.ts';
 
 const LONGEST_ADDRESS = 4096;
 const configured = new WeakSet<Session>();
+/** Of two views of an app, the newer one counts. */
+const places = new WeakMap<Session, ViewPlace>();
+
+/** Told before the view loads anything. */
+export function notePlace({ partition = '', src = '' }: Partial<ViewPlace>): void {
+  places.set(sessions.fromPartition(partition), { partition, src });
+}
 
 const isDevicePermission = (name: string) =>
   BROWSER_PERMISSIONS.some(({ id, group }) => id === name && group === 'device');
@@ -71,7 +78,9 @@ function configureSession(session: Session): void {
     void judgeDownload(item, guest);
   });
 
-  session.webRequest.onBeforeRequest(({ url }, answer) => answer({ cancel: !mayLoad(url, serverPort()) }));
+  session.webRequest.onBeforeRequest(({ url }, answer) =>
+    answer({ cancel: !mayLoad(url, serverPort(), places.get(session)!) }),
+  );
   const urls = [`http://127.0.0.1:${serverPort()}/*`, `http://localhost:${serverPort()}/*`];
   session.webRequest.onHeadersReceived({ urls }, ({ responseHeaders = {} }, answer) =>
     answer({ responseHeaders: withoutSandbox(responseHeaders) }),
