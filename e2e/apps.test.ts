@@ -216,10 +216,13 @@ test('a workflow is published, and then run from the chat, at a node of the map 
   await page.getByRole('button', { name: 'Rate it' }).first().click();
   await button('Publish as Mini App').click();
   await button('+ Add').click();
-  await page.getByLabel('key (English)').fill('film');
   await page.getByLabel('Display name').fill('Film');
   await page.getByLabel('Required').check();
-  await page.getByRole('dialog').getByRole('button', { name: 'Publish', exact: true }).click();
+  const publish = page.getByRole('dialog').getByRole('button', { name: 'Publish', exact: true });
+  await publish.click();
+  await page.getByText('Each input needs a key').waitFor();
+  await page.keyboard.type('film');
+  await publish.click();
   await button('Published as Mini App. Click to edit or unpublish').waitFor();
 
   await openScreen(page, 'Chat');

@@ -30,6 +30,10 @@ export const newInput = (): InputDraft => ({
   options: '',
 });
 
+/** The user has begun to describe it, and no step could refer to it. */
+export const lacksKey = ({ key, label, options }: InputDraft): boolean =>
+  !key.trim() && Boolean(label.trim() || options.trim());
+
 export function publishDraft({ title, appMeta }: Job): PublishDraft {
   const meta: AppMeta = appMeta ?? {};
   return {
@@ -38,8 +42,8 @@ export function publishDraft({ title, appMeta }: Job): PublishDraft {
     themeColor: meta.themeColor ?? '',
     buttonText: meta.buttonText ?? '',
     inputs: (meta.inputs ?? []).map(stored => ({
-      key: stored.key,
-      label: stored.label,
+      key: stored.key ?? '',
+      label: stored.label ?? '',
       type: stored.type,
       required: Boolean(stored.required),
       options: optionsText(stored.options),

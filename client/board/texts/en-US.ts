@@ -159,6 +159,7 @@ export default {
       inputsHintAfter:
         ' can be referenced in step descriptions; leave empty to use the inputs defined in the Plandeck',
       keyPlaceholder: 'key (English)',
+      keyMissing: 'Each input needs a key, by which steps refer to it',
       labelPlaceholder: 'Display name',
       typeText: 'Text',
       typeTextarea: 'Multiline',
