@@ -204,6 +204,40 @@ test('the page of an app speaks with the agents that stand in for those of its a
   }
 }, 60_000);
 
+test('an update keeps the keys that the user has typed before', async () => {
+  backend = await startBackend({ env: ENV });
+  try {
+    const external = [{ id: 'mail', kind: 'api', url: 'https://example.org', credentialInput: 'KEY' }];
+    const { id } = await read('POST ', {
+      title: 'Sender',
+      ui: { type: 'web', source: 'runtime' },
+      runtime: { processes: [PROCESS], primary: 'web', external },
+      permissions: { network: true, runtimeExternal: ['mail'] },
+      inputs: [{ key: 'KEY', default: 'sk-typed' }],
+      runtimeFiles: { 'runtime/server.js': SERVER },
+    });
+    const file = await pack(id, {});
+    const storedKey = (app: string) => {
+      const database = new Database(join(backend.dataDir, 'db', 'morlith.db'), { readonly: true });
+      const meta = database.prepare('SELECT app_meta FROM jobs WHERE id = ?').pluck().get(app) as string;
+      database.close();
+      return JSON.parse(meta).inputs[0].default;
+    };
+    for (const [conflict, typed, stored] of [
+      ['overwrite', '***', 'sk-typed'],
+      ['copy', '***', 'sk-typed'],
+      ['overwrite', 'sk-new', 'sk-new'],
+    ] as const) {
+      const { tmpDir, preview } = await prepare(file);
+      expect(preview.installed).toMatchObject({ inputs: [], credentials: ['KEY'] });
+      const [status, { jobId }] = await confirm(tmpDir, { conflict, inputDefaults: { KEY: typed } });
+      expect([status, storedKey(jobId)]).toEqual([200, stored]);
+    }
+  } finally {
+    await backend[Symbol.asyncDispose]();
+  }
+}, 60_000);
+
 /** What an import changes, as far as it stays the same over a restart. */
 async function stateOf(id: string) {
   const { runtimeStatus, verification, authoringRevision, ...container } = await read(`GET /${id}/container`);

@@ -72,6 +72,8 @@ export interface ImportPreview {
     granted: EffectiveGrants;
     runtimeBindings: Record<string, string>;
     inputs: AppInput[];
+    /** The inputs that hold a key, which stays when `MASK` is sent for it. */
+    credentials: string[];
     agentsInstead: Record<string, string>;
   } | null;
   bundled: {

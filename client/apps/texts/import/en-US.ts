@@ -78,6 +78,7 @@ export default {
   externalGrant: 'Authorize this app to use this local binding',
   externalMissing: 'Not bound; import is allowed, but this is required before startup',
   credentialPlaceholder: 'Enter a local credential',
+  credentialKept: 'Stored; leave empty to keep it',
   runtimeFailed:
     'The app is installed, but its local service or verification failed. Open it to review status and retry.',
   verificationInterrupted:

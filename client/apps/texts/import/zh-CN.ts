@@ -75,6 +75,7 @@ export default {
   externalGrant: '授权此应用使用这个本机绑定',
   externalMissing: '尚未绑定；可以导入，启动前需要补全',
   credentialPlaceholder: '输入本机凭据',
+  credentialKept: '已保存，留空则保留',
   runtimeFailed: '应用已安装，但本地服务或验收失败。请打开应用查看状态并重试。',
   verificationInterrupted: '应用已安装，但验收异常中断：{msg}。请打开应用查看状态并重试验收。',
   retryUnsafe: '导入失败且自动恢复未完成，不能直接重试。请勿删除恢复备份：{path}',

@@ -84,7 +84,16 @@ test('the new version of an app begins with what was chosen for the old one', ()
   const scopes = (...paths: string[]) => paths.map(path => ({ path, access: 'read' }));
   const preview = {
     ...PREVIEW,
-    app: { ...PREVIEW.app, inputs: [input('path', { default: '/theirs' }), input('new', { default: 'x' })] },
+    app: {
+      ...PREVIEW.app,
+      inputs: [
+        input('path', { default: '/theirs' }),
+        input('new', { default: 'x' }),
+        input('KEY', { default: '' }),
+        input('OTHER'),
+      ],
+    },
+    runtime: { external: ['KEY', 'OTHER'].map(credentialInput => ({ kind: 'api', credentialInput })) },
     permissions: {
       agents: '*',
       network: true,
@@ -101,6 +110,7 @@ test('the new version of an app begins with what was chosen for the old one', ()
       granted: { network: false, knowledge: false, saveAs: 'ask', media: 'deny', fs: scopes('/a') },
       runtimeBindings: { api: 'http://here' },
       inputs: [input('path', { default: '/mine' })],
+      credentials: ['KEY', 'OTHER'],
       agentsInstead: { ann: 'kim', ben: 'gone' },
     },
   } as unknown as ImportPreview;
@@ -113,4 +123,7 @@ test('the new version of an app begins with what was chosen for the old one', ()
     agentChoices: { ann: { action: 'rebind', target: 'kim' }, ben: { action: 'import' } },
   });
   expect(form.folders.map(({ isAllowed }) => isAllowed)).toEqual([true, false, true]);
+  // A stored key stays, unless there is a new one.
+  form.inputDefaults.OTHER = 'new';
+  expect(choicesOf(preview, form).inputDefaults).toMatchObject({ KEY: '***', OTHER: 'new' });
 });

@@ -3,6 +3,7 @@ import type { FsScope } from '../../../../server/shared/records/appPermissions.t
 import type { ExternalResource } from '../../../../server/shared/records/appRuntime.ts';
 import type { AppInput } from '../../../../server/shared/records/apps.ts';
 import type { PermissionMode } from '../../../../server/shared/records/config.ts';
+import { MASK } from '../../../../server/shared/rules/mask.ts';
 import { askedAgents, askedByPages, askedLocally } from '../permissions.ts';
 
 export type ItemChoice = 'skip' | 'overwrite' | 'copy';
@@ -81,11 +82,20 @@ const hasDefault = (input: AppInput): boolean => Object.hasOwn(input, 'default')
 export const asksForPermissions = ({ permissions, ui, runtime }: ImportPreview): boolean =>
   Boolean(permissions || ui || runtime);
 
+interface LocalInput extends AppInput {
+  isSecret: boolean;
+  /** The app that is here has a key, which stays unless another one is typed. */
+  isKept: boolean;
+}
+
 /** The inputs that are filled in for this computer. */
-export function localInputs({ app, runtime }: ImportPreview): (AppInput & { isSecret: boolean })[] {
+export function localInputs({ app, runtime, installed }: ImportPreview): LocalInput[] {
   const keys = (runtime?.external ?? []).map(resource => resource.kind === 'api' && resource.credentialInput);
   return (app.inputs ?? [])
-    .map(input => ({ ...input, isSecret: keys.includes(input.key) }))
+    .map(input => {
+      const isSecret = keys.includes(input.key);
+      return { ...input, isSecret, isKept: isSecret && Boolean(installed?.credentials.includes(input.key)) };
+    })
     .filter(input => input.isSecret || hasDefault(input));
 }
 
@@ -98,11 +108,18 @@ export const choicesOf = (preview: ImportPreview, form: ImportForm) => ({
   conflict: form.conflict,
   itemConflicts: form.itemConflicts,
   agentChoices: form.agentChoices,
-  inputDefaults: form.inputDefaults,
+  inputDefaults: { ...form.inputDefaults, ...keptKeys(preview, form) },
   runtimeBindings: form.runtimeBindings,
   verify: preview.runtime ? form.startsPrograms : true,
   ...(asksForPermissions(preview) && { grantedPermissions: grantsOf(preview, form) }),
 });
+
+const keptKeys = (preview: ImportPreview, { inputDefaults }: ImportForm) =>
+  Object.fromEntries(
+    localInputs(preview)
+      .filter(({ key, isKept }) => isKept && !inputDefaults[key])
+      .map(({ key }) => [key, MASK]),
+  );
 
 /** What was refused is said, too: whatever is left out would be allowed as soon as the app changes. */
 function grantsOf({ permissions, runtime }: ImportPreview, form: ImportForm) {

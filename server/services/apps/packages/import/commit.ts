@@ -1,8 +1,10 @@
 import { runTransaction } from '../../../../models/db.ts';
+import { getJob } from '../../../../models/job.ts';
 import { replaceLibrary } from '../../../../models/libraries.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { inTurnOfAll } from '../../../knowledge/index.ts';
+import { restoreCredentials } from '../../authoring/credentials.ts';
 import { metaOfPackage, withAgents } from './appMeta.ts';
 import { InstalledIds, installAgents, installCards } from './definitions.ts';
 import { type InstalledDocument, installDocuments } from './documents.ts';
@@ -67,7 +69,8 @@ export function commitImport(
       containerKbDocs: documents.map(({ id }) => id),
     };
     const isRecurring = source.job.type === 'recurring';
-    const appMeta = withAgents(metaOfPackage(source.manifest, choices, knowledge, isRecurring), ids);
+    const meta = withAgents(metaOfPackage(source.manifest, choices, knowledge, isRecurring), ids);
+    const appMeta = restoreCredentials(meta, getJob(source.manifest.app.id)?.appMeta ?? null);
     const settings = installSettings(source, wantsOverwrite, recovery, ids);
     const crewId = settings.crewId ?? (typeof source.job.crewId === 'string' ? source.job.crewId : null);
     runTransaction(() => {

@@ -91,11 +91,13 @@ async function previewOf(source: AppPackage, packageBytes: number): Promise<Impo
 /** The new version of an app begins with what was chosen for the old one. */
 function choicesFor(app: Job): ImportPreview['installed'] {
   const { permissions, runtimeBindings, agentsInstead = {} } = app.appMeta ?? {};
+  const inputs = shownInputs(app);
   return {
     permissions: permissions ?? null,
     granted: effectiveGrants(app),
     runtimeBindings: (runtimeBindings ?? {}) as Record<string, string>,
-    inputs: shownInputs(app).filter(input => input.default !== MASK),
+    inputs: inputs.filter(input => input.default !== MASK),
+    credentials: inputs.filter(input => input.default === MASK).map(({ key }) => key),
     agentsInstead,
   };
 }
