@@ -77,7 +77,7 @@ test('an app is composed by the keyboard alone, saved, and used', async () => {
 test('nobody’s work is lost when somebody else changes the app', async () => {
   await using editor = await openEditor();
   const { page, main, press, read } = editor;
-  const id = await edit(editor);
+  let id = await edit(editor);
   const frame = page.frameLocator('iframe').last();
   const content = main.getByLabel(/^Content/);
   const saveElsewhere = async (text: string) => {
@@ -105,6 +105,17 @@ test('nobody’s work is lost when somebody else changes the app', async () => {
   await press('Resolve conflict');
   await question.getByRole('button', { name: 'Overwrite latest with draft' }).click();
   await expect.poll(() => storedText(id)).toBe('# Mine');
+  await page.getByText('Saved', { exact: true }).waitFor();
+
+  await content.fill('# Beside');
+  await saveElsewhere('# Theirs');
+  await main.getByText('This app was updated elsewhere').waitFor();
+  await press('Resolve conflict');
+  await question.getByRole('button', { name: 'Save as copy' }).click();
+  const copies = async () => (await read('GET ')).apps.filter((app: any) => app.id !== id);
+  await expect.poll(copies).toMatchObject([{ title: 'Desk (copy)' }]);
+  await read(`DELETE /${id}`);
+  id = (await copies())[0].id;
 
   await content.fill('# Later');
   await read(`DELETE /${id}`);
@@ -114,13 +125,39 @@ test('nobody’s work is lost when somebody else changes the app', async () => {
   await page.getByRole('button', { name: 'Save as new app' }).click();
   await main.getByRole('button', { name: 'Back to Mini Apps' }).waitFor();
   const { apps } = await read('GET ');
-  expect(apps).toHaveLength(1);
+  expect(apps).toMatchObject([{ title: 'Desk (copy)' }]);
   await press('Back to Mini Apps');
   await openScreen(page, 'Chat');
   await read('POST ', { title: 'Made by an agent', ...PAGE });
   await openScreen(page, 'Mini Apps');
   await main.getByRole('button', { name: 'Made by an agent' }).waitFor();
   expect(await storedText(apps[0].id)).toBe('# Later');
+});
+
+test('a new app whose first save got no answer is made once', async () => {
+  await using editor = await openEditor();
+  const { page, main, press, read } = editor;
+  await press('New Mini App');
+  await main.getByLabel('App name').fill('Once');
+  await main.getByLabel('App name').press('Enter');
+  await press('Markdown view');
+  await page.route(
+    '**/api/apps',
+    async route => {
+      await route.fetch();
+      await route.abort();
+    },
+    { times: 1 },
+  );
+  await press('Save');
+  await page.getByText(/^Save failed: /).waitFor();
+  await main.getByLabel(/^Content/).fill('# Later');
+  await press('Save');
+  await page.getByText('Saved', { exact: true }).waitFor();
+  const { apps } = await read('GET ');
+  expect(apps).toMatchObject([{ title: 'Once' }]);
+  const { uiSchema } = await read(`GET /${apps[0].id}/container`);
+  expect(uiSchema.layout.children).toMatchObject([{ props: { content: '# Later' } }]);
 });
 
 test('a draft outlives the backend, and the text of a page locks the canvas until it is applied', async () => {

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, toRaw } from 'vue';
 import type { AppContainer, AppWorkflow } from '../../../server/shared/records/appAuthoring.ts';
 import { api, type RequestError } from '../../shared/api/index.ts';
+import { isRefusedWith } from '../../shared/api/request.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
@@ -150,22 +151,51 @@ export function useContainer(appId: string | null, owner: Owner) {
   async function write({ asCopy, expected }: { asCopy?: boolean; expected?: string }) {
     const own = toRaw(draft.value!);
     const original = id.value;
+    const { title } = own;
+    // Beside the original, nobody could tell it by its tile.
+    const newTitle = asCopy && elsewhere.value === 'updated' ? t('apps.editor.copyTitle', { title }) : title;
+    draft.value!.title = newTitle;
     const before = now();
     const answer = await change(
       async () => {
-        if (!original) return api.createApp(payloadOf(own));
-        if (asCopy) return api.createApp(copyPayload(own, original, workflows.value));
-        const payload = { ...payloadOf(own), workflows: [], expectedRevision: expected || revision.base };
-        return { id: original, ...(await api.saveAppContainer(original, payload)) };
+        if (!original) return create(payloadOf(own));
+        if (asCopy) return create(copyPayload(own, original, workflows.value));
+        return update(original, payloadOf(own), expected || revision.base);
       },
       msg => t('apps.editor.saveFailed', { msg }),
     );
-    if (!answer) return [before, null] as const;
+    if (!answer) {
+      if (own.title === newTitle) draft.value!.title = title;
+      return [before, null] as const;
+    }
     id.value = answer.id;
     revision.base = answer.authoringRevision;
     elsewhere.value = '';
     // The workflows of a new app are its own from now on.
     return [original ? before : { ...before, texts: withoutJobs(before.texts) }, answer] as const;
+  }
+  const update = async (appId: string, payload: object, expectedRevision: string) => ({
+    id: appId,
+    ...(await api.saveAppContainer(appId, { ...payload, workflows: [], expectedRevision })),
+  });
+
+  /** What the next new app is called. When nobody has heard that it was made, the next save finds it by that. */
+  let newId = crypto.randomUUID();
+  async function create(payload: object) {
+    try {
+      const answer = await api.createApp({ ...payload, newId });
+      newId = crypto.randomUUID();
+      return answer;
+    } catch (error) {
+      if (!isRefusedWith(error, 'APP_ID_TAKEN')) throw error;
+    }
+    // From here on it is an app like any other, also if this save is refused.
+    stored.value = await api.getAppContainer(newId);
+    id.value = newId;
+    newId = crypto.randomUUID();
+    revision.base = stored.value.authoringRevision;
+    elsewhere.value = '';
+    return update(id.value, payload, revision.base);
   }
   const withoutJobs = (text: string) => JSON.stringify({ ...JSON.parse(text), jobs: [] });
 

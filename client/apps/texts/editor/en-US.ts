@@ -203,6 +203,7 @@ export default {
   externalUpdated: 'This app was updated elsewhere. Your draft is unchanged.',
   externalDeleted: 'This app was deleted elsewhere. Your draft is still here and can be saved as a new app.',
   jsonLocked: "The JSON text has changes that aren't applied yet. Apply them to edit on the canvas.",
+  copyTitle: '{title} (copy)',
   conflict: {
     updatedTitle: 'A newer app version is available',
     updatedMessage:

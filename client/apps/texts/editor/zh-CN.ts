@@ -195,6 +195,7 @@ export default {
   externalUpdated: '应用已在别处更新，你的草稿没有变。',
   externalDeleted: '应用已在别处被删除，草稿仍在这里，可另存为新应用。',
   jsonLocked: 'JSON 里有未应用的修改，应用后才能在画布上编辑。',
+  copyTitle: '{title}（副本）',
   conflict: {
     updatedTitle: '应用已有新版本',
     updatedMessage:

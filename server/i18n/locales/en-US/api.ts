@@ -34,6 +34,7 @@ export default {
   apps: {
     notFound: 'Mini app not found or not published',
     runInProgress: 'A run is already in progress. Wait for it to finish or cancel it first',
+    idTaken: 'This app was made already',
     revisionConflict: 'This app changed while you were editing. Choose how to handle your draft',
     missingRequired: 'Missing required fields: {fields}',
     listSep: ', ',

@@ -33,6 +33,7 @@ export default {
   apps: {
     notFound: '轻应用不存在或未发布',
     runInProgress: '已有运行进行中，请等待完成或先取消',
+    idTaken: '此应用已经创建',
     revisionConflict: '应用在编辑期间已发生变化，请选择如何处理当前草稿',
     missingRequired: '缺少必填项：{fields}',
     listSep: '、',

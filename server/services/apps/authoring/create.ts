@@ -33,16 +33,24 @@ export interface CreatedApp {
   authoringRevision: string;
 }
 
-/** Makes an app with its page, its programs and copies of its workflows. */
+const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/;
+
+/**
+ * Makes an app with its page, its programs and copies of its workflows. Whoever names its id as `newId` can ask again when
+ * no answer came, and gets no second one.
+ */
 export async function createContainer(payload: AuthoringPayload): Promise<CreatedApp> {
   const title = typeof payload.title === 'string' ? payload.title.trim() : '';
   if (!title) throw refuse('titleRequired');
   const plan = planWorkflows(payload, title);
   if (!payload.ui && plan.aliases.length === 0) throw refuse('workflowsRequired');
-  const id = randomUUID();
+  const id = UUID.test(String(payload.newId)) ? String(payload.newId) : randomUUID();
   const draft = readDraft(payload, { id: 'draft', title, aliases: plan.aliases });
   checkDeclaration(draft);
-  const workflows = await changeApp(id, () => make(id, { ...payload, title }, draft, plan));
+  const workflows = await changeApp(id, async () => {
+    if (getJob(id)) throw refuse('idTaken', { status: 409 });
+    return make(id, { ...payload, title }, draft, plan);
+  });
   created(id);
   console.log(`[Apps] 创建容器: ${id}，挂载 ${workflows.length} 个工作流`);
   return { id, workflows, authoringRevision: await authoringRevision(getJob(id)!) };
