@@ -54,6 +54,8 @@ function takeHttpAsItIs(): Plugin {
 export default defineConfig({
   publicDir: false,
   plugins: [copyDataFolders(), takeHttpAsItIs()],
+  // A large table is read much faster as JSON than as code: 6 ms of every start for the types of files alone.
+  json: { stringify: true, namedExports: false },
   ssr: { noExternal: true, external },
   build: {
     ssr: true,

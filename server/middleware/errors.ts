@@ -1,6 +1,5 @@
 import { STATUS_CODES } from 'node:http';
 import type { ErrorRequestHandler, RequestHandler } from 'express';
-import multer from 'multer';
 import { t } from '../i18n/index.ts';
 import { type FailureForm, Refusal } from '../shared/refusal.ts';
 import { TwinProtocolError } from '../shared/twinProtocol/index.ts';
@@ -76,12 +75,6 @@ function inForm(form: Exclude<FailureForm, 'coded-error'>, text: string): object
 function explain(error: unknown): Failure | null {
   if (error instanceof Refusal) return error;
   if (error instanceof TwinProtocolError) return { status: 400, message: error.message, code: error.code };
-  if (error instanceof multer.MulterError) {
-    // Uploads are refused in one form on all routes.
-    return error.code === 'LIMIT_FILE_SIZE'
-      ? { status: 413, message: t('api.uploadTooLarge'), form: 'message' }
-      : { status: 400, message: error.message, form: 'message' };
-  }
   const { type, status, message, expose } = (error ?? {}) as Partial<HttpError>;
   if (type === 'entity.parse.failed') return { status: 400, message: 'Invalid JSON body' };
   if (type === 'entity.too.large') return { status: 413, message: t('api.payloadTooLarge') };

@@ -1,6 +1,6 @@
 import type { RequestHandler, Router } from 'express';
-import multer from 'multer';
 import { t } from '../../i18n/index.ts';
+import { formReader } from '../../middleware/formReader.ts';
 import { attachmentPath, MAX_UPLOAD_BYTES, mailService, registerUpload } from '../../services/mail/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
 
@@ -30,15 +30,14 @@ export function setupMailFileRoutes(routes: Router): void {
   });
 }
 
-const form = multer({
-  storage: multer.memoryStorage(),
-  limits: { fileSize: MAX_UPLOAD_BYTES, files: 1 },
-  defParamCharset: 'utf8',
-}).single('file');
+const form = formReader(
+  forms => forms.single('file'),
+  ({ memoryStorage }) => ({ storage: memoryStorage(), limits: { fileSize: MAX_UPLOAD_BYTES, files: 1 } }),
+);
 
 const readForm: RequestHandler = (req, res, next) =>
   form(req, res, (error?: unknown) => {
     if (!error) return next();
-    const isTooLarge = error instanceof multer.MulterError && error.code === 'LIMIT_FILE_SIZE';
+    const isTooLarge = (error as { code?: unknown }).code === 'LIMIT_FILE_SIZE';
     next(new Refusal(400, t(`mail.upload.${isTooLarge ? 'tooLarge' : 'badForm'}`)));
   });
