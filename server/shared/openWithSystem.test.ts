@@ -5,9 +5,9 @@ test.each([
   ['win32', 'C:\\work\\server.js', true],
   ['win32', 'C:\\work\\Invoice.pdf.BAT. ', true],
   ['win32', 'C:\\work\\prices.json', false],
-  ['darwin', '/work/Invoice.command', true],
-  ['darwin', '/work/server.js', false],
-  ['linux', '/work/build.sh', false],
+  ['darwin', '/Users/ann/Invoice.command', true],
+  ['darwin', '/Users/ann/server.js', false],
+  ['linux', '/home/ann/build.sh', false],
 ] as const)('on %s, opening %s runs it: %s', (platform, path, runs) =>
   expect(runsWhenOpened(path, platform)).toBe(runs),
 );
