@@ -76,6 +76,21 @@ test('a question whose turn was killed before its first word is not answered', a
   }
 });
 
+test('a question has its mark or its reply at any moment at which the backend may be killed', async () => {
+  await using model = await startModelServer();
+  await using backend = await startBackend(withModel(model));
+  const database = new DatabaseSync(join(backend.dataDir, 'db', 'morlith.db'));
+  database.exec(`CREATE TRIGGER unmarked AFTER UPDATE ON message_log
+    WHEN json_extract(NEW.details_json, '$.state') IS NULL AND NOT EXISTS (SELECT 1 FROM running_replies)
+    BEGIN SELECT RAISE(ABORT, 'nothing tells of this question'); END`);
+  database.close();
+  const events = await backend.events();
+  const { taskId } = await say(backend, 'agent-001', 'Are you there?');
+  const isEnd = ({ type }: any) => type === 'complete' || type === 'error';
+  const end = await events.next('agent_progress', event => event.taskId === taskId && isEnd(event));
+  expect(end.type).toBe('complete');
+});
+
 test('keeps what was said when its terminal is closed in the middle of replies', async () => {
   await using model = await startModelServer();
   model.answerAlways(({ body }) =>

@@ -103,3 +103,24 @@ test('refuses a message that can not be stored, and disturbs nobody with it', as
   expect(heard(model)).toEqual(['Here?']);
   expect(model.requests).toHaveLength(1);
 });
+
+test('stores how a turn has ended once the disk has room again', async () => {
+  await using model = await startModelServer();
+  await using backend = await startBackend(withModel(model, { agents: ['ann'] }));
+  const database = new DatabaseSync(join(backend.dataDir, 'db', 'morlith.db'));
+  const events = await backend.events();
+  const ended = (taskId: string) =>
+    events.next('agent_progress', data => data.taskId === taskId && data.data.status === 'idle');
+  const history = async () => (await backend.json('/api/messages/history?agentId=ann')).messages;
+  // There is room for the question, but not for what comes of it.
+  database.exec(`CREATE TRIGGER full BEFORE INSERT ON message_log WHEN NEW.from_agent = 'ann'
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
+  model.answer('A first answer.', 'A second answer.');
+  await ended((await say(backend, 'ann', 'One?')).taskId);
+  expect(await history()).toHaveLength(1);
+  database.exec('DROP TRIGGER full');
+  database.close();
+  await ended((await say(backend, 'ann', 'Two?')).taskId);
+  const told = (await history()).map((message: any) => message.content);
+  expect(told).toEqual(['One?', 'A first answer.', 'Two?', 'A second answer.']);
+});

@@ -14,6 +14,7 @@ import { appsOfTasks } from './appChats.ts';
 import { describeCrewEvent } from './crewNotices.ts';
 import { crewOfJob } from './crewOf.ts';
 import { isForNobody } from './deletions.ts';
+import { keepTrying } from './keepTrying.ts';
 import { beginAnew, endRunning, turnStarts } from './streaming/runningReplies.ts';
 import { isTaskEnd, keepsReply, type TaskEnd } from './taskEnds.ts';
 
@@ -50,20 +51,22 @@ export async function settleEnd(event: AgentProgressEvent): Promise<void> {
   const startedAt = turnStarts.get(taskId ?? '');
   const answer = keepsReply(event);
   // Without a wait, replies and notices stand in the history in the order in which they were told.
-  const isKept = (answer === true || (await answer)) && !isForNobody(agentId, crewOf(event));
-  runTransaction(() => {
-    if (isKept) storeReply(event, startedAt);
-    if (taskId) endRunning(taskId, agentId);
-  });
+  const reply = answer === true || (await answer) ? describeReply(event, startedAt) : null;
+  keepTrying(() =>
+    runTransaction(() => {
+      if (taskId) endRunning(taskId, agentId);
+      if (reply && !isForNobody(agentId, crewOf(event))) addMessage(reply);
+    }),
+  );
 }
 
-function storeReply(event: TaskEnd, startedAt: string | undefined): void {
+function describeReply(event: TaskEnd, startedAt: string | undefined): NewMessage | null {
   const content = replyOf(event);
-  if (content === null) return;
+  if (content === null) return null;
   const { taskId, agentId } = event;
   const crewId = crewOf(event);
   const { steps, thinking, segments, durationMs } = event.data as Partial<CompleteData>;
-  store({
+  return {
     type: 'chat',
     from: agentId,
     to: crewId ? crewAddress(crewId) : 'dashboard',
@@ -74,8 +77,9 @@ function storeReply(event: TaskEnd, startedAt: string | undefined): void {
     thinking,
     segments,
     durationMs,
+    timestamp: new Date().toISOString(),
     details: { startedAt, ...endOf(event) },
-  });
+  };
 }
 
 /** Whether the reply is finished, and why it is not. */
@@ -116,7 +120,7 @@ function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: stri
     event.type === 'crew_step_completed' && data.isManagerResponse && (output || isModelFault(end));
   const content = isSpeech ? (output ?? '') : describeCrewEvent(event);
   if (data.silent || content === null) return;
-  store({
+  const message: NewMessage = {
     type: event.type,
     from: (isSpeech && (data.agentId || data.agentName)) || 'system',
     to: crewAddress(agentId),
@@ -126,14 +130,8 @@ function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: stri
     steps: data.steps,
     thinking: data.thinking,
     durationMs: data.durationMs,
+    timestamp: new Date().toISOString(),
     details: { end, ...(code && { failure: { code, details: data.details } }) },
-  });
-}
-
-function store(message: NewMessage): void {
-  try {
-    addMessage(message);
-  } catch (error) {
-    console.error('[AgentProgress] Failed to persist message:', (error as Error).message);
-  }
+  };
+  keepTrying(() => addMessage(message));
 }

@@ -168,7 +168,7 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
   const report = openTurnReport(taskId, agentId, jobId);
   const label = `chat:${agentId}`;
   try {
-    if (message.messageId) takeUp(agentId, message.messageId, signal.aborted ? 'dropped' : null);
+    if (message.messageId) takeUp(agentId, message.messageId, taskId, signal.aborted);
     if (signal.aborted) {
       report.end('cancelled', { message: CANCELLED_MESSAGE });
       return;

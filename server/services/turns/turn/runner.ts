@@ -6,6 +6,7 @@ import type { Acceptance } from '../../../shared/records/chat.ts';
 import { nameOfFailure } from '../../../shared/refusal.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 import { saveTurnMemory } from '../../knowledge/index.ts';
+import { keepTrying } from '../keepTrying.ts';
 import { takeTurnSegments } from '../streaming/turnSegments.ts';
 import type { TurnMessage } from '../turnMessage.ts';
 import { CANCELLED_MESSAGE, INTERRUPTION, type TurnReport } from '../turnReport.ts';
@@ -43,7 +44,8 @@ export async function runMessageTurn(turn: MessageTurn): Promise<void> {
   const segments = takeTurnSegments(taskId, agentId);
   const interrupted = end.type === 'cancelled' && signal.reason === INTERRUPTION;
   if (end.type === 'cancelled' && !interrupted && !end.data.response.trim() && !segments?.length) {
-    if (message.messageId) setMessageState(message.messageId, 'dropped');
+    const { messageId } = message;
+    if (messageId) keepTrying(() => setMessageState(messageId, 'dropped'));
   }
   report.end(end.type, {
     ...end.data,
