@@ -1,6 +1,6 @@
 export default {
   customEndpoint: 'Custom Endpoint',
-  uploadTooLarge: 'File size exceeds the 20MB limit',
+  uploadTooLarge: 'File size exceeds the {limit} limit',
   uploadFailed: 'The request failed. Please try again',
   payloadTooLarge:
     'Content exceeds the 25MB limit. Please split it and retry (save long text as a KB doc first).',

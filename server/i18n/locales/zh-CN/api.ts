@@ -1,6 +1,6 @@
 export default {
   customEndpoint: '自定义端点',
-  uploadTooLarge: '文件大小超过 20MB 限制',
+  uploadTooLarge: '文件大小超过 {limit} 限制',
   uploadFailed: '请求处理失败，请重试',
   payloadTooLarge: '内容超过 25MB 上限，请拆分后重试（粘贴的长文建议先存为知识库文档）',
   docs: { untitled: '无标题' },
