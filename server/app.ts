@@ -47,6 +47,7 @@ import { getProxyStatus } from './runtime/llmProxy/index.ts';
 import { activeAdapters } from './services/adapters/activeAdapters.ts';
 import { listAgents } from './services/agents/index.ts';
 import { isMailRunning, mailFaults } from './services/mail/index.ts';
+import { damagedFiles } from './storage/damagedFiles.ts';
 
 const MAX_JSON_BYTES = 25 * 1024 * 1024;
 
@@ -76,6 +77,7 @@ export function createApp(): Express {
     probeRuntime: listAgents,
     gatewayStatus: getProxyStatus,
     mailStatus: () => ({ status: isMailRunning() ? 'up' : 'down', faults: mailFaults() }),
+    fileFaults: () => damagedFiles().map(({ kind, file }) => t(`damagedFiles.${kind}`, { file })),
   });
   setupSSE(app);
   setupConfigRoutes(app);

@@ -19,6 +19,8 @@ interface Probes {
   probeRuntime: () => void;
   gatewayStatus: () => GatewayStatus;
   mailStatus: () => HealthReport['components']['mail'];
+  /** What the user should know about damaged files. */
+  fileFaults: () => string[];
 }
 
 /** A fixed text that callers compare with, not the version of the product. */
@@ -28,7 +30,7 @@ const MAX_LOG_LIMIT = 100;
 
 export function setupHealthRoutes(
   app: Express,
-  { adapterNames, probeRuntime, gatewayStatus, mailStatus }: Probes,
+  { adapterNames, probeRuntime, gatewayStatus, mailStatus, fileFaults }: Probes,
 ): void {
   app.get('/health', (_req, res) => {
     res.json({
@@ -46,9 +48,12 @@ export function setupHealthRoutes(
     const database = succeeds(() => queryRun('SELECT 1'));
     const runtime = succeeds(probeRuntime);
     systemState.crewai.status = runtime ? 'up' : 'down';
+    const mail = mailStatus();
+    const files = { faults: fileFaults() };
+    const isWhole = runtime && mail.faults.length === 0 && files.faults.length === 0;
     const uptime = Math.floor((Date.now() - serverStartTime) / 1000);
     const answer: HealthReport = {
-      status: known === 'healthy' && !runtime ? 'degraded' : known,
+      status: known === 'healthy' && !isWhole ? 'degraded' : known,
       timestamp: new Date().toISOString(),
       uptime,
       components: {
@@ -61,7 +66,8 @@ export function setupHealthRoutes(
         runtime: { status: runtime ? 'up' : 'down', ready: runtime, since: systemState.crewai.since },
         llm_proxy: gatewayStatus(),
         sse: { clients: sseClients.size },
-        mail: mailStatus(),
+        mail,
+        files,
       },
     };
     res.json(answer);

@@ -119,9 +119,14 @@ function sameShape(a: JsonRoot, b: JsonRoot): boolean {
   return Array.isArray(a) === Array.isArray(b);
 }
 
+const ASIDE = '.damaged-';
+
+/** Whether a name is that of a damaged file which was kept when new content took its place. */
+export const isSetAside = (name: string): boolean => name.includes(ASIDE);
+
 function setAside(file: string): void {
   const stamp = new Date().toISOString().replaceAll(':', '-');
-  const kept = `${file}.damaged-${stamp}`;
+  const kept = file + ASIDE + stamp;
   renameSync(file, kept);
   console.warn(`[Storage] ${basename(file)} could not be read; the original is kept as ${basename(kept)}`);
 }

@@ -11,7 +11,7 @@ export interface Part {
 
 /** The components as the backend last reported them. Those that always are there say so; others only when they fail. */
 export function partsOf({ components }: HealthReport): Part[] {
-  const { backend, runtime, llm_proxy: gateway, database, sse, mail } = components;
+  const { backend, runtime, llm_proxy: gateway, database, sse, mail, files } = components;
   const isRunning = gateway.status === 'up';
   const name = (id: string) => t(`monitor.system.${id}Name`);
   return [
@@ -56,6 +56,9 @@ export function partsOf({ components }: HealthReport): Part[] {
             text: mail.faults.join('\n'),
           },
         ]),
+    ...(files.faults.length === 0
+      ? []
+      : [{ id: 'files', title: name('files'), state: 'standby' as const, text: files.faults.join('\n') }]),
   ];
 }
 

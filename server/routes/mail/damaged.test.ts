@@ -64,6 +64,29 @@ test.each(damages)(
   },
 );
 
+test('an emptied mail database is told like a damaged one', async () => {
+  await using backend = await startBackend({
+    prepare: dataDir => writeFileSync(fillMailbox(dataDir), ''),
+  });
+  const { faults } = await backend.json('/api/mail/accounts');
+  expect(faults).toEqual([expect.stringContaining('mail.db.damaged-')]);
+});
+
+test('a damaged password is told as such, when mail is fetched and when it is sent', async () => {
+  await using backend = await startBackend({
+    prepare(dataDir) {
+      fillMailbox(dataDir);
+      writeFileSync(join(dataDir, 'mail', 'secrets', 'mail-1.json'), '{"version":1,"ciph');
+    },
+  });
+  const reason = 'The stored mail password can’t be read; enter it again';
+  await backend.json('/api/mail/accounts/mail-1/sync', { method: 'POST' });
+  await backend.json('/api/mail/outbox/o/retry', { method: 'POST' });
+  const { accounts } = await backend.json('/api/mail/accounts');
+  const { outbox } = await backend.json('/api/mail/outbox');
+  expect([accounts[0].lastError, outbox[0].error]).toEqual([reason, reason]);
+});
+
 test('a file that is no mail database, and a damaged key, are named and kept', async () => {
   await using backend = await startBackend({
     prepare(dataDir) {

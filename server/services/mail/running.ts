@@ -1,3 +1,4 @@
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { DATA_DIR } from '../../config.ts';
 import { broadcast } from '../../events/sse.ts';
@@ -23,12 +24,21 @@ let isStopped = false;
 /** Opens the user's mail; without it the workbench still runs. */
 export function startMail(): Stop {
   try {
+    refuseEmptied();
     open();
   } catch (error) {
     if (isDamage(error)) openRepaired();
     else fail(error);
   }
   return stopMail;
+}
+
+/** Whoever has stored a password has had a database: an emptied one isn't new. */
+function refuseEmptied(): void {
+  const isEmpty = statSync(join(FOLDER, 'mail.db'), { throwIfNoEntry: false })?.size === 0;
+  const secrets = join(FOLDER, 'secrets');
+  if (!isEmpty || !existsSync(secrets) || !readdirSync(secrets).some(name => name.endsWith('.json'))) return;
+  throw Object.assign(new Error('mail.db is empty'), { code: 'SQLITE_NOTADB' });
 }
 
 function open(): void {

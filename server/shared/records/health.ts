@@ -25,5 +25,7 @@ export interface HealthReport {
     sse: { clients: number };
     /** What the user should know about the mail, in sentences. */
     mail: { status: 'up' | 'down'; faults: string[] };
+    /** The same about settings, cards and agents whose files can't be read. */
+    files: { faults: string[] };
   };
 }

@@ -35,6 +35,7 @@ export default {
       runtimeName: 'Agent Runtime',
       notReady: 'Not ready',
       llmProxyName: 'LLM Proxy',
+      filesName: 'Damaged files',
       llmProxyStandby: 'Starts on demand',
       databaseName: 'Database',
       notConnected: 'Not connected',

@@ -34,6 +34,7 @@ export default {
       runtimeName: 'Agent 引擎',
       notReady: '未就绪',
       llmProxyName: 'LLM 代理',
+      filesName: '损坏的文件',
       llmProxyStandby: '按需启动',
       databaseName: '数据库',
       notConnected: '未连接',

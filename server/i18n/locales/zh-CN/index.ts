@@ -11,6 +11,7 @@ import appVerification from './appVerification.ts';
 import chat from './chat.ts';
 import connectors from './connectors.ts';
 import crew from './crew.ts';
+import damagedFiles from './damagedFiles.ts';
 import hooks from './hooks.ts';
 import llmError from './llmError.ts';
 import mail from './mail.ts';
@@ -34,6 +35,7 @@ export default {
   chat,
   connectors,
   crew,
+  damagedFiles,
   hooks,
   llmError,
   mail,

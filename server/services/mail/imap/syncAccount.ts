@@ -1,5 +1,6 @@
 import { broadcast } from '../../../events/sse.ts';
 import { t } from '../../../i18n/index.ts';
+import { Refusal } from '../../../shared/refusal.ts';
 import { accountRow } from '../accounts/accountRow.ts';
 import { failureCode, isRefusedLogin } from '../connections/failures.ts';
 import type { MailDatabase } from '../database/index.ts';
@@ -99,6 +100,7 @@ function showStatus(
 
 /** Never the server's own words. */
 function failureText(error: unknown): string {
+  if (error instanceof Refusal) return error.message;
   if (isRefusedLogin(error)) return t('mail.sync.refusedLogin');
   const code = failureCode(error);
   return code ? t('mail.sync.failedWithCode', { code }) : t('mail.sync.failed');

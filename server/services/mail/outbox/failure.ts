@@ -1,4 +1,5 @@
 import { t } from '../../../i18n/index.ts';
+import { Refusal } from '../../../shared/refusal.ts';
 
 interface SmtpError {
   code?: unknown;
@@ -20,6 +21,7 @@ export function isUncertain(error: unknown, hasTextLeft: boolean): boolean {
 
 /** What may be told of a failure: never the server's words, which may repeat a secret. */
 export function publicSmtpError(error: unknown): string {
+  if (error instanceof Refusal) return error.message;
   const { rejectedErrors } = error as SmtpError;
   const { code, responseCode, command } = rejectedErrors
     ? { code: undefined, responseCode: 550, command: 'RCPT TO' }
