@@ -93,6 +93,7 @@ async function runStart(): Promise<void> {
   // It leaves after the last page, which would take its end for a failure.
   await startPart('CrewAI service', () => disconnectBuiltInRuntime);
   await startPart('Knowledge', () => startKnowledge());
+  await startPart('Claimed rows', () => watchClaims());
   await startPart('HTTP server', () => listen(app), { essential: true });
   // It hears of the last calls of all chats before it reports for the last time.
   await startPart('Company server', startExchange);
@@ -113,7 +114,6 @@ async function runStart(): Promise<void> {
   await startPart('Scheduler', () => startScheduler(startWorkflow));
   await startPart('Trigger engine', () => startHookEngine(send, assembleKnowledge));
   syncExisting();
-  await startPart('Claimed rows', () => watchClaims());
   await startPart('Mail', startMail);
   await startPart('Team twins', resumeTeamTwins);
   await startPart('Team work', () => teamWork.start());

@@ -1,40 +1,80 @@
 import { queryAll, queryRun, runTransaction } from '../db.ts';
 
-/** Rows that an agent has moved to a state to work on them, in one of its turns. */
+/** Rows that an agent has taken to work on, in one of its turns. */
 export interface Claim {
   taskId: string;
   agentId: string;
   fieldId: string;
   state: string;
   rowIds: string[];
+  /** They wait in this state until their work is done, instead of having been moved to it when they were taken. */
+  stays: boolean;
 }
 
-export interface LeftRows extends Pick<Claim, 'agentId' | 'state'> {
+/** A row that somebody has taken and that stays in its state. */
+export interface TakenRow extends Pick<Claim, 'agentId' | 'fieldId'> {
+  rowId: string;
+  /** Null once the turn has ended: the row is free again, but part of its work may be done. */
+  taskId: string | null;
+}
+
+export interface LeftRows extends Pick<Claim, 'agentId' | 'fieldId' | 'state' | 'stays'> {
+  tableId: string;
   tableName: string;
   count: number;
+  /** How many others of those that were taken with them are not there any more. */
+  done: number;
+  /** Some were done, and the agent hasn't merely passed over again what it had left before. */
+  hasProgress: boolean;
 }
 
-export function keepClaim({ taskId, agentId, fieldId, state, rowIds }: Claim): void {
+export function keepClaim({ taskId, agentId, fieldId, state, rowIds, stays }: Claim): void {
   for (const rowId of rowIds) {
     queryRun(
-      'INSERT OR REPLACE INTO map_row_claims (row_id, task_id, agent_id, field_id, state) VALUES (?, ?, ?, ?, ?)',
-      [rowId, taskId, agentId, fieldId, state],
+      `INSERT INTO map_row_claims (row_id, task_id, agent_id, field_id, state, stays) VALUES (?, ?, ?, ?, ?, ?)
+        ON CONFLICT (row_id, field_id, state)
+        DO UPDATE SET task_id = excluded.task_id, agent_id = excluded.agent_id, stays = excluded.stays`,
+      [rowId, taskId, agentId, fieldId, state, Number(stays)],
     );
   }
 }
 
-/** Forgets the claims of a turn, or of all; answers how many rows are still where they were moved to. */
+/** Those among some rows that are still in the state in which they were taken. */
+export function listTakenRows(rowIds: string[]): TakenRow[] {
+  return queryAll<TakenRow>(
+    `SELECT row_id AS rowId, agent_id AS agentId, field_id AS fieldId, NULLIF(task_id, '') AS taskId
+      FROM map_row_claims JOIN map_row_states USING (row_id, field_id, state)
+      WHERE stays = 1 AND row_id IN (SELECT value FROM json_each(?))`,
+    [JSON.stringify(rowIds)],
+  );
+}
+
+/** Ends the claims of a turn, or of all; answers what is still where it was when it was taken, or moved to. */
 export function endClaims(taskId: string | null = null): LeftRows[] {
+  const ofTurn = `task_id <> '' AND task_id = COALESCE(?, task_id)`;
   return runTransaction(() => {
-    const left = queryAll<LeftRows>(
-      `SELECT claim.agent_id AS agentId, claim.state, map_tables.name AS tableName, COUNT(*) AS count
-        FROM map_row_claims AS claim JOIN map_row_states USING (row_id, field_id, state)
+    const left = queryAll<Record<keyof LeftRows, unknown>>(
+      `SELECT claim.agent_id AS agentId, claim.field_id AS fieldId, claim.state, claim.stays,
+          map_tables.id AS tableId, map_tables.name AS tableName, COUNT(found.row_id) AS count,
+          COUNT(*) - COUNT(found.row_id) AS done,
+          MAX(CASE WHEN found.row_id IS NULL THEN times_left END)
+            >= MIN(CASE WHEN found.row_id IS NOT NULL THEN times_left END) AS hasProgress
+        FROM map_row_claims AS claim LEFT JOIN map_row_states AS found USING (row_id, field_id, state)
         JOIN map_table_fields ON map_table_fields.id = claim.field_id
         JOIN map_tables ON map_tables.id = map_table_fields.table_id
-        WHERE claim.task_id = COALESCE(?, claim.task_id) GROUP BY claim.agent_id, claim.field_id, claim.state`,
+        WHERE ${ofTurn} GROUP BY claim.agent_id, claim.field_id, claim.state, claim.stays HAVING count > 0`,
       [taskId],
     );
-    queryRun('DELETE FROM map_row_claims WHERE task_id = COALESCE(?, task_id)', [taskId]);
-    return left;
+    queryRun(
+      `DELETE FROM map_row_claims AS claim WHERE (task_id = '' OR ${ofTurn})
+        AND (stays = 0 OR NOT EXISTS (SELECT 1 FROM map_row_states AS found WHERE found.row_id = claim.row_id
+          AND found.field_id = claim.field_id AND found.state = claim.state))`,
+      [taskId],
+    );
+    queryRun(`UPDATE map_row_claims SET task_id = '', times_left = times_left + 1 WHERE ${ofTurn}`, [taskId]);
+    return left.map(rows => {
+      const [stays, hasProgress] = [rows.stays, rows.hasProgress].map(Boolean);
+      return { ...rows, stays, hasProgress } as LeftRows;
+    });
   });
 }

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { addColumns } from './columns.ts';
+import { addColumns, hasColumn } from './columns.ts';
 import { indexRows } from './rowStates.ts';
 
 /** The business tables of the map. */
@@ -52,14 +52,7 @@ export function createBusinessTables(db: Database): void {
   db.exec('CREATE INDEX IF NOT EXISTS idx_map_table_rows_age ON map_table_rows (table_id, created_at)');
   indexRows(db);
 
-  // What agents have taken to work on in turns that have not ended.
-  db.exec(`CREATE TABLE IF NOT EXISTS map_row_claims (
-    row_id TEXT PRIMARY KEY,
-    task_id TEXT NOT NULL,
-    agent_id TEXT NOT NULL,
-    field_id TEXT NOT NULL,
-    state TEXT NOT NULL
-  )`);
+  createClaims(db);
   // What jobs still run for, row by row.
   db.exec(`CREATE TABLE IF NOT EXISTS map_batches (
     id TEXT PRIMARY KEY,
@@ -67,4 +60,33 @@ export function createBusinessTables(db: Database): void {
     job_id TEXT NOT NULL,
     rows_json TEXT NOT NULL
   )`);
+}
+
+/**
+ * What agents have taken to work on. A claim that `stays` keeps its row in the state in which it waits, until the work is
+ * done; what a turn has left undone is remembered without a task.
+ */
+function createClaims(db: Database): void {
+  const hasOldForm = hasColumn(db, 'map_row_claims', 'row_id') && !hasColumn(db, 'map_row_claims', 'stays');
+  const create = `CREATE TABLE IF NOT EXISTS map_row_claims (
+    row_id TEXT NOT NULL,
+    task_id TEXT NOT NULL,
+    agent_id TEXT NOT NULL,
+    field_id TEXT NOT NULL,
+    state TEXT NOT NULL,
+    stays INTEGER NOT NULL DEFAULT 0,
+    times_left INTEGER NOT NULL DEFAULT 0,
+    PRIMARY KEY (row_id, field_id, state)
+  )`;
+  if (!hasOldForm) {
+    db.exec(create);
+    return;
+  }
+  // One row could be in one claim only.
+  db.transaction(() =>
+    db.exec(`ALTER TABLE map_row_claims RENAME TO old_row_claims; ${create};
+      INSERT INTO map_row_claims (row_id, task_id, agent_id, field_id, state)
+        SELECT row_id, task_id, agent_id, field_id, state FROM old_row_claims;
+      DROP TABLE old_row_claims`),
+  )();
 }

@@ -1,8 +1,9 @@
 import { endFire, getHook, type HookEvent, listWaitingEvents, setWaitingEvent } from '../../models/hooks.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { LiveProgress } from '../../shared/records/chat.ts';
-import type { Hook } from '../../shared/records/hooks.ts';
+import type { EventConfig, Hook } from '../../shared/records/hooks.ts';
 import type { LiveEventName, LiveEvents } from '../../shared/records/liveEvents.ts';
+import type { TableChange } from '../../shared/records/tables.ts';
 import { readStoredTime } from '../../shared/rules/localTime.ts';
 import { isOwnTurn, release } from './carriers.ts';
 import { matches } from './eventFilters.ts';
@@ -77,6 +78,16 @@ function keepWaiting(hookId: string, cause: HookEvent): void {
   // A restart needs one of them; a batch of rows is not to write as many times.
   if (!waiting.has(hookId)) setWaitingEvent(hookId, cause);
   waiting.set(hookId, cause);
+}
+
+/** Wakes an agent for a state of a table in which rows still wait when it has worked on some, after the usual pause. */
+export function wakeAgain(agentId: string, change: TableChange): void {
+  for (const hook of hooksWaitingFor('table_updated')) {
+    const { fieldFilters } = hook.config as EventConfig;
+    if (fieldFilters && hook.agentId === agentId && matches(hook, 'table_updated', change)) {
+      keepWaiting(hook.id, { event: 'table_updated', data: change });
+    }
+  }
 }
 
 export function loadWaitingEvents(): void {

@@ -2,6 +2,7 @@
 export { listFires } from '../../models/hooks.ts';
 export { startHookEngine } from './engine.ts';
 export { loadHooks } from './eventHooks.ts';
+export { wakeAgain } from './eventTriggers.ts';
 export { registerTrigger, type TriggerRequest } from './register.ts';
 export { retryFire } from './retry.ts';
 export {

@@ -27,6 +27,7 @@ export {
   updateTableSchema,
   watchClaims,
   withFileNames,
+  workersOf,
 } from './tables/index.ts';
 export { refuseTeamShell } from './team.ts';
 export { syncExisting, unwireTable, wireUpstream } from './wiring/index.ts';

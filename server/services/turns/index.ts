@@ -14,6 +14,7 @@ export {
   sendAndWait,
   workingSince,
 } from './queue.ts';
+export { isUnderWay } from './streaming/runningReplies.ts';
 export { type EndHandler, onTaskEnd, type TaskEnd } from './taskEnds.ts';
 export { isWork, type TurnMessage } from './turnMessage.ts';
 export { CANCELLED_MESSAGE, INTERRUPTION } from './turnReport.ts';

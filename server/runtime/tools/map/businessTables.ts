@@ -125,7 +125,7 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
 
     list_table_rows: {
       description:
-        'List rows, oldest first; filters match exactly. For the next page add the number of returned rows to offset.',
+        'List rows, oldest first; filters match exactly. For the next page add the number of returned rows to offset. Leave rows alone that are worked_on_by another agent.',
       parameters: parameters(
         { table_id: TEXT },
         {
@@ -140,8 +140,15 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
           const [limit, offset] = [numberOf(args.limit, DEFAULT_LIMIT), numberOf(args.offset, 0)];
           const rows = tables.listRows(textOf(args.table_id), { filters, limit, offset });
           if (rows.length === 0) return 'No rows found.';
+          const workers = tables.workersOf(rows.map(({ id }) => id));
           return show(
-            rows.map(({ id, values, updated_by, updated_at }) => ({ id, values, updated_by, updated_at })),
+            rows.map(({ id, values, updated_by, updated_at }) => ({
+              id,
+              values,
+              updated_by,
+              updated_at,
+              worked_on_by: workers[id],
+            })),
           );
         }),
     },
@@ -170,13 +177,15 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
 
     claim_table_rows: {
       description:
-        'Atomically claim ALL rows currently at from_state by moving them to to_state. For table hooks: process every returned row, not only that of the event; no rows means nothing is left. Both must be options of the field: never invent a state.',
-      parameters: parameters({
-        table_id: TEXT,
-        field_id: { ...TEXT, description: 'The select field that holds the state' },
-        from_state: TEXT,
-        to_state: TEXT,
-      }),
+        'Atomically claim ALL rows currently at from_state for your turn: nobody else gets them until it ends. For table hooks: process every returned row, not only that of the event; no rows means nothing is left. Rows keep their state until you change it after the work on each is done; to_state moves them at once, and may only be a state that means "somebody works on it". Both must be options of the field: never invent a state.',
+      parameters: parameters(
+        {
+          table_id: TEXT,
+          field_id: { ...TEXT, description: 'The select field that holds the state' },
+          from_state: TEXT,
+        },
+        { to_state: TEXT },
+      ),
       execute: (args, { toolMeta }) =>
         attempt('Error claiming rows', () => {
           const tableId = textOf(args.table_id);
@@ -185,13 +194,18 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
               'Team table execution requires an accepted execution claim; direct local row claiming is not allowed.',
             );
           }
-          const [fieldId, fromState, toState] = [args.field_id, args.from_state, args.to_state].map(
-            textOf,
-          ) as [string, string, string];
+          const [fieldId, fromState] = [textOf(args.field_id), textOf(args.from_state)];
+          const toState = textOf(args.to_state) || undefined;
           const taskId = toolMeta?.parentTaskId ?? toolMeta?.taskId;
           const turn = taskId ? { taskId, agentId } : null;
-          const rows = tables.claimRows(tableId, { fieldId, fromState, toState }, actor, turn);
-          return show({ claimed: rows.length, rows: rows.map(({ id, values }) => ({ id, values })) });
+          const claim = tables.claimRows(tableId, { fieldId, fromState, toState }, actor, turn);
+          const { rows, leftBefore } = claim;
+          const wasLeft = new Set(leftBefore);
+          return show({
+            claimed: rows.length,
+            rows: rows.map(({ id, values }) => ({ id, values, taken_before: wasLeft.has(id) || undefined })),
+            note: describeClaim(claim, { fromState, toState, agentId }),
+          });
         }),
     },
 
@@ -260,6 +274,28 @@ businessTableTools.isOfUse = () => isFeatureOn('businessMap');
 businessTableTools.isNeeded = ({ nodeId }) => Boolean(nodeId);
 
 const show = (value: unknown): string => JSON.stringify(value, null, 2);
+
+/** What an agent has to know about the rows that it gets and those that it doesn't; nothing where all is as usual. */
+function describeClaim(
+  { rows, inWork, leftBefore }: ReturnType<TableService['claimRows']>,
+  { fromState, toState, agentId }: { fromState: string; toState?: string; agentId: string },
+): string | undefined {
+  const [own, others] = [true, false].map(isOwn =>
+    inWork.filter(row => (row.agentId === agentId) === isOwn),
+  ) as [typeof inWork, typeof inWork];
+  const notes = [
+    !toState &&
+      rows.length > 0 &&
+      `These rows stay at "${fromState}" until you change that: give each its next state with update_table_row as soon as its work is done. Those that you leave are free again when your turn ends.`,
+    leftBefore.length > 0 &&
+      'Rows marked taken_before were taken in an earlier turn that ended before they were done: find out first which part of their work exists already.',
+    own.length > 0 &&
+      `You have claimed ${own.length} row(s) at "${fromState}" earlier in this turn: finish them. list_table_rows shows them as worked_on_by you.`,
+    others.length > 0 &&
+      `${others.length} more row(s) at "${fromState}" are being worked on by ${[...new Set(others.map(row => row.agentId))].join(', ')}: leave them alone.`,
+  ];
+  return notes.filter(Boolean).join(' ') || undefined;
+}
 
 const describeTable = ({ id, name, row_count, fields }: BusinessTable) => ({
   id,

@@ -32,10 +32,12 @@ export interface TableService {
   deleteRow: (id: string, actor: string) => Promise<RowWrite>;
   claimRows: (
     tableId: string,
-    claim: { fieldId: string; fromState: string; toState: string },
+    claim: { fieldId: string; fromState: string; toState?: string },
     actor: string,
     turn: { taskId: string; agentId: string } | null,
-  ) => TableRow[];
+  ) => { rows: TableRow[]; inWork: { agentId: string }[]; leftBefore: string[] };
+  /** Which agents work on rows that they have claimed without moving them, by row. */
+  workersOf: (rowIds: string[]) => Record<string, string>;
   transitionRow: (
     id: string,
     move: { set: Fields; spawn: { tableId: string; values: Fields } | null },

@@ -51,7 +51,7 @@ test('an agent on duty is woken by the rows that wait at its node', () => {
     description: '表《Topics》的「State」变成「new」时处理',
     config: { event: 'table_updated', fieldFilters: { [stateId]: 'new' }, filters: { tableId } },
     instruction: expect.stringContaining(
-      `参数 table_id=${tableId}、field_id=${stateId}、from_state="new"、to_state="writing"。`,
+      `参数 table_id=${tableId}、field_id=${stateId}、from_state="new"，不要填写 to_state。`,
     ),
     origin: `auto:${topicsNode}`,
   });
@@ -79,7 +79,7 @@ test('the user decides who takes over the rows of another node, and for which st
   expect(take()).toEqual({ wired: 1, already: false, imprecise: [] });
   expect(coverage()).toBe('automatic');
   expect(listTriggers('filmer')[0]!.instruction).toMatch(
-    /^上游节点《Topics》的表《Topics》[\s\S]*to_state 只能选择/,
+    /^上游节点《Topics》的表《Topics》[\s\S]*不要填写 to_state/,
   );
 
   pauseTrigger(listTriggers('filmer')[0]!.id);

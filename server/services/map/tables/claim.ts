@@ -1,45 +1,73 @@
 import { runTransaction } from '../../../models/db.ts';
-import { keepClaim } from '../../../models/mapTables/claims.ts';
+import { keepClaim, listTakenRows, type TakenRow } from '../../../models/mapTables/claims.ts';
 import { rowsInState } from '../../../models/mapTables/findRows.ts';
 import { setRowValues } from '../../../models/mapTables/rows.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { findState } from '../../../shared/rules/tableStates.ts';
+import { isUnderWay } from '../../turns/index.ts';
 import { announce } from './changes.ts';
 import { requireTable } from './rows.ts';
 
 interface Claim {
   fieldId: string;
   fromState: string;
-  toState: string;
+  /** Where the rows go at once; without it they stay where they are until their work is done. */
+  toState?: string;
 }
 
 /**
- * Moves all rows that wait in a state to another one, for an agent to work on them, the oldest first. Nobody else gets
- * them: who claims later finds them gone from the first state.
+ * Hands an agent all rows that wait in a state, to work on them in this turn, the oldest first. Nobody gets them twice
+ * before it ends. `inWork` are those that wait there too, but had been taken already; `leftBefore` those that were taken
+ * and not finished in a turn that has ended.
  */
 export function claimRows(
   tableId: string,
   { fieldId, fromState, toState }: Claim,
   actor = 'user',
   turn: { taskId: string; agentId: string } | null = null,
-): TableRow[] {
+): { rows: TableRow[]; inWork: TakenRow[]; leftBefore: string[] } {
   const table = requireTable(tableId);
   const field = table.fields.find(({ id, type }) => id === fieldId && type === 'select');
   if (!field) throw new Refusal(400, `select field not found: ${fieldId}`);
-  if (!findState(field, fromState) || !findState(field, toState)) {
+  const stays = toState === undefined;
+  if (!findState(field, fromState) || !(stays || findState(field, toState))) {
     throw new Refusal(400, 'claim states must be declared select options');
   }
   if (fromState === toState) throw new Refusal(400, 'claim target state must differ from source state');
   return runTransaction(() => {
     const waiting = rowsInState(fieldId, fromState, { first: 'oldest' });
-    if (turn) keepClaim({ ...turn, fieldId, state: toState, rowIds: waiting.map(({ id }) => id) });
-    return waiting.map(row => {
-      const values = { ...row.values, [fieldId]: toState };
-      setRowValues(row.id, values, actor);
-      const change = { rowId: row.id, values: { [fieldId]: toState }, previous: row.values };
-      announce(tableId, { action: 'row_updated', ...change, actor });
-      return { ...row, values, updated_by: actor };
-    });
+    const taken = listTakenRows(waiting.map(({ id }) => id)).filter(row => row.fieldId === fieldId);
+    const { inWork = [], left = [] } = Object.groupBy(taken, row => (isInWork(row) ? 'inWork' : 'left'));
+    const busy = new Set(inWork.map(({ rowId }) => rowId));
+    const free = waiting.filter(({ id }) => !busy.has(id));
+    const rowIds = free.map(({ id }) => id);
+    if (turn) keepClaim({ ...turn, fieldId, state: toState ?? fromState, rowIds, stays });
+    const rows = stays ? free : free.map(row => move(row, { [fieldId]: toState }, actor));
+    return { rows, inWork, leftBefore: left.map(({ rowId }) => rowId) };
   });
 }
+
+function move(row: TableRow, change: Record<string, string>, actor: string): TableRow {
+  const values = { ...row.values, ...change };
+  setRowValues(row.id, values, actor);
+  announce(row.table_id, {
+    action: 'row_updated',
+    rowId: row.id,
+    values: change,
+    previous: row.values,
+    actor,
+  });
+  return { ...row, values, updated_by: actor };
+}
+
+/** Which agents work on rows that stay in their state meanwhile, by row. */
+export const workersOf = (rowIds: string[]): Record<string, string> =>
+  Object.fromEntries(
+    listTakenRows(rowIds)
+      .filter(isInWork)
+      .map(({ rowId, agentId }) => [rowId, agentId]),
+  );
+
+/** A turn that was lost with its backend, or with its agent, holds nothing. */
+const isInWork = ({ taskId }: TakenRow): boolean => taskId !== null && isUnderWay(taskId);

@@ -4,25 +4,44 @@ import { t } from '../../../i18n/index.ts';
 import { endClaims, type LeftRows } from '../../../models/mapTables/claims.ts';
 import { addMessage } from '../../../models/messageLog.ts';
 import type { LiveProgress } from '../../../shared/records/chat.ts';
+import { wakeAgain } from '../../hooks/index.ts';
+import { describeChange } from './changes.ts';
 
 /**
- * Tells the user of rows that an agent had taken to work on when its turn failed, until the returned function is called:
- * they look as if somebody worked on them. First come those from before the last end of the backend.
+ * Sees to rows that agents had taken to work on and have not finished when their turn ends, until the returned function
+ * is called. First come those from before the last end of the backend.
  */
 export function watchClaims(): () => void {
-  endClaims().forEach(tell);
+  endClaims().forEach(tellBrokenOff);
   return addListener((event, data) => {
     if (event !== 'agent_progress') return;
-    const { taskId, type } = data as LiveProgress;
-    if (!taskId || !['complete', 'error', 'cancelled'].includes(type)) return;
-    const left = endClaims(taskId);
-    if (type !== 'complete') left.forEach(tell);
+    const progress = data as LiveProgress;
+    if (progress.taskId && endsTurn(progress)) {
+      const isBrokenOff = progress.type === 'error' || progress.type === 'cancelled';
+      endClaims(progress.taskId).forEach(isBrokenOff ? tellBrokenOff : goOn);
+    }
   });
 }
 
+/** What the members of a crew say ends without a word of its own. */
+const endsTurn = ({ type, data }: LiveProgress): boolean =>
+  ['complete', 'error', 'cancelled'].includes(type) || (type === 'agent_status' && data.status === 'idle');
+
+/** Rows that still wait wake the agent again as long as it gets on with them. One that was moved says where it is. */
+function goOn(left: LeftRows): void {
+  const { stays, done, hasProgress, agentId, tableId, fieldId, state } = left;
+  if (!stays) return;
+  if (done === 0) tell(left, 'map.rowsUndone');
+  if (!hasProgress) return;
+  const values = { [fieldId]: state };
+  wakeAgain(agentId, describeChange(tableId, { action: 'row_updated', actor: 'system', values }));
+}
+
+const tellBrokenOff = (left: LeftRows): void => tell(left, left.stays ? 'map.rowsFree' : 'map.rowsLeft');
+
 /** In the agent's own chat, where its failure stands too. */
-function tell({ agentId, tableName, state, count }: LeftRows): void {
-  const content = t('map.rowsLeft', { table: tableName, state, count });
+function tell({ agentId, tableName, state, count }: LeftRows, text: string): void {
+  const content = t(text, { table: tableName, state, count });
   const timestamp = new Date().toISOString();
   const notice = {
     id: randomUUID(),

@@ -9,67 +9,86 @@ import {
   startModelServer,
 } from '../../../../testing/modelServer.ts';
 
+const AGENTS = ['agent-001', 'agent-002', 'agent-003', 'agent-004', 'agent-005'];
 let model: ModelServer;
 let backend: TestBackend;
 beforeAll(async () => {
   model = await startModelServer();
-  backend = await startBackend(withModel(model, { agents: ['agent-001', 'agent-002'] }));
+  backend = await startBackend(withModel(model, { agents: AGENTS }));
 });
 afterAll(async () => {
   await backend[Symbol.asyncDispose]();
   await model.close();
 });
 
-const tool = (name: string, args: object): ModelAnswer => [{ toolCall: { name, arguments: args } }];
-
-/** Topics that an agent on duty writes texts for. */
-async function openDesk(agentId: string) {
-  const call = mapCalls(backend);
-  const [nodeId] = (await addNodes(backend, `Texts of ${agentId}`)) as [string];
-  const states = ['new', 'writing', { value: 'written', terminal: true }];
-  const fields = [{ name: 'Title' }, { name: 'State', type: 'select', options: states }, { name: 'Text' }];
-  const { id: tableId, ids } = await addTable(backend, nodeId, 'Topics', fields);
-  await call('POST /mounts', { nodeId, itemType: 'agent', itemId: agentId });
-  const add = (Title: string) =>
-    call(`POST /tables/${tableId}/rows`, { values: { [ids.Title!]: Title, [ids.State!]: 'new' } });
-  const rows = async (): Promise<unknown[][]> =>
-    (await call(`GET /tables/${tableId}/rows`)).rows.map((row: any) => Object.values(row.values));
-
-  /** Claims as it is told to, writes a text for each row, and is done when nothing is left. */
-  const work = ({ body }: ModelRequest, write = (title: string) => `On ${title}`): ModelAnswer => {
-    const last = body.messages.at(-1);
-    if (last.role === 'tool' && !last.content.startsWith('{')) return 'All written.';
-    if (last.role === 'tool') {
-      const claimed = JSON.parse(last.content).rows as { id: string; values: Record<string, string> }[];
-      if (claimed.length === 0) return 'Nothing left.';
-      return claimed.map(({ id: row_id, values }) => {
-        const done = { [ids.State!]: 'written', [ids.Text!]: write(values[ids.Title!]!) };
-        return {
-          toolCall: { name: 'update_table_row', arguments: { row_id, values_json: JSON.stringify(done) } },
-        };
-      });
-    }
-    const asked = JSON.stringify(last.content).replaceAll('\\"', '"').replaceAll('\\\\', '');
-    const told = /table_id=(\S+?)、field_id=(\S+?)、from_state="(.+?)"、to_state="(.+?)"/.exec(asked);
-    if (!told) return 'Hello.';
-    const [, table_id, field_id, from_state, to_state] = told;
-    return tool('claim_table_rows', { table_id, field_id, from_state, to_state });
-  };
-  return { nodeId, tableId, add, rows, work };
+interface Claimed {
+  claimed: number;
+  rows: { id: string; values: Record<string, string>; taken_before?: true }[];
+  note?: string;
 }
 
-test('a row that waits wakes the agent on duty once, and moves on with its result', async () => {
-  const desk = await openDesk('agent-001');
+/** Topics that agents on duty write texts for. */
+async function openDesk(agents: string[], next = 'translated', of = backend) {
+  const call = mapCalls(of);
+  const [nodeId] = (await addNodes(of, `Texts of ${agents}`)) as [string];
+  const states = ['new', next, 'paid', { value: 'closed', terminal: true }];
+  const fields = [{ name: 'Title' }, { name: 'State', type: 'select', options: states }, { name: 'Text' }];
+  const { id: tableId, ids } = await addTable(of, nodeId, 'Topics', fields);
+  for (const itemId of agents) await call('POST /mounts', { nodeId, itemType: 'agent', itemId });
+  const add = (Title: string) =>
+    call(`POST /tables/${tableId}/rows`, { values: { [ids.Title!]: Title, [ids.State!]: 'new' } });
+  const rows = async (): Promise<string[][]> =>
+    (await call(`GET /tables/${tableId}/rows?limit=500`)).rows.map((row: any) => Object.values(row.values));
+
+  const claimAll = { table_id: tableId, field_id: ids.State, from_state: 'new' };
+  const done = ({ id: row_id, values }: Claimed['rows'][number]) => {
+    const changes = { [ids.State!]: 'translated', [ids.Text!]: `On ${values[ids.Title!]}` };
+    return {
+      toolCall: { name: 'update_table_row', arguments: { row_id, values_json: JSON.stringify(changes) } },
+    };
+  };
+  return { tableId, add, rows, claimAll, done };
+}
+
+const tool = (name: string, args: object): ModelAnswer => [{ toolCall: { name, arguments: args } }];
+
+/** The claim that an agent was told to make; undefined when it was told something else. */
+function toldClaim({ body }: ModelRequest): object | undefined {
+  const asked = JSON.stringify(body.messages.at(-1).content).replaceAll('\\"', '"').replaceAll('\\\\', '');
+  const [, table_id, field_id, from_state, to_state] =
+    /参数 table_id=(\S+?)、field_id=(\S+?)、from_state="(.+?)"(?:、to_state="(.+?)")?/.exec(asked) ?? [];
+  return table_id ? { table_id, field_id, from_state, to_state } : undefined;
+}
+
+/** What the last claim of a turn has brought, if its answer is the newest message. */
+function newClaim({ body }: ModelRequest): Claimed | undefined {
+  const { role, content } = body.messages.at(-1);
+  return role === 'tool' && content.startsWith('{') ? JSON.parse(content) : undefined;
+}
+
+test('a row that waits wakes the agent on duty once, and moves on when its text is there', async () => {
+  const desk = await openDesk(['agent-001']);
   const events = await backend.events();
   const isFree = Promise.withResolvers<void>();
+  const [isClaimed, mayWrite] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   model.answerAlways(request => {
-    const answer = answerReview(request) ?? desk.work(request);
-    const isLast = typeof answer === 'string' && answer.startsWith('All');
-    return isLast ? [{ until: isFree.promise }, { text: answer }] : answer;
+    const review = answerReview(request);
+    if (review) return review;
+    const claim = newClaim(request);
+    if (claim) {
+      isClaimed.resolve();
+      return [{ until: mayWrite.promise }, ...claim.rows.map(desk.done)];
+    }
+    if (request.body.messages.at(-1).role === 'tool') return [{ until: isFree.promise }, { text: 'Done.' }];
+    const told = toldClaim(request);
+    return told ? tool('claim_table_rows', told) : 'Hello.';
   });
   await desk.add('Cats');
+  await isClaimed.promise;
+  expect(await desk.rows()).toEqual([['Cats', 'new']]);
+  mayWrite.resolve();
   await waitUntil(async () => (await desk.rows())[0]!.includes('On Cats'), 20_000);
-  expect(await desk.rows()).toEqual([['Cats', 'written', 'On Cats']]);
+  expect(await desk.rows()).toEqual([['Cats', 'translated', 'On Cats']]);
 
   // What the user says waits until the agent is done with its rows.
   await say(backend, 'agent-001', 'Good morning');
@@ -79,15 +98,67 @@ test('a row that waits wakes the agent on duty once, and moves on with its resul
   expect(events.of('hook_fired')).toMatchObject([{ agentId: 'agent-001', status: 'sent' }]);
 });
 
-test('the user hears of rows that an agent had taken when its turn failed', async () => {
-  const desk = await openDesk('agent-002');
+test.each([
+  ['agent-002', 'translated', '1 row(s) of the table “Topics” have not been done. They still wait at “new”'],
+  ['agent-003', 'In progress', 'in the table “Topics”, 1 row(s) are still at “In progress”'],
+])('the user hears of rows that %s had taken when its turn failed', async (agentId, next, notice) => {
+  const desk = await openDesk([agentId], next);
   model.answerAlways(request =>
-    request.body.messages.at(-1).role === 'tool' ? { status: 400, body: 'No' } : desk.work(request),
+    newClaim(request) ? { status: 400, body: 'No' } : tool('claim_table_rows', toldClaim(request)!),
   );
   const events = await backend.events();
   await desk.add('Dogs');
   const { content } = await events.next('agent_message', ({ type }) => type === 'agent_notice');
-  expect(content).toContain('in the table “Topics”, 1 row(s) are still at “writing”');
-  const { messages } = await backend.json('/api/messages/history?agentId=agent-002');
+  expect(content).toContain(notice);
+  const { messages } = await backend.json(`/api/messages/history?agentId=${agentId}`);
   expect(messages.map((message: any) => message.content)).toContain(content);
 });
+
+test('two agents do 300 rows at once, each of them once', async () => {
+  const desk = await openDesk([]);
+  const written: string[] = [];
+  const claims: Claimed[] = [];
+  const bothHaveClaimed = Promise.withResolvers<void>();
+  model.answerAlways(request => {
+    const review = answerReview(request);
+    if (review) return review;
+    if (request.body.messages.at(-1).role !== 'tool') return tool('claim_table_rows', desk.claimAll);
+    const claim = newClaim(request);
+    if (!claim) return 'Done.';
+    claims.push(claim);
+    written.push(...claim.rows.map(({ id }) => id));
+    return [{ until: bothHaveClaimed.promise }, ...claim.rows.map(desk.done)];
+  });
+  for (const agentId of ['agent-004', 'agent-005']) {
+    for (let row = 0; row < 150; row++) await desk.add(`Row ${row}`);
+    await say(backend, agentId, 'Write the texts.');
+    await waitUntil(() => claims.length === Number(agentId.at(-1)) - 3, 20_000);
+  }
+  expect(claims.map(({ claimed }) => claimed)).toEqual([150, 150]);
+  expect(claims[1]!.note).toContain('150 more row(s) at "new" are being worked on by agent-004');
+  bothHaveClaimed.resolve();
+  const isDone = async () => (await desk.rows()).every(([, state]) => state === 'translated');
+  await waitUntil(isDone, 30_000);
+  expect(new Set(written).size).toBe(300);
+}, 90_000);
+
+test('rows are free again when the backend was killed, and whoever gets them knows that work was begun', async () => {
+  const killed = await startBackend(withModel(model, { agents: AGENTS }));
+  const desk = await openDesk(['agent-001'], 'translated', killed);
+  const claims: Claimed[] = [];
+  model.answerAlways(request => {
+    const claim = newClaim(request);
+    if (claim) claims.push(claim);
+    return claim ? [{ until: request.closed }] : tool('claim_table_rows', desk.claimAll);
+  });
+  await desk.add('Birds');
+  await waitUntil(() => claims.length === 1, 20_000);
+  await killed.stop('SIGKILL');
+  await using restarted = await startBackend({ dataDir: killed.dataDir, env: withModel(model).env });
+  const { messages } = await restarted.json('/api/messages/history?agentId=agent-001');
+  expect(messages.at(-1).content).toContain('have not been done. They still wait at “new”');
+  await say(restarted, 'agent-002', 'Write the texts.');
+  await waitUntil(() => claims.length === 2, 20_000);
+  expect(claims[1]).toMatchObject({ claimed: 1, rows: [{ id: claims[0]!.rows[0]!.id, taken_before: true }] });
+  await killed[Symbol.asyncDispose]();
+}, 60_000);

@@ -11,7 +11,7 @@ export type WiringKind = 'auto' | 'suggested';
 export type WiringSpec = {
   field: TableField;
   state: string;
-  /** Where a row goes when the agent takes it; null if no state says so. */
+  /** Where a row goes when the agent takes it; null if the next state says more than that somebody works on it. */
   claimState: string | null;
 } | null;
 
@@ -28,13 +28,30 @@ export function wiringSpec(
   if (!state || !field || holders.length > 1) return null;
   const options = field.options ?? [];
   const index = options.findIndex(({ value }) => value === state);
-  return { field, state, claimState: firstOnPath(options.slice(index + 1)) };
+  const next = firstOnPath(options.slice(index + 1));
+  return { field, state, claimState: next && meansInWork(next) ? next : null };
 }
 
 function entryState(selects: TableField[]): string | null {
   const [field] = selects;
   return selects.length === 1 ? firstOnPath(field!.options ?? []) : null;
 }
+
+/** Any other name may stand for somebody else's work, or for an end. */
+const IN_WORK = [
+  ...['处理中', '进行中', '执行中', '办理中', '工作中', '正在处理', '正在进行'],
+  ...['in progress', 'in process', 'in work', 'processing', 'being processed', 'working', 'working on it'],
+  ...['ongoing', 'under way', 'underway', 'doing', 'wip', 'work in progress'],
+];
+
+/** "In-Progress", "IN_PROGRESS" and "🔧 In progress" are the same words. */
+const meansInWork = (state: string): boolean =>
+  IN_WORK.includes(
+    state
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}]+/gu, ' ')
+      .trim(),
+  );
 
 type Table = Pick<BusinessTable, 'id' | 'fields'>;
 

@@ -28,9 +28,9 @@ export function wiringInstruction({ kind, table, node, upstream }: Place, spec: 
   const { field, state, claimState } = spec;
   const condition = `领取条件是「${field.name}」刚变成「${state}」。不要只处理触发事件里的那一行：唤醒后先领取当前所有符合条件的行，再逐行处理；5 分钟内后续行不一定再次唤醒你。`;
   const from = `table_id=${table.id}、field_id=${field.id}、from_state=${JSON.stringify(state)}`;
-  return `${source}${condition}${
+  return `${source}${condition}调用 claim_table_rows，参数 ${from}${
     claimState
-      ? `调用 claim_table_rows，参数 ${from}、to_state=${JSON.stringify(claimState)}。该工具会原子领取全部待处理行并改为处理中；返回多少行就处理多少行，重复领取为空时不要重复处理。`
-      : `优先调用 claim_table_rows 原子领取全部待处理行（${from}），to_state 只能选择该字段已声明且符合“处理中”语义的选项，不要编造状态；返回为空就不要重复处理。仅当表中没有任何可表示“处理中”的已声明选项时，才用 list_table_rows 按 ${JSON.stringify({ [field.id]: state })} 扫描全部待处理行，并在处理前复核状态，避免与其他执行者重复处理。`
+      ? `、to_state=${JSON.stringify(claimState)}。该工具会原子领取全部待处理行并改为处理中；返回多少行就处理多少行，重复领取为空时不要重复处理。`
+      : `，不要填写 to_state。该工具会原子领取全部待处理行，在你本回合结束前别人领不到；行的状态保持「${state}」不变。返回多少行就处理多少行：每完成一行，立即用 update_table_row 把「${field.name}」改成它实际到达的状态；没有完成的行不要改状态。重复领取为空时不要重复处理。`
   }`;
 }

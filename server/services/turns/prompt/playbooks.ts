@@ -179,6 +179,7 @@ Example — production management: orders, work items and inspections are three 
 [Table Handoff and Reconciliation]
 - Read the schema and use the stable field ids. Never invent status values.
 - Woken by a hand-off: claim once, process every returned row, transition a row after its work succeeded (creating the downstream rows that are required), then reconcile with reads and get_table_aggregate.
+- Rows that you claim keep their state unless you were told a state to claim them into: change it row by row, each when its work is done.
 - An empty repeated claim means that there is nothing new. Never mark a row complete before its output exists.
 Example — Order → Work item → Inspection: claim the new orders, create the work items of each, move the order on; the agent of the next node claims the work items and creates the inspections.`,
   },

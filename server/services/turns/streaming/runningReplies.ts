@@ -23,6 +23,9 @@ const replies = new Map<string, Running>();
 /** When the turns that are under way began. */
 export const turnStarts = new Map<string, string>();
 
+/** Whether somebody works on a task right now; in a crew, whichever of its members. */
+export const isUnderWay = (taskId: string): boolean => turnStarts.has(taskId);
+
 /**
  * Takes in how far a reply has come. What works for a job leaves nothing in a chat when it is killed, and what an app's page
  * hears is in no chat at all.
