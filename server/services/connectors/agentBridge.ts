@@ -2,23 +2,18 @@ import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
 import { addMessage, findTerminalByTaskId } from '../../models/messageLog.ts';
-import type { HistoryItem, MessageDetails, ToolStep } from '../../shared/records/chat.ts';
+import type { HistoryItem } from '../../shared/records/chat.ts';
 import type { ConnectorId } from '../../shared/records/connectors.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { parseAgentMd } from '../../storage/personas/index.ts';
-import { onTaskEnd, send, type TaskEnd } from '../turns/index.ts';
+import { onTaskEnd, send } from '../turns/index.ts';
+import { type AgentReply, type Outcome, outcomeOf, storedOutcome } from './agentReply.ts';
 import { BridgeFailure } from './bridgeFailure.ts';
-
-export interface AgentReply {
-  content: string;
-  steps: Partial<ToolStep>[];
-  thinking: string;
-}
 
 export interface AgentBridge {
   /** Has an agent answer a message from the platform; the answer is the id of its task. */
   invoke: (message: PlatformMessage, signal: AbortSignal) => Promise<string>;
-  /** Waits for the answer as long as the agent has to do with it. */
+  /** Waits for the answer as long as the agent has to do with it; fails for good with why there is none. */
   waitForResult: (taskId: string, signal: AbortSignal) => Promise<AgentReply>;
   /** Whether the task has an answer, or may still get one. */
   mayAnswer: (taskId: string) => boolean;
@@ -33,16 +28,16 @@ interface PlatformMessage {
 
 /** The way from one platform to the agents and back. */
 export function createAgentBridge(source: ConnectorId): AgentBridge {
-  /** The tasks that have not ended; those from before a restart have. */
-  const open = new Map<string, Promise<AgentReply | null>>();
+  /** The tasks whose outcome nobody has taken yet. Those from before a restart have ended. */
+  const open = new Map<string, Promise<Outcome>>();
+  const stored = (taskId: string) => storedOutcome(findTerminalByTaskId(taskId));
 
   function follow(taskId: string): void {
-    const reply = Promise.withResolvers<AgentReply | null>();
+    const reply = Promise.withResolvers<Outcome>();
     open.set(taskId, reply.promise);
     const release = onTaskEnd(taskId, async end => {
       release();
-      open.delete(taskId);
-      reply.resolve(replyOf(end));
+      reply.resolve(outcomeOf(end));
       return 'store reply';
     });
   }
@@ -70,12 +65,13 @@ export function createAgentBridge(source: ConnectorId): AgentBridge {
     },
 
     async waitForResult(taskId, signal) {
-      const reply = await unlessStopped(open.get(taskId) ?? storedReply(taskId), signal);
-      if (!reply?.content) throw new BridgeFailure(t('connectors.noAnswer', { taskId }), 'permanent');
-      return reply;
+      const outcome = await unlessStopped(open.get(taskId) ?? stored(taskId), signal);
+      open.delete(taskId);
+      if (outcome instanceof BridgeFailure) throw outcome;
+      return outcome;
     },
 
-    mayAnswer: taskId => open.has(taskId) || Boolean(storedReply(taskId)?.content),
+    mayAnswer: taskId => open.has(taskId) || !(stored(taskId) instanceof BridgeFailure),
   };
 }
 
@@ -88,43 +84,6 @@ async function unlessStopped<Result>(work: Promise<Result> | Result, signal: Abo
     return await Promise.race([stopped.promise, work]);
   } finally {
     signal.removeEventListener('abort', stop);
-  }
-}
-
-/** Nothing for a turn that was broken off: whoever asked would get half a sentence. */
-function replyOf({ type, data }: TaskEnd): AgentReply | null {
-  switch (type) {
-    case 'complete':
-      return {
-        content: (data.response ?? '').trim(),
-        steps: data.steps ?? [],
-        thinking: data.thinking ?? '',
-      };
-    case 'error':
-      return { content: (data.message || 'Unknown error').trim(), steps: [], thinking: '' };
-    case 'cancelled':
-      return null;
-  }
-}
-
-/** The same of a task that ended before somebody waited for it. */
-function storedReply(taskId: string): AgentReply | null {
-  const row = findTerminalByTaskId(taskId);
-  const { end }: MessageDetails = parse(row?.details_json, {});
-  if (!row || (end && end !== 'error')) return null;
-  const steps = parse<unknown>(row.steps_json, []);
-  return {
-    content: (row.content ?? '').trim(),
-    steps: Array.isArray(steps) ? steps : [],
-    thinking: row.thinking ?? '',
-  };
-}
-
-function parse<Value>(json: string | null | undefined, fallback: Value): Value {
-  try {
-    return json ? JSON.parse(json) : fallback;
-  } catch {
-    return fallback;
   }
 }
 

@@ -1,6 +1,6 @@
 /**
  * `invokeUncertain`: it may have reached the other side, and only a person can find out. `unsent`: the other side can't be
- * reached, and has nothing. `permanent`: it was refused, and would be again.
+ * reached or takes no more for now, and has nothing. `permanent`: it was refused, and would be again.
  */
 export type FailureMark = 'invokeUncertain' | 'unsent' | 'permanent';
 

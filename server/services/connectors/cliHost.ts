@@ -144,7 +144,7 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
     try {
       await this.run(args, options);
     } catch (error) {
-      const isUnsent = error instanceof CliError && error.isUnconnected;
+      const isUnsent = error instanceof CliError && (error.isUnconnected || error.isTooOften);
       throw new BridgeFailure((error as Error).message, isUnsent ? 'unsent' : 'invokeUncertain', error);
     }
   }

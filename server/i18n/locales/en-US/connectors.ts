@@ -1,5 +1,12 @@
 export default {
-  noAnswer: 'Agent task {taskId} ended without text',
+  /** What whoever has asked reads in place of an answer. */
+  unanswered: 'Sorry, your message can’t be answered right now; please try again later.',
+  /** Why, as the user of the workbench reads it. */
+  noAnswer: {
+    cutOff: 'Vantrel ended before the agent had answered',
+    stopped: 'The answer was broken off in Vantrel',
+    empty: 'The agent ended without an answer',
+  },
   wecomBot: 'WeCom bot',
   wecomLoginFailed: 'The WeCom login wasn’t finished (exit code {code})',
   wecomGap:

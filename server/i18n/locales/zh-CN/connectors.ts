@@ -1,5 +1,12 @@
 export default {
-  noAnswer: 'Agent 任务 {taskId} 已结束，但没有给出回复',
+  /** What whoever has asked reads in place of an answer. */
+  unanswered: '抱歉，暂时无法回复你的消息，请稍后再试。',
+  /** Why, as the user of the workbench reads it. */
+  noAnswer: {
+    cutOff: 'Vantrel 在 Agent 回复之前已退出',
+    stopped: '回复在 Vantrel 中被中止',
+    empty: 'Agent 已结束，但没有给出回复',
+  },
   wecomBot: '企业微信机器人',
   wecomLoginFailed: '企业微信授权未完成（退出码 {code}）',
   wecomGap:

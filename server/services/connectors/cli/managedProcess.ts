@@ -10,6 +10,8 @@ const ALLOWED = [
   ...['SSL_CERT_FILE', 'HTTP_PROXY', 'HTTPS_PROXY', 'NO_PROXY', 'http_proxy', 'https_proxy', 'no_proxy'],
 ];
 const IS_WINDOWS = process.platform === 'win32';
+/** The codes of WeCom and Feishu for a refusal because of the rate, wherever a tool puts them into its error. */
+const TOO_OFTEN = /(?<!\d)(?:45009|99991400)(?!\d)/;
 const MAX_ERROR_OUTPUT = 64 * 1024;
 /** Between the request to end and the end of a command that took too long. */
 const FAREWELL_MS = 1000;
@@ -40,6 +42,8 @@ export class CliError extends Error {
   readonly stderr: string;
   /** Where the user grants what the command lacked. */
   readonly consoleUrl?: string;
+  /** The platform takes no more for the moment, and has nothing of this. */
+  readonly isTooOften: boolean;
 
   constructor(end: { code: number | string | null; signal: string | null }, stdout: string, stderr: string) {
     const official = officialCliError(stderr, stdout);
@@ -49,6 +53,7 @@ export class CliError extends Error {
     this.stdout = stdout;
     this.stderr = stderr;
     this.consoleUrl = official?.console_url || official?.consoleUrl;
+    this.isTooOften = TOO_OFTEN.test(official ? JSON.stringify(official) : stderr);
   }
 
   /** The tool has not even reached the platform. */

@@ -1,11 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { t } from '../../../i18n/index.ts';
 import { atMost } from '../../../shared/atMost.ts';
 import { Lines } from '../../../shared/lines.ts';
 import type { AgentBridge } from '../agentBridge.ts';
 import { BridgeFailure } from '../bridgeFailure.ts';
 import { safeError } from '../safeError.ts';
 import { timeLeft } from '../timeLeft.ts';
-import type { QueueRecord, QueueState } from './records.ts';
+import { newRecord, noticeKey, type QueueRecord, type QueueState } from './records.ts';
 
 const MAX_PROCESSED = 5000;
 /** Twelve questions with their answers. */
@@ -55,7 +56,11 @@ export class DeliveryQueue {
   }
 
   kickAll(): void {
-    for (const key of Object.keys(this.state.pending)) this.kick(key);
+    const { pending } = this.state;
+    const keys = Object.keys(pending);
+    // What is said about an earlier question comes before the answer to a later one.
+    for (const key of keys.filter(each => pending[each]!.isNotice)) this.kick(key);
+    for (const key of keys.filter(each => !pending[each]!.isNotice)) this.kick(key);
   }
 
   /** Begins nothing new until it is resumed. */
@@ -102,6 +107,13 @@ export class DeliveryQueue {
     this.#work.get(key)?.abort();
   }
 
+  /** The answer may come after all: nobody is told any more that there is none. */
+  withdrawNotice(key: string): void {
+    const notice = noticeKey(key);
+    delete this.state.pending[notice];
+    this.#work.get(notice)?.abort();
+  }
+
   kick(key: string): void {
     const run = this.#run;
     const record = this.state.pending[key];
@@ -134,13 +146,17 @@ export class DeliveryQueue {
       if (!record.reply) await this.#awaitReply(record, signal);
       await this.#send(record, key, signal);
     } catch (error) {
-      this.#fail(key, error, run);
+      try {
+        this.#fail(key, error, run);
+      } finally {
+        await this.#process(noticeKey(key), run);
+      }
       return;
     } finally {
       this.#work.delete(key);
     }
     if (!this.state.pending[key]) return;
-    this.#remember(record);
+    if (!record.isNotice) this.#remember(record);
     this.rememberProcessed(key);
     delete this.state.pending[key];
     this.platform.save();
@@ -199,7 +215,9 @@ export class DeliveryQueue {
     const mark = error instanceof BridgeFailure ? error.mark : null;
     if (run.aborted && !mark) {
       record.status = record.taskId ? 'waiting' : 'queued';
-    } else if (mark || record.attempts >= this.platform.maxAttempts()) {
+    } else if (mark && record.isNotice) {
+      this.discard(key);
+    } else if (mark || (record.attempts >= this.platform.maxAttempts() && !record.isNotice)) {
       this.bury(key, mark === 'invokeUncertain' ? 'uncertain' : 'failed', safeError(error));
     } else {
       record.lastError = safeError(error);
@@ -210,14 +228,20 @@ export class DeliveryQueue {
     this.platform.save();
   }
 
-  /** Leaves a message to the user. */
+  /** Leaves a message to the user. Without an answer, whoever has asked is told so, once. */
   bury(key: string, status: 'uncertain' | 'failed', lastError: string): void {
     const { pending, deadLetters } = this.state;
-    deadLetters[key] = { ...pending[key]!, status, lastError, needsReconciliation: status === 'uncertain' };
+    const record = pending[key]!;
+    deadLetters[key] = { ...record, status, lastError, needsReconciliation: status === 'uncertain' };
     delete pending[key];
+    const notice = noticeKey(key);
+    if (record.reply || !record.expectsWord || this.knows(notice)) return;
+    const { chatId, senderId, agentId, text } = record;
+    const reply = t('connectors.unanswered');
+    pending[notice] = { ...newRecord({ chatId, senderId, agentId, text }), reply, isNotice: true };
   }
 }
 
-const pauseAfter = ({ attempts }: QueueRecord) => RETRY_DELAY_MS * attempts;
+const pauseAfter = ({ attempts }: QueueRecord) => Math.min(RETRY_DELAY_MS * attempts, LONGEST_PAUSE_MS);
 
 const historyKey = ({ chatId, agentId }: QueueRecord) => `${chatId}:${agentId}`;

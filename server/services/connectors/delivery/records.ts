@@ -21,6 +21,10 @@ export interface QueueRecord {
   sendingSince?: string;
   retryAt?: string;
   needsReconciliation?: boolean;
+  /** Whoever has asked hears when there is no answer; messages from before that was so would hear it long after. */
+  expectsWord?: true;
+  /** This says that there is no answer; the message itself is left to the user. */
+  isNotice?: true;
   /** Since when the user doesn't want to see it any more. */
   dismissedAt?: string;
 }
@@ -51,8 +55,12 @@ export function newRecord(
     attempts: 0,
     createdAt: new Date().toISOString(),
     lastError: null,
+    expectsWord: true,
   };
 }
+
+/** The key of the notice about a message. Platforms tell it from the answer, which may still come; they take only short ones. */
+export const noticeKey = (key: string) => `${key}:no`;
 
 /** Where a record goes on: what has been reached is never done again. */
 export function resumeStatus({ reply, taskId }: QueueRecord): QueueStatus {
@@ -63,13 +71,15 @@ export function resumeStatus({ reply, taskId }: QueueRecord): QueueStatus {
 const visible = ({ deadLetters }: QueueState) =>
   Object.entries(deadLetters).filter(([, { dismissedAt }]) => !dismissedAt);
 
+const asked = ({ pending }: QueueState) => Object.entries(pending).filter(([, { isNotice }]) => !isNotice);
+
 export const countQueue = (state: QueueState) => ({
-  pending: Object.keys(state.pending).length,
+  pending: asked(state).length,
   deadLetters: visible(state).length,
 });
 
 export const viewQueue = (state: QueueState): QueueView => ({
-  pending: Object.entries(state.pending).map(viewRecord),
+  pending: asked(state).map(viewRecord),
   deadLetters: visible(state).map(viewRecord),
 });
 
@@ -82,7 +92,10 @@ export function dismissDeadLetters(state: QueueState): number {
 }
 
 function viewRecord([key, record]: [string, QueueRecord]): QueueEntry {
-  const { chatId, agentId, taskId = null, status, attempts, createdAt, lastError = null, text } = record;
+  const { chatId, agentId, taskId = null, reply, attempts, createdAt, lastError = null, text } = record;
+  // With a reply it waits for the platform.
+  const isWaiting = record.status === 'waiting' || record.status === 'queued';
+  const status = reply && isWaiting ? 'sending' : record.status;
   const needsReconciliation = record.needsReconciliation === true;
   return {
     key,

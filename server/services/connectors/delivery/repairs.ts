@@ -15,8 +15,12 @@ const RECOGNISED_MS = 60 * 60_000;
  */
 export function recoverQueue(queue: DeliveryQueue, recognisesReplies: boolean): boolean {
   const pending = Object.entries(queue.state.pending);
-  for (const [key, { status, taskId, sendingSince }] of pending) {
+  for (const [key, { status, taskId, sendingSince, isNotice }] of pending) {
     const isRecognised = recognisesReplies && Date.now() - Date.parse(sendingSince ?? '') < RECOGNISED_MS;
+    if (status === 'sending' && !isRecognised && isNotice) {
+      queue.discard(key);
+      continue;
+    }
     if (status === 'invoking' && !taskId) queue.bury(key, 'uncertain', t('connectors.unclear.question'));
     if (status === 'sending' && !isRecognised) queue.bury(key, 'uncertain', t('connectors.unclear.reply'));
   }
@@ -44,6 +48,7 @@ export async function operateQueue(
       // An agent that has ended without an answer is asked anew.
       if (!record.reply && record.taskId && !queue.platform.bridge.mayAnswer(record.taskId))
         delete record.taskId;
+      queue.withdrawNotice(key);
       delete record.retryAt;
       delete record.sendingSince;
       record.lastError = null;
@@ -52,6 +57,7 @@ export async function operateQueue(
     case 'recover':
       if (confirm !== true || typeof taskId !== 'string' || !findLatestByTaskId(taskId))
         throw refuse('confirmRecover');
+      queue.withdrawNotice(key);
       record.taskId = taskId;
       revive(queue, key, record, 'waiting');
       break;

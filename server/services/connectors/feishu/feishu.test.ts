@@ -1,4 +1,4 @@
-import { realpathSync, writeFileSync } from 'node:fs';
+import { readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type BackendOptions, startBackend, type TestBackend } from '../../../../testing/backend.ts';
@@ -7,6 +7,8 @@ import { type FeishuPlatform, startFeishuPlatform } from '../../../../testing/fe
 import { type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
 
 const PATIENCE = { timeout: 60_000, interval: 20 };
+/** What people read in place of an answer. */
+const SORRY = 'Sorry, your message can’t be answered right now; please try again later.';
 
 let model: ModelServer;
 let platform: FeishuPlatform;
@@ -158,6 +160,39 @@ test('sends an interrupted reply again, which the platform recognises', async ()
   backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
   await expect.poll(queue, PATIENCE).toEqual({ pending: [], deadLetters: [] });
   expect([again, platform.sent.length]).toEqual([1, seen]);
+});
+
+test('tells people that a kill has taken their answer, which the platform doesn’t take for the answer that follows', async () => {
+  const cut = () => model.answer([{ text: 'Half' }, { until: new Promise(() => {}) }]);
+  cut();
+  cut();
+  platform.say('oc_old', '@Agent ann from before');
+  platform.say('oc_new', '@Agent ben from now');
+  await expect.poll(open, PATIENCE).toEqual({ 'from before': 'waiting', 'from now': 'waiting' });
+  await backend.stop('SIGKILL');
+  // Whoever wrote before people were told will not be told now.
+  const file = join(backend.dataDir, 'connectors', 'feishu', 'state.json');
+  const state = JSON.parse(readFileSync(file, 'utf8'));
+  for (const record of Object.values<any>(state.pending))
+    if (record.chatId === 'oc_old') delete record.expectsWord;
+  writeFileSync(file, JSON.stringify(state));
+  platform.refusal = { code: 99991400, message: 'request trigger frequency limit' };
+  backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
+  const lastError = 'Vantrel ended before the agent had answered';
+  const left = { status: 'failed', lastError };
+  await expect.poll(queue, PATIENCE).toMatchObject({ pending: [], deadLetters: [left, left] });
+  expect(platform.sent).toHaveLength(seen);
+  platform.refusal = null;
+  await answered(SORRY);
+
+  model.answer('Here');
+  const { key } = (await queue()).deadLetters.find(({ chatId }: any) => chatId === 'oc_new');
+  await post(`queue/${key}`, { action: 'retry' });
+  await answered('Here');
+  const [sorry, answer] = platform.sent.slice(-2);
+  expect([sorry!.chatId, answer!.key]).toEqual(['oc_new', `vantrel:${key}`]);
+  expect(sorry!.key).not.toBe(answer!.key);
+  await expect.poll(queue, PATIENCE).toMatchObject({ deadLetters: [{ chatId: 'oc_old' }] });
 });
 
 test('lets agents use the tool with the files of their own workspace', async () => {

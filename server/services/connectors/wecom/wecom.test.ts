@@ -8,6 +8,8 @@ import { startWecomPlatform, type WecomPlatform } from '../../../../testing/weco
 
 /** Each command of the official tool is a program of its own, which on a busy machine takes its time. */
 const PATIENCE = { timeout: 60_000, interval: 20 };
+/** What people read in place of an answer. */
+const SORRY = 'Sorry, your message can’t be answered right now; please try again later.';
 
 let model: ModelServer;
 let platform: WecomPlatform;
@@ -123,7 +125,8 @@ test('loses no question and sends no reply twice when the backend is killed', as
   });
   sending.resolve();
   platform.onSend = () => null;
-  await answered('asks', 'to second');
+  await answered('asks', SORRY, 'to second');
+  await answered('asked', SORRY);
   await expect.poll(open, PATIENCE).toEqual({});
   const { deadLetters } = await queue();
   const outcomes = deadLetters.map(({ text, chatId, status }: any) => [chatId, text, status]);
@@ -136,11 +139,11 @@ test('loses no question and sends no reply twice when the backend is killed', as
 
   // An agent that has ended without an answer is asked anew. What may have arrived takes a confirmation.
   expect(await operate('asks', 'retry')).toEqual({ success: true });
-  await answered('asks', 'to second', 'to first');
+  await answered('asks', SORRY, 'to second', 'to first');
   expect(await operate('sends', 'retry')).toMatchObject({ success: false, code: 'CONNECTOR_CONFIRM_RETRY' });
   expect(await operate('sends', 'discard', { confirm: true })).toEqual({ success: true });
   expect(await operate('asked', 'retry', { confirm: true })).toEqual({ success: true });
-  await answered('asked', 'to first');
+  await answered('asked', SORRY, 'to first');
   await expect.poll(queue, PATIENCE).toEqual({ pending: [], deadLetters: [] });
 });
 
@@ -149,10 +152,10 @@ test('sends a long reply in parts, and after a refusal those that are missing', 
   model.answer(paragraphs.join('\n\n'));
   platform.onSend = () => {
     const isSecond = platform.sent('long').length === 1;
-    platform.refusal = isSecond ? { errcode: 45009, errmsg: 'api freq out of limit' } : null;
+    platform.refusal = isSecond ? { errcode: 40058, errmsg: 'invalid request' } : null;
   };
   platform.say('long', '@Agent ann tell me all');
-  const lastError = 'CLI exited with code 1: api freq out of limit (45009)';
+  const lastError = 'CLI exited with code 1: invalid request (40058)';
   await expect.poll(queue, PATIENCE).toMatchObject({ deadLetters: [{ status: 'uncertain', lastError }] });
   platform.onSend = () => {};
   platform.refusal = null;
@@ -161,6 +164,37 @@ test('sends a long reply in parts, and after a refusal those that are missing', 
   expect(platform.sent('long')).toHaveLength(3);
   expect(platform.sent('long').join('\n\n')).toBe(paragraphs.join('\n\n'));
   expect(Math.max(...platform.sent('long').map(part => Buffer.byteLength(part)))).toBeLessThan(20_480);
+});
+
+test('tells people that there is no answer, but not why, and answers once the user tries again', async () => {
+  const invalid = { error: { message: 'Incorrect API key provided: sk-4f2c', code: 'invalid_api_key' } };
+  model.answer({ status: 401, body: invalid });
+  platform.say('refused', '@Agent ann one');
+  await answered('refused', SORRY);
+  const reason = { text: 'one', status: 'failed', lastError: expect.stringContaining('API key') };
+  await expect.poll(queue, PATIENCE).toMatchObject({ pending: [], deadLetters: [reason] });
+  // They have heard it, and needn't hear it at each attempt.
+  model.answer({ status: 401, body: invalid });
+  await operate('refused', 'retry');
+  await expect.poll(queue, PATIENCE).toMatchObject({ pending: [], deadLetters: [reason] });
+  await operate('refused', 'retry');
+  await answered('refused', SORRY, 'to one');
+
+  model.answer([{ until: new Promise(() => {}) }]);
+  platform.say('refused', 'two');
+  await expect.poll(open, PATIENCE).toEqual({ two: 'waiting' });
+  await backend.json('/api/crewai/chat/cancel-agent/ann', { method: 'POST' });
+  await answered('refused', SORRY, 'to one', SORRY);
+  await operate('refused', 'discard', { confirm: true });
+});
+
+test('waits when the platform takes no more for the moment', async () => {
+  platform.refusal = { errcode: 45009, errmsg: 'api freq out of limit' };
+  platform.say('often', '@Agent ann one');
+  const lastError = expect.stringContaining('api freq out of limit');
+  await expect.poll(queue, PATIENCE).toMatchObject({ pending: [{ status: 'sending', lastError }] });
+  platform.refusal = null;
+  await answered('often', 'to one');
 });
 
 test('goes on by itself after a time without network', async () => {

@@ -7,13 +7,14 @@ import { timeLeft } from '../timeLeft.ts';
 import { WeixinSilence } from './api.ts';
 import type {
   WeixinCredentials,
+  WeixinDeadLetter,
   WeixinError,
   WeixinRecord,
   WeixinSettings,
   WeixinState,
   WeixinTask,
 } from './records.ts';
-import { quarantineMessage } from './repairs.ts';
+import { addNotice, quarantineMessage } from './repairs.ts';
 import { contentOf, sendReply } from './replies.ts';
 
 const HOUR_MS = 60 * 60_000;
@@ -104,7 +105,7 @@ export class WeixinDelivery {
   async #attempt(key: string, record: WeixinRecord, run: AbortSignal): Promise<void> {
     const { state, settings } = this.#platform;
     const isTooOld = Date.now() - Date.parse(record.queuedAt) > settings().pendingMaxAgeHours * HOUR_MS;
-    if (isTooOld) return quarantineMessage(state(), key, 'max_age');
+    if (isTooOld) return this.#giveUp(key, record, 'max_age');
     if (record.reply !== undefined) {
       record.sentClientIds ??= [];
       await this.#send(key, record, record.reply, record.sentClientIds);
@@ -131,6 +132,7 @@ export class WeixinDelivery {
     if (known) {
       record.blocked = true;
       record.lastError = t('connectors.unclear.question');
+      addNotice(state(), key);
       return null;
     }
     const { agentId = '', text = '', message, lane } = record;
@@ -155,7 +157,8 @@ export class WeixinDelivery {
       record.attempts++;
       record.lastError = safeError(error);
       record.blocked = !wasRefused;
-      if (wasRefused) quarantineMessage(state(), key, 'manual_review');
+      if (wasRefused) this.#giveUp(key, record, 'manual_review');
+      else addNotice(state(), key);
       return null;
     }
     save();
@@ -202,10 +205,22 @@ export class WeixinDelivery {
     const isFinal = error instanceof BridgeFailure && error.mark === 'permanent';
     this.#postpone(record, error, PAUSES_MS[record.attempts - 1] ?? PAUSES_MS.at(-1)!);
     if (isFinal || record.attempts >= this.#platform.settings().pendingMaxAttempts) {
-      quarantineMessage(this.#platform.state(), key, 'max_attempts');
+      this.#giveUp(key, record, 'max_attempts');
       this.#note(error, { source: 'deadLetter', key, deadLetter: true });
     } else {
       this.#note(error, { source: 'pending', key });
+    }
+  }
+
+  /** Leaves a message to the user, and tells whoever has asked. A notice that can't be sent is of no use to anybody. */
+  #giveUp(key: string, { isNotice }: WeixinRecord, reason: NonNullable<WeixinDeadLetter['reason']>): void {
+    const state = this.#platform.state();
+    if (isNotice) {
+      delete state.pending[key];
+      state.processed.push(key);
+    } else {
+      quarantineMessage(state, key, reason);
+      addNotice(state, key);
     }
   }
 

@@ -43,6 +43,7 @@ const newRecord = (message: WeixinMessage, seq: number): Omit<WeixinRecord, 'lan
   blocked: false,
   queuedAt: new Date().toISOString(),
   nextRetryAt: null,
+  expectsWord: true,
 });
 
 /** Completes what an earlier version has stored, and takes up tasks whose record a failed write has lost. */

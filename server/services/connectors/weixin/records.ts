@@ -1,6 +1,6 @@
 import type { HistoryItem } from '../../../shared/records/chat.ts';
 import type { ConnectorAgents } from '../../../shared/records/connectors.ts';
-import type { AgentReply } from '../agentBridge.ts';
+import type { AgentReply } from '../agentReply.ts';
 import { type Dictionary, dictionary } from '../dictionary.ts';
 
 /** Who speaks for the bot, as the login has told. */
@@ -82,6 +82,10 @@ export interface WeixinRecord {
   reply?: string;
   sentClientIds?: string[];
   recovered?: boolean;
+  /** Whoever has asked hears when there is no answer; messages from before that was so would hear it long after. */
+  expectsWord?: true;
+  /** The reply says that there is no answer; the message itself is left to the user. */
+  isNotice?: true;
 }
 
 export interface WeixinDeadLetter extends Partial<Omit<WeixinRecord, 'message'>> {
@@ -137,6 +141,10 @@ export const emptyState = (): WeixinState => ({
   nextSeq: 0,
   lastError: null,
 });
+
+/** The messages that wait, without what is to be said about others. */
+export const askedIn = ({ pending }: WeixinState): [string, WeixinRecord][] =>
+  Object.entries(pending).filter(([, { isNotice }]) => !isNotice);
 
 export const isVisible = ({ discarded, dismissedAt }: WeixinDeadLetter): boolean =>
   !discarded && !dismissedAt;

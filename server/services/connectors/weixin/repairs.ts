@@ -1,6 +1,9 @@
+import { t } from '../../../i18n/index.ts';
 import type { QueueEntry, QueueStatus, QueueView } from '../../../shared/records/connectors.ts';
+import { noticeKey } from '../delivery/records.ts';
 import { refuse } from '../refusals.ts';
 import {
+  askedIn,
   isVisible,
   type WeixinDeadLetter,
   type WeixinRecord,
@@ -26,6 +29,20 @@ export function quarantineMessage(
     invokeState,
   };
   delete state.pending[key];
+}
+
+/** Tells whoever has asked, once, that there is no answer: before anything else in their lane. */
+export function addNotice(state: WeixinState, key: string): void {
+  const record = state.pending[key] ?? (state.deadLetters[key] as WeixinRecord);
+  const notice = noticeKey(key);
+  const hasAnswer = record.reply !== undefined || Boolean(state.tasks[key]?.reply);
+  if (hasAnswer || !record.expectsWord || notice in state.pending || state.processed.includes(notice)) return;
+  const { message, lane, seq } = record;
+  state.pending[notice] = {
+    ...{ message, lane, seq, attempts: 0, lastError: null, blocked: false, nextRetryAt: null },
+    ...{ reply: t('connectors.unanswered'), sentClientIds: [], isNotice: true },
+    queuedAt: new Date().toISOString(),
+  };
 }
 
 /** Nobody knows whether the agent was asked, or by which task. */
@@ -109,6 +126,8 @@ function requeue(state: WeixinState, key: string): void {
     ...letter
   } = state.deadLetters[key] ?? {};
   const record = state.pending[key] ?? (letter as WeixinRecord);
+  // The answer may come after all.
+  delete state.pending[noticeKey(key)];
   const { agentId, text } = state.tasks[key] ?? {};
   state.pending[key] = Object.assign(record, {
     agentId: record.agentId ?? agentId,
@@ -151,9 +170,7 @@ export function viewQueue(state: WeixinState): QueueView {
     };
   };
   return {
-    pending: Object.entries(state.pending).map(entry =>
-      view(entry, statusOf(entry[1], state.tasks[entry[0]])),
-    ),
+    pending: askedIn(state).map(entry => view(entry, statusOf(entry[1], state.tasks[entry[0]]))),
     deadLetters: Object.entries(state.deadLetters)
       .filter(([, letter]) => isVisible(letter))
       .map(entry => view(entry, 'failed')),

@@ -2,7 +2,7 @@ import type { ConnectorStatus } from '../../../shared/records/connectors.ts';
 import { safeError } from '../safeError.ts';
 import { nextTelling } from '../tellings.ts';
 import type { WeixinLogin } from './login.ts';
-import { isVisible, type WeixinSettings, type WeixinState } from './records.ts';
+import { askedIn, isVisible, type WeixinSettings, type WeixinState } from './records.ts';
 
 interface Parts {
   settings: WeixinSettings;
@@ -16,7 +16,7 @@ interface Parts {
 /** What the connector says of itself. What went wrong with single messages is told in the queue. */
 export function describe({ settings, state, login, fault, isRunning }: Parts): ConnectorStatus {
   const { enabled, agents, allowFrom } = settings;
-  const { bindings, pending, deadLetters, lastError: stored } = state;
+  const { bindings, deadLetters, lastError: stored } = state;
   const isConnection = stored && (stored.source ?? 'poll') === 'poll';
   const lastError = fault ?? (isConnection ? safeError(stored) : null);
   const credentials = login.credentials();
@@ -35,7 +35,7 @@ export function describe({ settings, state, login, fault, isRunning }: Parts): C
     bindings,
     allowFrom,
     queueCounts: {
-      pending: Object.keys(pending).length,
+      pending: askedIn(state).length,
       deadLetters: Object.values(deadLetters).filter(isVisible).length,
     },
     capabilities: { qrLogin: true, inboundAutoRouting: true, proactiveSend: true, recovery: true },

@@ -7,6 +7,8 @@ import { type ModelRequest, type ModelServer, startModelServer } from '../../../
 import { startWeixinPlatform, type WeixinPlatform } from '../../../../testing/weixinPlatform.ts';
 
 const PATIENCE = { timeout: 60_000, interval: 20 };
+/** What people read in place of an answer. */
+const SORRY = 'Sorry, your message can’t be answered right now; please try again later.';
 
 let model: ModelServer;
 let platform: WeixinPlatform;
@@ -147,7 +149,8 @@ test('neither asks an agent twice nor loses a reply when the backend is killed',
   writeFileSync(file('state.json'), JSON.stringify(state));
 
   backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
-  await answered('to sent');
+  // One for each of the questions to which nobody knows an answer.
+  await answered(SORRY, SORRY, 'to sent');
   await expect.poll(queue, PATIENCE).toMatchObject({
     pending: [{ key: '1', status: 'uncertain', needsReconciliation: true, isRetryable: false }],
     deadLetters: [{ key, status: 'failed', text: 'asked', isRetryable: true }],

@@ -4,7 +4,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { DATA_DIR } from '../../../../config.ts';
 import type { MessageRow } from '../../../../shared/records/chat.ts';
 import { bare } from '../../../../shared/rules/agentId.ts';
-import type { AgentBridge, AgentReply } from '../../agentBridge.ts';
+import type { AgentBridge } from '../../agentBridge.ts';
+import { type AgentReply, storedOutcome } from '../../agentReply.ts';
 import { BridgeFailure } from '../../bridgeFailure.ts';
 import type { WeixinSettings } from '../records.ts';
 
@@ -70,9 +71,10 @@ export class VantrelClient implements AgentBridge {
     for (;;) {
       const path = `/api/messages/by-task/${taskId}`;
       const { message } = await this.#ask<{ message: MessageRow | null }>(path, { signal });
-      if (message?.content) {
-        const steps = JSON.parse(message.steps_json || '[]');
-        return { content: message.content, steps, thinking: message.thinking ?? '' };
+      if (message) {
+        const outcome = storedOutcome(message);
+        if (outcome instanceof BridgeFailure) throw outcome;
+        return outcome;
       }
       await sleep(LOOK_MS, undefined, { signal });
     }
