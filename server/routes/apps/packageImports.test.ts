@@ -299,6 +299,25 @@ async function makeOlder(id: string): Promise<void> {
   write('skills/pricing/SKILL.md', 'old');
 }
 
+test('an import that a plain file stands in the way of changes nothing, and can be tried again', async () => {
+  backend = await startBackend({ env: ENV });
+  await using _ended = backend;
+  write('docs/plans', 'a plain file');
+  const docs = [{ id: 'doc-1', title: 'Plan', folder: 'plans' }];
+  const app = { id: 'planner', title: 'Planner' };
+  const manifest = { format: 'vantrel-app', formatVersion: 3, app, dependencies: { bundled: { docs } } };
+  const files = { 'manifest.json': JSON.stringify(manifest), 'docs/doc-1/README.md': '# Plan' };
+  const { tmpDir } = await prepare(new Blob([new Uint8Array(await zip(files))]));
+  const [status, answer] = await confirm(tmpDir, {});
+  expect([status, answer.retrySafe]).toEqual([400, undefined]);
+  expect(readdirSync(backend.dataDir).filter(name => name.startsWith('.vnxapp-import-'))).toEqual([]);
+  expect(readText('docs/plans')).toBe('a plain file');
+
+  rmSync(join(backend.dataDir, 'docs/plans'));
+  expect(await confirm(tmpDir, {})).toMatchObject([200, { jobId: 'planner' }]);
+  expect(await backend.json('/api/docs/doc-1')).toMatchObject({ folder: 'plans' });
+});
+
 test.each([
   ['grow without end', Array(28).fill({ from: 'a', to: 'aa' }), 'a'],
   ['would be searched for minutes', Array(300_000).fill({ from: 'zz', to: 'y' }), 'a'.repeat(1_000_000)],

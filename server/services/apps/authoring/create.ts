@@ -7,7 +7,7 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import type { AppInput, AppMeta } from '../../../shared/records/apps.ts';
 import { canNameFile } from '../../../shared/rules/fileName.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
-import { FileChange } from '../files/change.ts';
+import { startChange } from '../files/change.ts';
 import { getAppInputs, readInputs } from '../manifest/index.ts';
 import { refuse } from '../refusals.ts';
 import {
@@ -63,7 +63,7 @@ async function make(
   plan: WorkflowPlan,
 ): Promise<WorkflowSource[]> {
   const folder = workspaceDir(id);
-  const change = new FileChange(folder);
+  const change = await startChange(folder);
   const original = canNameFile(payload.copyOf) ? payload.copyOf : null;
   const meta = newMeta(payload, draft, original);
   try {

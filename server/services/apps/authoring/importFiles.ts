@@ -5,7 +5,7 @@ import { currentLocale } from '../../../i18n/index.ts';
 import { runTransaction } from '../../../models/db.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { disk } from '../disk/index.ts';
-import { FileChange } from '../files/change.ts';
+import { startChange } from '../files/change.ts';
 import { checkSize, type ImportedFiles, type ImportOptions, importPaths } from '../files/import.ts';
 import { programsChanged } from '../programs/index.ts';
 import type { ManifestFindings } from '../validator/index.ts';
@@ -28,7 +28,7 @@ export const importRuntimeFiles = (
     const { appMeta } = job;
     const manifest = manifestOf(job);
     const folder = workspaceDir(appId);
-    const change = new FileChange(folder);
+    const change = await startChange(folder);
     // The page may be what comes next.
     const allowMissingPage = !existsSync(join(folder, manifest.ui?.entry ?? ''));
     try {

@@ -3,7 +3,7 @@ import { getJob, updateJob } from '../../../models/job.ts';
 import type { AppMeta } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
-import { FileChange } from '../files/change.ts';
+import { startChange } from '../files/change.ts';
 import { normalizeUi } from '../manifest/index.ts';
 import { permissionsChanged, programsChanged, stop } from '../programs/index.ts';
 import { refuse } from '../refusals.ts';
@@ -56,7 +56,7 @@ export async function save(job: Job, payload: AuthoringPayload, storeMore?: () =
   const allowMissingPage = namesSamePage(draft, stored);
   if (!allowMissingPage) checkBundledPage(draft, folder);
 
-  const change = new FileChange(folder);
+  const change = await startChange(folder);
   try {
     await prepareFiles(change, folder, draft, payload);
     await change.install();

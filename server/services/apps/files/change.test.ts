@@ -7,11 +7,12 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
+import { listFileChanges, storeFileChange } from '../../../models/appFileChanges.ts';
 import { initDb, runTransaction } from '../../../models/db.ts';
 import { APP_DATA_ROOT } from '../../../storage/appWorkspace.ts';
-import { FileChange, settleFileChanges } from './change.ts';
+import { FileChange, settleFileChanges, startChange } from './change.ts';
 
 beforeAll(() => initDb());
 
@@ -118,4 +119,27 @@ test('a text takes the place of a folder of texts, and of no other', async () =>
   await change.close();
   const before = { 'runtime/api/a.js': 'old', 'runtime/api.js': 'old', 'runtime/lib/data.bin': 'old' };
   expect(contentOf(folder)).toMatchObject(before);
+});
+
+test('a change that could not be made is undone, and takes nothing along that came later', async () => {
+  const folder = makeApp({ 'runtime/web': 'a file' });
+  const change = new FileChange(folder);
+  await change.write('runtime/web/server.js', 'new');
+  await expect(change.install()).rejects.toThrow('runtime/web');
+  expect(await change.close()).toBeNull();
+  expect(listFileChanges().filter(({ folder: name }) => name === basename(folder))).toEqual([]);
+  expect(contentOf(folder)).toEqual({ runtime: null, 'runtime/web': 'a file' });
+});
+
+test('what is left of an earlier change is undone before the next one, and not after it', async () => {
+  const folder = makeApp({ 'runtime/a.js': 'half of a change' });
+  const earlier = { id: 'earlier', added: ['runtime/a.js'], replaced: [], isKept: false };
+  storeFileChange({ ...earlier, folder: basename(folder) });
+  const change = await startChange(folder);
+  await change.write('runtime/a.js', 'new');
+  await change.install();
+  runTransaction(() => change.keep());
+  await change.close();
+  await settleFileChanges();
+  expect(contentOf(folder)).toMatchObject({ 'runtime/a.js': 'new' });
 });

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rename, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import {
   type AppFileChange,
@@ -10,6 +10,7 @@ import {
 } from '../../../models/appFileChanges.ts';
 import { afterCommit } from '../../../shared/afterCommit.ts';
 import { APP_DATA_ROOT } from '../../../storage/appWorkspace.ts';
+import { removePath } from '../../../storage/removePath.ts';
 import { slowDisk } from '../disk/index.ts';
 import { refuseFiles } from './refusals.ts';
 
@@ -91,7 +92,11 @@ export class FileChange {
     change.added.push(...new Set(missing.map(path => firstMissing(this.#folder, path))));
     storeFileChange(change);
     const staging = stagingOf(change);
-    for (const path of change.replaced) await move(join(this.#folder, path), join(staging, 'old', path));
+    for (const path of change.replaced) {
+      const old = join(this.#folder, path);
+      // Two paths that differ in upper and lower case alone may name one file, which has moved with the first.
+      if (existsSync(old)) await move(old, join(staging, 'old', path));
+    }
     for (const path of this.#prepared) await move(join(staging, 'new', path), join(this.#folder, path));
   }
 
@@ -115,6 +120,20 @@ export class FileChange {
   }
 }
 
+/** Begins with what is left of an earlier change of the app: undone later, it would take with it what is new by then. */
+export async function startChange(folder: string): Promise<FileChange> {
+  await endEarlierChanges(folder);
+  return new FileChange(folder);
+}
+
+export async function endEarlierChanges(folder: string): Promise<void> {
+  for (const change of listFileChanges()) {
+    if (change.folder !== basename(folder)) continue;
+    const failure = await trySettling(change);
+    if (failure && !change.isKept) throw failure;
+  }
+}
+
 /** Ends the changes in whose middle the backend was killed. */
 export async function settleFileChanges(): Promise<void> {
   for (const change of listFileChanges()) await trySettling(change);
@@ -135,15 +154,15 @@ async function settle(change: AppFileChange): Promise<void> {
   const folder = join(APP_DATA_ROOT, change.folder);
   const staging = stagingOf(change);
   if (!change.isKept) {
-    for (const path of change.added) await remove(join(folder, path));
+    for (const path of change.added) await removePath(join(folder, path));
     for (const path of change.replaced) {
       const old = join(staging, 'old', path);
       if (!existsSync(old)) continue;
-      await remove(join(folder, path));
+      await removePath(join(folder, path));
       await move(old, join(folder, path));
     }
   }
-  await remove(staging);
+  await removePath(staging);
   endFileChange(change.id);
 }
 
@@ -160,5 +179,3 @@ async function move(from: string, to: string): Promise<void> {
   await mkdir(dirname(to), { recursive: true });
   await rename(from, to);
 }
-
-const remove = (path: string): Promise<void> => rm(path, { recursive: true, force: true });

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { copyFileSync, existsSync, mkdtempSync, renameSync } from 'node:fs';
-import { mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { mkdir, readdir, rename } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { DATA_DIR } from '../../../../config.ts';
 import { t } from '../../../../i18n/index.ts';
@@ -8,6 +8,7 @@ import { endAppImport, isAppImportStored, storeAppImport } from '../../../../mod
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
 import { readJsonFile, writeJsonFile } from '../../../../storage/jsonFile.ts';
+import { removePath } from '../../../../storage/removePath.ts';
 import { slowDisk } from '../../disk/index.ts';
 
 const PREFIX = '.vnxapp-import-';
@@ -78,7 +79,7 @@ function openRecovery(root: string, journal: Journal) {
       await fill(staging);
       const entry = note(path);
       if (entry?.existed) await move(path, backupOf(entry));
-      else await remove(path);
+      else await removePath(path);
       if (existsSync(staging)) await move(staging, path);
     },
     /** Call it in the transaction that stores what belongs to the files: from then on there is no way back. */
@@ -90,7 +91,7 @@ function openRecovery(root: string, journal: Journal) {
         // Without a backup, nothing has happened to it yet.
         if (entry.existed && !existsSync(backup)) continue;
         try {
-          await remove(pathOf(entry));
+          await removePath(pathOf(entry));
           if (entry.existed) await move(backup, pathOf(entry));
         } catch (error) {
           failures.push(error);
@@ -107,7 +108,7 @@ function openRecovery(root: string, journal: Journal) {
       });
     },
     async cleanup(): Promise<void> {
-      await remove(root);
+      await removePath(root);
       endAppImport(journal.id);
     },
   };
@@ -131,8 +132,6 @@ export async function undoCutImports(): Promise<void> {
   }
 }
 
-const remove = (path: string): Promise<void> => rm(path, { recursive: true, force: true, maxRetries: 3 });
-
 /** In one step, also when the user keeps one of the folders on another disk. */
 async function move(from: string, to: string): Promise<void> {
   await mkdir(dirname(to), { recursive: true });
@@ -142,6 +141,6 @@ async function move(from: string, to: string): Promise<void> {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
     await slowDisk.copy(from, `${to}.part`);
     await rename(`${to}.part`, to);
-    await remove(from);
+    await removePath(from);
   }
 }
