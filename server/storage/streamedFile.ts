@@ -1,7 +1,6 @@
-import { createWriteStream } from 'node:fs';
 import { mkdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { writeWhole } from '../shared/wholeFile.ts';
 import { temporaryFor } from './jsonFile.ts';
 
 /**
@@ -12,8 +11,8 @@ export async function replaceByStream(file: string, pieces: AsyncIterable<Uint8A
   await mkdir(dirname(file), { recursive: true });
   const temporary = temporaryFor(file);
   const before = await stat(file).catch(() => null);
+  await writeWhole(temporary, pieces, { flags: 'wx', mode: before?.mode, flush: true });
   try {
-    await pipeline(pieces, createWriteStream(temporary, { flags: 'wx', mode: before?.mode, flush: true }));
     await rename(temporary, file);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});

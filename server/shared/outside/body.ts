@@ -1,6 +1,4 @@
-import { createWriteStream } from 'node:fs';
-import { rm } from 'node:fs/promises';
-import { pipeline } from 'node:stream/promises';
+import { writeWhole } from '../wholeFile.ts';
 import { OutsideFault } from './faults.ts';
 
 /** Far more than any answer that isn't a file. */
@@ -37,10 +35,5 @@ export async function readJson(response: Response, maxBytes = MAX_JSON_BYTES): P
 
 /** Writes what arrives into a file that only the user can read. What didn't arrive whole isn't kept. */
 export async function saveToFile(response: Response, file: string, maxBytes: number): Promise<void> {
-  try {
-    await pipeline(piecesOf(response, maxBytes), createWriteStream(file, { mode: 0o600 }));
-  } catch (error) {
-    await rm(file, { force: true }).catch(() => {});
-    throw error;
-  }
+  await writeWhole(file, piecesOf(response, maxBytes), { mode: 0o600 });
 }
