@@ -2,10 +2,12 @@ import { t } from '../../i18n/index.ts';
 import type { AgentApps, AuthoredApp } from '../../runtime/tools/apps/types.ts';
 import { workspacePath } from '../agents/index.ts';
 import { createContainer } from './authoring/create.ts';
+import { checkEvents } from './authoring/draft.ts';
 import { importRuntimeFiles } from './authoring/importFiles.ts';
 import { changeApp, publishedApp } from './authoring/line.ts';
 import { updateContainer } from './authoring/update.ts';
 import { readBack } from './authoring/view.ts';
+import { currentPlatform } from './declaration/index.ts';
 import { verify } from './delivery/verify.ts';
 import type { LogQuery } from './logs/read.ts';
 import { exportAppToFile } from './packages/index.ts';
@@ -17,13 +19,21 @@ const asAuthored = (view: object): AuthoredApp => view as AuthoredApp;
 
 /** What the tools of agents do with mini apps. */
 export const agentApps: AgentApps = {
-  create: createContainer,
+  async create(payload) {
+    checkEvents(payload.uiSchema);
+    return createContainer(payload);
+  },
   read: async appId => asAuthored((await changeApp(appId, () => readBack(publishedApp(appId)))).view),
   update: async (appId, change, workflow) =>
     asAuthored(await updateContainer(appId, now => change(asAuthored(now)), workflow)),
   leadsToProject,
-  importFiles: (appId, mappings, { agentId, mode }) =>
-    importRuntimeFiles(appId, mappings, { workspaceRoot: workspacePath(agentId), mode }),
+  async importFiles(appId, mappings, { agentId, mode }) {
+    const imported = await importRuntimeFiles(appId, mappings, {
+      workspaceRoot: workspacePath(agentId),
+      mode,
+    });
+    return { ...imported, platform: currentPlatform() };
+  },
   verify: (appId, chatSessionId) => verify(publishedApp(appId), { mode: 'full', hold: true, chatSessionId }),
   start: (appId, options) => (options.restart ? restart : ensureRunning)(publishedApp(appId), { hold: true }),
   stop: appId => stop(publishedApp(appId)),

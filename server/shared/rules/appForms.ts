@@ -9,6 +9,12 @@ export const HOST_COMPONENTS = [
   'MediaView',
   'Form',
 ] as const;
+/** The events at which a page can do something; the other blocks have none. */
+export const BLOCK_EVENTS: Partial<Record<string, readonly string[]>> = {
+  WorkflowBoard: ['onCompleted'],
+  FileList: ['onSelect'],
+  Form: ['onSubmit'],
+};
 /** What an event on such a page can lead to. */
 export const ACTIONS = ['runWorkflow', 'chat', 'setProps', 'openUrl', 'requestPermission'] as const;
 export const INPUT_TYPES = ['text', 'textarea', 'select'] as const;

@@ -119,6 +119,8 @@ export default {
   repeatedBlockId: 'the id "{id}" is there twice',
   noAgent: 'ChatPanel needs props.agent, the id of an agent',
   eventsObject: 'on must be an object',
+  unknownEvent: '{type} has no such event, only {choices}',
+  noEvents: '{type} has no events',
   action: 'action must be {choices} and is "{found}"',
   chatTarget: 'the target of chat must be the id of a block and is "{id}"',
   setPropsTarget: 'the component of setProps must be the id of a block and is "{id}"',

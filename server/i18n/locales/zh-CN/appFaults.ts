@@ -115,6 +115,8 @@ export default {
   repeatedBlockId: '组件 id "{id}" 重复',
   noAgent: 'ChatPanel 缺 props.agent（bare agentId）',
   eventsObject: 'on 必须是对象',
+  unknownEvent: '{type} 没有这个事件，只有 {choices}',
+  noEvents: '{type} 没有任何事件',
   action: 'action 必须是 {choices}，得到 "{found}"',
   chatTarget: 'chat 动作 target 必须指向存在的组件 id，得到 "{id}"',
   setPropsTarget: 'setProps 动作 component 必须指向存在的组件 id，得到 "{id}"',

@@ -1,4 +1,5 @@
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
+import { withLongFiles } from './record.ts';
 import type { AuthoredApp } from './types.ts';
 
 type Arguments = Record<string, unknown>;
@@ -51,6 +52,7 @@ export function withFields(now: AuthoredApp, fields: Record<string, unknown>): R
     unknown
   >;
   if ((next.ui as { type?: unknown } | null)?.type === 'none') next.ui = null;
+  if (fields.components) next.components = withLongFiles(fields.components, components);
   if (fields.runtimeBindings === undefined)
     next.runtimeBindings = stillDeclared(runtimeBindings, next.runtime);
   return next;

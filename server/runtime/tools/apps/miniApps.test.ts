@@ -104,6 +104,52 @@ test('an agent builds an app, mends it, proves it and hands it on', async () => 
   expect(await ask('start_vnxapp', app)).toMatchObject({ status: 'not_applicable' });
 }, 60_000);
 
+test('an agent reads the long files of an app by their names, and leaves them as they are', async () => {
+  const [long, short] = [`export default () => {};${' '.repeat(5000)}`, 'export default () => {};'];
+  const components = { Long: 'components/long.js', Short: 'components/short.js' };
+  const block = (name: string) => ({ type: `custom:${name}`, id: name });
+  const page = { components, layout: { type: 'rows', children: [block('Long'), block('Short')] } };
+  const created = await ask('create_vnxapp', {
+    title: 'Long',
+    ui_json: '{"type": "composed"}',
+    ui_schema_json: JSON.stringify(page),
+    components_json: JSON.stringify({ 'components/long.js': long, 'components/short.js': short }),
+  });
+  const named = { 'components/long.js': { characters: long.length } };
+  expect(created.components).toEqual({ ...named, 'components/short.js': short });
+  const app_id = created.id;
+  const components_json = JSON.stringify({ ...created.components, 'components/short.js': `${short}//` });
+  expect(await ask('update_vnxapp', { app_id, components_json })).toMatchObject({ components: named });
+  expect(await call('get_vnxapp', { app_id, file: 'components/long.js' })).toBe(long);
+  expect(await call('get_vnxapp', { app_id, file: 'components/short.js' })).toBe(`${short}//`);
+  expect(await call('get_vnxapp', { app_id, file: 'components/gone.js' })).toContain('components/gone.js');
+});
+
+test('a page that an agent writes has no button that does nothing', async () => {
+  const page = (type: string, event: string) => ({
+    ui_schema_json: JSON.stringify({
+      components: { Own: 'components/own.js' },
+      layout: { type: 'rows', children: [{ type, id: 'one', on: { [event]: { action: 'runWorkflow' } } }] },
+    }),
+    components_json: '{"components/own.js": "export default () => {}"}',
+  });
+  const fields = { title: 'Events', ui_json: '{"type": "composed"}' };
+  const refused = [
+    ['Form', 'submit', 'layout.children[0].on.submit: Form 没有这个事件，只有 onSubmit'],
+    ['MarkdownView', 'onSelect', 'layout.children[0].on.onSelect: MarkdownView 没有任何事件'],
+  ] as const;
+  for (const [type, event, why] of refused)
+    expect(await call('create_vnxapp', { ...fields, ...page(type, event) })).toContain(why);
+  const { id } = await ask('create_vnxapp', { ...fields, ...page('custom:Own', 'anything') });
+  expect(await call('update_vnxapp', { app_id: id, ...page('Form', 'submit') })).toContain('onSubmit');
+  expect(await ask('update_vnxapp', { app_id: id, ...page('Form', 'onSubmit') })).toMatchObject({ id });
+
+  // One that was stored before goes on as it is.
+  const file = join(DATA_DIR, 'app-data', id, 'ui/app.json');
+  writeFileSync(file, page('Form', 'submit').ui_schema_json);
+  expect(await ask('update_vnxapp', { app_id: id, title: 'Older' })).toMatchObject({ title: 'Older' });
+});
+
 test('programs that were bound to a folder can be removed', async () => {
   const external = [{ id: 'board', kind: 'project', path: '{{external.board}}' }];
   const runtime = { primary: 'web', processes: [node('web', 'service', 'server.js')], external };

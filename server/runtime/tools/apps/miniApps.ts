@@ -1,6 +1,7 @@
 import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { attempt, FLAG, NUMBER, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
 import { movesPrograms, parseAppJson, readAppFields, refusePrograms, withFields } from './arguments.ts';
+import { asText, readFile } from './record.ts';
 import { openMiniApp, requireApp } from './requireApp.ts';
 import type { AuthoredApp } from './types.ts';
 
@@ -113,9 +114,14 @@ export const miniAppTools: ToolFamily = ({ agentId, agent, apps }) => ({
   get_vnxapp: {
     description:
       'Read a saved mini app: its texts, page, programs, workflows, and what it asks for and may do.',
-    parameters: parameters(APP),
+    parameters: parameters(APP, {
+      file: { ...TEXT, description: 'Answer this file whole, which is otherwise named with its size' },
+    }),
     execute: args =>
-      attempt('Failed to read Mini App', async () => asText(await apps.read(requireApp(args.app_id).id))),
+      attempt('Failed to read Mini App', async () => {
+        const app = await apps.read(requireApp(args.app_id).id);
+        return args.file ? readFile(app, textOf(args.file)) : asText(app);
+      }),
   },
 
   verify_vnxapp: {
@@ -195,7 +201,7 @@ export const miniAppTools: ToolFamily = ({ agentId, agent, apps }) => ({
 
   open_vnxapp: {
     description:
-      'Show a mini app to the user in the workbench. It starts no workflow, and proves nothing about the app.',
+      'Show a mini app on the screen "Mini Apps". The user may be on another one, such as the chat, and see no change: say where it is. It starts no workflow, and proves nothing about the app.',
     parameters: parameters(APP),
     execute: args =>
       attempt('Mini App open failed', async () =>
@@ -210,8 +216,3 @@ const leadToPrograms = (mappings: unknown): boolean =>
   !Array.isArray(mappings) || mappings.some(mapping => /^runtime\b/.test(String(mapping?.destination)));
 
 const json = (value: object): string => JSON.stringify(value, null, 2);
-
-/** Long answers are cut at their end: the sources, which agents have written themselves, come last. */
-function asText({ runtimeFiles, components, ...others }: AuthoredApp): string {
-  return json({ ...others, components, runtimeFiles });
-}

@@ -6,6 +6,9 @@ export interface AuthoredApp {
   app: Record<'icon' | 'tagline' | 'themeColor' | 'buttonText', string>;
   runtime: { external?: { id: string }[] } | null;
   runtimeBindings: Record<string, unknown>;
+  /** The sources of its own blocks and its programs, by their paths. */
+  components: Record<string, string>;
+  runtimeFiles: Record<string, string>;
   [member: string]: unknown;
 }
 

@@ -9,7 +9,7 @@ import { Refusal } from '../../../shared/refusal.ts';
 import { emptyPage } from '../../../shared/rules/appForms.ts';
 import { disk } from '../disk/index.ts';
 import { formatVersionFor, normalizeRuntime, normalizeUi } from '../manifest/index.ts';
-import { FORMAT, validateManifest, validateUiSchema } from '../validator/index.ts';
+import { FORMAT, findDeadEvents, validateManifest, validateUiSchema } from '../validator/index.ts';
 import { readBindings } from './bindings.ts';
 
 /** What editors and agents send to make or change an app. What is absent, null or empty differs in what is saved. */
@@ -65,6 +65,9 @@ export function checkDeclaration(draft: Draft): void {
   if (draft.page) errors.push(...validateUiSchema(draft.page), ...missingSources(draft));
   refuseFaults(errors);
 }
+
+/** Refuses a page on which a button would do nothing. */
+export const checkEvents = (page: unknown): void => refuseFaults(findDeadEvents(page));
 
 /** Blocks of the app's own that the page names, and whose source doesn't come with it. */
 function missingSources({ page, components }: Draft): string[] {

@@ -1,6 +1,6 @@
 import { updated } from '../../../events/apps.ts';
 import { replaceSteps, workflowForUpdate } from '../workflows/index.ts';
-import type { AuthoringPayload } from './draft.ts';
+import { type AuthoringPayload, checkEvents } from './draft.ts';
 import { changeApp, publishedApp } from './line.ts';
 import { save } from './save.ts';
 import { type AuthoringView, readBack } from './view.ts';
@@ -19,7 +19,9 @@ export async function updateContainer(
     // Before anything is written, and again when it is: it may have been started meanwhile.
     if (workflow) plan();
     const { view } = await readBack(publishedApp(appId));
-    await save(publishedApp(appId), { ...change(view), selfGrant: false }, () => {
+    const next = change(view);
+    if (JSON.stringify(next.uiSchema) !== JSON.stringify(view.uiSchema)) checkEvents(next.uiSchema);
+    await save(publishedApp(appId), { ...next, selfGrant: false }, () => {
       if (!workflow) return;
       const { job, steps } = plan();
       replaceSteps(job.id, steps);

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import { isFilled, isText } from '../../../shared/isText.ts';
-import { ACTIONS, HOST_COMPONENTS } from '../../../shared/rules/appForms.ts';
+import { ACTIONS, BLOCK_EVENTS, HOST_COMPONENTS } from '../../../shared/rules/appForms.ts';
 import { type Report, reportTo } from '../faults.ts';
 import { isUrl, membersOf } from './values.ts';
 
@@ -34,6 +34,26 @@ export function validateUiSchema(document: unknown): string[] {
     for (const block of blocks) checkEvents(block, ids, report);
     for (const { node, at } of blocks) checkTemplates(node.props, `${at}.props`, ids, report);
   }
+  return errors;
+}
+
+/**
+ * Events that a block of the workbench doesn't have, so that nothing ever happens at them. They are no fault of a page that
+ * is stored or comes in a package: it has always been so.
+ */
+export function findDeadEvents(document: unknown): string[] {
+  const errors: string[] = [];
+  const look = (node: unknown, at: string) => {
+    const { type, on, children } = membersOf(node);
+    if (Array.isArray(children))
+      for (const [index, child] of children.entries()) look(child, `${at}.children[${index}]`);
+    if (!HOST_COMPONENTS.some(name => name === type)) return;
+    const events = BLOCK_EVENTS[type as string] ?? [];
+    const why = events.length > 0 ? 'unknownEvent' : 'noEvents';
+    for (const event of Object.keys(membersOf(on)).filter(name => !events.includes(name)))
+      reportTo(errors)(`${at}.on.${event}`, why, { type, choices: events.join(', ') });
+  };
+  look(membersOf(document).layout, 'layout');
   return errors;
 }
 

@@ -75,7 +75,7 @@ export function createLaunchPlan({ job, runtime, component, context, ...launch }
   const env = environmentFor(declared, { job, runtime, componentId: id }, context, expand);
   const given = (declared.args ?? []).map(arg => expand(String(arg)));
   const program = programOf({ component, declared, place }, refuse, () =>
-    nodeOptions({ component, declared, root: place.root! }, { job, runtime }, context, refuse),
+    nodeOptions({ component, root: place.root! }, { job, runtime }, context, refuse),
   );
   return {
     executable: program.executable,

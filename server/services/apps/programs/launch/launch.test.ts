@@ -1,4 +1,5 @@
-import { chmodSync, mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -36,17 +37,24 @@ const META = {
   runtimeBindings: { 'own-board': project },
 };
 
-function plan(declared: object, profile = 'node', meta: object = {}, more: object = {}) {
+function plan(
+  declared: object,
+  profile = 'node',
+  meta: object = {},
+  more: object = {},
+  uses: object[] = external,
+  sharedDataDir = data,
+) {
   const component = { id: 'web', kind: 'service', profile, packages: { here: declared }, ...more } as any;
   const job = { appMeta: { ...META, ...meta } as unknown as AppMeta };
   const context = {
     pkgDir: folder,
-    sharedDataDir: data,
-    componentDataDir: join(data, 'components/web'),
+    sharedDataDir,
+    componentDataDir: join(sharedDataDir, 'components/web'),
     namedPorts: new Map(),
     resources: new Map([['big-file', '/there']]),
   };
-  const runtime = { primary: 'web', processes: [component], external } as any;
+  const runtime = { primary: 'web', processes: [component], external: uses } as any;
   return createLaunchPlan({ job, runtime, component, platform: 'here', context });
 }
 
@@ -78,6 +86,34 @@ test('a program gets what it may have, and its keys by variables alone', () => {
   });
   const without = plan({ entry: 'main.js' }, 'node', { granted: {} }).env;
   expect(Object.keys(without).filter(name => name.startsWith('VNXAPP_EXTERNAL'))).toEqual([]);
+});
+
+test('a script has the folders that the user allows, whatever it runs from', () => {
+  const inner = join(project, 'inner');
+  const link = join(folder, 'link');
+  mkdirSync(inner);
+  writeFileSync(join(project, 'price.txt'), '42');
+  symlinkSync(project, link);
+  const script = `const fs = require('node:fs');
+    const tell = work => { try { return work(); } catch (error) { return error.code; } };
+    const board = process.env.VNXAPP_EXTERNAL_OWN_BOARD ?? ${JSON.stringify(project)};
+    console.log(JSON.stringify([
+      tell(() => fs.readFileSync(board + '/price.txt', 'utf8')),
+      tell(() => fs.readdirSync(board).includes('price.txt')),
+      tell(() => fs.writeFileSync(board + '/new.txt', '')) ?? 'written',
+    ]))`;
+  writeFileSync(join(folder, 'runtime/reader.js'), script);
+  const run = (access: string, path: string, granted: object = META.granted) => {
+    const given = [{ ...external[0], access }];
+    // The data may lie in the project.
+    const settings = { granted, runtimeBindings: { 'own-board': path } };
+    const { executable, args, env } = plan({ entry: 'reader.js' }, 'node', settings, {}, given, inner);
+    const { stdout } = spawnSync(executable, args, { env, encoding: 'utf8' });
+    return JSON.parse(stdout);
+  };
+  expect(run('read', project)).toEqual(['42', true, 'ERR_ACCESS_DENIED']);
+  expect(run('read-write', link)).toEqual(['42', true, 'written']);
+  expect(run('read-write', project, {})).toEqual(Array(3).fill('ERR_ACCESS_DENIED'));
 });
 
 test('other kinds of programs run as they were built', () => {
