@@ -20,8 +20,6 @@ export interface Run {
 export interface Assignment extends Run {
   agent: string;
   agentId: string;
-  /** What the user has added to the step. */
-  note: string | null;
   /** The turn that works on it; null before it is sent and once it has ended. */
   taskId: string | null;
   clock: StepClock;
@@ -36,7 +34,7 @@ export type NudgeCause = 'maxIterations' | 'loopBreaker' | 'length' | 'truncated
 const assignments = new Map<string, Assignment>();
 
 /** Gives the job's run to an agent; whatever it was doing before is over. */
-export function assign(run: Pick<Assignment, keyof Run | 'agentId' | 'note'>): Assignment {
+export function assign(run: Pick<Assignment, keyof Run | 'agentId'>): Assignment {
   withdraw(run.jobId);
   const assignment: Assignment = {
     ...run,

@@ -17,6 +17,7 @@ import { onExecutionTerminal } from '../map/index.ts';
 import { resolveAgentDisplayName } from './agents.ts';
 import { assignmentOf, type Run, withdraw } from './assignments.ts';
 import { sendSystemMessageToChat } from './notices.ts';
+import { keepWords } from './stepWords.ts';
 
 /** Ends a run that can't go on, after a `reply` if there is one; false when it isn't the job's current one any more. */
 export async function failRun(run: Run, error: string, reply?: string): Promise<boolean> {
@@ -58,7 +59,8 @@ export function storeFailure(
   if (!endWorkflowState(jobId, executionId, 'error')) return false;
   setJobStatus(jobId, 'idle');
   const step = currentStepOf(jobId);
-  if (step) updateStep(step.id, { status: 'error', ...(reply && { output: reply }) });
+  if (step && reply) keepWords(step.id, 'error', reply);
+  else if (step) updateStep(step.id, { status: 'error' });
   updateExecutionContext(executionId, { executionError: error });
   failExecution(executionId, getStepsForJob(jobId));
   return true;
@@ -75,7 +77,7 @@ export async function completeRun(run: Run, reply: string | null = null): Promis
     setJobStatus(jobId, 'done');
     if (reply !== null) {
       const step = currentStepOf(jobId);
-      if (step) updateStep(step.id, { status: 'completed', output: reply });
+      if (step) keepWords(step.id, 'completed', reply);
       updateExecutionContext(executionId, { finalOutput: reply });
     }
     completeExecution(executionId, getStepsForJob(jobId));

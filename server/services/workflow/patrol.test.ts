@@ -70,6 +70,32 @@ test('an agent that stops without a marker is asked to go on, three times', asyn
   expect(model.requests).toHaveLength(4);
 });
 
+test('what an agent asks stands on its step at once, and comes back to it with the answer', async () => {
+  model.answerAlways('Which colour?');
+  const { id, stepId } = await startJob();
+  const step = () => steps.getStepWithHistory(stepId);
+  await waitUntil(() => step()!.output);
+  expect(step()).toMatchObject({ status: 'in-progress', output: 'Which colour?' });
+  await isIdle();
+  await workflow.retryStep(id, stepId, 'Blue');
+  await waitUntil(() => step()!.output);
+  expect(askedIn(model.requests[1]!)).toContain(
+    '**你上次执行这一步时说：**\n\nWhich colour?\n\n---\n\n**用户补充说明（请注意以下调整）：**\n\nBlue\n',
+  );
+  await workflow.cancelJob(id);
+});
+
+test('work that lacked nothing but its marker counts when that comes alone', async () => {
+  model.answer('The whole report.', request => `${markerIn(request)}\nstatus: complete\nmessage: Done`);
+  const { id, stepId } = await startJob();
+  await waitUntil(() => steps.getStep(stepId)!.output);
+  await isIdle();
+  await patrol();
+  await waitUntil(() => statusOf(id) === 'done');
+  expect(askedIn(model.requests[1]!)).toContain('你上一回合写道：\n\nThe whole report.');
+  expect(steps.getStep(stepId)!.output).toMatch(/^The whole report\.\n\n\[WORKFLOW/);
+});
+
 test('a nudge brings the run to its end, also when the agent had named another run', async () => {
   model.answer(request =>
     finish(request)

@@ -2,7 +2,7 @@ import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
 import { runTransaction } from '../../models/db.ts';
 import { getJob } from '../../models/job.ts';
-import { getStepsForJob, updateStep } from '../../models/jobSteps.ts';
+import { getStepsForJob } from '../../models/jobSteps.ts';
 import { getWorkflowState, setCurrentStep } from '../../models/workflowState.ts';
 import type { Job, JobStep } from '../../shared/records/jobs.ts';
 import { readStepEnd } from '../../shared/rules/verdicts.ts';
@@ -14,6 +14,7 @@ import { type NextStep, resolveNextStep } from './nextStep.ts';
 import { sendSystemMessageToChat } from './notices.ts';
 import { dropObjection, MAX_RETURNS, noteReturn } from './rework.ts';
 import type { Work } from './send.ts';
+import { keepWords } from './stepWords.ts';
 
 const EXCERPT_CHARS = 200;
 
@@ -37,7 +38,12 @@ export async function takeReply(assignment: Assignment, text: string): Promise<R
   const reply = parseWorkflowReply(text);
   // The marker of another run is one that the agent has found somewhere.
   const isAboutRun = reply.isWorkflow && (!reply.executionId || reply.executionId === executionId);
-  if (!isAboutRun) return { action: 'none' };
+  const goOn = (action: 'none' | 'unclear'): ReplyOutcome => {
+    const step = steps[position - 1];
+    if (step && text.trim()) keepWords(step.id, 'in-progress', text);
+    return { action };
+  };
+  if (!isAboutRun) return goOn('none');
 
   const fail = async (error: string): Promise<ReplyOutcome> => {
     await failRun(assignment, error, text);
@@ -46,7 +52,7 @@ export async function takeReply(assignment: Assignment, text: string): Promise<R
   const fault = faultOf(reply, jobId, position);
   if (fault) return fail(fault);
   const way = resolveNextStep(steps, position, reply);
-  if (way.type === 'unclear') return { action: 'unclear' };
+  if (way.type === 'unclear') return goOn('unclear');
   if (way.type === 'lost') {
     return fail(t('workflow.error.lostWay', { verdict: t(`workflow.verdict.${way.verdict}`) }));
   }
@@ -92,7 +98,7 @@ function advance(
   const hasMoved = runTransaction(() => {
     dropObjection(executionId, stepId);
     if (isBack && !noteReturn(executionId, nextId, objectionIn(reply))) return false;
-    updateStep(stepId, { status: 'completed', output: reply });
+    keepWords(stepId, 'completed', reply);
     setCurrentStep(jobId, next.position);
     return true;
   });

@@ -10,6 +10,7 @@ import { resolveAgentDisplayName, resolveStepAgent } from './agents.ts';
 import { pursue } from './engine.ts';
 import { sendSystemMessageToChat } from './notices.ts';
 import { type Failure, findStep, recover, refuse, succeed } from './recovery.ts';
+import { addNote } from './stepNotes.ts';
 
 const BEGUN = ['error', 'in-progress'];
 
@@ -31,11 +32,13 @@ export async function retryStep(jobId: string, stepId: string, note: string | nu
     if (previousId && cancelExecution(previousId, steps)) dropCloseout(previousId);
     archiveStepHistory(stepId);
     updateStep(stepId, { status: 'pending', output: null });
-    return succeed(jobId, previousId, position);
+    const nextId = succeed(jobId, previousId, position);
+    if (note) addNote(nextId, step, note);
+    return nextId;
   };
   return recover<Answer>(job, replaceRun, async newId => {
     const executionId = newId!;
-    await pursue({ job, executionId, position, agent, note });
+    await pursue({ job, executionId, position, agent });
     watchRetriedExecution(executionId);
     await announce(job, position, steps.length, agent, note);
     return { success: true, stepIndex: position, totalSteps: steps.length, executionId };

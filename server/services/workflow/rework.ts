@@ -26,6 +26,6 @@ export function objectionTo({ id, history }: JobStep, context: ExecutionContext 
   const objection = context?.rework?.objection;
   if (objection?.stepId !== id) return null;
   // Since then, it may have been tried in vain.
-  const last = history.findLast(({ status }) => status !== 'error');
+  const last = history.findLast(({ status }) => ['completed', 'skipped'].includes(status));
   return { reason: objection.reason, output: last?.status === 'completed' ? last.output : '' };
 }

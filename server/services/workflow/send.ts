@@ -20,7 +20,6 @@ export interface Work {
   /** Counted from 1. */
   position: number;
   agent: string;
-  note?: string | null;
 }
 
 /**
@@ -31,10 +30,10 @@ export async function sendWork(
   work: Work,
   dealWithEnd: (assignment: Assignment) => EndHandler,
 ): Promise<void> {
-  const { job, executionId, position, agent, note = null } = work;
+  const { job, executionId, position, agent } = work;
   const worker = findWorker(agent);
   const { adapter, adapterName, agentId } = worker;
-  const assignment = assign({ jobId: job.id, executionId, agent, agentId, note });
+  const assignment = assign({ jobId: job.id, executionId, agent, agentId });
   putAside(job.id, position);
   const fail = (error: string) => failRun(assignment, error).then(() => {});
   if (!adapter) return fail(t('workflow.error.adapterNotFound', { name: adapterName }));

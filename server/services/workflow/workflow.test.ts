@@ -5,7 +5,7 @@ import { startBackend, type TestBackend, waitUntil } from '../../../testing/back
 import { withModel } from '../../../testing/chat.ts';
 import { addJob, askedIn, finish, markerIn, stepIn } from '../../../testing/jobs.ts';
 import type { LiveEvents } from '../../../testing/liveEvents.ts';
-import { type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
+import { type ModelRequest, type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
 
 let model: ModelServer;
 let backend: TestBackend;
@@ -108,6 +108,31 @@ test('goes on from a failed step with a note, in a run of its own', async () => 
       stepsData: [{ status: 'error', output: expect.stringContaining('status: error') }, { output: null }],
     },
   ]);
+});
+
+test('a note stays with its step when a review rejects that, and the reviewer reads it too', async () => {
+  const ends = ['status: error', '', 'status: complete\nreview: 驳回', '', 'status: complete\nreview: pass'];
+  model.answer(...ends.map(end => (request: ModelRequest) => finish(request, end || undefined)));
+  const { id, stepIds } = await addJob(backend, [
+    { title: 'Write' },
+    { title: 'Check', stepType: 'review', transitions: '{"fail":"1"}' },
+    { title: 'Send' },
+  ]);
+  await start(id);
+  await ended(id, 'workflow_error');
+  await recover('retry', id, stepIds[0]!, 'Mind the gap');
+  await ended(id);
+  const asked = model.requests.filter(markerIn);
+  expect(asked.map(stepIn)).toEqual([1, 1, 2, 1, 2, 3]);
+  expect(asked.map(request => askedIn(request).includes('Mind the gap'))).toEqual([
+    false,
+    true,
+    true,
+    true,
+    true,
+    false,
+  ]);
+  expect(askedIn(asked[4]!)).toContain('**用户对第 1 步「Write」的补充说明：**\n\nMind the gap\n');
 });
 
 test('skips a step while its agent still works on it, however often the user clicks', async () => {

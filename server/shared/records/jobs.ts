@@ -145,12 +145,20 @@ export interface ExecutionContext extends LaunchContext {
   knowledge?: Partial<KnowledgeSnapshot>;
   executionError?: string;
   finalOutput?: string;
+  /** What the user has added to steps that ran again, the oldest first, by step. */
+  notes?: Record<string, StepNote[]>;
   /** Present once the run has gone back to a step. */
   rework?: Rework;
   /** The run that went on where this one had ended. */
   replacedByExecutionId?: string;
   writeback?: { status: string; error: string | null };
   closeoutResponse?: string;
+}
+
+export interface StepNote {
+  text: string;
+  /** What the agent had said instead of finishing the step, if it said anything. */
+  said: string;
 }
 
 /** How a run came to do steps again. */

@@ -3,6 +3,7 @@ import { applyAppWorkspace, appWorkspaceNotice, findAppWorkspace } from '../../.
 import { describeNode } from '../../map/index.ts';
 import type { Worker } from '../agents.ts';
 import { objectionTo } from '../rework.ts';
+import { describeNotes } from '../stepNotes.ts';
 import { readCard } from './card.ts';
 import { earlierWork, writeWithWork } from './earlierWork.ts';
 import { assertKnowledgePromptFits, knowledgePromptBlock } from './knowledge.ts';
@@ -19,8 +20,6 @@ export interface StepWork {
   /** Which of them is to be done, counted from 1. */
   position: number;
   executionId: string;
-  /** What the user adds when the step runs again. */
-  note?: string | null;
 }
 
 /**
@@ -38,7 +37,7 @@ export async function buildStepMessageContent(work: StepWork, worker: Worker): P
 
 /** Writes everything but the work before the step, which is put into its place. */
 function promptWriter(work: StepWork, { input, vars, context }: RunValues): (earlier: string) => string {
-  const { job, steps, position, executionId, note } = work;
+  const { job, steps, position, executionId } = work;
   const step = steps[position - 1]!;
   const workspace = findAppWorkspace(job.id);
   const isByCard = step.step_type === 'plandeck' || step.step_type === 'review';
@@ -61,7 +60,7 @@ function promptWriter(work: StepWork, { input, vars, context }: RunValues): (ear
   ];
   const behind = [
     card && `\n---\n\n关联 Plandeck 模板：\n\n${card}`,
-    note && `\n---\n\n**用户补充说明（请注意以下调整）：**\n\n${note}\n`,
+    describeNotes(steps, position, context),
     objection && `\n---\n\n**审核驳回意见（请根据以下意见修改后重新提交）：**\n\n${objection.reason}\n`,
   ];
   const marker = completionMarker({ jobId: job.id, position, executionId });
