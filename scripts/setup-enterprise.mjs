@@ -1,5 +1,5 @@
 // Takes over the configuration that a company has prepared, from the folder given as the one argument. The
-// running backend calls it after each start until it has succeeded once. The folder may hold
+// running backend calls it after each start until all has been taken over once. The folder may hold
 //   app.json     settings, such as {"companyServer": {"serverUrl": "https://…"}}
 //   member.json  who works here, as the company's server knows them: the texts "company_id", "member_id",
 //                "member_name", "role", "device_token" and "server_url"; if need be also the texts "customer_id"
@@ -65,19 +65,40 @@ async function addMcpServers(file) {
 
 function copyMissing(name) {
   mkdirSync(join(dataDir, name), { recursive: true });
-  for (const entry of readdirSync(join(folder, name))) {
+  const faults = readdirSync(join(folder, name)).flatMap(entry => {
     const target = join(dataDir, name, entry);
-    if (existsSync(target)) continue;
-    cpSync(join(folder, name, entry), `${target}.new`, { recursive: true });
-    renameSync(`${target}.new`, target);
-  }
+    if (existsSync(target)) return [];
+    try {
+      cpSync(join(folder, name, entry), `${target}.new`, { recursive: true });
+      renameSync(`${target}.new`, target);
+      return [];
+    } catch (error) {
+      return [`${entry} (${error.code})`];
+    }
+  });
+  if (faults.length > 0) throw new Error(`these can't be copied: ${faults.join(', ')}`);
 }
 
-if (existsSync(join(folder, 'app.json'))) addSettings(join(folder, 'app.json'));
-if (existsSync(join(folder, 'member.json'))) {
-  await callBackend('/api/company/member', read(join(folder, 'member.json')));
+const steps = {
+  'app.json': addSettings,
+  'member.json': async file => callBackend('/api/company/member', read(file)),
+  'models.json': addModels,
+  'mcp.json': addMcpServers,
+  agents: () => copyMissing('agents'),
+  skills: () => copyMissing('skills'),
+};
+
+/** What earlier starts have taken over: the user may have changed it since. */
+const record = join(dataDir, 'enterprise-setup-done.json');
+const done = new Set(existsSync(record) ? read(record).done : []);
+const missing = Object.keys(steps).filter(name => existsSync(join(folder, name)) && !done.has(name));
+for (const name of missing) {
+  try {
+    await steps[name](join(folder, name));
+    done.add(name);
+  } catch (error) {
+    console.error(`[Enterprise setup] ${name} was not taken over: ${error.message}`);
+    process.exitCode = 1;
+  }
 }
-if (existsSync(join(folder, 'models.json'))) await addModels(join(folder, 'models.json'));
-if (existsSync(join(folder, 'mcp.json'))) await addMcpServers(join(folder, 'mcp.json'));
-for (const name of ['agents', 'skills']) if (existsSync(join(folder, name))) copyMissing(name);
-write(join(dataDir, 'enterprise-setup-done.json'), { completed: true, at: new Date().toISOString() });
+write(record, { completed: !process.exitCode, done: [...done], at: new Date().toISOString() });

@@ -12,7 +12,10 @@ test("takes over a company's configuration once it is sound, and only once", asy
   const model = (id: string) => ({ id, name: id, provider: 'openai', model: 'm', apiKey: 'secret' });
   mkdirSync(join(folder, 'agents'));
   writeFileSync(join(folder, 'agents', 'agent-500.md'), '---\nid: agent-500\nname: Clerk\n---\n');
-  writeFileSync(join(folder, 'app.json'), '{"companyServer": {"serverUrl": "https://company.example"}}');
+  writeFileSync(
+    join(folder, 'app.json'),
+    '{"theme": "light", "companyServer": {"serverUrl": "https://company.example"}}',
+  );
   writeFileSync(join(folder, 'mcp.json'), '[{"name": "Files", "transport": "stdio", "command": "files"}]');
   writeFileSync(join(folder, 'models.json'), '{"llms": [');
 
@@ -22,7 +25,12 @@ test("takes over a company's configuration once it is sound, and only once", asy
     () => first.output().includes('企业配置导入失败: Enterprise setup exited with code 1'),
     20_000,
   );
+  expect(first.output()).toContain('models.json was not taken over: models.json is no valid JSON');
+  expect(existsSync(join(dataDir, 'agents', 'agent-500.md'))).toBe(true);
   await first.json('/api/crewai/config', { body: { llms: [model('own')] } });
+  // What has been taken over is the user's from then on.
+  await first.json('/api/config', { method: 'PATCH', body: { theme: 'dark' } });
+  rmSync(join(dataDir, 'agents', 'agent-500.md'));
   await first.stop();
 
   writeFileSync(join(folder, 'models.json'), JSON.stringify({ llms: [model('company')] }));
@@ -31,11 +39,12 @@ test("takes over a company's configuration once it is sound, and only once", asy
   expect(await second.json('/api/config')).toMatchObject({
     companyServer: { serverUrl: 'https://company.example' },
     adapters: [{ name: 'CrewAI' }],
+    theme: 'dark',
   });
   const { llms, mcpServers } = await second.json('/api/crewai/config');
   expect(mcpServers).toMatchObject([{ id: 'mcp-001', name: 'Files', command: 'files' }]);
   expect(llms.map(({ id }: { id: string }) => id)).toEqual(['company', 'own']);
-  expect(existsSync(join(dataDir, 'agents', 'agent-500.md'))).toBe(true);
+  expect(existsSync(join(dataDir, 'agents', 'agent-500.md'))).toBe(false);
   await second.stop();
 
   const third = await startBackend({ dataDir, env });
