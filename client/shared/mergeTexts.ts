@@ -1,6 +1,6 @@
-import { diff3Merge } from 'node-diff3';
+import { diffIndices } from 'node-diff3';
 import { type Kept, type Merged, mergeTextsBy, type Versions } from '../../server/shared/rules/mergeTexts.ts';
 
 /** Brings together what two have written at the same time. */
 export const mergeTexts = (versions: Versions, kept: Kept = 'mine'): Merged =>
-  mergeTextsBy(diff3Merge, versions, kept);
+  mergeTextsBy(diffIndices, versions, kept);

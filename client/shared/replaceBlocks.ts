@@ -1,6 +1,7 @@
 import type { Node } from '@tiptap/pm/model';
-import type { EditorState, Transaction } from '@tiptap/pm/state';
+import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { diffIndices } from 'node-diff3';
+import { alignTexts } from '../../server/shared/rules/alignTexts.ts';
 
 interface Block {
   node: Node;
@@ -9,21 +10,83 @@ interface Block {
 }
 
 /**
- * The step that brings what others have written into an open editor. Where nothing has changed, the cursor and a running
- * composition stay; and the user only undoes their own steps.
+ * The step that brings what others have written into an open editor. It changes only the words, cells and items that they
+ * have changed: the cursor and a running composition stay, and the user only undoes their own steps.
  */
 export function replaceBlocks(state: EditorState, shown: Block[], next: Block[]): Transaction {
-  const changes = diffIndices(
-    shown.map(({ text }) => text),
-    next.map(({ text }) => text),
-  );
-  const startOf = (index: number) => shown.slice(0, index).reduce((at, { node }) => at + node.nodeSize, 0);
   const step = state.tr.setMeta('addToHistory', false);
-  for (const { buffer1, buffer2 } of changes.toReversed()) {
-    const [from, count] = buffer1 as [number, number];
-    const [start, added] = buffer2 as [number, number];
-    const nodes = next.slice(start, start + added).map(({ node }) => node);
-    step.replaceWith(startOf(from), startOf(from + count), nodes);
+  changeChildren(step, 0, shown, next);
+  const { selection, storedMarks } = state;
+  if (selection instanceof TextSelection) {
+    // What others write right at the cursor stands behind it.
+    const [anchor, head] = [selection.anchor, selection.head].map(at =>
+      step.doc.resolve(step.mapping.map(at, -1)),
+    );
+    const kept = TextSelection.between(anchor!, head!);
+    if (!kept.eq(step.selection)) step.setSelection(kept);
   }
-  return step;
+  return storedMarks ? step.setStoredMarks(storedMarks) : step;
+}
+
+/** Goes from the last to the first, so that the places of those that follow hold. */
+function changeChildren(step: Transaction, start: number, shown: Block[], next: Block[]): void {
+  const starts = [start];
+  for (const { node } of shown) starts.push(starts.at(-1)! + node.nodeSize);
+  const [words, nextWords] = [shown, next].map(blocks =>
+    blocks.map(({ node, text }) => node.textContent || text),
+  );
+  const places = alignTexts(diffIndices, words!, nextWords!);
+  let [end, nextEnd] = [shown.length, next.length];
+  const replaceBetween = (from: number, at: number) => {
+    if (from === end && at === nextEnd) return;
+    const nodes = next.slice(at, nextEnd).map(({ node }) => node);
+    step.replaceWith(starts[from]!, starts[end]!, nodes);
+  };
+  for (let at = shown.length - 1; at >= 0; at--) {
+    const place = places[at];
+    if (place === undefined) continue;
+    const [old, now] = [shown[at]!, next[place]!];
+    const isSame = old.text === now.text;
+    if (!isSame && !canBecome(old.node, now.node)) continue;
+    replaceBetween(at + 1, place + 1);
+    if (!isSame) changeNode(step, starts[at]!, old.node, now.node);
+    [end, nextEnd] = [at, place];
+  }
+  replaceBetween(0, 0);
+}
+
+const canBecome = (node: Node, next: Node): boolean =>
+  !node.isLeaf &&
+  (node.type === next.type || (node.isTextblock && next.isTextblock && next.type.validContent(node.content)));
+
+function changeNode(step: Transaction, start: number, node: Node, next: Node): void {
+  if (!node.sameMarkup(next)) step.setNodeMarkup(start, next.type, next.attrs, next.marks);
+  if (node.isTextblock) changeWords(step, start + 1, node, next);
+  else changeChildren(step, start + 1, blocksOf(node), blocksOf(next));
+}
+
+const blocksOf = ({ children }: Node): Block[] =>
+  children.map(node => ({ node, text: JSON.stringify(node) }));
+
+function changeWords(step: Transaction, start: number, node: Node, next: Node): void {
+  const [shown, written] = [wordsOf(node), wordsOf(next)];
+  for (const { buffer1, buffer2 } of diffIndices(shown.words, written.words).toReversed()) {
+    const [from, to] = [buffer1[0], buffer1[0] + buffer1[1]].map(at => shown.starts[at]!);
+    const [first, last] = [buffer2[0], buffer2[0] + buffer2[1]].map(at => written.starts[at]!);
+    step.replaceWith(start + from!, start + to!, next.content.cut(first!, last!));
+  }
+}
+
+/** The words of a paragraph with how they look, and where each starts. */
+function wordsOf({ children }: Node): { words: string[]; starts: number[] } {
+  const words: string[] = [];
+  const starts = [0];
+  for (const node of children) {
+    const look = JSON.stringify(node.isText ? node.marks : node);
+    for (const word of node.text?.match(/(?:(?!\p{Ideographic})[\p{L}\p{N}])+|\s+|./gsu) ?? ['']) {
+      words.push(look + word);
+      starts.push(starts.at(-1)! + (word.length || node.nodeSize));
+    }
+  }
+  return { words, starts };
 }

@@ -1,6 +1,5 @@
 import { diff3Merge, diffIndices } from 'node-diff3';
 import { linesInCode } from '../../../server/shared/rules/codeFence.ts';
-import { oneByOne } from '../../../server/shared/rules/mergeTexts.ts';
 import { BLANK_LINE, type EditorNode, type Markdown, type StoredBlock } from './blocks.ts';
 
 /** Blank lines belong to the line behind them: the editor has its own idea of where they stand in a list. */
@@ -57,4 +56,13 @@ function mergeWords(stored: string, before: string, now: string): string {
   return diff3Merge(a!, o!, b!)
     .flatMap(({ ok, conflict }) => ok ?? (conflict && (oneByOne(conflict) ?? conflict.b)) ?? [])
     .join('');
+}
+
+/** When the two have changed neighbours, the changes of both. */
+function oneByOne({ a, o, b }: Record<'a' | 'o' | 'b', string[]>): string[] | undefined {
+  if (a.length !== o.length || b.length !== o.length) return undefined;
+  const pieces = o.map((piece, at) =>
+    a[at] === piece ? b[at] : [piece, a[at]].includes(b[at]) ? a[at] : undefined,
+  );
+  return pieces.includes(undefined) ? undefined : (pieces as string[]);
 }

@@ -45,11 +45,14 @@ function mergeLetters({ base, mine, theirs }: Versions) {
   return { html, text: letterText(html), isContested };
 }
 
-/** With empty lines between the paragraphs, as that is where texts are taken apart to be merged. */
+/** Between the parts of a list or quote. */
+const PART = /(?<=<(?:ul|ol|blockquote)\b[^>]*>|<\/(?:p|ul|ol|li|blockquote)>)(?=<(?!\/li))/g;
+
+/** With empty lines between the paragraphs, and lines in lists and quotes, as that is where texts are taken apart. */
 function paragraphs(letter: ComposedDraft): string {
   const page = document.createElement('template');
   page.innerHTML = letterHtml(letter);
-  return [...page.content.children].map(({ outerHTML }) => outerHTML).join('\n\n');
+  return [...page.content.children].map(({ outerHTML }) => outerHTML.replace(PART, '\n')).join('\n\n');
 }
 
 /** What one of them has taken away goes, and what one has added comes. */

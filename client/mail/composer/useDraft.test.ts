@@ -159,6 +159,16 @@ test('what an agent writes meanwhile is kept together with what the user has typ
   expect(begun.value.html.replace(/\s/g, '')).toBe('<p>DearBobby</p><p>Twentymetres</p><p>Ann</p>');
 });
 
+test('both may write in one list', async () => {
+  const list = (...items: string[]) => `<ul>${items.map(item => `<li><p>${item}</p></li>`).join('')}</ul>`;
+  const { edit, save, draft } = write({ id: 'draft-1', updatedAt: 'before', html: list('red', 'blue') });
+  edit({ html: list('dark red', 'mine', 'blue') });
+  changedMeanwhile({ html: list('red', 'light blue', 'theirs') });
+  await save();
+  expect(draft.value.text).toBe('- dark red\n- mine\n- light blue\n- theirs');
+  expect(mailStatus.value?.text).toBe('mail.draftChanged');
+});
+
 test('of what both have changed, the user’s words stay, and they hear of it', async () => {
   const { edit, save, draft } = write({ id: 'draft-1', updatedAt: 'before', subject: 'A' });
   edit({ subject: 'Mine' });

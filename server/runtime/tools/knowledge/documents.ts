@@ -1,4 +1,4 @@
-import { diff3Merge } from 'node-diff3';
+import { diffIndices } from 'node-diff3';
 import { mergeTextsBy } from '../../../shared/rules/mergeTexts.ts';
 import { passageOf } from '../../../shared/rules/passage.ts';
 import {
@@ -223,7 +223,7 @@ async function rewrite(
   const base = known.get(id) ?? now;
   const content = isAppended
     ? `${now.trimEnd()}\n\n${given}`
-    : mergeTextsBy(diff3Merge, { base, mine: now, theirs: given }, 'both').text;
+    : mergeTextsBy(diffIndices, { base, mine: now, theirs: given }, 'both').text;
   known.set(id, content);
   await documents.write(id, content);
   const title = documents.titleOf(content, id);
