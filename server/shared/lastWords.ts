@@ -16,6 +16,11 @@ export function keepLastWords(streams: (Readable | null)[]): () => string {
   }
   return () => {
     const lines = tail.split(/\r?\n/).filter(line => line.trim());
-    return lines.slice(-TOLD_LINES).join('\n').slice(-TOLD_CHARACTERS);
+    const fits = lines.length <= TOLD_LINES && lines.join('\n').length <= TOLD_CHARACTERS;
+    // The places that an error has passed would push out what it is: the first one is enough.
+    const told = fits ? lines : lines.filter((line, at) => !(isPlace(line) && isPlace(lines[at - 1] ?? '')));
+    return told.slice(-TOLD_LINES).join('\n').slice(-TOLD_CHARACTERS);
   };
 }
+
+const isPlace = (line: string): boolean => /^\s+at /.test(line);

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js';
+import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/sse.js';
 import {
   StreamableHTTPClientTransport,
   StreamableHTTPError,
@@ -55,14 +55,14 @@ async function callProgram(server: McpServerEntry, options: ConnectOptions): Pro
   await augmentPath();
   const transport = openStdio(server);
   try {
-    return await greet(transport, START_TIMEOUT_MS, options, async (error, hasEnded) =>
-      hasEnded ? (await transport.describeEnd()).slice(-EXCERPT) : error.message,
+    return await greet(transport, START_TIMEOUT_MS, options, (error, hasEnded) =>
+      hasEnded ? transport.describeEnd() : error.message,
     );
   } catch (error) {
     if (error instanceof TimeoutFault || isNoSuchFile(error)) throw error;
     // A program that has ended says why; the protocol only knows that it is gone.
     await transport.close();
-    const reason = (await transport.describeEnd()).slice(-EXCERPT);
+    const reason = await transport.describeEnd();
     throw reason ? new ServerFault(reason, { cause: error }) : error;
   }
 }
@@ -159,15 +159,33 @@ async function greet(
   };
 }
 
-/** A broken stream may be one that nobody needs, or mean that the server has forgotten this connection. */
+/**
+ * Ends the connection to a server that is gone or has forgotten it. Only what happens to its streams can say so: the
+ * protocol itself also complains about answers to calls that were cancelled. Of a program, its end is known.
+ */
 function watch(client: Client, transport: Transport): void {
+  if (transport instanceof SSEClientTransport) {
+    follow(transport, error => error instanceof SseError && client.close());
+  }
+  if (!(transport instanceof StreamableHTTPClientTransport)) return;
   let isAsking = false;
-  client.onerror = async () => {
+  follow(transport, async () => {
+    // The stream may be one that nobody needs.
     if (isAsking || !client.transport) return;
-    if (transport instanceof SSEClientTransport) return void client.close();
     isAsking = true;
-    await client.ping({ timeout: PING_TIMEOUT_MS }).catch(() => client.close());
+    await client.ping({ timeout: PING_TIMEOUT_MS }).catch(error => {
+      // It has much to do, or doesn't know what a ping is.
+      if (!(error instanceof McpError)) return client.close();
+    });
     isAsking = false;
+  });
+}
+
+function follow(transport: Transport, onError: (error: Error) => unknown): void {
+  const { onerror } = transport;
+  transport.onerror = error => {
+    onerror?.(error);
+    onError(error);
   };
 }
 

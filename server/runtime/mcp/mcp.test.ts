@@ -1,5 +1,9 @@
+import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
+import { createServer, type RequestListener, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { agentTools, callTool } from '../../../testing/agentTools.ts';
 import { waitUntil } from '../../../testing/backend.ts';
@@ -49,6 +53,18 @@ const isGone = (pid: string) => {
     return true;
   }
 };
+
+async function serve(listener: RequestListener) {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    [Symbol.asyncDispose]: async () => {
+      server.closeAllConnections();
+      await new Promise(resolve => server.close(resolve));
+    },
+  };
+}
 
 beforeEach(() => {
   logged.length = 0;
@@ -200,10 +216,26 @@ test('a server that was started again is greeted anew', async () => {
   expect(await callTool(ctx, 'count')).toBe('1');
 });
 
+/** An error that has passed a dozen places with long names. */
+const LONG_STORY = `
+  const ${'far'.repeat(60)} = depth => {
+    if (depth === 0) throw new Error('The module\\nis too old.\\nTry again');
+    ${'far'.repeat(60)}(depth - 1);
+  };
+  ${'far'.repeat(60)}(12);`;
+
 test.each([
   [{ url: 'http://127.0.0.1:2/secret' }, /127\.0\.0\.1:2 refuses connections/],
   [{ transport: 'stdio', command: 'no-such' }, /^The program "no-such" was not found/],
   [{ transport: 'stdio', command: 'sh', args: ['-c', 'echo Key missing >&2; exit 1'] }, /^Key missing$/],
+  [
+    {
+      transport: 'stdio',
+      command: process.execPath,
+      args: ['-e', LONG_STORY],
+    },
+    /^Error: The module\nis too old\.\nTry again$/,
+  ],
   [{ transport: 'stdio', command: process.execPath, args: ['-e', ''] }, /^The program ended without a word/],
 ])('tells why %j does not work', async (settings, reason) => {
   const server = entry(settings);
@@ -224,6 +256,76 @@ test('cancelling the turn ends a call at once and doesn’t blame the server', a
   setTimeout(() => controller.abort(), 300);
   await expect(pending).rejects.toThrow('已取消');
   expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
+});
+
+/** Counts its calls, answers one of `slow` only when that was cancelled, and knows no `ping`. */
+const STUBBORN = `
+  const say = (id, rest) => console.log(JSON.stringify({ jsonrpc: '2.0', id, ...rest }));
+  const text = text => ({ result: { content: [{ type: 'text', text }] } });
+  let calls = 0;
+  require('node:readline').createInterface({ input: process.stdin }).on('line', line => {
+    const { id, method, params } = JSON.parse(line);
+    if (method === 'initialize') {
+      const { protocolVersion } = params;
+      say(id, { result: { protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 's', version: '1' } } });
+    } else if (method === 'tools/list') say(id, { result: { tools: [{ name: 'slow' }, { name: 'count' }] } });
+    else if (method === 'notifications/cancelled') say(params.requestId, text('late'));
+    else if (params?.name === 'count') say(id, text(String(++calls)));
+    else if (method === 'ping') say(id, { error: { code: -32601, message: 'Method not found' } });
+  });`;
+
+test('a server that answers a cancelled call all the same goes on, with what others do there', async () => {
+  configure(entry({ transport: 'stdio', command: process.execPath, args: ['-e', STUBBORN] }));
+  const ctx = await offer();
+  const [mine, other] = [new AbortController(), new AbortController()];
+  const call = ({ signal }: AbortController) => callTool(ctx, 'slow', {}, { signal }).catch(String);
+  const calls = [call(mine), call(other)];
+  expect(await callTool(ctx, 'count')).toBe('1');
+  mine.abort();
+  expect(await calls[0]).toContain('已取消');
+  for (const times of ['2', '3', '4']) expect(await callTool(ctx, 'count')).toBe(times);
+  expect(await Promise.race([calls[1], 'waits'])).toBe('waits');
+  other.abort();
+  await calls[1];
+});
+
+test.each(['unknown', 'unanswered'])('a lost stream ends no server to which a ping is %s', async answer => {
+  let calls = 0;
+  const asked: string[] = [];
+  const streams = new Set<ServerResponse>();
+  await using remote = await serve(async (req, res) => {
+    if (req.method === 'GET') {
+      streams.add(res);
+      res.writeHead(200, { 'Content-Type': 'text/event-stream' }).flushHeaders();
+      return;
+    }
+    const { id, method, params } = (await json(req)) as any;
+    asked.push(method);
+    const reply = (result: object) => {
+      res.writeHead(200, { 'Content-Type': 'application/json', 'Mcp-Session-Id': 'one' });
+      res.end(JSON.stringify({ jsonrpc: '2.0', id, ...result }));
+    };
+    if (method === 'initialize') {
+      calls = 0;
+      const { protocolVersion } = params;
+      const serverInfo = { name: 's', version: '1' };
+      reply({ result: { protocolVersion, capabilities: { tools: {} }, serverInfo } });
+    } else if (method === 'tools/list') reply({ result: { tools: [{ name: 'count' }] } });
+    else if (method === 'tools/call')
+      reply({ result: { content: [{ type: 'text', text: String(++calls) }] } });
+    else if (method !== 'ping') res.writeHead(202).end();
+    else if (answer === 'unknown') reply({ error: { code: -32601, message: 'Method not found' } });
+  });
+  configure(entry({ transport: 'http', url: remote.url }));
+  const ctx = await offer();
+  expect(await callTool(ctx, 'count')).toBe('1');
+  await waitUntil(() => streams.size > 0);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  for (const stream of streams) stream.destroy();
+  await vi.waitFor(() => expect(asked).toContain('ping'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  expect(await callTool(ctx, 'count')).toBe('2');
 });
 
 test('a slow start costs a turn ten seconds and goes on, until nobody wants the server any more', async () => {

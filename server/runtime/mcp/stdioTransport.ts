@@ -12,6 +12,11 @@ import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { answeredCall, readLines } from './messageLines.ts';
 import { readArguments, SERVERS_DIR } from './programFiles.ts';
 
+/** Characters of a server's own words that are told, */
+const EXCERPT = 500;
+/** and of an error among them. */
+const LONGEST_ERROR = 1000;
+
 export interface StdioTransport extends Transport {
   /** Why the program has ended, in its own words where it had any; empty if it never ran. */
   describeEnd: () => Promise<string>;
@@ -49,10 +54,9 @@ export function openStdio(server: McpServerEntry): StdioTransport {
       if (!program) return '';
       const { code, signal } = await program.ended;
       const words = await program.lastWords();
-      // Among the lines of a stack trace, one says what is wrong.
-      const error = words.split('\n').findLast(line => /^\s*[\w.]*(Error|Exception)\b.*: /.test(line));
       // Once it works, a server prints what has nothing to do with its end.
-      return error?.trim() || (!hasAnswered && words) || t('mcp.ended', { code: code ?? signal });
+      const said = errorIn(words) || (!hasAnswered && words.slice(-EXCERPT));
+      return said || t('mcp.ended', { code: code ?? signal });
     },
   };
 
@@ -77,6 +81,17 @@ export function openStdio(server: McpServerEntry): StdioTransport {
   }
 
   return transport;
+}
+
+/** What is wrong in words that hold a stack trace, to its end; empty if there is no error in them. */
+function errorIn(words: string): string {
+  const lines = words.split('\n');
+  const start = lines.findLastIndex(line => /^\s*[\w.]*(Error|Exception)\b.*: /.test(line));
+  if (start < 0) return '';
+  const rest = lines.slice(start);
+  const end = rest.findIndex(line => /^(\s+at |Node\.js v\d)/.test(line));
+  const error = rest.slice(0, end < 0 ? undefined : end);
+  return error.join('\n').trim().slice(0, LONGEST_ERROR);
 }
 
 function startServer(server: McpServerEntry): Program {
