@@ -1,10 +1,12 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { waitUntil } from '../../testing/backend.ts';
 import { DATA_DIR } from '../config.ts';
-import { acquireLock, releaseLock } from './instanceLock.ts';
+import { acquireLock, isHeld, releaseLock } from './instanceLock.ts';
+import { readElapsed } from './processAge.ts';
 
 const LOCK_FILE = join(DATA_DIR, '.server.lock');
 
@@ -32,12 +34,40 @@ test('needs no sound gate file', () => {
   releaseLock();
 });
 
-test('takes over a lock whose id has gone to another program since the computer was started', () => {
+test('a live process keeps the lock that it may have written, and no other does', async () => {
   writeFileSync(LOCK_FILE, String(process.ppid));
   expect(acquireLock()).toBe(false);
-  utimesSync(LOCK_FILE, 0, 0);
+  // The id has gone to a program that was started later.
+  const later = spawn(process.execPath, ['--eval', 'setTimeout(() => {}, 60_000)']);
+  writeFileSync(LOCK_FILE, String(later.pid));
+  utimesSync(LOCK_FILE, new Date(), new Date(Date.now() - 3_600_000));
   expect(acquireLock()).toBe(true);
   releaseLock();
+  later.kill();
+});
+
+test('a running backend keeps its lock, whatever the clock says', async () => {
+  const holder = spawn(process.execPath, ['--input-type=module', '--eval', CONTENDER]);
+  const next = () =>
+    new Promise<string>(resolve => holder.stdout.once('data', data => resolve(String(data))));
+  await next();
+  const answer = next();
+  holder.stdin.write('0');
+  expect(await answer).toBe('true');
+  utimesSync(LOCK_FILE, 0, 0);
+  expect([acquireLock(), isHeld()]).toEqual([false, true]);
+  holder.kill('SIGKILL');
+  await once(holder, 'exit');
+  expect([isHeld(), acquireLock()]).toEqual([false, true]);
+  releaseLock();
+});
+
+test.each([
+  ['03:04', 184],
+  ['1-02:03:04', 93_784],
+  ['', Number.NaN],
+])('reads how long a process has run ("%s")', (text, seconds) => {
+  expect(readElapsed(text)).toBe(seconds);
 });
 
 test.runIf(process.platform === 'linux')(
