@@ -100,21 +100,11 @@ export function refuseAllPending(error: string): void {
   );
 }
 
-export function removeFromOutbox(twinId: string, factId: string): void {
-  queryRun('DELETE FROM twin_outbox WHERE twin_id = ? AND fact_id = ?', [twinId, factId]);
+/** Has a change go out in another form than it was made. */
+export function changeOutboxFact({ twinId, factId }: TwinFact, text: string): void {
+  queryRun('UPDATE twin_outbox SET fact_json = ? WHERE twin_id = ? AND fact_id = ?', [text, twinId, factId]);
 }
 
-/** Takes out a fact that was refused; answers whether there was one. */
-export function removeConflict(twinId: string, factId: string): boolean {
-  const sql = `DELETE FROM twin_outbox WHERE twin_id = ? AND fact_id = ? AND status = 'conflict'`;
-  return queryRun(sql, [twinId, factId]).changes > 0;
-}
-
-/** Takes out what has come back already. */
-export function removeConfirmed(twinId: string): void {
-  queryRun(
-    `DELETE FROM twin_outbox WHERE twin_id = ? AND fact_id IN
-      (SELECT fact_id FROM twin_confirmed_facts WHERE twin_id = ?)`,
-    [twinId, twinId],
-  );
-}
+/** Answers whether it was there. */
+export const removeFromOutbox = (twinId: string, factId: string): boolean =>
+  queryRun('DELETE FROM twin_outbox WHERE twin_id = ? AND fact_id = ?', [twinId, factId]).changes > 0;

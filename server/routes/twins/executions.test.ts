@@ -154,6 +154,36 @@ test('agents write into the rows of the team themselves', async () => {
   expect(row).toMatchObject({ values: { amount: 3 }, updatedBy: { kind: 'agent', memberId: BEN.member_id } });
 });
 
+test('an agent hears that a colleague was faster, and can do it again', async () => {
+  const { id: rowId } = await ben.addOffer({ title: 'Bins', state: 'draft' });
+  const key = rowId.split(':row:')[1];
+  let isFaster = true;
+  shared.disturbed.set(BEN.member_id, (req, res, body) => {
+    if (isFaster && String(body).includes('values_updated')) {
+      isFaster = false;
+      const { fact } = JSON.parse(String(body));
+      const actor = { ...fact.actor, memberId: 'member-1', instanceId: 'inst-ada' };
+      shared.accept(twinId, { ...fact, actor, factId: 'faster', payload: { values: { state: 'ready' } } });
+    }
+    shared.answer(req, res, body);
+  });
+  const change = {
+    name: 'update_table_row',
+    arguments: {
+      row_id: rowId,
+      values_json: JSON.stringify({ [`${twinId}:field:offers:state`]: 'checked' }),
+    },
+  };
+  model.answer([{ toolCall: change }], [{ toolCall: change }], 'Done.');
+  expect(await run(ben, rowId, { input: {} })).toMatchObject({ success: true });
+  shared.disturbed.clear();
+  const [, first, second] = model.requests.map(({ body }) => body.messages.at(-1).content);
+  expect(first).toMatch(/^Error updating row: nothing was changed, as a colleague/);
+  expect(second).toContain(`Row ${rowId} updated.`);
+  expect(shared.twins.get(twinId)!.projection.entities[key]).toMatchObject({ values: { state: 'checked' } });
+  expect((await ben.twin('GET /outbox')).items).toEqual([]);
+});
+
 test('who works on a request can cancel it', async () => {
   const { id: rowId } = await ben.addOffer({ title: 'Beds' });
   model.answer([{ until: new Promise(() => {}) }]);

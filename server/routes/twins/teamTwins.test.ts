@@ -1,7 +1,8 @@
+import { readFileSync } from 'node:fs';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../../../testing/backend.ts';
-import { type CompanyServer, MEMBER } from '../../../testing/companyServer.ts';
-import { type CompanyTwins, DISTURBANCES, join } from '../../../testing/companyTwins.ts';
+import { type CompanyServer, type Handler, MEMBER } from '../../../testing/companyServer.ts';
+import { BEN, type CompanyTwins, DISTURBANCES, join } from '../../../testing/companyTwins.ts';
 import { openTeam, openTeamWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
 import type { AcceptedFact, TwinFact } from '../../shared/records/twins.ts';
 import { createProjection, projectFact } from '../../shared/twinProtocol/index.ts';
@@ -82,34 +83,148 @@ test.each(['down', 'hotel', 'proxy'] as const)('nothing is lost while the networ
   expect((await ben.offers())[`Before ${kind}`]).toMatchObject({ state: 'checked' });
 });
 
-test('a change that the company refuses holds back the others until somebody decides', async () => {
-  const { id } = await ada.addOffer({ title: 'Tables', state: 'draft' });
+/** A member works without the network while a colleague goes on. */
+async function meanwhile(offline: () => Promise<unknown>, colleague: () => Promise<unknown>): Promise<void> {
   await ben.sync();
   disturb('down');
   await ada.backend.request('/api/team-twins/sync', { method: 'POST' });
-  await ada.changeOffer(id, { state: 'checked' });
-  await ada.addOffer({ title: 'Lamps' });
-  await ben.changeOffer(id, { state: 'ready' });
-
-  const events = await ada.backend.events();
+  await offline();
+  await colleague();
   shared.disturbed.clear();
-  expect(await events.next('agent_message')).toMatchObject({
-    content: expect.stringContaining('“Our offers”'),
-  });
-  const refused = { syncStatus: 'conflict', syncError: 'BASE_VERSION_CONFLICT', state: 'checked' };
-  expect(await ada.offers()).toMatchObject({ Tables: refused, Lamps: { syncStatus: 'pending' } });
-  expect(await ada.status()).toMatchObject({ syncStatus: 'conflict', conflicts: 1, pending: 1 });
+  await ada.sync();
+}
+
+test('what two members write into different fields of a row is kept, and nobody is asked', async () => {
+  const { id } = await ada.addOffer({ title: 'Tables', state: 'draft', amount: 1 });
+  await meanwhile(
+    async () => {
+      await ada.changeOffer(id, { state: 'checked' });
+      await ada.changeOffer(id, { amount: 2 });
+    },
+    async () => {
+      await ben.changeOffer(id, { title: 'Round tables' });
+      await ben.changeOffer(id, { state: 'checked' });
+    },
+  );
+  expect(await ada.status()).toMatchObject({ syncStatus: 'synced', conflicts: 0 });
+  await ben.sync();
+  expect((await ben.offers())['Round tables']).toMatchObject({ state: 'checked', amount: 2 });
+});
+
+test('two values for the same field stop their row alone, until the user gives way to the colleague', async () => {
+  const { id } = await ada.addOffer({ title: 'Desks', state: 'draft' });
+  const { id: gone } = await ada.addOffer({ title: 'Old desks' });
+  const events = await ada.backend.events();
+  await meanwhile(
+    async () => {
+      await ada.changeOffer(id, { state: 'checked' });
+      await ada.changeOffer(id, { amount: 5 });
+      await ada.changeOffer(id, { state: 'ready' });
+      await ada.changeOffer(gone, { amount: 5 });
+      await ada.addOffer({ title: 'Lamps' });
+    },
+    async () => {
+      await ben.changeOffer(id, { state: null });
+      await ben.map(`DELETE /rows/${gone}`);
+    },
+  );
+  const notice = await events.next('agent_message');
+  expect(notice.content).toMatch(/“Our offers”.*3 of your changes/);
+  expect(notice.content).not.toContain('CONFLICT');
+  const refused = { syncStatus: 'conflict', syncError: 'BASE_VERSION_CONFLICT', state: 'ready' };
+  expect(await ada.offers()).toMatchObject({ Desks: refused, Lamps: { syncStatus: 'synced' } });
+  expect(await ada.status()).toMatchObject({ syncStatus: 'conflict', conflicts: 3, pending: 1 });
 
   const { items } = await ada.twin('GET /outbox');
-  expect(items.map((item: any) => [item.fact.type, item.status])).toEqual([
-    ['row.values_updated', 'conflict'],
-    ['row.created', 'pending'],
-  ]);
+  expect(items.map((item: any) => item.status)).toEqual(['conflict', 'pending', 'conflict', 'conflict']);
   const waiting = await ada.twin(`DELETE /outbox/${items[1].factId}`);
   expect(waiting).toMatchObject({ success: false, error: '冲突项不存在或已处理' });
-  await ada.twin(`DELETE /outbox/${items[0].factId}`);
+  for (const at of [0, 2, 3]) await ada.twin(`DELETE /outbox/${items[at].factId}`);
   await waitUntil(async () => (await ada.status()).syncStatus === 'synced');
-  expect(await ada.offers()).toMatchObject({ Tables: { state: 'ready' }, Lamps: { syncStatus: 'synced' } });
+  const { Desks } = await ada.offers();
+  expect(Desks).toMatchObject({ amount: 5 });
+  expect(Desks).not.toHaveProperty('state');
+});
+
+test('a change that was written on a refused one does not replace the value of the colleague', async () => {
+  const { id } = await ada.addOffer({ title: 'Racks', state: 'draft' });
+  await meanwhile(
+    () => ada.changeOffer(id, { state: 'checked' }),
+    () => ben.changeOffer(id, { state: 'ready' }),
+  );
+  expect(await ada.changeOffer(id, { state: 'checked', amount: 1 })).toMatchObject({ syncStatus: 'pending' });
+  const [{ factId }] = (await ada.twin('GET /outbox')).items;
+  await ada.twin(`DELETE /outbox/${factId}`);
+  const { items } = await ada.twin('GET /outbox');
+  expect(items).toMatchObject([{ status: 'conflict' }]);
+  await ada.twin(`DELETE /outbox/${items[0].factId}`);
+  await ada.sync();
+  expect((await ada.offers()).Racks).toMatchObject({ state: 'ready', syncStatus: 'synced' });
+});
+
+/** Answers the sending of facts otherwise than the company does. */
+const answerFacts = (answer: (body: string, ...exchange: Parameters<Handler>) => boolean) =>
+  shared.disturbed.set(MEMBER.member_id, (...exchange) => {
+    if (exchange[0].method !== 'POST' || !answer(String(exchange[2]), ...exchange))
+      shared.answer(...exchange);
+  });
+
+test('a change that is refused for another reason holds back all others', async () => {
+  answerFacts((body, _req, res) => {
+    if (!body.includes('Forbidden')) return false;
+    res.writeHead(422, { 'Content-Type': 'application/json' }).end('{"success":false,"code":"NOT_ALLOWED"}');
+    return true;
+  });
+  expect(await ada.addOffer({ title: 'Forbidden' })).toMatchObject({
+    syncStatus: 'conflict',
+    error: 'NOT_ALLOWED',
+  });
+  const { id } = await ada.addOffer({ title: 'Stools' });
+  await ada.sync();
+  expect(await ada.status()).toMatchObject({ conflicts: 1, pending: 1 });
+  const [{ factId }] = (await ada.twin('GET /outbox')).items;
+  shared.disturbed.clear();
+  await ada.twin(`DELETE /outbox/${factId}`);
+  await waitUntil(async () => (await ada.status()).syncStatus === 'synced');
+  expect((await ada.offers()).Stools).toMatchObject({ id });
+});
+
+test('changes wait while the server fails, whatever it says of it', async () => {
+  let isDown = true;
+  answerFacts((_body, _req, res) => {
+    if (isDown) {
+      res.writeHead(503, { 'Content-Type': 'application/json' }).end('{"success":false,"code":"RESTARTING"}');
+    }
+    return isDown;
+  });
+  expect(await ada.addOffer({ title: 'Screens' })).toMatchObject({ syncStatus: 'pending' });
+  expect(await ada.status()).toMatchObject({ syncStatus: 'offline', conflicts: 0, pending: 1 });
+  isDown = false;
+  await waitUntil(async () => (await ada.status()).syncStatus === 'synced');
+  shared.disturbed.clear();
+});
+
+test('a change whose answer was lost is not called refused', async () => {
+  const events = await ada.backend.events();
+  let isLost = true;
+  answerFacts((body, req, res) => {
+    const { fact } = JSON.parse(body);
+    if (isLost) {
+      shared.accept(twinId, fact);
+      isLost = false;
+      req.socket.destroy();
+    } else {
+      res
+        .writeHead(409, { 'Content-Type': 'application/json' })
+        .end('{"success":false,"code":"FACT_EXISTS"}');
+    }
+    return true;
+  });
+  await ada.addOffer({ title: 'Clocks' });
+  await waitUntil(async () => (await ada.status()).syncStatus === 'synced');
+  shared.disturbed.clear();
+  expect((await ada.offers()).Clocks).toMatchObject({ syncStatus: 'synced' });
+  expect(events.of('agent_message')).toEqual([]);
 });
 
 test('a business that is closed to a member can still be read, and comes back', async () => {
@@ -145,22 +260,44 @@ test('a workbench that was killed sends what it had not sent', async () => {
   expect(await ada.offers()).toEqual(await ben.offers());
 });
 
-test('a company that has gone back to an earlier state is followed', async () => {
-  await ada.addOffer({ title: 'Lost' });
+test('a company that was restored from a backup is followed, and what it has lost is kept', async () => {
+  const { id } = await ada.addOffer({ title: 'Boards', amount: 1 });
+  await ada.changeOffer(id, { title: 'Lost boards' });
+  await ben.sync();
+  const events = await ben.backend.events();
+  disturb('down');
+  await ada.backend.request('/api/team-twins/sync', { method: 'POST' });
+  await ada.changeOffer(id, { amount: 2 });
   const twin = shared.twins.get(twinId)!;
-  // As if a backup had been restored: the newest fact is gone, and others have taken its number.
   const [lost, ...before] = twin.facts.toReversed();
   Object.assign(twin, {
     facts: before.reverse(),
     projection: before.reduce(projectFact, createProjection()),
   });
-  const told = { ...envelope(lost!), factId: 'new-1', entityKey: 'offers:new' };
-  shared.accept(twinId, { ...told, payload: { values: { title: 'New' } } } as TwinFact);
-  const change = { type: 'row.values_updated', baseVersion: 1, payload: { values: { title: 'Newer' } } };
-  shared.accept(twinId, { ...told, factId: 'new-2', ...change } as TwinFact);
+  // Another fact has the same number now.
+  const told = { ...envelope(lost!), factId: 'new-1', entityKey: 'offers:new', type: 'row.created' };
+  shared.accept(twinId, {
+    ...told,
+    baseVersion: undefined,
+    payload: { values: { title: 'New' } },
+  } as TwinFact);
+  shared.disturbed.clear();
+  await waitUntil(async () => (await ada.offers()).New, 10_000);
+  await waitUntil(async () => (await ada.status()).syncStatus === 'synced');
 
-  await waitUntil(async () => (await ada.offers()).Newer, 10_000);
-  expect(await ada.offers()).not.toHaveProperty('Lost');
+  // As after ten minutes.
+  shared.disturbed.set(BEN.member_id, DISTURBANCES.down);
+  await ben.backend.request('/api/team-twins/sync', { method: 'POST' });
+  shared.disturbed.clear();
+  const { content } = await events.next('agent_message');
+  await waitUntil(async () => (await ben.status()).syncStatus === 'synced');
+  const file = /\[(.+)\]\(<.+>\)/.exec(content)?.[1] ?? '';
+  expect(readFileSync(file, 'utf8')).toMatch(
+    /member-1 · row.values_updated\nOffers · Lost boards\n {2}title: Lost boards/,
+  );
+  const offers = await ben.offers();
+  expect(offers).toMatchObject({ Boards: { amount: 2 }, New: {} });
+  expect(offers).toEqual(await ada.offers());
 });
 
 test('what one member has not sent is not sent by the next one on the same computer', async () => {

@@ -356,6 +356,7 @@ function existingRow({ getRow }: TableService, { row_id }: Arguments): TableRow 
 }
 
 function withNotes(answer: string, { warnings = [], syncStatus = 'synced', error }: RowWrite): string {
+  if (syncStatus === 'conflict') throw new Error(describeRefusal(error));
   const reason = error ? `（${error}）` : '';
   return [
     answer,
@@ -366,3 +367,9 @@ function withNotes(answer: string, { warnings = [], syncStatus = 'synced', error
     .filter(Boolean)
     .join('\n');
 }
+
+/** A team's row may be changed by others at the same moment. Nothing of the change is left, so it can be made again. */
+const describeRefusal = (code: unknown): string =>
+  code === 'BASE_VERSION_CONFLICT'
+    ? 'nothing was changed, as a colleague has just changed or deleted the same (BASE_VERSION_CONFLICT). Read the row again, then repeat your change if it is still right.'
+    : `nothing was changed, as the company server has refused it (${code}).`;

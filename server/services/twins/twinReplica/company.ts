@@ -51,8 +51,13 @@ export const closesTwin = (error: unknown): boolean =>
 const PASSING = [408, 425, 429];
 
 /** Whether the company has read a fact and won't have it; anything else may pass. */
-export function refusesFact(error: unknown): error is CompanyRefusal {
-  if (!(error instanceof CompanyRefusal) || !error.isCompanys || closesTwin(error)) return false;
-  const isNameless = error.code === 'REMOTE_REQUEST_FAILED';
-  return !PASSING.includes(error.status) && !(error.status >= 500 && isNameless);
-}
+export const refusesFact = (error: unknown): error is CompanyRefusal =>
+  error instanceof CompanyRefusal &&
+  error.isCompanys &&
+  !closesTwin(error) &&
+  !PASSING.includes(error.status) &&
+  !isServerFault(error);
+
+/** Whether the server has failed, such as while it restarts, whatever it says of it. */
+export const isServerFault = (error: unknown): error is CompanyRefusal =>
+  error instanceof CompanyRefusal && error.status >= 500;

@@ -5,7 +5,7 @@ import {
   getOutboxItem,
   listOutbox,
   type OutboxItem,
-  removeConflict,
+  removeFromOutbox,
 } from '../../../models/twins/outbox.ts';
 import { atMost } from '../../../shared/atMost.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -13,6 +13,7 @@ import type { SentFact } from '../../../shared/records/twinReplica.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { canonicalStringify } from '../../../shared/twinProtocol/index.ts';
 import { rowNews } from './announce.ts';
+import { settleAfter } from './colleagues.ts';
 import { type FactInput, makeFact } from './facts.ts';
 import { awaitingAnswer } from './refusals.ts';
 import { tellMap } from './status.ts';
@@ -30,23 +31,34 @@ export async function enqueue(twinId: string, input: FactInput): Promise<SentFac
   return (await enqueueAll(twinId, [input]))[0]!;
 }
 
-/** The same for several changes, which are stored together and sent in one exchange. */
-export async function enqueueAll(twinId: string, inputs: FactInput[]): Promise<SentFact[]> {
+/**
+ * The same for several changes, which are stored together and sent in one exchange. `isSettled`: who asks for them hears
+ * what was refused, and nothing of it stays for the user to decide, as with the changes of agents.
+ */
+export async function enqueueAll(
+  twinId: string,
+  inputs: FactInput[],
+  { isSettled = false } = {},
+): Promise<SentFact[]> {
   const facts = inputs.map(input => makeFact(twinId, input));
   runTransaction(() => {
     for (const fact of facts) addToOutbox(fact, canonicalStringify(fact));
   });
   const ids = facts.map(({ factId }) => factId);
   const isByAgent = facts.some(({ actor }) => actor.kind === 'agent');
-  const failure = await awaitingAnswer(ids, () => send(twinId, ids.at(-1) ?? '', isByAgent));
+  const { result: failure, refusals } = await awaitingAnswer(ids, () =>
+    send(twinId, ids.at(-1) ?? '', isByAgent),
+  );
+  if (isSettled || isByAgent) giveUp(twinId, [...refusals.keys()]);
   tellMap();
   return facts.map(({ factId, entityKey }) => {
+    const refusal = refusals.get(factId) ?? null;
     const item = getOutboxItem(twinId, factId);
     return {
       id: entityKey.split(':')[1] ?? '',
       factId,
-      syncStatus: item?.status ?? 'synced',
-      error: item?.error ?? (item?.status === 'pending' ? failure : null),
+      syncStatus: refusal ? 'conflict' : (item?.status ?? 'synced'),
+      error: refusal ?? (item?.status === 'pending' ? failure : null),
     };
   });
 }
@@ -77,11 +89,22 @@ export const outbox = (twinId: string): OutboxItem[] => listOutbox(twinId);
 
 /** Gives up a change that the company has refused, and with that lets the others go on. */
 export function discardConflict(twinId: string, factId: string): void {
-  const fact = getOutboxItem(twinId, factId)?.fact;
-  if (!fact || !removeConflict(twinId, factId)) {
+  if (getOutboxItem(twinId, factId)?.status !== 'conflict') {
     throw new Refusal(400, '冲突项不存在或已处理', { code: 'CONFLICT_GONE' });
   }
-  if (fact.type.startsWith('row.')) broadcast('twin_table_changed', rowNews(fact));
+  giveUp(twinId, [factId]);
   tellMap();
+}
+
+function giveUp(twinId: string, factIds: string[]): void {
+  const refused = factIds.flatMap(factId => getOutboxItem(twinId, factId) ?? []);
+  if (refused.length === 0) return;
+  runTransaction(() => {
+    for (const { fact } of refused) removeFromOutbox(twinId, fact.factId);
+    for (const { fact } of refused) settleAfter(fact);
+  });
+  for (const { fact } of refused) {
+    if (fact.type.startsWith('row.')) broadcast('twin_table_changed', rowNews(fact));
+  }
   syncAnew(twinId).catch(ignore);
 }

@@ -1,28 +1,69 @@
-import { countOutbox, nextToSend, type OutboxItem, setOutboxStatus } from '../../../models/twins/outbox.ts';
-import { refusesFact, sendFact } from './company.ts';
-import { tellRefusal } from './refusals.ts';
+import {
+  countOutbox,
+  getOutboxItem,
+  listOutbox,
+  nextToSend,
+  type OutboxItem,
+  setOutboxStatus,
+} from '../../../models/twins/outbox.ts';
+import { settleSince } from './colleagues.ts';
+import { isServerFault, refusesFact, sendFact } from './company.ts';
+import { refuse } from './refusals.ts';
+import { standings, TOO_LATE } from './standing.ts';
 import { requireTwin } from './twins.ts';
 
+/** Long after every restart and repair of a server. */
+const FAILURE_LIMIT_MS = 60 * 60_000;
+/** The changes at which the company's server fails though it answers all else, and since when. */
+const failing = new Map<string, number>();
+
 /**
- * Sends what this device has changed, one fact after another. One that was refused holds back all behind it until the
- * user has dealt with it, as they may build on it.
+ * Sends what this device has changed, one fact after another. A refusal counts once `takeOver` has asked what the company
+ * knows: the fact may have arrived before, or a colleague's.
  */
-export async function flush(twinId: string): Promise<void> {
+export async function flush(twinId: string, takeOver: () => Promise<void>): Promise<void> {
   for (let item = nextItem(twinId); item; item = nextItem(twinId)) {
     const { factId, fact } = item;
     try {
       await sendFact(fact);
       setOutboxStatus(twinId, factId, 'accepted');
+      failing.delete(factId);
     } catch (error) {
-      if (!refusesFact(error)) throw error;
-      const code = error.code ?? 'REMOTE_REJECTED';
-      setOutboxStatus(twinId, factId, 'conflict', code);
-      tellRefusal(fact, code);
+      const isFault = isServerFault(error);
+      if (!isFault && !refusesFact(error)) throw error;
+      await takeOver().catch(failure => {
+        failing.delete(factId);
+        throw failure;
+      });
+      if (isFault && !isHopeless(factId)) throw error;
+      settleRefusal(item, error.code ?? 'REMOTE_REJECTED');
     }
   }
 }
 
 function nextItem(twinId: string): OutboxItem | null {
-  const isHeldBack = requireTwin(twinId).accessState === 'revoked' || countOutbox(twinId).conflict;
-  return isHeldBack ? null : nextToSend(twinId);
+  if (requireTwin(twinId).accessState === 'revoked') return null;
+  if (!countOutbox(twinId).conflict) return nextToSend(twinId);
+  const items = listOutbox(twinId);
+  const found = standings(items);
+  return items.find(({ factId }) => found.get(factId) === 'next') ?? null;
+}
+
+function isHopeless(factId: string): boolean {
+  const since = failing.get(factId) ?? Date.now();
+  failing.set(factId, since);
+  return Date.now() - since >= FAILURE_LIMIT_MS;
+}
+
+function settleRefusal(sent: OutboxItem, code: string): void {
+  const { factId, fact } = sent;
+  const { twinId, entityKey, baseVersion } = fact;
+  const item = getOutboxItem(twinId, factId);
+  if (item?.status !== 'pending') return;
+  failing.delete(factId);
+  if (code === TOO_LATE && baseVersion) {
+    // It goes out again on the row as it is now. What an earlier version has stored was never fitted to it.
+    if (item.fact.baseVersion !== baseVersion || settleSince(twinId, entityKey, baseVersion)) return;
+  }
+  refuse(item, code);
 }

@@ -1,14 +1,16 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { t } from '../../../i18n/index.ts';
 import { runTransaction } from '../../../models/db.ts';
-import { removeFactsAfter, storeConfirmedFact } from '../../../models/twins/facts.ts';
-import { removeConfirmed, sendAgain } from '../../../models/twins/outbox.ts';
+import { listFactIds, readFacts, removeFactsAfter, storeConfirmedFact } from '../../../models/twins/facts.ts';
+import { removeFromOutbox, sendAgain } from '../../../models/twins/outbox.ts';
 import { storeReplica } from '../../../models/twins/replicas.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { assertAcceptedFact, canonicalStringify } from '../../../shared/twinProtocol/index.ts';
 import { identity, isStill } from '../identity.ts';
 import { tellAll } from './announce.ts';
+import { RowsAtWork } from './colleagues.ts';
 import { fetchDefinition, fetchFacts, fetchSnapshot, type TwinDefinition } from './company.ts';
+import { keepLostFacts } from './lostFacts.ts';
 import { TwinRecords } from './records.ts';
 import { changeTwin, getTwin, keepTwin, requireTwin, type Twin, textOf } from './twins.ts';
 
@@ -24,6 +26,10 @@ export async function initializeTwin(twinId: string): Promise<void> {
   ]);
   if (!isRecord(projection)) throw new Error(t('twins.noAnswer'));
   const history = await fetchHistory(twinId, seq);
+  const before = getTwin(twinId);
+  const known = new Set(before ? listFactIds(twinId) : []);
+  const lost = known.difference(new Set(history.map(({ fact }) => fact.factId)));
+  if (before && lost.size > 0) keepLostFacts(before, readFacts(twinId, [...lost]));
   const records = new TwinRecords({ ...projection, seq });
   await records.prepareTexts();
   // The facts may be many thousands, and nobody reads them before the copy counts.
@@ -45,9 +51,14 @@ export async function initializeTwin(twinId: string): Promise<void> {
     lastError: null,
   };
   runTransaction(() => {
+    const atWork = new RowsAtWork(twinId, before?.records);
     removeFactsAfter(twinId, seq);
-    removeConfirmed(twinId);
+    for (const { fact, text } of before ? history : []) {
+      const isBack = removeFromOutbox(twinId, fact.factId);
+      if (!known.has(fact.factId)) atWork.note(JSON.parse(text), isBack);
+    }
     sendAgain(twinId);
+    atWork.settle(twinId, records, lost.size > 0);
     storeReplica({
       twin_id: twinId,
       company_id: twin.companyId,

@@ -5,6 +5,7 @@ import { storeProjection } from '../../../models/twins/replicas.ts';
 import type { AcceptedFact, FactType } from '../../../shared/records/twins.ts';
 import { assertAcceptedFact, canonicalStringify } from '../../../shared/twinProtocol/index.ts';
 import { broadcastFact } from './announce.ts';
+import { RowsAtWork } from './colleagues.ts';
 import { fetchFacts } from './company.ts';
 import { requireTwin, type Twin } from './twins.ts';
 import { tellWork } from './workListener.ts';
@@ -32,15 +33,17 @@ function storePage({ id, companyId, records }: Twin, page: unknown[]): AcceptedF
   const takeBack: (() => void)[] = [];
   try {
     return runTransaction(() => {
+      const atWork = new RowsAtWork(id, records);
       const facts = page.map(input => {
         const fact = assertAcceptedFact(input);
         if (fact.companyId !== companyId || fact.twinId !== id)
           throw new Error('事实公司归属与本地副本不一致');
         takeBack.push(records.apply(fact));
         storeConfirmedFact(fact, canonicalStringify(fact));
-        removeFromOutbox(id, fact.factId);
+        atWork.note(fact, removeFromOutbox(id, fact.factId));
         return fact;
       });
+      atWork.settle(id, records);
       storeProjection(id, records.toText(), records.seq);
       return facts;
     });

@@ -1,30 +1,62 @@
 import { broadcast } from '../../../events/sse.ts';
 import { t } from '../../../i18n/index.ts';
 import { notifyUser } from '../../../models/notices.ts';
+import { type OutboxItem, removeFromOutbox, setOutboxStatus } from '../../../models/twins/outbox.ts';
+import { afterCommit } from '../../../shared/afterCommit.ts';
 import type { TwinFact } from '../../../shared/records/twins.ts';
 import { rowNews } from './announce.ts';
+import { TOO_LATE } from './standing.ts';
 import { requireTwin } from './twins.ts';
 
-/** Changes whose answer somebody waits for. */
-const awaited = new Set<string>();
+/** Changes whose answer somebody waits for, with why they were refused. */
+const awaited = new Map<string, string | null>();
+/** Refused changes that looked done, by business, until the user has been told. */
+const untold = new Map<string, { late: number; others: number }>();
 
 /** Whoever made the facts hears of a refusal from what this answers, as long as `work` goes on. */
 export async function awaitingAnswer<Result>(
   factIds: string[],
   work: () => Promise<Result>,
-): Promise<Result> {
-  for (const id of factIds) awaited.add(id);
+): Promise<{ result: Result; refusals: Map<string, string> }> {
+  for (const id of factIds) awaited.set(id, null);
+  const refusals = new Map<string, string>();
   try {
-    return await work();
+    return { result: await work(), refusals };
   } finally {
-    for (const id of factIds) awaited.delete(id);
+    for (const id of factIds) {
+      const code = awaited.get(id);
+      if (code) refusals.set(id, code);
+      awaited.delete(id);
+    }
   }
 }
 
-/** The company won't have a change that looked done: the user must know, as it holds back all behind it. */
-export function tellRefusal(fact: TwinFact, code: string): void {
-  const { twinId, type, entityKey } = fact;
-  if (type.startsWith('row.')) broadcast('twin_table_changed', rowNews({ twinId, type, entityKey }));
-  if (awaited.has(fact.factId)) return;
-  notifyUser('agent_notice', t('twins.refused', { business: requireTwin(twinId).name, code }));
+/** The company won't have a change. The user decides what becomes of it, if there is anything to decide. */
+export function refuse({ factId, fact }: OutboxItem, code: string): void {
+  const { twinId } = fact;
+  const isOver = isUselessEnd(fact, code);
+  if (isOver) removeFromOutbox(twinId, factId);
+  else setOutboxStatus(twinId, factId, 'conflict', code);
+  afterCommit(() => {
+    if (fact.type.startsWith('row.')) broadcast('twin_table_changed', rowNews(fact));
+    if (awaited.has(factId)) awaited.set(factId, code);
+    else if (!isOver) {
+      const { late, others } = untold.get(twinId) ?? { late: 0, others: 0 };
+      const isLate = code === TOO_LATE;
+      untold.set(twinId, { late: late + Number(isLate), others: others + Number(!isLate) });
+    }
+  });
+}
+
+/** The end of some work that isn't this device's any more: the team knows more of it than we do. */
+const isUselessEnd = ({ type }: TwinFact, code: string): boolean =>
+  /^execution\.(completed|failed|cancelled)$/.test(type) && code.startsWith('EXECUTION_');
+
+/** Says in one notice what was refused since the last one. */
+export function tellRefusals(twinId: string): void {
+  const { late = 0, others = 0 } = untold.get(twinId) ?? {};
+  untold.delete(twinId);
+  const business = requireTwin(twinId).name;
+  if (late > 0) notifyUser('agent_notice', t('twins.late', { business, count: late }));
+  if (others > 0) notifyUser('agent_notice', t('twins.refused', { business }));
 }

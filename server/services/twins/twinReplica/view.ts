@@ -1,14 +1,17 @@
 import { listOutbox, type OutboxItem } from '../../../models/twins/outbox.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { WaitingState } from '../../../shared/records/twinReplica.ts';
-import type { AcceptedFact, TwinProjection } from '../../../shared/records/twins.ts';
+import type { AcceptedFact, TwinFact, TwinProjection } from '../../../shared/records/twins.ts';
 import {
   type Collection,
   judgeFact,
   TwinProtocolError,
   type TwinState,
 } from '../../../shared/twinProtocol/index.ts';
+import { type Standing, standings } from './standing.ts';
 import { requireTwin, type Twin } from './twins.ts';
+
+const WAITING = 'WAITING_FOR_CONFLICT_RESOLUTION';
 
 type RecordIn<Of extends Collection> = TwinProjection[Of][string];
 
@@ -21,7 +24,10 @@ export class ProjectionView {
 
   constructor(twin: Twin, waiting: OutboxItem[]) {
     this.twin = twin;
-    for (const item of waiting) if (/^(row|knowledge|artifact)\./.test(item.fact.type)) this.#add(item);
+    const found = standings(waiting);
+    for (const { factId, fact, error } of waiting) {
+      if (/^(row|knowledge|artifact)\./.test(fact.type)) this.#add(fact, found.get(factId)!, error);
+    }
   }
 
   readonly find: TwinState = <Of extends Collection>(collection: Of, key: string) =>
@@ -35,14 +41,14 @@ export class ProjectionView {
     return [...(changed ? new Map([...confirmed, ...changed]) : confirmed).values()];
   }
 
-  #add({ fact, status, error }: OutboxItem): void {
+  #add(fact: TwinFact, standing: Standing, error: string | null): void {
     const { entityKey } = fact;
     const set = (state: WaitingState['status'], reason: string | null) =>
       this.states.set(entityKey, { status: state, error: reason, fact });
     const before = this.states.get(entityKey)?.status;
-    if (status === 'conflict') set('conflict', error);
+    if (standing === 'late' || standing === 'refused') set('conflict', error);
     else if (before === 'conflict') return;
-    else if (before === 'blocked') set('blocked', 'WAITING_FOR_CONFLICT_RESOLUTION');
+    else if (before === 'blocked') set('blocked', WAITING);
     else {
       try {
         this.#replay({
@@ -54,7 +60,9 @@ export class ProjectionView {
         });
         set('pending', null);
       } catch (reason) {
-        set('blocked', reason instanceof TwinProtocolError ? reason.code : messageOf(reason));
+        const code = reason instanceof TwinProtocolError ? reason.code : messageOf(reason);
+        // The row may be one that a refused change was to make.
+        set('blocked', standing === 'waiting' ? WAITING : code);
       }
     }
   }

@@ -112,16 +112,20 @@ export async function updateRows(tableId: string, rowIds: unknown[], given: Valu
       break;
     }
   }
-  const sent = await enqueueAll(
-    twin.id,
-    changes.map(({ fact }) => fact),
-  );
+  const facts = changes.map(({ fact }) => fact);
+  // The answer doesn't name them, so nobody could settle one that is refused.
+  const sent = await enqueueAll(twin.id, facts, { isSettled: true });
   for (const { before } of changes) {
     announceUpdate({ ...before, values: before.confirmedValues! }, given, actor);
   }
   if (refusal) throw refusal;
-  const count = (status: string) => sent.filter(({ syncStatus }) => syncStatus === status).length;
-  return { updated: count('synced'), pending: count('pending'), conflicts: count('conflict') };
+  const count = (...states: SentFact['syncStatus'][]) =>
+    sent.filter(({ syncStatus }) => states.includes(syncStatus)).length;
+  return {
+    updated: count('synced', 'accepted'),
+    pending: count('pending'),
+    conflicts: count('conflict'),
+  };
 }
 
 /** A row that the team knows. One that was refused, or is being deleted, takes no changes. */
