@@ -51,11 +51,18 @@ test('an agent remembers its turns, and its successor knows nothing of them', as
   await waitUntil(() => backend.output().includes('[Memory] 写入'));
   const content = '用户: My cat is called Momo.\n助手: Hello.';
   expect(memories()).toEqual([`${first} | ${content} | /agent/${first}/chat`]);
-  expect(offersMemory(model.requests.at(-1)!)).toEqual([false, false]);
+  expect(offersMemory(model.requests.at(-1)!)).toEqual([true, true]);
+  await turn(first, 'My dog is called Bello.');
+  await waitUntil(() => memories().length === 2);
+  model.answer([{ toolCall: { name: 'search_memory', arguments: { query: 'a cat named Momo' } } }]);
+  await turn(first, 'What is my cat called?');
+  // Without weights, by their words: one is enough.
+  expect(model.requests.at(-1)!.body.messages.at(-1).content).toBe(`1. ${content}`);
+  await waitUntil(() => memories().length === 3);
 
   writeEmbeddingModels(models);
   await turn(first, 'Remember the harbour of Rotterdam.');
-  await waitUntil(() => memories().length === 2);
+  await waitUntil(() => memories().length === 4);
   expect(offersMemory(model.requests.at(-1)!)).toEqual([true, true]);
   const search = [{ toolCall: { name: 'search_memory', arguments: { query: 'harbour' } } }];
   model.answer(search);

@@ -3,11 +3,14 @@ import { addListener } from '../../events/sse.ts';
 import { canEmbed, embeddings, TEXT_TOKEN_BUDGET } from '../../runtime/embeddings/index.ts';
 import type { AgentMemory } from '../../runtime/tools/knowledge/types.ts';
 import type { LiveEvents } from '../../shared/records/liveEvents.ts';
+import { passageOf } from '../../shared/rules/passage.ts';
 import { parseAgentMd } from '../../storage/personas/index.ts';
 import { type MemoryHit, vectorStore } from './store/index.ts';
 
 const MAX_TURN_CHARS = 2000;
 const HEALED_AT_ONCE = 32;
+/** What an agent is shown of a memory. */
+const SHOWN_CHARS = 300;
 
 /** What an agent remembers of its past turns that fits a question, best first. */
 export async function recall(
@@ -15,13 +18,28 @@ export async function recall(
   query: string,
   { scope = '/chat', limit = 5 } = {},
 ): Promise<MemoryHit[]> {
-  const vector = await embeddings.embedText(query, { query: true });
-  const hits = await vectorStore.recallMemories(agentId, vector, nestScope(agentId, scope), limit);
+  const place = nestScope(agentId, scope);
+  const hits = canEmbed()
+    ? await vectorStore.recallMemories(
+        agentId,
+        await embeddings.embedText(query, { query: true }),
+        place,
+        limit,
+      )
+    : await vectorStore.recallByWords(agentId, query, place, limit);
   console.log(`[Memory] 召回: ${agentId} ${query.slice(0, 40)}（${hits.length} 条）`);
   return hits;
 }
 
-export const agentMemory: AgentMemory = { canRecall: canEmbed, recall };
+export const agentMemory: AgentMemory = {
+  async recall(agentId, query, options) {
+    const hits = await recall(agentId, query, options);
+    // What was found by its words is shown where they stand.
+    const shorten = (text: string) =>
+      canEmbed() ? text.slice(0, SHOWN_CHARS) : passageOf(text, query, SHOWN_CHARS);
+    return hits.map(({ content }) => shorten(content));
+  },
+};
 
 interface NewMemory {
   content: string;

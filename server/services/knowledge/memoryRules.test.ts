@@ -32,7 +32,7 @@ test('finds what was remembered before the models were there', async () => {
   await saveTurnMemory('a', 'Where is the harbour?', 'x'.repeat(3000));
   await save('a', { content: 'The cat sleeps.', scope: 'work' });
   expect(await save('nobody', { content: 'lost' })).toBe(null);
-  await expect(recall('a', 'harbour')).rejects.toThrow();
+  expect(await recall('a', 'Which harbour?')).toHaveLength(1);
 
   writeEmbeddingModels(models);
   expect(await healMemories()).toBe(2);

@@ -1,9 +1,7 @@
 import { type BuiltinTool, NUMBER, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
 
-const SHOWN_CHARS = 300;
-
 export const memoryTools: ToolFamily = ({ agentId, agent, memory }): Record<string, BuiltinTool> => {
-  if (!agent || agent.memory === false || !memory.canRecall()) return {};
+  if (!agent || agent.memory === false) return {};
   return {
     search_memory: {
       description:
@@ -15,7 +13,7 @@ export const memoryTools: ToolFamily = ({ agentId, agent, memory }): Record<stri
       async execute({ query, limit }) {
         const hits = await memory.recall(agentId, textOf(query), { limit: Number(limit) || undefined });
         if (hits.length === 0) return 'No relevant memories found.';
-        return hits.map(({ content }, index) => `${index + 1}. ${content.slice(0, SHOWN_CHARS)}`).join('\n');
+        return hits.map((hit, index) => `${index + 1}. ${hit}`).join('\n');
       },
     },
   };

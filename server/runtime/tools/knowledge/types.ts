@@ -2,9 +2,8 @@ import type { IndexRun } from '../../../shared/records/libraries.ts';
 
 /** What an agent remembers of its past turns. */
 export interface AgentMemory {
-  /** Whether memories can be found. They can't before the embedding models are there. */
-  canRecall: () => boolean;
-  recall: (agentId: string, query: string, options: { limit?: number }) => Promise<{ content: string }[]>;
+  /** The beginning of each that fits the query, or the passage that does, best first. */
+  recall: (agentId: string, query: string, options: { limit?: number }) => Promise<string[]>;
 }
 
 export interface FoundDocument {

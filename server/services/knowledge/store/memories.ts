@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { searchWords } from '../../../shared/rules/searchWords.ts';
 import { EMBED_VERSION, type MemoryHit, type MemoryRow } from './records.ts';
 import { within01 } from './search.ts';
 
@@ -72,6 +73,34 @@ export function recallMemories(
        ORDER BY near.distance`,
     )
     .all(vector, Math.min(k || Math.max(8 * limit, 100), MAX_NEIGHBOURS), agentId) as StoredMemory[];
+  return best(rows, scopePrefix, limit, relevance);
+}
+
+/** An agent's memories below a scope in which words of a query stand: those with most of them first, then the latest. */
+export function recallByWords(
+  db: Database,
+  agentId: string,
+  query: string,
+  scopePrefix: string,
+  limit = 5,
+): MemoryHit[] {
+  const words = searchWords(query);
+  const rows = db.prepare('SELECT * FROM memories WHERE agent_id = ?').iterate(agentId);
+  const found: (StoredMemory & { share: number })[] = [];
+  for (const row of rows as Iterable<StoredMemory>) {
+    const text = row.content.toLowerCase();
+    const count = words.filter(word => text.includes(word)).length;
+    if (count > 0) found.push({ ...row, share: count / words.length });
+  }
+  return best(found, scopePrefix, limit, ({ share }) => share);
+}
+
+function best<Memory extends StoredMemory>(
+  rows: Memory[],
+  scopePrefix: string,
+  limit: number,
+  scoreOf: (memory: Memory, now: number) => number,
+): MemoryHit[] {
   const now = Date.now();
   return rows
     .filter(({ scope }) => (scope ?? '').startsWith(scopePrefix))
@@ -81,9 +110,9 @@ export function recallMemories(
       scope: memory.scope,
       created_at: memory.created_at,
       importance: memory.importance,
-      score: relevance(memory, now),
+      score: scoreOf(memory, now),
     }))
-    .sort((a, b) => b.score - a.score)
+    .sort((a, b) => b.score - a.score || Date.parse(b.created_at) - Date.parse(a.created_at))
     .slice(0, limit);
 }
 
@@ -94,11 +123,11 @@ interface StoredMemory {
   created_at: string;
   last_accessed: string | null;
   importance: number;
-  distance: number | null;
+  distance?: number | null;
 }
 
 function relevance({ distance, last_accessed, created_at }: StoredMemory, now: number): number {
-  const nearness = distance === null ? 0 : Math.min(1, 1 / (1 + distance));
+  const nearness = distance == null ? 0 : Math.min(1, 1 / (1 + distance));
   const age = Math.max(0, now - Date.parse(last_accessed || created_at));
   const recency = Number.isNaN(age) ? 0 : 0.5 ** (age / DAY_MS / RECENCY_HALF_LIFE_DAYS);
   return within01(0.7 * nearness + 0.3 * recency);

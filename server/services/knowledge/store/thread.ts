@@ -15,7 +15,7 @@ import {
   updateSourcePath,
   updateSourcePathPrefix,
 } from './chunks.ts';
-import { addMemory, deleteMemories, recallMemories } from './memories.ts';
+import { addMemory, deleteMemories, recallByWords, recallMemories } from './memories.ts';
 import { openVectorStore } from './open.ts';
 import {
   getAdjacentChunkTexts,
@@ -59,6 +59,7 @@ const operations = {
   getEntryVector,
   addMemory,
   recallMemories,
+  recallByWords,
   deleteMemories,
   chunkEntriesWithPoisonNorm,
   triageEntryForHeal,
