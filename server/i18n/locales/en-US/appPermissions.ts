@@ -3,6 +3,7 @@ export default {
   ownFolder: 'the app may not open its own folder',
   outsideOwnFolder: "the path leads out of the app's folder: {path}",
   outsideScopes: 'the app may not go there: {path}',
+  programs: 'the page of an app may not change programs: {path}',
   agent: 'the app may not talk to this agent: {id}',
   network: 'the app may not use the network',
   browser: 'agents may not operate the page of this app (permissions.browser)',

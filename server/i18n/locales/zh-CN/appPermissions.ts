@@ -3,6 +3,7 @@ export default {
   ownFolder: '未授予应用工作目录写权限',
   outsideOwnFolder: '路径越出应用工作目录: {path}',
   outsideScopes: '路径不在授权范围: {path}',
+  programs: '应用页面不能修改程序: {path}',
   agent: '未授权与该 Agent 对话: {id}',
   network: '未授予联网权限',
   browser: '未授予 AI 页面操作权限（permissions.browser）',

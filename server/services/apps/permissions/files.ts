@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { isAbsolute, join, resolve, sep } from 'node:path';
 import type { Job } from '../../../shared/records/jobs.ts';
-import { workspaceDir } from '../../../storage/appWorkspace.ts';
+import { leadsToPrograms, workspaceDir } from '../../../storage/appWorkspace.ts';
 import { followLinks, isSecret } from '../../../storage/places.ts';
 import { effectiveGrants } from './effective.ts';
 import { denied, invalid } from './refusals.ts';
@@ -20,6 +20,13 @@ export const checkFs = (job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWri
   findPlace(job, path, needWrite).file;
 
 export function findPlace(job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWrite = false): Place {
+  const place = findOpenPlace(job, path, needWrite);
+  // They run with the rights of the user, and the page of an app has those that the user has given it.
+  if (needWrite && leadsToPrograms(place.file)) throw denied('programs', { path });
+  return place;
+}
+
+function findOpenPlace(job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWrite: boolean): Place {
   if (typeof path !== 'string' || !path.trim()) throw invalid('emptyPath');
   const scopes = effectiveGrants(job).fs.filter(({ access }) => !needWrite || access === 'read-write');
   const own = workspaceDir(job.id);

@@ -111,7 +111,14 @@ test('files are opened inside of what is allowed, by whatever way they are named
     // The folder is open, but not the keys in it.
     [join(DATA_DIR, 'config', 'models.json')],
     [join(DATA_DIR, 'db', 'morlith.db')],
+    ['runtime/start.sh', true],
+    ['link/start.sh', true],
   ];
+  symlinkSync('runtime', join(own, 'link'));
+  expect([check('runtime/start.sh'), check('runtime-data/a', true)]).toEqual([
+    join(folder, 'runtime/start.sh'),
+    join(folder, 'runtime-data/a'),
+  ]);
   for (const [path, needWrite] of refused)
     expect([path, check(path, needWrite)]).toEqual([path, 'PERMISSION_DENIED']);
   expect(check(' ')).toBe('INVALID_ARGUMENT');
