@@ -49,16 +49,14 @@ writeFileSync(plain, drawn.replace('</body>', "<script>parent.postMessage('drawn
 /** From the moment the frame is there until its page says that it is drawn, and the browser has shown it. */
 const timeFrame = (shown: Page, src: string): Promise<number> =>
   shown.evaluate(`new Promise(resolve => {
-    document.querySelector('iframe').remove();
     reports.length = 0;
     const startedAt = performance.now();
-    frame.src = '${src}';
-    document.body.append(frame);
+    show('${src}');
     const look = () => {
       if (reports.length === 0) return requestAnimationFrame(look);
       requestAnimationFrame(() => resolve(performance.now() - startedAt));
     };
-    addEventListener('message', ({ data }) => data === 'drawn' && reports.push(data));
+    around.contentWindow.addEventListener('message', ({ data }) => data === 'drawn' && reports.push(data));
     look();
   })`);
 const composed: number[] = [];

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { shownApp } from '../testing/appPages.ts';
 import { appCalls, withApps } from '../testing/apps.ts';
 import { startBackend } from '../testing/backend.ts';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
@@ -29,7 +30,7 @@ async function edit({ read, main, press, page }: Editor): Promise<string> {
   const { id } = await read('POST ', { title: 'Desk', ...PAGE });
   await main.getByRole('button', { name: 'Desk' }).press('Enter');
   await press('Compose');
-  await page.frameLocator('iframe').last().getByText('Old').click();
+  await page.frameLocator('iframe').last().frameLocator('iframe').getByText('Old').click();
   return id;
 }
 
@@ -67,7 +68,7 @@ test('an app is composed by the keyboard alone, saved, and used', async () => {
     { type: 'WorkflowBoard', props: { workflow: '' } },
     { type: 'Form', on: { onSubmit: { target: '' } } },
   ]);
-  const frame = page.frameLocator('[data-mini-app] iframe');
+  const frame = shownApp(page);
   await frame.getByRole('textbox').fill('tea');
   await frame.getByRole('button', { name: 'Submit' }).click();
   await frame.getByText('Result 1').waitFor();
@@ -78,7 +79,7 @@ test('nobody’s work is lost when somebody else changes the app', async () => {
   await using editor = await openEditor();
   const { page, main, press, read } = editor;
   let id = await edit(editor);
-  const frame = page.frameLocator('iframe').last();
+  const frame = page.frameLocator('iframe').last().frameLocator('iframe');
   const content = main.getByLabel(/^Content/);
   const saveElsewhere = async (text: string) => {
     const uiSchema = structuredClone(PAGE.uiSchema);

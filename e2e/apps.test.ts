@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { shownApp } from '../testing/appPages.ts';
 import { appCalls, withApps } from '../testing/apps.ts';
 import { startBackend } from '../testing/backend.ts';
 import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
@@ -98,6 +99,7 @@ const PAGE = `export default async (body, props, { vnx }) => {
   add('Knowledge', () => vnx.requestPermission({ knowledge: true }));
   add('Network', () => vnx.requestPermission({ network: true }));
   add('Picture', () => vnx.clipboard.readImage());
+  add('Save', () => vnx.fs.writeFile('note.txt', new Blob(['Note'])));
   body.append(document.createElement('input'));
 };`;
 const UI = {
@@ -121,7 +123,7 @@ test('a page works with agents and workflows, and does what the user allows', as
   const { id } = await read('POST ', { title: 'Desk', ...UI, workflows: [{ jobId: job.id }] });
   await openScreen(page, 'Mini Apps');
   await openApp(workbench, 'Desk');
-  const frame = page.frameLocator('[data-mini-app] iframe');
+  const frame = shownApp(page);
   const wish = async (name: string, answer: string) => {
     await frame.getByRole('button', { name }).click();
     if (answer) await frame.getByRole('button', { name: `${name} ${answer}` }).waitFor();
@@ -135,6 +137,7 @@ test('a page works with agents and workflows, and does what the user allows', as
   await page.evaluate("dispatchEvent(new Event('focus'))");
   await expect.poll(scheme).toBe('dark');
   await wish('Run', 'true');
+  await wish('Save', 'true');
   // What it may not even ask for is refused at once.
   await wish('Network', '{"granted":false}');
   await wish('Picture', '"UNSUPPORTED: ');
@@ -146,7 +149,12 @@ test('a page works with agents and workflows, and does what the user allows', as
   // It holds up its app alone.
   await openScreen(page, 'Chat');
   await openScreen(page, 'Mini Apps');
-  await question.getByRole('button', { name: 'Allow' }).click();
+  // A second click of the same double-click would land on it.
+  const allow = question.getByRole('button', { name: 'Allow' });
+  await question.getByRole('heading').click();
+  await allow.dispatchEvent('click');
+  expect(await question.isVisible()).toBe(true);
+  await allow.click();
   await frame.getByRole('button', { name: 'Knowledge {"granted":true}' }).waitFor();
   expect((await read(`GET /${id}`)).app.granted.knowledge).toBe(true);
 
@@ -185,7 +193,7 @@ test('agents open apps, but none in the place of one that the user works in', as
 
   // The user finds there what the agent has opened.
   await openScreen(page, 'Mini Apps');
-  await page.frameLocator('[data-mini-app] iframe').getByRole('textbox').click();
+  await shownApp(page).getByRole('textbox').click();
   await openScreen(page, 'Chat');
   expect(await opened(desk)).toEqual([
     500,
@@ -286,7 +294,7 @@ test('the page of an app’s own program comes back after a stop and after a res
     runtimeFiles: { 'runtime/server.js': server },
   });
   const state = async () => (await read(`GET /${id}/runtime`)).runtime.status;
-  const seePage = () => page.frameLocator('[data-mini-app] iframe').getByText('Photos').waitFor();
+  const seePage = () => shownApp(page).getByText('Photos').waitFor();
 
   await openScreen(page, 'Mini Apps');
   await openApp(workbench, 'Sorter');
@@ -305,7 +313,7 @@ test('the page of an app’s own program comes back after a stop and after a res
   await expect.poll(state, { timeout: 30_000 }).toBe('stopped');
 });
 
-test('a website behind a link gets nothing of what the app may do', async () => {
+test('a website gets nothing of what an app may do, however the page of the app leads to it', async () => {
   await using workbench = await openWorkbench(withApps({}));
   const { backend, page } = workbench;
   const { read, write } = appCalls(() => backend);
@@ -315,8 +323,13 @@ test('a website behind a link gets nothing of what the app may do', async () => 
   write(
     id,
     'ui-vendor/index.html',
-    '<script src="/vnxapp-sdk.js"></script><p><a href="http://elsewhere.example/"><b>Read on</b></a>',
+    `<script src="/vnxapp-sdk.js"></script><p><a href="http://elsewhere.example/"><b>Read on</b></a>
+    <form action="http://elsewhere.example/"><button>Search</button></form>
+    <a href="more.html">More</a> <a download href="/api/apps/${id}/bridge/fs-file?path=list.csv">List</a>
+    <button onclick="location = 'http://elsewhere.example/'">Leave</button>`,
   );
+  write(id, 'ui-vendor/more.html', '<p>More of it</p><a href="index.html">Back</a>');
+  write(id, 'list.csv', 'a,b');
   const { authoringRevision } = await read(`GET /${id}/container`);
   await read(`PUT /${id}/container`, { title: 'News', ui, expectedRevision: authoringRevision });
   const body = `<p>Story<script>
@@ -324,14 +337,30 @@ test('a website behind a link gets nothing of what the app may do', async () => 
     port1.onmessage = ({ data }) => document.body.append('Got in: ' + JSON.stringify(data));
     parent.postMessage({ ns: 'vnxapp', method: 'ready' }, '*', [port2]);
   </script>`;
-  await page
-    .context()
-    .route('http://elsewhere.example/', route => route.fulfill({ contentType: 'text/html', body }));
+  const context = page.context();
+  await context.route('http://elsewhere.example/**', route =>
+    route.fulfill({ contentType: 'text/html', body }),
+  );
   await openScreen(page, 'Mini Apps');
   await openApp(workbench, 'News');
-  const link = page.frameLocator('[data-mini-app] iframe').getByRole('link');
-  const opened = page.context().waitForEvent('page');
-  await link.click();
-  expect(await (await opened).locator('body').innerText()).toBe('Story');
-  expect(await link.isVisible()).toBe(true);
+  const app = shownApp(page);
+  const link = app.getByRole('link', { name: 'Read on' });
+  for (const way of [link, app.getByRole('button', { name: 'Search' })]) {
+    const opened = context.waitForEvent('page');
+    await way.click();
+    expect(await (await opened).locator('body').innerText()).toBe('Story');
+    expect(await link.isVisible()).toBe(true);
+  }
+  // It stays at home in its own files.
+  const download = page.waitForEvent('download');
+  await app.getByRole('link', { name: 'List' }).click();
+  expect((await download).url()).toContain('list.csv');
+  await app.getByRole('link', { name: 'More' }).click();
+  await app.getByRole('link', { name: 'Back' }).click();
+
+  await app.getByRole('button', { name: 'Leave' }).click();
+  await page.getByRole('alert').getByText('led to another website').waitFor();
+  expect(page.frames().map(frame => frame.url())).not.toContain('http://elsewhere.example/');
+  await page.getByRole('button', { name: 'Reload' }).click();
+  await link.waitFor();
 });

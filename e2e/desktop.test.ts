@@ -17,8 +17,10 @@ import { text } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import type { ElectronApplication } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { shownApp } from '../testing/appPages.ts';
+import { withApps } from '../testing/apps.ts';
 import { startBackend } from '../testing/backend.ts';
-import { launchBrowser } from '../testing/browser.ts';
+import { launchBrowser, openScreen } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { clickMenu, runDesktop, startDesktop, waitPatiently } from '../testing/desktop.ts';
 import { startModelServer } from '../testing/modelServer.ts';
@@ -112,30 +114,38 @@ test('shows the workbench until the user quits, and saves what they were typing'
 });
 
 test('the pages of apps see their own pictures, and the folders, places and pictures that the user gives', async () => {
-  await using desktop = await startDesktop({ env: { MORLITH_API_KEY: 'secret' } });
+  await using desktop = await startDesktop(withApps({ env: { MORLITH_API_KEY: 'secret' } }));
   const { app, dataDir } = desktop;
   const page = await desktop.workbench();
   await page.getByText('Healthy').waitFor();
-  const made = await page.evaluate(`fetch('/api/apps', {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: '{"title":"Album","ui":{"type":"composed"}}',
-  }).then(answer => answer.json())`);
-  const { id } = made as { id: string };
+  const call = (method: string, path: string, body?: object): Promise<any> =>
+    page.evaluate(
+      ([method, path, body]) =>
+        fetch(`/api/apps${path}`, {
+          method,
+          headers: { 'Content-Type': 'application/json' },
+          body,
+        }).then(answer => answer.json()),
+      [method, path, body && JSON.stringify(body)],
+    );
+  const { id } = await call('POST', '', { title: 'Album', ui: { type: 'composed' } });
   const own = join(dataDir, 'app-data', id);
   mkdirSync(join(own, 'ui-vendor'), { recursive: true });
   writeFileSync(join(own, 'cup.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>');
-  const picture = `<img src="/api/apps/${id}/bridge/fs-file?path=cup.svg">`;
-  writeFileSync(join(own, 'ui-vendor', 'index.html'), picture);
-  await page.evaluate(`{
-    const frame = document.createElement('iframe');
-    Object.assign(frame, { sandbox: 'allow-scripts', src: '/app-runtime/${id}/ui-vendor/index.html' });
-    document.body.append(frame);
-  }`);
-  const shown = () => page.frames().find(frame => frame.url().includes('/app-runtime/'));
-  await waitPatiently(
-    async () => (await shown()?.evaluate("document.querySelector('img')?.naturalWidth")) === 30,
-  );
+  const album = `<script src="/vnxapp-sdk.js"></script><img src="/api/apps/${id}/bridge/fs-file?path=cup.svg">
+    <script>vnx.ready().then(({ app }) => document.body.append('Pictures of ' + app.title))</script>`;
+  writeFileSync(join(own, 'ui-vendor', 'index.html'), album);
+  const ui = { type: 'web', source: 'bundled', entry: 'ui-vendor/index.html' };
+  const { authoringRevision: expectedRevision } = await call('GET', `/${id}/container`);
+  await call('PUT', `/${id}/container`, { title: 'Album', ui, expectedRevision });
+  await openScreen(page, 'Mini Apps');
+  await page.getByRole('button', { name: 'Album' }).click();
+  await shownApp(page).getByText('Pictures of Album').waitFor();
+  const width = () =>
+    shownApp(page)
+      .locator('img')
+      .evaluate((picture: any) => picture.naturalWidth);
+  await waitPatiently(async () => (await width()) === 30);
 
   /** As the page of the workbench asks for an app. */
   const ask = (operation: string, permission: string, args: string): Promise<any> =>

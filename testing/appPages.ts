@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { Frame, Page } from 'playwright-core';
+import type { Frame, FrameLocator, Page } from 'playwright-core';
 
 interface AppPageOptions {
   /** The address of a page that isn't composed. */
@@ -22,6 +22,10 @@ export async function showAppPage(
   await page.goto(`${host}?${query}`);
   // Held up by the test driver, an upload would be kept in memory.
   await page.unroute(`${host}?*`);
-  const element = await page.locator('iframe').elementHandle();
+  const element = await page.frameLocator('iframe').locator('iframe').elementHandle();
   return (await element!.contentFrame())!;
 }
+
+/** The page of the app that the workbench shows, in the frame that keeps it at its place. */
+export const shownApp = (page: Page): FrameLocator =>
+  page.frameLocator('[data-mini-app] iframe').frameLocator('iframe');

@@ -54,6 +54,8 @@ export default {
       noTextOutput: 'This workflow completed (its output was external actions; no text output)',
     },
     container: {
+      pageLeft:
+        "The page of this app led to another website. That wasn't opened: in the place of the page, it could have done all that this app may do.",
       loadFailed: 'Failed to load the app UI',
       runtimeFailed: 'Failed to start the local service',
       runtimeStopped: 'The local service is stopped. Restore the required permissions, then restart it.',

@@ -52,6 +52,7 @@ export default {
       noTextOutput: '该流程已完成（产物为外部操作，无文本输出）',
     },
     container: {
+      pageLeft: '此应用的页面转向了其他网站，已停止打开：在应用页面的位置上，该网站可以做此应用能做的一切。',
       loadFailed: '应用界面加载失败',
       runtimeFailed: '本地服务启动失败',
       runtimeStopped: '本地服务已停止。恢复相关权限后，可重新启动服务。',

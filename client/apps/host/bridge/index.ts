@@ -32,13 +32,15 @@ export function createAppBridgeHost(frame: HTMLIFrameElement, app: () => AppReco
     if (source !== frame.contentWindow || data?.ns !== 'vnxapp' || data.method !== 'ready' || !port) return;
     endPage();
     hooks.onDocumentChange();
-    endPage = hostPage(port, app, hooks);
+    // What comes through a port is made in the window that has got it: a file of another one passes for none here.
+    endPage = hostPage(structuredClone(port, { transfer: [port] }), app, hooks);
   }
 
-  window.addEventListener('message', onMessage);
+  const around = frame.ownerDocument.defaultView!;
+  around.addEventListener('message', onMessage);
   return {
     destroy(): void {
-      window.removeEventListener('message', onMessage);
+      around.removeEventListener('message', onMessage);
       endPage();
       hooks.onDocumentChange();
     },
