@@ -1,4 +1,4 @@
-import { describeFault, postToModel } from '../server/shared/outside/index.ts';
+import { describeFault, postToModel, proxyRefusal } from '../server/shared/outside/index.ts';
 import { GatewayError } from './models.ts';
 
 /** One request to a vendor; it fails with a sentence for the user when the vendor can't be reached. */
@@ -11,6 +11,6 @@ export async function callVendor(address: string, options: Parameters<typeof pos
     if ((error as NodeJS.ErrnoException).code === 'ERR_INVALID_CHAR') {
       throw new GatewayError(401, 'The API key or a header holds a character that can’t be sent');
     }
-    throw new GatewayError(502, describeFault(error, url.host));
+    throw new GatewayError(proxyRefusal(error) ?? 502, describeFault(error, url.host));
   }
 }

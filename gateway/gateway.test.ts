@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, describe, expect, test, vi } from 'vitest';
 import { isRetryableStreamError, streamChat } from '../server/runtime/llm/index.ts';
@@ -28,6 +29,16 @@ models.set('mistyped', { model: 'openai/m-1', api_key: '密钥', api_base: 'http
 models.set('closed', { model: 'openai/m-1', api_key: KEY, api_base: 'http://127.0.0.1:1/v1' });
 models.set('homeless', { model: 'somebody/m-1', api_key: KEY });
 
+/** It stands before all that isn't on this computer, and takes no password. */
+const proxy = createServer().on('connect', (_req, socket) => {
+  socket.end('HTTP/1.1 407 Proxy Authentication Required\r\n\r\n');
+});
+await once(proxy.listen(0, '127.0.0.1'), 'listening');
+vi.stubEnv('https_proxy', `http://me:wrong@127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+for (const name of ['openai', 'anthropic', 'gemini']) {
+  models.set(`far ${name}`, { model: `${name}/m-1`, api_key: KEY, api_base: 'https://vendor.test/v1' });
+}
+
 vi.spyOn(console, 'log').mockReturnValue();
 const logged: string[] = [];
 vi.spyOn(console, 'error').mockImplementation((...values) => void logged.push(values.join(' ')));
@@ -38,6 +49,8 @@ const baseUrl = `http://127.0.0.1:${(gateway.address() as AddressInfo).port}/v1`
 afterAll(async () => {
   gateway.closeAllConnections();
   gateway.close();
+  proxy.close();
+  vi.unstubAllEnvs();
   await Promise.all(Object.values(vendors).map(vendor => vendor.close()));
 });
 
@@ -335,6 +348,11 @@ describe('the gateway', () => {
     ['homeless', {}, { status: 404, message: expect.stringContaining('base URL') }],
     ['unknown', {}, { status: 404 }],
     ['openai', { apiKey: 'wrong' }, { status: 401 }],
+    ...['openai', 'anthropic', 'gemini'].map((name): [string, object, object] => [
+      `far ${name}`,
+      {},
+      { status: 407, message: expect.stringMatching(/^407 .*Proxy Authentication Required/) },
+    ]),
     ['mistyped', {}, { status: 401, message: expect.stringContaining('API key') }],
   ])('explains why a request for %s fails: %j', async (name, members, error) => {
     await expect(ask(name, members)).rejects.toMatchObject(error);

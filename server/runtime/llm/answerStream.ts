@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import { createParser } from 'eventsource-parser';
 import { hideSecrets } from '../../shared/hideSecrets.ts';
 import { MAX_ANSWER_BYTES, readAnswer, TOO_LARGE } from '../../shared/modelAnswer.ts';
-import { describeFault, postToModel } from '../../shared/outside/index.ts';
+import { describeFault, postToModel, proxyRefusal } from '../../shared/outside/index.ts';
 import { APIConnectionError, APIConnectionTimeoutError, ModelError, refusal } from './errors.ts';
 import { requestBody } from './requestBody.ts';
 import type { LlmRequest } from './types.ts';
@@ -40,7 +40,9 @@ export async function openAnswer(
     throw refusal(status, whole);
   } catch (error) {
     if (error instanceof ModelError) throw error;
-    throw new APIConnectionError(describeFault(error, url.host), { cause: error });
+    const message = describeFault(error, url.host);
+    const status = proxyRefusal(error);
+    throw status ? new ModelError({ message, status }) : new APIConnectionError(message, { cause: error });
   } finally {
     clearTimeout(timer);
   }

@@ -39,7 +39,8 @@ export function abortError(): Error {
 }
 
 /** How vendors say, by word or code, that the account has to be topped up first. */
-export const OUT_OF_CREDIT = /insufficient.?(?:balance|quota)|余额不足|欠费/i;
+export const OUT_OF_CREDIT =
+  /insufficient.?(?:balance|quota)|balance is (?:too low|insufficient)|exceeded_current_quota|arrearage|余额不足|欠费/i;
 
 export const WEB_PAGE_CODE = 'web_page';
 const WEB_PAGE = 'the endpoint answered with a web page instead of a model’s answer';

@@ -7,6 +7,7 @@ import { ModelError, OUT_OF_CREDIT, WEB_PAGE_CODE } from './errors.ts';
 /** What went wrong at the model service, as the user is told. */
 export type ModelFault =
   | 'unsupportedContent'
+  | 'proxy'
   | 'connection'
   | 'rateLimit'
   | 'unauthorized'
@@ -26,6 +27,7 @@ const FAULTS: { name: ModelFault; status?: number; words: RegExp }[] = [
     words:
       /content\.type|image_url|invalid image|不支持.{0,8}(?:图片|图像)|unsupported.*(?:image|content type)/is,
   },
+  { name: 'proxy', status: 407, words: /407 Proxy Authentication/i },
   {
     name: 'connection',
     words:
@@ -35,6 +37,8 @@ const FAULTS: { name: ModelFault; status?: number; words: RegExp }[] = [
   { name: 'insufficientBalance', status: 402, words: OUT_OF_CREDIT },
   { name: 'rateLimit', status: 429, words: /RateLimitError/ },
   { name: 'unauthorized', status: 401, words: /AuthenticationError|Unauthorized/ },
+  // Some vendors count a wrong key among the wrong parameters.
+  { name: 'unauthorized', words: /api.?key (?:not valid|expired|invalid)|(?:incorrect|invalid) api.?key/i },
   { name: 'forbidden', status: 403, words: /PermissionDenied|Forbidden/ },
   { name: 'notFound', status: 404, words: /NotFoundError/ },
   { name: 'badRequest', status: 400, words: /BadRequestError/ },

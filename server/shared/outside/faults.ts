@@ -43,9 +43,18 @@ export function describeFault(error: unknown, host: string): string {
   }
 }
 
+/**
+ * The status with which a proxy refuses the way to a server. This is for https: to what needs no tunnel, the proxy
+ * answers itself.
+ */
+export function proxyRefusal(error: unknown): number | undefined {
+  const { code, statusCode } = rootCause(error);
+  return code === 'ERR_PROXY_TUNNEL' ? statusCode : undefined;
+}
+
 /** A host with several addresses fails with one error for each of them, and `fetch` wraps every failure. */
-export function rootCause(error: unknown): { code?: string; message: string } {
+export function rootCause(error: unknown): { code?: string; message: string; statusCode?: number } {
   if (error instanceof AggregateError && error.errors.length > 0) return rootCause(error.errors[0]);
   const { cause } = error as Error;
-  return cause instanceof Error ? rootCause(cause) : (error as NodeJS.ErrnoException);
+  return cause instanceof Error ? rootCause(cause) : (error as Error);
 }

@@ -17,6 +17,8 @@ export default {
     'Rate limit hit on the model service (429). Please try again later. Raw error from the provider: {error}',
   serverError:
     'The model service encountered a server error ({code}), usually a temporary provider issue. Please retry later. Raw error from the provider: {error}',
+  proxy:
+    "The proxy refuses the user name or password (407), so the model service can't be reached. Please check the proxy settings of this computer. Raw error: {error}",
   connection:
     'The connection to the model service was interrupted. Please check your network or proxy settings and retry. Raw error from the provider: {error}',
   official: OFFICIAL_REFUSALS['en-US'],

@@ -15,6 +15,8 @@ export default {
     '模型不存在或接口地址错误（404），请检查模型名称和 Base URL 配置。模型返回的原始错误信息：{error}',
   rateLimit: '触发了模型服务的速率限制（429），请稍后再试。模型返回的原始错误信息：{error}',
   serverError: '模型服务端出错（{code}），通常是厂商临时故障，请稍后重试。模型返回的原始错误信息：{error}',
+  proxy:
+    '代理服务器拒绝了用户名或密码（407），因此无法连接模型服务。请检查本机的代理设置。原始错误信息：{error}',
   connection: '与模型服务的连接中断，请检查网络或代理设置后重试。模型返回的原始错误信息：{error}',
   official: OFFICIAL_REFUSALS['zh-CN'],
 };
