@@ -41,7 +41,17 @@ test('skills are flat files or folders, and never lie outside their folder', asy
   }
 
   expect(await call('write_skill', { content: 'x' })).toBe('Error: skill_name cannot be empty');
-  expect(await call('delete_skill', { skill_name: 'b' })).toBe("Error: Skill 'b' not found");
+  for (const skill_name of ['b', 'b/SKILL.md', 'new/SKILL.md']) {
+    const refusal = `Error: '${skill_name}' is a folder-style skill. Use the normal file tools on`;
+    expect(await call('delete_skill', { skill_name })).toContain(refusal);
+    expect(await call('write_skill', { skill_name, content: 'x' })).toContain(refusal);
+  }
+  expect(readFileSync(join(SKILLS, 'b/skill.md'), 'utf8')).toBe('in a folder');
+  expect(await call('write_skill', { skill_name: 'letters', content: 'x' })).toBe(
+    "Skill 'letters.md' saved (1 chars)",
+  );
+  expect(await call('list_skills')).toBe('a.md, b/skill.md, letters.md, linked/SKILL.md');
+  expect(await call('delete_skill', { skill_name: 'letters' })).toBe("Skill 'letters.md' deleted");
   expect(await call('delete_skill', { skill_name: '../secret.md' })).toMatch(/^Error: Skill/);
   expect(await call('delete_skill', { skill_name: 'a.md' })).toBe("Skill 'a.md' deleted");
   expect(existsSync(join(SKILLS, 'a.md'))).toBe(false);

@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { basename, join, resolve, sep } from 'node:path';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 import { SKILLS_DIR } from '../../../config.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
@@ -28,8 +28,7 @@ export const skillTools: ToolFamily = () => ({
     parameters: parameters({ skill_name: TEXT, content: TEXT }),
     execute: ({ skill_name, content }) =>
       answer('Error writing skill', () => {
-        const name = textOf(skill_name);
-        if (!name.trim()) throw new ToolRefusal('skill_name cannot be empty');
+        const name = flatName(textOf(skill_name));
         const text = textOf(content);
         mkdirSync(SKILLS_DIR, { recursive: true });
         replaceFile(flatFile(name), text);
@@ -44,7 +43,7 @@ export const skillTools: ToolFamily = () => ({
     parameters: parameters({ skill_name: TEXT }),
     execute: ({ skill_name }) =>
       answer('Error deleting skill', () => {
-        const name = textOf(skill_name);
+        const name = flatName(textOf(skill_name));
         const file = flatFile(name);
         if (!isFile(file)) throw new ToolRefusal(`Skill '${name}' not found`);
         rmSync(file);
@@ -85,6 +84,19 @@ function resolveSkillFile(given: string): string | null {
 function mainFile(folder: string): string | undefined {
   if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return undefined;
   return readdirSync(folder).find(name => name.toLowerCase() === 'skill.md');
+}
+
+/** The name under which `list_skills` finds a flat skill. Those with a folder of their own are for the file tools. */
+function flatName(given: string): string {
+  const name = given.trim();
+  if (!name) throw new ToolRefusal('skill_name cannot be empty');
+  const file = resolveSkillFile(name);
+  const isInFolder = file ? dirname(file) !== SKILLS_DIR : /[/\\]skill\.md$/i.test(name);
+  if (isInFolder) {
+    const path = file ?? join(SKILLS_DIR, name);
+    throw new ToolRefusal(`'${name}' is a folder-style skill. Use the normal file tools on ${path}`);
+  }
+  return name.endsWith('.md') ? name : `${name}.md`;
 }
 
 /** Folders in the name are dropped: these tools write flat skills only. */
