@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../testing/backend.ts';
 import { openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
-import { addJob } from '../testing/jobs.ts';
+import { addJob, finish } from '../testing/jobs.ts';
 import { type ModelAnswer, type ModelServer, startModelServer } from '../testing/modelServer.ts';
 
 const PICTURE =
@@ -135,6 +135,20 @@ test('a job that the agent works on is only stopped on purpose', async () => {
   await page.getByRole('button', { name: 'Stop', exact: true }).click();
   await find(page, 'Yes.').waitFor();
   expect((await backend.json('/api/jobs')).jobs).toMatchObject([{ status: 'idle' }]);
+});
+
+test('what an agent says for a job names that, also when the job is gone', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model));
+  const { page, backend } = workbench;
+  model.answerAlways(finish);
+  const job = await addJob(backend, [{ title: 'Write' }], { title: 'Letter' });
+  await backend.json('/api/workflow/start', { body: { jobId: job.id } });
+  await find(page, 'Result 1').waitFor();
+  await find(page, 'For the job “Letter”').waitFor();
+  await backend.json(`/api/jobs/${job.id}`, { method: 'DELETE' });
+  await page.reload();
+  await find(page, 'For the job “Letter”').waitFor();
 });
 
 test('a reader who scrolls up reads on in peace, and follows the reply again from its end', async () => {

@@ -12,16 +12,17 @@ export interface Work {
 
 export function findWork({ messages }: Pick<ChatSession, 'messages'>, reply: ChatMessage): Work | undefined {
   const { jobId, taskId } = reply;
-  if (jobId) {
-    const job = useBoardStore().jobs.find(({ id }) => id === jobId);
-    return { kind: 'job', name: job?.title ?? jobId };
-  }
+  if (jobId) return { kind: 'job', name: findJobTitle(reply) ?? jobId };
   const card = messages.findLast(message => taskId && message.taskId === taskId && message !== reply);
   if (card?.kind === 'node_closeout') return { kind: 'business', name: describeCloseout(card.text).place };
   if (card?.kind !== 'hook') return undefined;
   const { name, instruction } = describeWake(card.text);
   return name ? { kind: 'trigger', name } : { kind: 'business', name: instruction };
 }
+
+/** What the job is called for which an agent says something. */
+export const findJobTitle = ({ jobId, jobTitle }: ChatMessage): string | undefined =>
+  useBoardStore().jobs.find(({ id }) => id === jobId)?.title ?? jobTitle;
 
 /** The user may have meant to stop the agent in the chat, and not what it does for somebody else. */
 export const mayStop = ({ kind, name }: Work): Promise<boolean> =>

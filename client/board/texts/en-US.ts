@@ -117,7 +117,8 @@ export default {
       notRunning: 'Job is not running',
       notRunningHint: 'Click the run button above to start',
       noSteps: 'This job has no steps',
-      retryNotePlaceholder: 'Additional notes: adjust requirements, add context, etc. (optional)',
+      retryNotePlaceholder:
+        'Answer its question, change what you ask for, or add what it should know (optional)',
       historyCount: 'History ({count})',
       clearHistory: 'Clear all history',
       noExecutions: 'No runs yet',

@@ -103,7 +103,7 @@ export default {
       notRunning: '工作未在执行',
       notRunningHint: '点击上方执行按钮开始执行',
       noSteps: '此工作暂无步骤',
-      retryNotePlaceholder: '补充说明：调整要求、补充上下文等（可选）',
+      retryNotePlaceholder: '补充说明：回答它的问题、调整要求或补充信息（可选）',
       historyCount: '历史记录 ({count})',
       clearHistory: '清空全部历史',
       noExecutions: '暂无执行记录',

@@ -35,6 +35,7 @@ export function takeOver(message: ChatMessage, { id, text, ...stored }: Partial<
   if (stored.segments) message.segments = stored.segments;
   if (stored.steps) message.steps = stored.steps;
   if (stored.thinking) message.thinking = stored.thinking;
+  if (stored.jobTitle) message.jobTitle = stored.jobTitle;
   if (stored.durationMs !== undefined) message.durationMs = stored.durationMs;
   message.isStreaming = false;
 }

@@ -90,6 +90,8 @@ export interface ChatMessage {
   /** What a notice offers to do, and about which job. */
   action?: string;
   jobId?: string;
+  /** What the job was called for which the agent has said this. */
+  jobTitle?: string;
   /** The mini app to which that job belongs. */
   appId?: string;
   contextActivity?: 'compacting' | 'reviewing';

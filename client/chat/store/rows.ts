@@ -180,7 +180,7 @@ interface Notice {
 
 /** What is stored of a turn, behind `earlier` rows; it wins over what was streamed. */
 export function readReply(row: MessageRow, earlier: MessageRow[] = []): Omit<ChatMessage, 'key' | 'sender'> {
-  const { end } = detailsOf(row);
+  const { end, jobTitle } = detailsOf(row);
   const steps = parse<ToolStep[]>(row.steps_json) ?? undefined;
   const thinking = row.thinking || undefined;
   const stored = parse<TurnSegment[]>(row.segments_json);
@@ -192,6 +192,8 @@ export function readReply(row: MessageRow, earlier: MessageRow[] = []): Omit<Cha
   return {
     id: row.id,
     taskId: row.task_id ?? undefined,
+    jobId: row.job_id ?? undefined,
+    jobTitle,
     text,
     timestamp: startOf(row, earlier),
     end,

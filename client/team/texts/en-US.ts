@@ -63,10 +63,12 @@ export default {
       namePlaceholder: 'e.g. Market Analyst',
       rolePlaceholder: 'e.g. Tracks channels and competitors',
       goalPlaceholder: 'e.g. Advice we can act on, every week',
-      tools: 'Tools',
-      toolsPlaceholder: 'Tools this Agent may use; leave empty to allow all tools',
+      tools: 'Further tools',
+      toolsPlaceholder: 'Names of tools; leave empty for all',
+      toolsNames:
+        'list_skills, read_skill, write_skill, delete_skill, append_file, write_file_safe, list_mcp_servers, add_mcp_server, update_mcp_server',
       toolsHint:
-        'Global tools auto-mounted: file system (read_file, write_file, list_directory), memory search, script execution',
+        'Limits only the tools for skills and MCP servers, and two for files. Every Agent also has all others, such as mail, jobs, files, scripts',
       webSearchName: 'web search (web_search)',
       override: '(override)',
       contextLength: 'Context length',

@@ -1,4 +1,5 @@
 import { broadcast } from '../../events/sse.ts';
+import { titleForUsers } from '../../models/appWorkflows.ts';
 import { runTransaction } from '../../models/db.ts';
 import { addMessage, crewAddress, type NewMessage } from '../../models/messageLog.ts';
 import type {
@@ -63,8 +64,9 @@ export async function settleEnd(event: AgentProgressEvent): Promise<void> {
 function describeReply(event: TaskEnd, startedAt: string | undefined): NewMessage | null {
   const content = replyOf(event);
   if (content === null) return null;
-  const { taskId, agentId } = event;
+  const { taskId, agentId, jobId } = event;
   const crewId = crewOf(event);
+  const jobTitle = jobId ? titleForUsers(jobId) : undefined;
   const { steps, thinking, segments, durationMs } = event.data as Partial<CompleteData>;
   return {
     type: 'chat',
@@ -72,13 +74,14 @@ function describeReply(event: TaskEnd, startedAt: string | undefined): NewMessag
     to: crewId ? crewAddress(crewId) : 'dashboard',
     content,
     taskId,
+    jobId,
     crewId,
     steps,
     thinking,
     segments,
     durationMs,
     timestamp: new Date().toISOString(),
-    details: { startedAt, ...endOf(event) },
+    details: { startedAt, jobTitle, ...endOf(event) },
   };
 }
 

@@ -47,6 +47,8 @@ export interface MessageDetails {
   /** Why the reply ends where it does, unless it is finished. */
   end?: ReplyEnd;
   failure?: NamedFailure;
+  /** What the job was called whose step the agent has worked on. */
+  jobTitle?: string;
 }
 
 /** What the page has done in a conversation, so that it stands there again after a reload. */
