@@ -109,6 +109,23 @@ test('one account that fails keeps no other from synchronising, and its error st
   expect(mailbox.error).toBe('a@x.example: refused');
 });
 
+test('an account that fetches nothing any more says so until it does, wherever its mail is listed', async () => {
+  const mailbox = useMailbox();
+  const tell = async (change: Partial<MailAccount>) => {
+    accounts = [{ ...accounts[0], ...change }, accounts[1]!];
+    await mailbox.refresh();
+    return mailbox.error;
+  };
+  const said = 'a@x.example: Check the password';
+  expect(await tell({ syncStatus: 'error', lastError: 'Check the password' })).toBe(said);
+  expect(await tell({ syncStatus: 'syncing', lastError: null })).toBe(said);
+  await mailbox.selectAccount('b');
+  expect(mailbox.error).toBe('');
+  await mailbox.selectAccount('a');
+  expect(mailbox.error).toBe(said);
+  expect(await tell({ syncStatus: 'idle' })).toBe('');
+});
+
 test('an open account that is deleted elsewhere gives way to all mail', async () => {
   const mailbox = useMailbox();
   await mailbox.refresh();
