@@ -10,6 +10,7 @@ import type { ActRequest, PageSnapshot, SnapshotElement } from '../server/shared
 import {
   buildActionScript,
   buildReadScript,
+  buildTypedScript,
   buildUploadAwareSnapshotScript,
   buildWaitScript,
 } from '../server/shared/rules/pageControl/index.ts';
@@ -91,7 +92,7 @@ test('a snapshot lists what can be operated, wherever it is and whatever it is m
     ['Place order', 'button', 'inForm', 'sensitive'],
     ['Details', 'tab'],
     ['Ripstop nylon', 'div'],
-    ['News', 'i'],
+    ['News', 'checkbox'],
     ['Ask', 'button'],
     ['Covered', 'button'],
     ['Editor', 'textbox', 'editable'],
@@ -198,6 +199,157 @@ test('what the user allows holds while the rest of the page changes, but for not
   await expect(shop.act('click', 'Go', { expectedVersion })).rejects.toThrow('确认已过期：页面已变化');
 });
 
+const MAILS = `<!doctype html><title></title><table id="list"></table><script>
+  let mails = [['Mail 3', '1 minute ago'], ['Mail 2', '2 minutes ago'], ['Mail 1', '3 minutes ago']];
+  const wipe = row => { document.title += mails[row][0]; mails.splice(row, 1); draw(); };
+  // In place, as frameworks do it whose rows have no keys.
+  const draw = () => mails.forEach(([name, age], row) => {
+    const { cells } = list.rows[row] ?? list.insertRow();
+    while (cells.length < 3) list.rows[row].insertCell();
+    if (!cells[2].firstChild) cells[2].innerHTML = '<button type="button" onclick="wipe(' + row + ')">Delete</button>';
+    cells[0].textContent = name;
+    cells[1].textContent = age;
+    for (const row of [...list.rows].slice(mails.length)) row.remove();
+  });
+  draw();
+</script>`;
+
+test('what stands in a row belongs to its record, also when the list hands it over to another', async () => {
+  await using shop = await openShop(MAILS);
+  const { version: expectedVersion, elements } = await shop.look();
+  expect(elements.map(element => `${element.text}, in: ${element.in}`)).toEqual([
+    'Delete, in: Mail 3, 1 minute ago',
+    'Delete, in: Mail 2, 2 minutes ago',
+    'Delete, in: Mail 1, 3 minutes ago',
+  ]);
+  const wipe = ({ i: index, fingerprint: expectedFingerprint }: SnapshotElement, more = {}) =>
+    executeAction(shop.send, { action: 'click', index, expectedFingerprint, ...more });
+  // The time goes on, and ends nothing.
+  await shop.page.evaluate("mails[0][1] = '2 minutes ago', draw()");
+  await wipe(elements[0]!);
+  await expect(wipe(elements[1]!)).rejects.toThrow('目标元素已变化，请重新快照');
+  await shop.page.evaluate("mails.unshift(['Mail 5', 'now'], ['Mail 4', 'now']), draw()");
+  await expect(wipe(elements[1]!, { expectedVersion })).rejects.toThrow('页面已变化，请重新快照');
+  const { i: index } = elements[1]!;
+  await expect(run(shop.page, buildActionScript({ action: 'click', index }))).rejects.toThrow('已变化');
+  expect(await shop.page.title()).toBe('Mail 3');
+});
+
+test.each([
+  ['the only thing that changes is what it costs', ['Tent', '23.80'], ['Tent', '24.90'], true],
+  ['another one begins alike, and has come from the next row', ['Open', 'Tent'], ['Open', 'Stove'], false],
+  ['rows are only counted in front', ['1', 'Tent'], ['1', 'Lamp'], false],
+])('a record stays the same, or not: %s', async (_what, before, after, isSame) => {
+  const rowOf = (cells: string[]) =>
+    `<tr>${cells.map(cell => `<td>${cell}</td>`).join('')}<td><button type="button">Pick</button></td></tr>`;
+  await using shop = await openShop(`<table>${rowOf(before)}${rowOf(['Open', 'Stove'])}</table>`);
+  const [first] = (await shop.look()).elements;
+  await shop.page.evaluate(
+    `${JSON.stringify(after)}.forEach((text, place) => { document.querySelector('tr').cells[place].textContent = text; })`,
+  );
+  const picked = executeAction(shop.send, { action: 'click', index: first!.i });
+  expect(
+    await picked.then(
+      () => true,
+      ({ code }) => code,
+    ),
+  ).toBe(isSame || 'STALE_ELEMENT');
+});
+
+test('lists of plain elements have records too, and cells are listed for who asks for them', async () => {
+  const row = (name: string) => `<div><span>${name}</span> <b>3 left</b> <i role="button">Take</i></div>`;
+  await using shop = await openShop(`${row('Tent')}${row('Stove')}
+    <table><tr><td>Lamp</td><td>7 left</td></tr></table>`);
+  expect((await shop.look()).elements.map(element => element.in)).toEqual(['Tent, 3 left', 'Stove, 3 left']);
+  await shop.page.evaluate("document.querySelector('span').textContent = 'Stove'");
+  await expect(executeAction(shop.send, { action: 'click', index: 0 })).rejects.toThrow('已变化');
+  expect(await shop.look({ text: '7 left' })).toMatchObject({ elements: [{ tag: 'td', in: 'Lamp' }] });
+});
+
+const BOXES = `<!doctype html><style>
+    .behind { position: relative } .behind input { position: absolute; z-index: -1; opacity: 0 }
+    .cut { position: absolute; width: 1px; height: 1px; clip-path: inset(50%) }
+  </style>
+  <form onsubmit="return false">
+    <div class="behind"><input type="checkbox" id="a"><label for="a" style="background: #ddd">Remember me</label></div>
+    <input type="checkbox" id="b" class="cut"><label for="b">I accept the <a href="#terms">terms of this shop</a></label>
+    <input type="checkbox" id="c" style="display: none" checked><label for="c">Mail</label>
+    <input type="range" aria-label="Days" max="30"><input type="color" aria-label="Colour">
+    <input aria-label="Phone" onchange="" oninput="this.value = this.value.replace(/^(\\d{3})(\\d{3})(\\d{4})$/, '($1) $2-$3')">
+    <fieldset disabled><button>Pay</button></fieldset>
+    <button type="button" aria-pressed="true">Bold</button><details open><summary>More</summary></details>
+  </form>`;
+
+test('boxes that are drawn by their labels are ticked, and an agent sees what is on', async () => {
+  await using shop = await openShop(BOXES);
+  const statesOf = async () =>
+    Object.fromEntries(
+      (await shop.look()).elements.map(({ text, ticked, pressed, open, disabled }) => [
+        text,
+        Object.keys(JSON.parse(JSON.stringify({ ticked, pressed, open, disabled }))).join(),
+      ]),
+    );
+  const terms = 'I accept the terms of this shop';
+  expect(await statesOf()).toMatchObject({
+    'Remember me': '',
+    [terms]: '',
+    Mail: 'ticked',
+    Pay: 'disabled',
+    Bold: 'pressed',
+    More: 'open',
+  });
+  for (const name of ['Remember me', terms, 'Mail']) await shop.act('click', name);
+  expect(await statesOf()).toMatchObject({ 'Remember me': 'ticked', [terms]: 'ticked', Mail: '' });
+  // The link in the label was not clicked.
+  expect(await shop.page.evaluate('location.hash')).toBe('');
+});
+
+test.each([['trusted input'], ['scripts']])(
+  'a field has taken what it was given, or says why not: %s',
+  async how => {
+    await using shop = await openShop(BOXES);
+    await shop.look();
+    const type = async (name: string, text: string) => {
+      const request = { action: 'type' as const, index: shop.find(name).i, text };
+      if (how === 'trusted input') await executeAction(shop.send, request);
+      else await run(shop.page, buildActionScript(request));
+      expect(await run(shop.page, buildTypedScript(request))).toBe(true);
+      return shop.page.getByLabel(name).inputValue();
+    };
+    expect(await type('Days', '12')).toBe('12');
+    await expect(type('Days', '31')).rejects.toThrow('此滑块可取 0 到 30，步长 1');
+    expect(await type('Colour', '#AA3300')).toBe('#aa3300');
+    await expect(type('Colour', 'red')).rejects.toThrow('此字段的格式如');
+    expect(await type('Phone', '5551234567')).toBe('(555) 123-4567');
+    const { i: index } = shop.find('Pay');
+    const pay = { action: 'click' as const, index };
+    const clicked =
+      how === 'trusted input' ? executeAction(shop.send, pay) : run(shop.page, buildActionScript(pay));
+    await expect(clicked).rejects.toThrow('目标元素已禁用');
+  },
+);
+
+test('a click moves the page only to what can’t be reached, and aims at it once it stands', async () => {
+  // The list lies over the page, and turns to the other side of its field a moment after the page has moved.
+  const cities = ['Bonn', 'Cologne', 'Essen'].map(
+    city => `<div role="option" onclick="document.title += this.textContent">${city}</div>`,
+  );
+  await using shop = await openShop(`<!doctype html><title></title><body style="height: 3000px">
+    <button type="button" style="position: absolute; top: 300px">City</button>
+    <div id="list" style="position: absolute; top: 330px; width: 90px">${cities.join('')}</div>
+    <button type="button" style="position: absolute; top: 2500px" onclick="document.title += 'Far'">Far</button>
+    <script>
+      const turn = () => { list.style.top = list.offsetTop === 330 ? 300 - list.offsetHeight + 'px' : '330px'; };
+      onscroll = () => setTimeout(turn, 30);
+    </script>`);
+  await shop.look();
+  await shop.act('click', 'Cologne');
+  expect(await shop.page.evaluate('scrollY')).toBe(0);
+  await shop.act('click', 'Far');
+  await shop.act('click', 'Essen');
+  expect(await shop.page.title()).toBe('CologneFarEssen');
+});
+
 test('a click arrives in frames and closed roots, and a box that it opens is no failure', async () => {
   await using shop = await openShop();
   await shop.look();
@@ -277,6 +429,10 @@ test('a page is read in parts, and moved where it can move', async () => {
   expect(await read(0, 5)).toEqual({ text: 'One ', offset: 0, next_offset: 4, has_more: true });
   expect(await read(4, 100)).toEqual({ text: '👍 two', offset: 4, next_offset: 10, has_more: false });
   expect(await read(50, 9)).toEqual({ text: '', offset: 50, next_offset: 10, has_more: false });
+  // What stands between the tags is no text.
+  await shop.page.evaluate("document.querySelector('main').innerHTML = '<b>a</b>\\n      '.repeat(50)");
+  expect(await read(0, 60)).toEqual({ text: 'a '.repeat(30), offset: 0, next_offset: 60, has_more: true });
+  expect(await read(60, 60)).toMatchObject({ next_offset: 99, has_more: false });
   const { i: index } = shop.find('Last');
   const scroll = (more: object) => run<any>(shop.page, buildActionScript({ action: 'scroll', ...more }));
   expect(await scroll({ dy: 100 })).toMatchObject({ scrolled: true, scope: 'container', scrollTop: 100 });

@@ -7,16 +7,20 @@ import type { ActRequest } from '../../server/shared/records/browser.ts';
 import {
   buildElementScript,
   buildGuardScript,
+  buildSliderScript,
   buildTypedScript,
+  hasArrived,
+  moveSlider,
+  NOT_TYPED,
+  sliderText,
 } from '../../server/shared/rules/pageControl/index.ts';
-import { prepareComposedPage } from './closedRoots.ts';
 import { runScript, type Send } from './debugging.ts';
 import { BrowserActionError } from './failure.ts';
 
 /** A page that shows a box answers no input before somebody has closed it. */
 const BOX_MS = 1000;
-/** Some editors draw what was typed a moment later. */
-const DRAWING_MS = [50, 200, 0];
+const MOVING_MS = 50;
+const MOST_LOOKS = 20;
 const MOST_FILES = 20;
 const LONGEST_TEXT = 10_000;
 
@@ -29,22 +33,40 @@ export async function executeAction(send: Send, action: ActRequest): Promise<{ d
   if (!['click', 'type', 'enter'].includes(action.action)) throw invalid('不支持的浏览器动作');
   checkTarget(action);
   if (action.action === 'type' && !isText(action.text, LONGEST_TEXT)) throw invalid('输入文本无效');
-  await prepareComposedPage(send);
-  const { point, isFilled, isBare } = await runScript<Prepared>(send, buildGuardScript(action));
+  const { point, isFilled, isBare, isSlider } = await prepare(send, action);
   if (point) await click(send, point);
   if (action.action === 'enter') await press(send, ENTER);
   if (isBare) await selectAll(send);
-  if (action.action === 'type' && !isFilled) await type(send, action);
+  if (isSlider) await slide(send, action);
+  else if (action.action === 'type' && !isFilled) await type(send, action);
   return { done: true };
 }
 
 /** What the page has found out and done for an act. */
 interface Prepared {
   point?: { x: number; y: number };
+  /** Where it is now, it won't stay. */
+  isMoving?: boolean;
+  isSlider?: true;
   /** A list or a date, which has its value already. */
   isFilled?: true;
   /** There is nothing to select: it is empty, or an editor keeps its text elsewhere. */
   isBare?: boolean;
+}
+
+/** What moves, or had to be scrolled to, is aimed at once it stands still, and with it the lists that lie over it. */
+async function prepare(send: Send, action: ActRequest): Promise<Prepared> {
+  const look = (isInView: boolean) => runScript<Prepared>(send, buildGuardScript(action, isInView));
+  let known = await look(false);
+  let hasScrolled = false;
+  for (let looks = 0; known.isMoving && looks < MOST_LOOKS; looks++) {
+    hasScrolled ||= !known.point;
+    await sleep(MOVING_MS);
+    const next = await look(hasScrolled);
+    const isStill = next.point && next.point.x === known.point?.x && next.point.y === known.point.y;
+    known = { ...next, isMoving: !isStill };
+  }
+  return known;
 }
 
 function checkTarget({ action, index, ...guards }: ActRequest): void {
@@ -71,7 +93,7 @@ async function click(send: Send, point: { x: number; y: number }): Promise<void>
 const untilBox = (input: Promise<unknown>) => atMost(BOX_MS, input);
 
 interface Key {
-  name: 'Enter' | 'Backspace';
+  name: 'Enter' | 'Backspace' | 'ArrowLeft' | 'ArrowRight';
   code: number;
   macCode: number;
   text?: string;
@@ -79,6 +101,8 @@ interface Key {
 const BACKSPACE: Key = { name: 'Backspace', code: 8, macCode: 51 };
 /** Without its text it would send no form. */
 const ENTER: Key = { name: 'Enter', code: 13, macCode: 36, text: '\r' };
+const LEFT: Key = { name: 'ArrowLeft', code: 37, macCode: 123 };
+const RIGHT: Key = { name: 'ArrowRight', code: 39, macCode: 124 };
 
 async function press(send: Send, { name, code, macCode, text }: Key): Promise<void> {
   const key = {
@@ -107,11 +131,15 @@ async function selectAll(send: Send): Promise<void> {
 async function type(send: Send, action: ActRequest): Promise<void> {
   if (action.text) await untilBox(send('Input.insertText', { text: action.text }));
   else await press(send, BACKSPACE);
-  for (const patience of DRAWING_MS) {
-    if (await runScript<boolean>(send, buildTypedScript(action))) return;
-    await sleep(patience);
-  }
-  throw new BrowserActionError('TYPE_NOT_APPLIED', '文本未实际写入目标，请重新快照后重试');
+  if (await hasArrived(() => runScript<boolean>(send, buildTypedScript(action)))) return;
+  throw new BrowserActionError('TYPE_NOT_APPLIED', NOT_TYPED);
+}
+
+async function slide(send: Send, action: ActRequest): Promise<void> {
+  const read = () => runScript<number>(send, buildSliderScript(action));
+  const wanted = Number(action.text || Number.NaN);
+  const place = await moveSlider(wanted, read, key => press(send, key === 'ArrowLeft' ? LEFT : RIGHT));
+  if (place !== wanted) throw new BrowserActionError('TYPE_NOT_APPLIED', sliderText(place));
 }
 
 /** Puts files into a file input, as if the user had chosen them. */
@@ -124,7 +152,6 @@ export async function uploadFiles(
   if (!isWhole || files.length === 0 || files.length > MOST_FILES) throw invalid('上传动作无效');
   checkTarget(action);
   for (const file of files) checkFile(file);
-  await prepareComposedPage(send);
   await runScript(send, buildGuardScript(action));
   const { result } = await send('Runtime.evaluate', { expression: buildElementScript(action) });
   if (!result?.objectId) throw new BrowserActionError('ELEMENT_NOT_FOUND', '文件输入框不存在，请重新快照');

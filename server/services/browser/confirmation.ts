@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { broadcast } from '../../events/sse.ts';
+import { t } from '../../i18n/index.ts';
 import type { ActRequest, SnapshotElement } from '../../shared/records/browser.ts';
 import type { CheckedAct } from './checks/act.ts';
 import { dispatch } from './dispatch.ts';
@@ -20,16 +21,22 @@ export function askUser(request: PendingRequest, { action, element }: CheckedAct
     reqId,
     description: describe(action, element),
     action: name,
-    target: (element?.text || element?.tag || 'element').slice(0, 100),
+    target: nameTarget(element),
     ...(files && { files: files.map(file => basename(file)) }),
     version: expectedVersion(request),
     expiresAt: Date.now() + CONFIRM_TIMEOUT,
   });
 }
 
+/** Which "Delete" of many it is. */
+function nameTarget(element: SnapshotElement | null): string {
+  const label = (element?.text || element?.tag || 'element').slice(0, 100);
+  return element?.in ? t('chat.elementOf', { label, record: element.in }) : label;
+}
+
 function describe({ action, files = [] }: ActRequest, element: SnapshotElement | null): string {
-  const label = element?.text || (action === 'upload' ? 'file input' : element?.tag) || 'element';
-  const target = `“${label.slice(0, 100)}”`;
+  const isBare = action === 'upload' && !element?.text;
+  const target = `“${isBare ? 'file input' : nameTarget(element)}”`;
   if (action === 'upload') return `Upload ${files.length} file(s) to ${target}`;
   const verbs: Partial<Record<ActRequest['action'], string>> = { enter: 'Press Enter on', type: 'Type into' };
   return `${verbs[action] ?? 'Click'} ${target}`;

@@ -4,6 +4,7 @@ import { isRecord } from '../../shared/isRecord.ts';
 import type {
   ActRequest,
   BrowserOperation,
+  ElementState,
   PageSnapshot,
   ReadRequest,
   SnapshotElement,
@@ -11,6 +12,7 @@ import type {
 import type { BrowserSession } from './sessions.ts';
 
 const MOST_ELEMENTS = 200;
+const STATES: ElementState[] = ['ticked', 'pressed', 'selected', 'open', 'disabled'];
 
 type Raw = Record<string, unknown>;
 const recordOf = (value: unknown): Raw => (isRecord(value) ? value : {});
@@ -51,6 +53,7 @@ function projectElement(raw: Raw): SnapshotElement {
     tag: textOf(raw.tag),
     type: textOf(raw.type),
     text: textOf(raw.text, 80),
+    ...(typeof raw.in === 'string' && raw.in && { in: raw.in.slice(0, 60) }),
     role: textOf(raw.role, 41),
     inForm: is('inForm'),
     credential: is('credential'),
@@ -61,6 +64,7 @@ function projectElement(raw: Raw): SnapshotElement {
     uploadOnly: is('uploadOnly'),
     inShadow: is('inShadow'),
     inFrame: is('inFrame'),
+    ...Object.fromEntries(STATES.filter(is).map(state => [state, true])),
     fingerprint: textOf(raw.fingerprint, 300),
   };
 }

@@ -2,13 +2,18 @@
 
 import type { PermissionMode } from './config.ts';
 
+/** What can be seen of the state of an element; what doesn't hold is left out. */
+export type ElementState = 'ticked' | 'pressed' | 'selected' | 'open' | 'disabled';
+
 /** Something that can be operated in a page, as its latest snapshot saw it. */
-export interface SnapshotElement {
+export interface SnapshotElement extends Partial<Record<ElementState, true>> {
   /** Its number, by which the scripts in the page find it. */
   i: number;
   tag: string;
   type: string;
   text: string;
+  /** Names the row or the like to which it belongs, where its own text doesn't tell it. */
+  in?: string;
   role: string;
   inForm: boolean;
   /** Only the user may type into it. */

@@ -3,8 +3,15 @@ import type { AppRecord } from '../../../../server/shared/records/apps.ts';
 import type { ActRequest } from '../../../../server/shared/records/browser.ts';
 import {
   buildActionScript,
+  buildKeyScript,
   buildProbeScript,
+  buildSliderScript,
+  buildTypedScript,
   buildUploadAwareSnapshotScript,
+  hasArrived,
+  moveSlider,
+  NOT_TYPED,
+  sliderText,
 } from '../../../../server/shared/rules/pageControl/index.ts';
 import { api } from '../../../shared/api/index.ts';
 import { openDialog } from '../../../shared/dialogs/index.ts';
@@ -34,12 +41,31 @@ interface Probe {
   tag: string;
   type: string;
   text: string;
+  /** Names the row or the like to which it belongs. */
+  in: string;
   index: number | null;
   sensitive: boolean;
   multiple: boolean;
   version: string;
   url: string;
   fingerprint: string;
+}
+
+/** Fills a field, and makes sure that it has taken it. */
+async function type({ run }: AppPage, action: ActRequest): Promise<object> {
+  const { isSlider } = await run<{ isSlider?: true }>(buildActionScript(action));
+  if (!isSlider) {
+    if (await hasArrived(() => run(buildTypedScript(action)))) return { done: true };
+    throw new PageFailure('TYPE_NOT_APPLIED', NOT_TYPED);
+  }
+  const wanted = Number(action.text || Number.NaN);
+  const place = await moveSlider(
+    wanted,
+    () => run<number>(buildSliderScript(action)),
+    key => run(buildKeyScript(action, key)),
+  );
+  if (place !== wanted) throw new PageFailure('TYPE_NOT_APPLIED', sliderText(place));
+  return { done: true };
 }
 
 /** Does in the web page of an app what agents ask for. The answered function ends a question that is open, if it is meant. */
@@ -59,7 +85,8 @@ export function usePageActions({ app, page, isTakenOver, isSeen }: Circumstances
     if (isUpload || probe.sensitive) {
       Object.assign(action, await allow(shown, isUpload ? 'upload' : 'sensitive', action, probe));
     }
-    return isUpload ? shown.upload(action) : shown.run(buildActionScript(action));
+    if (isUpload) return shown.upload(action);
+    return action.action === 'type' ? type(shown, action) : shown.run(buildActionScript(action));
   }
 
   /** Answers what the page must still be when the act reaches it, if the user was asked. */
@@ -87,7 +114,7 @@ export function usePageActions({ app, page, isTakenOver, isSeen }: Circumstances
   async function ask(
     permission: string,
     { action, files = [] }: ActRequest,
-    { text }: Probe,
+    { text, tag, in: record }: Probe,
   ): Promise<boolean> {
     if (question) return false;
     const over = new AbortController();
@@ -97,7 +124,7 @@ export function usePageActions({ app, page, isTakenOver, isSeen }: Circumstances
     const isAllowed = await openDialog(ActQuestion, {
       app: app(),
       action,
-      target: text,
+      target: record ? t('chat.browser.elementOf', { label: text || tag, record }) : text,
       files: files.map(path => path.split(/[\\/]/).at(-1)!),
       over: over.signal,
     });

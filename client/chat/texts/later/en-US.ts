@@ -31,6 +31,7 @@ export default {
         'Clear all site data for this chat browser and end it? Cookies, LocalStorage, IndexedDB and login state will be deleted. This cannot be undone.',
       confirmTitle: 'Confirm sensitive action',
       confirmUpload: 'Confirm file upload',
+      elementOf: '{label}, in: {record}',
       confirmHint: 'Allow once only. Page changes, takeover, or timeout invalidate this confirmation.',
       allowOnce: 'Allow once',
       deny: 'Deny',

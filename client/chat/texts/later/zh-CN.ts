@@ -30,6 +30,7 @@ export default {
         '清除此聊天浏览器的全部网站数据并结束？Cookie、LocalStorage、IndexedDB 和登录态都会被删除，此操作不可撤销。',
       confirmTitle: '确认敏感操作',
       confirmUpload: '确认上传文件',
+      elementOf: '{label}，位于：{record}',
       confirmHint: '仅允许这一次。页面变化、接管或超时都会使确认失效。',
       allowOnce: '允许一次',
       deny: '拒绝',

@@ -92,17 +92,19 @@ interface ListedElement {
   type: string;
   role: string;
   text: string;
+  in?: string;
   [fact: string]: unknown;
 }
 
 /** A page has up to 200 elements: of each, the agent gets what it needs to choose, and what is true of it. */
 function withoutEmptyFacts({ elements, ...page }: PageSnapshot<ListedElement>): object {
-  const listed = elements.map(({ ref, tag, type, role, text, ...facts }) => ({
+  const listed = elements.map(({ ref, tag, type, role, text, in: record, ...facts }) => ({
     ref,
     tag,
     type,
     role,
     text,
+    ...(record && { in: record }),
     ...Object.fromEntries(Object.entries(facts).filter(([, fact]) => fact === true)),
   }));
   return { ...page, elements: listed };

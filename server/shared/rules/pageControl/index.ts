@@ -1,9 +1,13 @@
 import type { ActRequest, ReadRequest, WaitRequest } from '../../records/browser.ts';
+import type { SliderKey } from './filling.ts';
 import act from './scripts/act.js?raw';
 import guard from './scripts/guard.js?raw';
+import key from './scripts/key.js?raw';
+import aim from './scripts/library/aim.js?raw';
 import changes from './scripts/library/changes.js?raw';
 import elements from './scripts/library/elements.js?raw';
 import fields from './scripts/library/fields.js?raw';
+import records from './scripts/library/records.js?raw';
 import texts from './scripts/library/texts.js?raw';
 import way from './scripts/library/way.js?raw';
 import probe from './scripts/probe.js?raw';
@@ -24,7 +28,15 @@ export type ScriptAnswer<Value> = { value: Value } | { error: { code: string; me
 const functionIn = (text: string) => text.trim().replace(/;$/, '');
 
 /** What all scripts share; each part finds the others' functions in `page`, when it is run. */
-const PAGE_CONTROL_PRELUDE = `(page => Object.assign(page, ${[way, texts, elements, changes, fields]
+const PAGE_CONTROL_PRELUDE = `(page => Object.assign(page, ${[
+  way,
+  texts,
+  elements,
+  records,
+  changes,
+  aim,
+  fields,
+]
   .map(part => `(${functionIn(part)})(page)`)
   .join(', ')}))({ sensitiveWords: ${JSON.stringify(SENSITIVE_WORDS)} })`;
 
@@ -35,6 +47,8 @@ const build = (script: string, request: object) => `(() => {
     return { error: { code: error.code ?? 'EXECUTION_FAILED', message: error.message } };
   }
 })()`;
+
+export { hasArrived, moveSlider, NOT_TYPED, sliderText } from './filling.ts';
 
 /** What of its elements a snapshot lists. */
 export interface SnapshotFilter {
@@ -57,9 +71,21 @@ export function buildActionScript(request: ActRequest): string {
   throw new Error(`未知浏览器动作: ${action}`);
 }
 
-/** Checks a page and makes it ready for trusted input, and afterwards whether a text has arrived. */
-export const buildGuardScript = (request: ActRequest) => build(guard, request);
-export const buildTypedScript = ({ index, text }: ActRequest) => build(typed, { index, text });
+/** Checks a page and makes it ready for trusted input. What `isInView` has been scrolled to, and is clicked where it is. */
+export const buildGuardScript = (request: ActRequest, isInView = false) =>
+  build(guard, { ...request, isInView });
+/** Whether a text has arrived. */
+export const buildTypedScript = ({ index, selector, text }: ActRequest) =>
+  build(typed, { index, selector, text });
+/** Where a slider stands that is drawn by its page. */
+export const buildSliderScript = ({ index, selector }: ActRequest) =>
+  build(`(page, request) => Number(page.findElement(request)?.getAttribute('aria-valuenow'))`, {
+    index,
+    selector,
+  });
+/** Presses a key where the shell has no trusted input for it. */
+export const buildKeyScript = ({ index, selector }: ActRequest, name: SliderKey) =>
+  build(key, { index, selector, name });
 /** Gives the element itself, to whoever can hold it. */
 export const buildElementScript = ({ index }: ActRequest) =>
   `${PAGE_CONTROL_PRELUDE}.findElement(${JSON.stringify({ index })})`;

@@ -6,16 +6,50 @@
     const element = page.findElement(request) ?? (action === 'enter' ? page.deepActiveElement() : null);
     if (!element) page.fail('ELEMENT_NOT_FOUND', '元素不存在：先 snapshot 刷新引用');
     page.checkFingerprint(element, request);
+    page.checkEnabled(element);
     return element;
   };
   const type = element => {
     page.checkNoCredential(element);
     element.focus();
     if (page.fillSpecial(element, text)) return;
-    // biome-ignore lint/performance/useDomNodeTextContent: its lines become lines on the page
-    if (element.isContentEditable) element.innerText = text;
-    else page.setValue(element, text);
+    const isField = /^(input|textarea)$/.test(element.localName);
+    if (element.readOnly) page.fail('INVALID_ACTION', '目标元素不可编辑');
+    if (isField) {
+      page.setValue(element, text);
+    } else if (element.isContentEditable) {
+      // Editors only follow what is done as the keyboard does it.
+      element.ownerDocument.getSelection().selectAllChildren(element);
+      element.ownerDocument.execCommand(text ? 'insertText' : 'delete', false, text);
+    } else {
+      page.fail('INVALID_ACTION', '目标元素不是可编辑文本区域');
+    }
     page.tellChange(element);
+  };
+  /** Many lists open when the mouse is pressed, or have to know what it is over. */
+  const click = element => {
+    element.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+    const { x, y, width, height } = element.getBoundingClientRect();
+    const { met } = page.aimAt(element);
+    const meant = met && element.contains(met) ? met : element;
+    const press = (name, isDown = false) => {
+      const isPointer = name.startsWith('pointer');
+      const details = {
+        bubbles: true,
+        cancelable: true,
+        composed: true,
+        view: element.ownerDocument.defaultView,
+        clientX: x + width / 2,
+        clientY: y + height / 2,
+        buttons: isDown ? 1 : 0,
+        ...(isPointer ? { pointerId: 1, pointerType: 'mouse', isPrimary: true } : { detail: 1 }),
+      };
+      return meant.dispatchEvent(new (isPointer ? PointerEvent : MouseEvent)(name, details));
+    };
+    for (const name of ['pointerover', 'mouseover', 'pointermove', 'mousemove']) press(name);
+    press('pointerdown', true);
+    if (press('mousedown', true)) element.focus({ preventScroll: true });
+    for (const name of ['pointerup', 'mouseup', 'click']) press(name);
   };
   /** A key that a script presses does nothing by itself: this does what the page would have done. */
   const pressEnter = element => {
@@ -41,11 +75,12 @@
   page.checkVersion(request);
   page.checkUrl(request.expectedUrl);
   const target = findTarget();
-  if (action === 'click') {
-    target.scrollIntoView({ block: 'center' });
-    target.click();
+  if (action === 'click') click(target);
+  if (action === 'type') {
+    // It is moved key by key.
+    if (page.isDrawnSlider(target)) return { isSlider: true };
+    type(target);
   }
-  if (action === 'type') type(target);
   if (action === 'enter') pressEnter(target);
   return { done: true };
 };

@@ -2,61 +2,22 @@
 (page, request) => {
   const { action, index } = request;
 
-  const isWithin = (root, node) => {
-    for (let at = node; at; ) {
-      if (at === root) return true;
-      const isFrame = at.nodeType === Node.DOCUMENT_NODE && at !== document;
-      at = isFrame ? at.defaultView.frameElement : (at.assignedSlot ?? at.parentNode ?? at.host);
-    }
-    return false;
-  };
-  const innerCorner = frame => {
-    const { x, y } = frame.getBoundingClientRect();
-    return { x: x + frame.clientLeft, y: y + frame.clientTop };
-  };
-  /** What the mouse meets at a point, in whatever shadow root or frame. */
-  const elementAt = ({ x, y }) => {
-    let element = document.elementFromPoint(x, y);
-    for (;;) {
-      const frame = element?.localName === 'iframe' && page.documentIn(element);
-      if (frame) {
-        const corner = innerCorner(element);
-        x -= corner.x;
-        y -= corner.y;
-      }
-      const inner = element && (page.shadowFor(element) ?? frame)?.elementFromPoint?.(x, y);
-      if (!inner || inner === element) return element;
-      element = inner;
-    }
-  };
-  const centreOf = element => {
-    const box = element.getBoundingClientRect();
-    const point = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
-    if (box.width < 1 || box.height < 1 || !Number.isFinite(point.x + point.y)) {
-      page.fail('ELEMENT_HIDDEN', '目标自身或祖先容器不可见，请重新快照');
-    }
-    for (let inside = element.ownerDocument; inside !== document; ) {
-      const frame = inside.defaultView?.frameElement;
-      if (!frame) page.fail('ELEMENT_OFFSCREEN', '目标所在框架无法定位，请重新快照');
-      const corner = innerCorner(frame);
-      point.x += corner.x;
-      point.y += corner.y;
-      inside = frame.ownerDocument;
-    }
-    return point;
-  };
+  /** Lists and boxes slide to their places. */
+  const isMoved = element =>
+    element.ownerDocument
+      .getAnimations()
+      .some(({ playState, effect }) => playState === 'running' && effect?.target?.contains(element));
 
   const prepareClick = element => {
-    element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
-    const point = centreOf(element);
-    if (point.x < 0 || point.y < 0 || point.x >= innerWidth || point.y >= innerHeight) {
-      page.fail('ELEMENT_OFFSCREEN', '目标仍在视口外，请滚动所在容器后重试');
+    const { point, part, obstacle } = page.aimAt(element);
+    if (point) return { point, isMoving: isMoved(element) };
+    if (obstacle === 'hidden') page.fail('ELEMENT_HIDDEN', '目标自身或祖先容器不可见，请重新快照');
+    if (!request.isInView) {
+      part.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+      return { isMoving: true };
     }
-    const met = elementAt(point);
-    if (met && !isWithin(element, met)) {
-      page.fail('ELEMENT_COVERED', '目标被其他元素遮挡，请处理遮挡后重试');
-    }
-    return { point };
+    if (obstacle === 'window') page.fail('ELEMENT_OFFSCREEN', '目标仍在视口外，请滚动所在容器后重试');
+    page.fail('ELEMENT_COVERED', '目标被其他元素遮挡，请处理遮挡后重试');
   };
   const takeFocus = element => {
     element.focus();
@@ -69,7 +30,7 @@
     const isInput = element.localName === 'input';
     if (isInput && element.type === 'file') page.fail('INVALID_ACTION', '文件输入框只能使用上传动作');
     takeFocus(element);
-    if (element.disabled || element.readOnly) page.fail('INVALID_ACTION', '目标元素不可编辑');
+    if (element.readOnly) page.fail('INVALID_ACTION', '目标元素不可编辑');
     if (page.fillSpecial(element, request.text)) return { isFilled: true };
     if (isInput || element.localName === 'textarea') {
       element.select();
@@ -78,6 +39,8 @@
       return { isBare: true };
     } else if (element.isContentEditable) {
       element.ownerDocument.getSelection().selectAllChildren(element);
+    } else if (page.isDrawnSlider(element)) {
+      return { isSlider: true };
     } else {
       page.fail('INVALID_ACTION', '目标元素不是可编辑文本区域');
     }
@@ -99,6 +62,7 @@
   if (!target) page.fail('ELEMENT_NOT_FOUND', '元素不存在，请重新快照');
   if (!page.control()?.shadowHosts) page.fail('STALE_SNAPSHOT', '页面快照已失效，请重新快照');
   page.checkFingerprint(target, request, '目标元素已变化，请重新快照');
+  page.checkEnabled(target);
   switch (action) {
     case 'upload':
       return checkUpload(target);

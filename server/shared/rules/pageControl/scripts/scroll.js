@@ -11,14 +11,9 @@
     scope,
   });
 
-  const parentOf = node => {
-    if (node.assignedSlot) return node.assignedSlot;
-    if (node.nodeType === Node.DOCUMENT_NODE) return node.defaultView?.frameElement ?? null;
-    return node.parentNode ?? node.host ?? null;
-  };
   const scrollTo = element => {
     const before = [];
-    for (let node = element; node; node = parentOf(node)) {
+    for (let node = element; node; node = page.above(node)) {
       if (node.nodeType === Node.ELEMENT_NODE) before.push([node, node.scrollTop, node.scrollLeft]);
     }
     const windowBefore = window.scrollY;

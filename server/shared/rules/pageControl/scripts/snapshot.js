@@ -24,10 +24,17 @@
     page.EDITABLE_REGION,
     ...ROLES.map(role => `[role="${role}"]`),
   ].join(', ');
-  const hasHand = element => Boolean(element) && getComputedStyle(element).cursor === 'pointer';
+  /** Only for who asks for their text: they would fill any other snapshot. */
+  const CELLS = 'td, th, [role="cell"], [role="gridcell"], [role="columnheader"], [role="rowheader"]';
+  const { hasHand } = page;
   /** Many controls are nothing but an element under which the mouse becomes a hand, with all that is in it. */
   const isControl = element =>
-    element.matches(CONTROLS) || (hasHand(element) && !hasHand(element.parentElement));
+    element.matches(CONTROLS) ||
+    (hasHand(element) && !hasHand(element.parentElement) && !page.isDrawnForBox(element));
+  /** What takes the keys for an editor may be too small to be seen. */
+  const takesKeys = element =>
+    Boolean(element.editContext) ||
+    (element.localName === 'textarea' && element.checkVisibility({ visibilityProperty: true }));
 
   const wantedText = page.normalize(request.text).toLowerCase();
   const wantedRole = page.normalize(request.role).toLowerCase();
@@ -36,8 +43,8 @@
   state.shadowHosts = page.hostsOf(roots);
   state.frameDocuments = page.framesOf(roots);
   state.listedVersion = state.version;
-  state.purposes = new WeakMap();
-
+  state.marked = new Map();
+  state.listed = new WeakMap();
   const elements = [];
   let hasMore = false;
   const list = (element, index, isHidden) => {
@@ -52,7 +59,12 @@
     const fingerprint = page.fingerprintFor(element, index);
     element.setAttribute('data-vnx-idx', index);
     element.setAttribute('data-vnx-fingerprint', fingerprint);
-    state.purposes.set(element, page.purposeOf(element));
+    state.marked.set(index, element);
+    state.listed.set(element, {
+      fingerprint,
+      label: page.labelFor(element),
+      purpose: page.purposeOf(element),
+    });
     elements.push({
       i: index,
       tag: element.localName,
@@ -68,6 +80,7 @@
       uploadOnly: isHidden && isFile,
       inShadow: element.getRootNode() !== element.ownerDocument,
       inFrame: element.ownerDocument !== document,
+      ...page.stateOf(element),
       fingerprint,
     });
   };
@@ -80,18 +93,50 @@
     }
   }
   let next = 0;
+  const cells = [];
+  const asksForCell = element =>
+    wantedText &&
+    element.matches(CELLS) &&
+    page.normalize(element.textContent).toLowerCase().includes(wantedText);
   for (const root of roots) {
     for (const element of root.querySelectorAll('*')) {
       if (hasMore) break;
-      if (!isControl(element)) continue;
-      // What takes the keys for an editor may have no width.
-      const isHidden = !page.isShown(element) && !element.editContext;
+      if (!isControl(element)) {
+        if (asksForCell(element)) cells.push(element);
+        continue;
+      }
+      const isHidden = !page.isShown(element) && page.drawnFor(element).length === 0 && !takesKeys(element);
       const isUpload = request.withUploads && element.localName === 'input' && element.type === 'file';
       if (isHidden && !isUpload) continue;
       list(element, next, isHidden);
       next++;
     }
   }
+  const found = [...state.marked.values()];
+  for (const cell of cells) {
+    if (!page.isShown(cell) || found.some(element => cell.contains(element))) continue;
+    list(cell, next, false);
+    next++;
+  }
+
+  const records = new Map();
+  for (const alike of Object.values(Object.groupBy(elements, ({ text }) => text))) {
+    const isRepeated = alike.length > 1 || alike[0].text === '';
+    const names = alike.map(({ i, text }) => {
+      const element = state.marked.get(i);
+      const record = page.recordOf(element, isRepeated);
+      if (record && !records.has(record)) records.set(record, page.wordsOf(record));
+      Object.assign(state.listed.get(element), { record, words: records.get(record) });
+      return page.recordName(element, record, text, isRepeated);
+    });
+    const tellsApart = alike.length === 1 || new Set(names).size > 1;
+    for (const [place, name] of names.entries()) {
+      if (!name || !tellsApart) continue;
+      alike[place].in = name;
+      state.listed.get(state.marked.get(alike[place].i)).name = name;
+    }
+  }
+  state.records = [...records.values()];
   // Without this, the page of an error looks like any other.
   const status = performance.getEntriesByType('navigation')[0]?.responseStatus;
   return {

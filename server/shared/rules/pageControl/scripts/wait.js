@@ -5,7 +5,7 @@
   const showsElement = ({ state, index, expectedFingerprint }) => {
     const element = page.findElement(request);
     if (!element) return state === 'hidden';
-    if (page.fingerprintFor(element, index) !== expectedFingerprint) return false;
+    if (!page.isSameElement(element, index, expectedFingerprint)) return false;
     return page.isShown(element) === (state === 'visible');
   };
   const showsText = ({ text, role }) => {

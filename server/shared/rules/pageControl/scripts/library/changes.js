@@ -49,15 +49,30 @@ page => {
   };
   const isSameList = (one, other) =>
     one?.length === other.length && one.every((member, index) => member === other[index]);
+  /** The time since something goes on by itself. */
+  const withoutAge = text => text.replace(/\d+ ?([a-z]+ ago\b|\p{L}+前)/giu, '');
+  /** Whether an element that the snapshot has listed is still the one that is meant, and stands in the same record. */
+  const isSameElement = (element, index, expected) => {
+    const known = page.control()?.listed?.get(element);
+    if (known && !page.isInSameRecord(element, known)) return false;
+    if (expected === undefined || page.fingerprintFor(element, index) === expected) return true;
+    if (known?.fingerprint !== expected) return false;
+    const label = page.labelFor(element);
+    // What tells a record, such as a link around all of it, also tells its price.
+    const isSameName = () => page.firstWords(label) === page.firstWords(known.label);
+    const isTelling = known.record && !page.isSensitive(element) && page.roleFor(element) !== 'button';
+    return withoutAge(label) === withoutAge(known.label) || Boolean(isTelling && isSameName());
+  };
   /** Whether it is the very element of the latest snapshot, which the question was about, and still does the same. */
   const isSameAim = ({ expectedVersion, expectedFingerprint, index }) => {
-    const { purposes, listedVersion } = page.control();
+    const { listed, listedVersion } = page.control();
     const element = Number.isInteger(index) && page.findElement({ index });
+    const known = element && listed?.get(element);
     return (
-      Boolean(element && purposes?.has(element)) &&
+      Boolean(known) &&
       Number.parseInt(expectedVersion, 10) >= listedVersion &&
-      page.fingerprintFor(element, index) === expectedFingerprint &&
-      page.purposeOf(element) === purposes.get(element)
+      isSameElement(element, index, expectedFingerprint) &&
+      withoutAge(page.purposeOf(element)) === withoutAge(known.purpose)
     );
   };
   /** Many pages never stand still: what changes beside the element that is meant doesn't matter. */
@@ -81,12 +96,24 @@ page => {
     { index, expectedFingerprint: expected },
     message = '确认已过期：目标元素已变化，请重新快照',
   ) => {
-    if (expected !== undefined && page.fingerprintFor(element, index) !== expected)
-      page.fail('STALE_ELEMENT', message);
+    if (!isSameElement(element, index, expected)) page.fail('STALE_ELEMENT', message);
+  };
+  const checkEnabled = element => {
+    if (page.isDisabled(element)) page.fail('ELEMENT_DISABLED', '目标元素已禁用，现在不能操作');
   };
   const checkNoCredential = element => {
     if (page.isCredential(element)) page.fail('CREDENTIALS_FORBIDDEN', '凭据字段只能由用户接管填写');
   };
 
-  return { pageUrl, watch, readToken, checkVersion, checkUrl, checkFingerprint, checkNoCredential };
+  return {
+    pageUrl,
+    watch,
+    readToken,
+    isSameElement,
+    checkVersion,
+    checkUrl,
+    checkFingerprint,
+    checkEnabled,
+    checkNoCredential,
+  };
 };

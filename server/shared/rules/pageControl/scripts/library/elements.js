@@ -4,12 +4,25 @@ page => {
     /password|passwd|secret|token|cvv|cvc|card.?number|one.?time.?code|密码|验证码|卡号/i;
   const LABEL_LENGTH = 80;
 
-  /** The box for which an element stands that is drawn in its place. */
-  const boxBehind = element => {
-    const input = element.control ?? element.previousElementSibling;
-    return input?.matches('input[type="checkbox"], input[type="radio"]') ? input : null;
+  const hasHand = element => Boolean(element) && getComputedStyle(element).cursor === 'pointer';
+  const isBox = element => Boolean(element?.matches('input[type="checkbox"], input[type="radio"]'));
+  /** What is drawn for a box: its label, or a switch behind it, as the box itself is hidden in many ways. */
+  const drawnFor = element => {
+    if (!isBox(element)) return [];
+    const { labels, nextElementSibling: next } = element;
+    return [...(labels ?? []), ...(hasHand(next) ? [next] : [])].filter(page.isShown);
   };
-  const labelFor = element => {
+  /** Whether an element is only drawn for a box, which is listed itself. */
+  const isDrawnForBox = element => {
+    const { previousElementSibling: previous } = element;
+    const holdsNothingElse = () => isBox(element.querySelector('input')) && !page.visibleText(element);
+    return (
+      isBox(element.closest('label')?.control) ||
+      (isBox(previous) && !page.isShown(previous)) ||
+      holdsNothingElse()
+    );
+  };
+  const readLabel = element => {
     const own = page.normalize(element.getAttribute('aria-label'));
     if (own) return own;
     const ids = page.normalize(element.getAttribute('aria-labelledby')).split(' ').filter(Boolean);
@@ -24,9 +37,14 @@ page => {
       page.normalize(labels.map(page.visibleText).join(' ')) ||
       (!isField && page.visibleText(element)) ||
       page.normalize(caption || element.getAttribute('placeholder') || element.getAttribute('name')) ||
-      page.normalize(element.title || element.alt || element.querySelector('img[alt]')?.alt) ||
-      (!isField && boxBehind(element) ? labelFor(boxBehind(element)) : '')
+      page.normalize(element.title || element.alt || element.querySelector('img[alt]')?.alt)
     );
+  };
+  const labels = new WeakMap();
+  /** It is asked for several times, and costs a walk through all that is in the element. */
+  const labelFor = element => {
+    if (!labels.has(element)) labels.set(element, readLabel(element));
+    return labels.get(element);
   };
   const roleFor = element => {
     const { localName: tag, type } = element;
@@ -62,7 +80,9 @@ page => {
   };
   const isCredential = element =>
     typeOf(element) === 'password' ||
-    /password|one-time-code/.test(element.getAttribute('autocomplete') ?? '') ||
+    // Lists in which one can search say so, to keep the browser from filling them.
+    (element.getAttribute('role') !== 'combobox' &&
+      /password|one-time-code/.test(element.getAttribute('autocomplete') ?? '')) ||
     CREDENTIAL_NAME.test(element.getAttribute('name') ?? '');
   const isSensitive = element => {
     const label = shortLabel(element).toLowerCase();
@@ -73,6 +93,34 @@ page => {
       (isButton && Boolean(element.closest('form')))
     );
   };
+  const isDisabled = element =>
+    element.matches(':disabled') || Boolean(element.closest('[aria-disabled="true"], [inert]'));
+  /** What can be seen of its state; what stands in fields is the user's. */
+  const stateOf = element => {
+    const is = name => element.getAttribute(`aria-${name}`) === 'true';
+    const state = {
+      ticked: isBox(element) ? element.checked : is('checked'),
+      pressed: is('pressed'),
+      selected: is('selected'),
+      open: is('expanded') || (element.localName === 'summary' && element.parentElement.open === true),
+      disabled: isDisabled(element),
+    };
+    return Object.fromEntries(Object.entries(state).filter(([, holds]) => holds));
+  };
 
-  return { labelFor, shortLabel, roleFor, typeOf, fingerprintFor, purposeOf, isCredential, isSensitive };
+  return {
+    hasHand,
+    drawnFor,
+    isDrawnForBox,
+    labelFor,
+    shortLabel,
+    roleFor,
+    typeOf,
+    fingerprintFor,
+    purposeOf,
+    isCredential,
+    isSensitive,
+    isDisabled,
+    stateOf,
+  };
 };

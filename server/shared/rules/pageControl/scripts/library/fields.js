@@ -1,11 +1,12 @@
-// Fields that take no typing: lists and dates.
+// Fields that take no typing: lists, dates, colours and sliders.
 page => {
-  const DATES = {
+  const FORMATS = {
     date: '2027-01-31',
     time: '09:30',
     'datetime-local': '2027-01-31T09:30',
     month: '2027-01',
     week: '2027-W05',
+    color: '#1a73e8',
   };
   const tellChange = element => {
     element.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
@@ -39,17 +40,59 @@ page => {
       choose(element, text);
       return true;
     }
-    const example = element.localName === 'input' && DATES[page.typeOf(element)];
-    if (!example) return false;
+    const type = element.localName === 'input' ? page.typeOf(element) : '';
+    const isSlider = type === 'range';
+    if (!isSlider && !FORMATS[type]) return false;
     const before = element.value;
-    setValue(element, text);
-    if (text && element.value === '') {
+    setValue(element, text.trim());
+    // A field that can't take a value takes another one, or none.
+    const isTaken = isSlider
+      ? text.trim() !== '' && Number(element.value) === Number(text)
+      : type === 'color'
+        ? element.value === text.trim().toLowerCase()
+        : element.value !== '' || !text;
+    if (!isTaken) {
       setValue(element, before);
-      page.fail('INVALID_ACTION', `此字段的格式如 ${example}`);
+      const { min, max, step } = element;
+      page.fail(
+        'INVALID_ACTION',
+        isSlider
+          ? `此滑块可取 ${min || 0} 到 ${max || 100}，步长 ${step || 1}`
+          : `此字段的格式如 ${FORMATS[type]}`,
+      );
     }
     tellChange(element);
     return true;
   };
 
-  return { tellChange, setValue, fillSpecial };
+  const isDrawnSlider = element => element.getAttribute('role') === 'slider' && element.localName !== 'input';
+  const lettersOf = value => value.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
+  /** Editors have line ends of their own, and some fields put a number or a name into their own form. */
+  const isSameText = (value, text) => {
+    const lengthOf = one => one.replace(/[\r\n]/g, '').length;
+    const letters = lettersOf(text);
+    return lengthOf(value) === lengthOf(text) || (letters !== '' && lettersOf(value) === letters);
+  };
+  /** Editors of code take the text out of the field at once, and draw it around that: the end of it, if it is long. */
+  const isDrawnAround = (field, text) => {
+    const withoutSpace = value => value.replace(/\s/g, '');
+    const end = text.split('\n').map(withoutSpace).findLast(Boolean);
+    const editor = field.parentElement?.parentElement;
+    return Boolean(end && editor && withoutSpace(editor.textContent).includes(end));
+  };
+  /** Whether a text has arrived in its field. */
+  const holdsText = (field, text) => {
+    const chosen = [...(field.selectedOptions ?? [])].map(({ label }) => label);
+    const contents = field.isContentEditable
+      ? // biome-ignore lint/performance/useDomNodeTextContent: an editor may keep more than it shows
+        [field.textContent, field.innerText]
+      : [field.value ?? null, ...(chosen.length > 0 ? [chosen.join('')] : [])];
+    const isEmptied = field.localName === 'textarea' && (field.value === '' || !page.isShown(field));
+    return (
+      contents.some(content => content !== null && isSameText(content, text)) ||
+      Boolean((field.editContext || isEmptied) && isDrawnAround(field, text))
+    );
+  };
+
+  return { tellChange, setValue, fillSpecial, isDrawnSlider, holdsText };
 };

@@ -23,26 +23,36 @@ page => {
     const { visibility, display } = getComputedStyle(element);
     return visibility === 'hidden' || display === 'none';
   };
-  /** The texts below a node as they are read, until there are more letters than asked for. */
-  const textParts = (root, enough = Number.POSITIVE_INFINITY) => {
+  /** The texts below an element as they are read, with what they stand in, until there are more letters than asked for. */
+  const sentencesIn = (root, enough = Number.POSITIVE_INFINITY) => {
     const parts = [];
     let length = 0;
     const walk = node => {
+      // Frameworks write a sentence as several texts side by side.
+      let sentence = '';
+      const take = () => {
+        const text = page.normalize(sentence);
+        sentence = '';
+        if (!text) return;
+        parts.push({ text, within: node });
+        length += text.length + 1;
+      };
       for (const child of childrenOf(node)) {
         if (length > enough) return;
-        if (child.nodeType === Node.ELEMENT_NODE) {
+        if (child.nodeType === Node.TEXT_NODE && child.parentElement) {
+          sentence += child.data;
+        } else if (child.nodeType === Node.ELEMENT_NODE) {
+          take();
           if (!isSilent(child)) walk(child);
-        } else if (child.nodeType === Node.TEXT_NODE && child.parentElement) {
-          const text = page.normalize(child.data);
-          if (text) parts.push(text);
-          length += text.length + 1;
         }
       }
+      take();
     };
     if (!root.closest(WITHOUT_TEXT)) walk(root);
     return parts;
   };
+  const textParts = (root, enough) => sentencesIn(root, enough).map(({ text }) => text);
   const visibleText = root => page.normalize(textParts(root).join(' '));
 
-  return { EDITABLE_REGION, FIELD, isShown, visible, textParts, visibleText };
+  return { EDITABLE_REGION, FIELD, isShown, visible, sentencesIn, textParts, visibleText };
 };

@@ -59,12 +59,23 @@
       element = inner;
     }
   };
+  /** What a node stands in, also across the border of a shadow root or a frame. */
+  const above = node => {
+    if (node.assignedSlot) return node.assignedSlot;
+    if (node.nodeType === Node.DOCUMENT_NODE) return node.defaultView?.frameElement ?? null;
+    return node.parentNode ?? node.host ?? null;
+  };
+  const isWithin = (root, node) => {
+    for (let at = node; at; at = above(at)) if (at === root) return true;
+    return false;
+  };
   const hostsOf = roots => roots.slice(1).flatMap(root => root.host ?? []);
   const framesOf = roots => roots.slice(1).filter(root => !root.host);
-  /** The element that has an index in the latest snapshot, or the one that a selector names. */
+  /** The element that has an index in the latest snapshot, but no copy of it, or the one that a selector names. */
   const findElement = ({ index, selector }) => {
-    const wanted = Number.isInteger(index) ? `[data-vnx-idx="${index}"]` : selector;
-    return wanted ? deepQuery(wanted) : null;
+    if (!Number.isInteger(index)) return selector ? deepQuery(selector) : null;
+    const element = control()?.marked?.get(index);
+    return element?.isConnected ? element : null;
   };
 
   return {
@@ -77,6 +88,8 @@
     deepRoots,
     deepAll,
     deepActiveElement,
+    above,
+    isWithin,
     hostsOf,
     framesOf,
     findElement,

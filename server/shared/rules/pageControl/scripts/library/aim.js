@@ -1,0 +1,82 @@
+// Where the mouse gets to an element, as people find it.
+page => {
+  /** In pixels: so far from its edge, an element is surely hit. */
+  const EDGE = 6;
+  const OWN_CLICKS = 'a[href], button, input, select, textarea, summary, [onclick], [role="button"]';
+
+  /** Whether a click there would go to another control in the one that is meant, such as a button on a card. */
+  const isOtherControl = (met, part, meant) => {
+    for (let at = met; at && at !== part; at = page.above(at)) {
+      if (at !== meant && at.matches?.(OWN_CLICKS)) return true;
+    }
+    return false;
+  };
+  const innerCorner = frame => {
+    const { x, y } = frame.getBoundingClientRect();
+    return { x: x + frame.clientLeft, y: y + frame.clientTop };
+  };
+  /** What the mouse meets at a point, in whatever shadow root or frame. */
+  const elementAt = ({ x, y }) => {
+    let element = document.elementFromPoint(x, y);
+    for (;;) {
+      const frame = element?.localName === 'iframe' && page.documentIn(element);
+      if (frame) {
+        const corner = innerCorner(element);
+        x -= corner.x;
+        y -= corner.y;
+      }
+      const inner = element && (page.shadowFor(element) ?? frame)?.elementFromPoint?.(x, y);
+      if (!inner || inner === element) return element;
+      element = inner;
+    }
+  };
+  /** Where the page of an element begins in the window. */
+  const cornerOf = element => {
+    const corner = { x: 0, y: 0 };
+    for (let inside = element.ownerDocument; inside !== document; ) {
+      const frame = inside.defaultView?.frameElement;
+      if (!frame) page.fail('ELEMENT_OFFSCREEN', '目标所在框架无法定位，请重新快照');
+      const { x, y } = innerCorner(frame);
+      corner.x += x;
+      corner.y += y;
+      inside = frame.ownerDocument;
+    }
+    return corner;
+  };
+  /** Its middle, and then where people would click who can't get there: links wrap, and labels have links in them. */
+  const pointsOf = element => {
+    const corner = cornerOf(element);
+    const boxes = [element.getBoundingClientRect(), ...element.getClientRects()];
+    return boxes
+      .filter(({ width, height }) => width >= 1 && height >= 1)
+      .flatMap(({ x, y, width, height }) => {
+        const [across, down] = [width / 2, height / 2];
+        const [beside, below] = [Math.min(across, EDGE), Math.min(down, EDGE)];
+        return [
+          [across, down],
+          [beside, down],
+          [width - beside, down],
+          [across, below],
+          [across, height - below],
+        ].map(([right, under]) => ({ x: corner.x + x + right, y: corner.y + y + under }));
+      });
+  };
+  const isInWindow = ({ x, y }) => x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
+
+  /** A point at which a click gets to an element, or else what is in the way, and the part of it that can be seen best. */
+  const aimAt = element => {
+    const parts = [element, ...page.drawnFor(element)];
+    const part = parts.at(-1);
+    const points = parts.flatMap(part => pointsOf(part).map(point => ({ part, point })));
+    if (points.length === 0) return { part, obstacle: 'hidden' };
+    const inWindow = points.filter(({ point }) => isInWindow(point));
+    if (inWindow.length === 0) return { part, obstacle: 'window' };
+    const reached = inWindow.flatMap(({ part, point }) => {
+      const met = elementAt(point) ?? part;
+      return page.isWithin(part, met) ? { point, met, isFree: !isOtherControl(met, part, element) } : [];
+    });
+    return reached.find(({ isFree }) => isFree) ?? reached[0] ?? { part, obstacle: 'cover' };
+  };
+
+  return { aimAt };
+};

@@ -1,0 +1,101 @@
+// The records of a page, such as the rows of a table: lists that are redrawn hand their elements on to other records.
+page => {
+  // A row with others in it lays out the page.
+  const RECORD = 'tr:not(:has(tr)), li, article, [role="row"], [role="listitem"], [role="article"]';
+  /** As much of a record as tells it from the others. */
+  const TOLD_LENGTH = 300;
+  const NAME_LENGTH = 60;
+  /** Where a name ends in a sentence, and a price or an age begins. */
+  const BREAK =
+    /\s*[,;|·•]\s+|[，；、]|\s[-–—]\s|\s(?=[€$£¥]?\d+[.,]\d\d?\b)|\s*(?=\d+ ?(?:[a-z]+ ago\b|\p{L}+前))/iu;
+
+  /** Lists are also made of elements that don't say so: then the next one has the same control in it. */
+  const isOneOfMany = (record, element) => {
+    const text = page.normalize(element.textContent);
+    const isAlike = other =>
+      other?.localName === record.localName &&
+      other.className === record.className &&
+      [...other.querySelectorAll(element.localName)].some(one => page.normalize(one.textContent) === text);
+    return isAlike(record.nextElementSibling) || isAlike(record.previousElementSibling);
+  };
+  /** The record in which an element stands; `isRepeated` when others have the same label. */
+  const recordOf = (element, isRepeated) => {
+    for (let at = element; at; at = page.above(at)) {
+      if (at.nodeType === Node.DOCUMENT_NODE) return null;
+      if (at.nodeType !== Node.ELEMENT_NODE) continue;
+      if (at.matches(RECORD) || (isRepeated && at !== element && isOneOfMany(at, element))) return at;
+    }
+    return null;
+  };
+  /** Grids with fixed columns draw a row in several parts, side by side. */
+  const partsOf = record => {
+    const number = record.getAttribute('aria-rowindex');
+    const grid = number && record.closest('[role="grid"], [role="treegrid"]');
+    if (!grid) return [record];
+    const top = record.getBoundingClientRect().top;
+    const isBeside = part => Math.abs(part.getBoundingClientRect().top - top) < 1;
+    return [...grid.querySelectorAll(`[role="row"][aria-rowindex="${number}"]`)].filter(isBeside);
+  };
+  const known = new WeakMap();
+  const sentencesOf = record => {
+    if (!known.has(record)) {
+      const sentences = partsOf(record).flatMap(part => page.sentencesIn(part, TOLD_LENGTH));
+      known.set(record, sentences);
+    }
+    return known.get(record);
+  };
+  /** What a record says, in pieces that change on their own. */
+  const wordsOf = record =>
+    sentencesOf(record)
+      .flatMap(({ text }) => text.split(BREAK))
+      .filter(words => /[\p{L}\p{N}]/u.test(words));
+
+  /** A number in front may only count the rows. */
+  const firstOf = ([first = '', second = '']) =>
+    !/\p{L}/u.test(first) && /\p{L}/u.test(second) ? `${first} ${second}` : first;
+  const countKept = (then, now) => then.filter(words => now.includes(words)).length;
+  /** Whether an element still stands in the record in which the snapshot has seen it; what changes in there doesn't matter. */
+  const isInSameRecord = (element, { record, words: then }) => {
+    if (!record) return true;
+    if (!record.isConnected || !page.isWithin(record, element)) return false;
+    const now = wordsOf(record);
+    if (String(now) === String(then)) return true;
+    const first = firstOf(then);
+    if (firstOf(now) !== first) return false;
+    // Others may begin alike: then it is the one that has kept most of its words.
+    const kept = countKept(then, now);
+    const isAlike = other => firstOf(other) === first;
+    const { records } = page.control();
+    const hasCome = records.some(other => other !== then && isAlike(other) && countKept(other, now) >= kept);
+    const hasGone = () =>
+      [...record.getRootNode().querySelectorAll(record.localName)]
+
+        .filter(other => other !== record && other.textContent.includes(then[0]))
+        .map(wordsOf)
+        .some(other => isAlike(other) && countKept(then, other) > kept);
+    return !hasCome && !hasGone();
+  };
+
+  /** Names the record of an element, where its own label doesn't do that. */
+  const recordName = (element, record, label, isRepeated) => {
+    if (!record || element.contains(record)) return '';
+    const sentences = sentencesOf(record);
+    if (!isRepeated && label.includes(sentences[0]?.text ?? '')) return '';
+    const { listed } = page.control();
+    const isInControl = ({ within }) => {
+      for (let at = within; at && at !== record && !at.matches?.(RECORD); at = page.above(at)) {
+        if (listed.has(at) || at.matches?.('a, button, [role="button"]')) return true;
+      }
+      return false;
+    };
+    const others = sentences.filter(({ within }) => !page.isWithin(element, within));
+    // What opens a record may be its name; the other buttons say what can be done with it.
+    const telling = others.filter((other, place) => (isRepeated && place === 0) || !isInControl(other));
+    const name = telling.map(({ text }) => text).join(', ');
+    return name.slice(0, NAME_LENGTH).trim();
+  };
+
+  const firstWords = text => firstOf(text.split(BREAK));
+
+  return { recordOf, wordsOf, firstWords, isInSameRecord, recordName };
+};
