@@ -1,6 +1,14 @@
 import { execFile, execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer as createProxy } from 'node:http';
 import { createServer, type Server } from 'node:https';
 import { type AddressInfo, connect } from 'node:net';
@@ -19,7 +27,7 @@ export const WECOM_VERSION: string = JSON.parse(
 
 const HOSTS = ['qyapi.weixin.qq.com', 'work.weixin.qq.com'];
 const CHINA_MS = 8 * 60 * 60_000;
-const clock = (ms = Date.now()) => new Date(ms + CHINA_MS).toISOString().slice(0, 19).replace('T', ' ');
+const clock = (ms: number) => new Date(ms + CHINA_MS).toISOString().slice(0, 19).replace('T', ' ');
 
 interface Message {
   send_time: string;
@@ -45,6 +53,10 @@ export interface WecomPlatform {
   clear: () => void;
   /** Paths of the commands so far. */
   calls: string[];
+  /** How far the platform's clock is ahead of this computer's. */
+  clockMs: number;
+  /** How the history gives back what the bot has said. */
+  repeat: (content: string) => string;
   /** Cuts or restores the connection. */
   setOnline: (isOnline: boolean) => void;
   /** Puts the official tool into a data directory, as an install does. */
@@ -59,7 +71,12 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
   const folder = mkdtempSync(join(tmpdir(), 'wecom-platform-'));
   const chats = new Map<string, Message[]>();
   const add = (chatId: string, userid: string, content: string) => {
-    const message = { send_time: clock(), userid, msg_type: 'text', text: { content } };
+    const message = {
+      send_time: clock(Date.now() + platform.clockMs),
+      userid,
+      msg_type: 'text',
+      text: { content },
+    };
     chats.set(chatId, [...(chats.get(chatId) ?? []), message]);
   };
   let isOnline = true;
@@ -83,7 +100,7 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
       await platform.onSend(chat_id, content);
       if (platform.refusal) throw platform.refusal;
       // What the bot says stands in the history as what people say.
-      add(chat_id, 'bot', content);
+      add(chat_id, 'bot', platform.repeat(content));
       return {};
     },
   };
@@ -136,6 +153,8 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
     say: (chatId, content) => add(chatId, 'ann', content),
     clear: () => chats.clear(),
     calls: [],
+    clockMs: 0,
+    repeat: content => content,
     setOnline: online => {
       isOnline = online;
     },
@@ -143,7 +162,7 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
       const home = join(dataDir, 'connectors', 'wecom');
       const binary = join(home, 'cli', 'versions', WECOM_VERSION, 'wecom-cli');
       mkdirSync(dirname(binary), { recursive: true });
-      copyFileSync(join(WECOM_PACKAGE, 'bin', 'wecom-cli'), binary);
+      if (!existsSync(binary)) copyFileSync(join(WECOM_PACKAGE, 'bin', 'wecom-cli'), binary);
       writeFileSync(join(home, 'cli', 'current.json'), JSON.stringify({ version: WECOM_VERSION, binary }));
       return { home, binary };
     },
@@ -151,6 +170,8 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
       const { home, binary } = platform.install(dataDir);
       platform.isScanned = true;
       const code = join(home, 'code.png');
+      // The tool refuses to write over one.
+      rmSync(code, { force: true });
       const login = ['auth', 'init', '--noninteractive', '--no-browser', '--output-qrcode', code];
       const config = { WECOM_CLI_CONFIG_DIR: join(home, 'config'), HOME: home };
       await promisify(execFile)(binary, login, { cwd: home, env: { ...process.env, ...env, ...config } });

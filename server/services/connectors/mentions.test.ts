@@ -57,6 +57,22 @@ test('takes the bot’s own name off what is said in a WeCom group, once it is k
   say('@Help Bot');
   say('@Ann too early', '2027-01-01 08:59:59');
   expect(taken).toEqual([null, 'a2: two', 'a2: three', null, null, 'a2: five', null, null]);
+  taken.length = 0;
+  say('@Help Bot please ask @Ann for it');
+  say('@Tom @Ann six');
+  say('@Help Bot seven');
+  session.id = 'another';
+  say('@Helper please ask @Anna for it');
+  say('@Helper please go on');
+  say('@Helper @Ann eight');
+  expect(taken).toEqual([
+    'a2: please ask @Ann for it',
+    'a1: six',
+    'a1: seven',
+    'a2: for it',
+    'a2: please go on',
+    'a1: eight',
+  ]);
 });
 
 test.each([

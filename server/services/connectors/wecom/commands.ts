@@ -57,10 +57,10 @@ export async function listSessions(tool: OfficialTool): Promise<ConnectorSession
 export async function readHistory(
   tool: OfficialTool,
   chatId: string,
-  from: number | null,
-  to = Date.now() + MINUTE_MS,
+  from: number,
+  to: number,
 ): Promise<WecomMessage[]> {
-  const begin = Math.max((from ?? Date.now()) - MINUTE_MS, Date.now() - MAX_HISTORY_MS);
+  const begin = Math.max(from - MINUTE_MS, Date.now() - MAX_HISTORY_MS);
   if (to <= begin) return [];
   const window = ['--begin-time', officialTime(begin), '--end-time', officialTime(to), '--chat-id', chatId];
   const messages: WecomMessage[] = [];

@@ -17,10 +17,16 @@ export function expectEcho(state: WecomState, args: string[]): boolean {
 
 /** Whether a message of the history is one that was sent from here; each counts once. */
 export function isEcho({ outbound }: WecomState, chatId: string, text: string): boolean {
-  const index = outbound.findIndex(sent => sent.chatId === chatId && sent.content.trim() === text);
+  const find = (isSame: (content: string) => boolean) =>
+    outbound.findIndex(sent => sent.chatId === chatId && isSame(sent.content));
+  const same = find(content => content.trim() === text);
+  const index = same < 0 ? find(content => lettersOf(content) === lettersOf(text)) : same;
   if (index >= 0) outbound.splice(index, 1);
   return index >= 0;
 }
+
+/** The platform gives some texts back without their marks for bold words and lists, or without some blanks. */
+const lettersOf = (text: string) => text.replace(/[\s*_`~#>-]+/g, '') || text.trim();
 
 /** The chat and the text of a command that sends a message; null for all others. */
 function readSent(args: string[]): { chatId: string; content: string } | null {

@@ -72,25 +72,27 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
       throw refuse('wecomNotAuthorized');
     }
     if (this.updateAgents() === 0) throw refuse('wecomNoAgents');
-    run.throwIfAborted();
-    this.isRunning = true;
-    this.#save({ enabled: true, authStatus: 'authorized', loginStatus: 'connected', lastError: null });
-    this.#polling = this.#pollUntil(run);
-    this.delivery.resume(run);
-  }
-
-  async #pollUntil(run: AbortSignal): Promise<void> {
     const poll = createPoll({
       tool: this.tool,
       state: () => this.state.current,
-      startedAt: Date.now(),
       run,
-      take: (session, message) => {
+      take: (session, message, isOld) => {
         const { agents } = this.settings.current;
-        takeMessage({ state: this.state.current, agents, delivery: this.delivery }, session, message);
+        const inbox = { state: this.state.current, agents, delivery: this.delivery };
+        takeMessage(inbox, session, message, isOld);
       },
       save: () => this.state.save(),
     });
+    // Before anybody is told that the bot is there, so that what they write to it then counts as new.
+    if (this.state.current.connectedAt === null) await poll().catch(() => {});
+    run.throwIfAborted();
+    this.isRunning = true;
+    this.#save({ enabled: true, authStatus: 'authorized', loginStatus: 'connected', lastError: null });
+    this.#polling = this.#pollUntil(run, poll);
+    this.delivery.resume(run);
+  }
+
+  async #pollUntil(run: AbortSignal, poll: ReturnType<typeof createPoll>): Promise<void> {
     while (!run.aborted) {
       try {
         const gaps = await poll();

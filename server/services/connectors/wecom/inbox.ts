@@ -15,11 +15,12 @@ export function takeMessage(
   { state, agents, delivery }: { state: WecomState; agents: ConnectorAgents; delivery: DeliveryQueue },
   { id: chatId, notBefore }: WecomSession,
   message: WecomMessage,
+  wasSaidBefore = false,
 ): void {
   const key = messageKey(chatId, message);
   if (delivery.knows(key)) return;
   const text = message.msg_type === 'text' ? String(message.text?.content ?? '').trim() : '';
-  const isOld = Boolean(message.send_time && message.send_time < notBefore);
+  const isOld = wasSaidBefore || Boolean(message.send_time && message.send_time < notBefore);
   const isForUs = !isOld && text !== '' && !isEcho(state, chatId, text);
   const { agentId, text: question } = isForUs ? route(state, agents, chatId, text) : NOBODY;
   if (!agentId || !agents[agentId] || !question) {
@@ -43,18 +44,23 @@ function route(state: WecomState, agents: ConnectorAgents, chatId: string, text:
 
 /**
  * In groups a message reaches the bot when it begins with the bot's own name, which the platform doesn't tell: it is
- * what is mentioned right before an agent.
+ * what is mentioned right before an agent. Some of what stands there may belong to a sentence, as in "@Helper please ask
+ * @Coder": names that are known already win over longer ones, and of such a long one the first word counts.
  */
 function withoutBotName(state: WecomState, agents: ConnectorAgents, chatId: string, text: string): string {
   if (!text.startsWith('@') || readMention(text, agents, FOLDED)?.agentId) return text;
+  const names = [state.botNames[chatId] ?? []].flat().sort((a, b) => a.length - b.length);
+  const afterBot = (known: string[]) => known.map(name => afterName(text, name)).find(rest => rest !== null);
+  const rest = afterBot(names);
+  if (rest !== undefined) return rest;
   for (const { index } of text.matchAll(/(?<=\s)@/g)) {
     if (!readMention(text.slice(index), agents, FOLDED)?.agentId) continue;
     const name = text.slice(0, index).split('@').at(-1)!.trim();
     if (!isName(name)) break;
-    state.botNames[chatId] = name;
+    state.botNames[chatId] = [...names, name];
     return text.slice(index);
   }
-  return afterName(text, state.botNames[chatId] ?? '') ?? text;
+  return afterBot(names.map(name => name.split(' ')[0]!)) ?? text;
 }
 
 /** Not the beginning of a sentence to somebody else. */

@@ -1,4 +1,5 @@
 import type { OfficialTool } from '../cli/officialTool.ts';
+import { dictionary } from '../dictionary.ts';
 import type { ConnectorSession } from '../types.ts';
 import { listSessions, MAX_HISTORY_MS, readHistory, type WecomMessage } from './commands.ts';
 import type { WecomSession, WecomState } from './state.ts';
@@ -8,29 +9,31 @@ const MINUTE_MS = 60_000;
 /** A chat without news for so long is read less often, until the list shows some. */
 const QUIET_AFTER_MS = 2 * MINUTE_MS;
 const QUIET_PAUSE_MS = MINUTE_MS;
+/** The list may show a new chat so much later than its first words. */
+const LATE_MS = 10 * MINUTE_MS;
 
 interface PollOptions {
   tool: OfficialTool;
   state: () => WecomState;
-  /** When the host was started: what was said before is left alone. */
-  startedAt: number;
   run: AbortSignal;
-  take: (session: WecomSession, message: WecomMessage) => void;
+  /** `isOld`: it was said before the bot was connected. */
+  take: (session: WecomSession, message: WecomMessage, isOld: boolean) => void;
   /** Stores what has changed. */
   save: () => void;
 }
 
-/** Reads what was said in the bot's chats each time it is called; answers the chats whose news can't be found. */
-export function createPoll({
-  tool,
-  state,
-  startedAt,
-  run,
-  take,
-  save,
-}: PollOptions): () => Promise<WecomSession[]> {
+/**
+ * Reads what was said in the bot's chats each time it is called; answers the chats whose news can't be found. The first time
+ * ever, all that is there was said before. Times are compared with others of the platform alone, as this computer's clock
+ * may be wrong.
+ */
+export function createPoll({ tool, state, run, take, save }: PollOptions): () => Promise<WecomSession[]> {
   /** When each chat was last read, and when it last had news. */
   const readings = new Map<string, { readAt: number; newsAt: number }>();
+  /** When this run has last seen the list, as `performance.now()` tells it. */
+  let listedAt: number | null = null;
+  // Earlier versions didn't keep it.
+  state().connectedAt ??= newestIn(state());
 
   function isDue({ chatId, lastMessageAt }: ConnectorSession, known: WecomSession | undefined): boolean {
     const now = Date.now();
@@ -42,50 +45,89 @@ export function createPoll({
     return !isQuiet;
   }
 
+  /** A chat that was not in the list before has had its first words since then. */
+  function beginningOf({ lastMessageAt }: ConnectorSession): string {
+    const { connectedAt } = state();
+    const newest = readOfficialTime(listedAt === null ? newestIn(state()) : lastMessageAt);
+    if (newest === null) return connectedAt ?? '';
+    const since = newest - LATE_MS - (listedAt === null ? 0 : performance.now() - listedAt);
+    return [officialTime(since), connectedAt ?? ''].sort().at(-1)!;
+  }
+
   return async () => {
+    const isFirst = state().connectedAt === null;
+    const listingAt = performance.now();
     const listed = await listSessions(tool);
+    const sessions = isFirst ? dictionary<WecomSession>() : state().sessions;
+    const added = isFirst ? [] : listed.filter(({ chatId }) => !sessions[chatId]);
+    // All at once: after a kill, the news of one chat would tell nothing about the beginning of another.
+    for (const chat of added) sessions[chat.chatId] = sessionOf(chat, beginningOf(chat), null);
+    if (added.length > 0) save();
+    listedAt = listingAt;
+
     for (const chat of listed) {
-      const known = state().sessions[chat.chatId];
+      const known = sessions[chat.chatId];
       if (!isDue(chat, known)) continue;
-      const session = {
-        id: chat.chatId,
-        name: chat.name,
-        type: chat.type,
-        lastMessageAt: chat.lastMessageAt,
-        notBefore: known?.notBefore ?? officialTime(startedAt),
-      };
-      const { messages, missingMessageAt } = await readNews(tool, session, known, startedAt);
+      const session = sessionOf(chat, known?.notBefore ?? '');
+      const since = known ? (known.lastMessageAt ?? known.notBefore) : chat.lastMessageAt;
+      const { messages, missingMessageAt } = await readNews(tool, session, since, known?.missingMessageAt);
       // What nobody takes any more is read again at the next start.
       run.throwIfAborted();
       const processed = state().processed.at(-1);
-      for (const message of messages) take(session, message);
+      for (const message of messages) take(session, message, isFirst);
+      if (isFirst) {
+        sessions[chat.chatId] = { ...session, notBefore: afterwards(chat.lastMessageAt, missingMessageAt) };
+        continue;
+      }
       const read = missingMessageAt ? { ...session, missingMessageAt } : session;
       const isSame = JSON.stringify(read) === JSON.stringify(known) && processed === state().processed.at(-1);
-      state().sessions[chat.chatId] = read;
+      sessions[chat.chatId] = read;
       if (!isSame) save();
     }
-    return listed
-      .flatMap(({ chatId }) => state().sessions[chatId] ?? [])
-      .filter(chat => chat.missingMessageAt);
+    if (isFirst) {
+      state().sessions = sessions;
+      state().connectedAt = newestIn(state()) ?? '';
+      save();
+    }
+    return listed.flatMap(({ chatId }) => sessions[chatId] ?? []).filter(chat => chat.missingMessageAt);
   };
 }
 
-/** What was said in a chat since the last reading, and the activity of which the history doesn't know yet. */
+const sessionOf = (
+  { chatId: id, name, type, lastMessageAt: activity }: ConnectorSession,
+  notBefore: string,
+  lastMessageAt = activity,
+): WecomSession => ({ id, name, type, lastMessageAt, notBefore });
+
+/** The platform's time of the last thing that was said anywhere; null while there is none. */
+const newestIn = ({ sessions }: WecomState): string | null =>
+  Object.values(sessions)
+    .map(({ lastMessageAt }) => lastMessageAt ?? '')
+    .sort()
+    .at(-1) || null;
+
+/** From when on something is new: others may say something in the same second, but what was missing comes late. */
+function afterwards(activity: string | null, missing: string | undefined): string {
+  const missingAt = readOfficialTime(missing);
+  return missingAt === null ? (activity ?? '') : officialTime(missingAt + 1000);
+}
+
+/** What was said in a chat since its last reading, and the activity of which the history doesn't know yet. */
 async function readNews(
   tool: OfficialTool,
-  session: WecomSession,
-  known: WecomSession | undefined,
-  startedAt: number,
+  { id, lastMessageAt: activity, notBefore }: WecomSession,
+  since: string | null,
+  missingBefore: string | undefined,
 ): Promise<{ messages: WecomMessage[]; missingMessageAt?: string }> {
-  const { id, lastMessageAt: activity, notBefore } = session;
-  const messages = await readHistory(tool, id, readOfficialTime(known?.lastMessageAt) ?? startedAt);
   const activeAt = readOfficialTime(activity);
+  const until = Math.max(Date.now(), activeAt ?? 0) + MINUTE_MS;
+  const messages = await readHistory(tool, id, readOfficialTime(since) ?? 0, until);
   const isFound = () =>
     messages.some(
       ({ send_time: time }) => time?.slice(0, 'YYYY-MM-DD HH:MM'.length) === activity!.slice(0, 16),
     );
   const isTracked = activeAt !== null && activity! >= notBefore && Date.now() - activeAt < MAX_HISTORY_MS;
-  if (isTracked && !isFound() && known?.missingMessageAt !== activity) {
+  if (isTracked && !isFound() && missingBefore !== activity) {
     messages.push(...(await readHistory(tool, id, activeAt, activeAt + MINUTE_MS)));
   }
   messages.sort((a, b) => (a.send_time ?? '').localeCompare(b.send_time ?? ''));

@@ -14,17 +14,23 @@ export interface WecomSession {
 }
 
 export interface WecomState extends QueueState {
+  /**
+   * The time of the last thing that was said before the bot was connected; empty when nothing was, and null until the
+   * platform has been asked.
+   */
+  connectedAt: string | null;
   /** The agent to whom a chat has last spoken by name. */
   bindings: Dictionary<{ agentId: string; updatedAt: string }>;
   sessions: Dictionary<WecomSession>;
   /** What was sent and will come back in the history, where it looks like what people write. */
   outbound: { chatId: string; content: string; attemptedAt: string }[];
-  /** What the bot is called in each group. */
-  botNames: Dictionary<string>;
+  /** What the bot may be called in each group, as its messages have shown; a single name in older files. */
+  botNames: Dictionary<string | string[]>;
 }
 
 export const emptyState = (): WecomState => ({
   ...emptyQueue(),
+  connectedAt: null,
   bindings: dictionary(),
   sessions: dictionary(),
   outbound: [],

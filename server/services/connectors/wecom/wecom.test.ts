@@ -34,6 +34,7 @@ beforeEach(() => {
   platform.clear();
   platform.refusal = null;
   platform.onSend = () => {};
+  platform.repeat = content => content;
   model.answerAlways(request => `to ${questionOf(request)}`);
 });
 
@@ -205,6 +206,35 @@ test('goes on by itself after a time without network', async () => {
   platform.setOnline(true);
   await answered('late', 'to are you there?');
   await expect.poll(status, PATIENCE).toMatchObject({ status: 'running' });
+});
+
+test('knows its own words when the platform gives them back without some marks and blanks', async () => {
+  platform.repeat = content => content.replace(/\*\*|\n/g, '');
+  model.answer('**Bold** words\n\nand a * b', 'to two');
+  platform.say('bold', '@Agent ann one');
+  await answered('bold', 'Bold wordsand a * b');
+  platform.say('bold', 'two');
+  await answered('bold', 'Bold wordsand a * b', 'to two');
+});
+
+test('tells by the platform’s clock what is new, also what a new chat begins with during a restart', async () => {
+  platform.clockMs = -45_000;
+  platform.say('behind', '@Agent ann one');
+  await answered('behind', 'to one');
+  await backend.stop('SIGKILL');
+  platform.say('began', '@Agent ann two');
+  backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
+  await answered('began', 'to two');
+
+  await post('logout');
+  platform.say('between', '@Agent ann three');
+  await platform.connect(backend.dataDir);
+  expect(await post('start')).toMatchObject({ status: 'running' });
+  platform.say('between', '@Agent ann four');
+  platform.say('behind', '@Agent ann five');
+  await answered('between', 'to four');
+  await answered('behind', 'to one', 'to five');
+  expect(platform.sent('began')).toEqual(['to two']);
 });
 
 test('lets agents use the tool with the files of their own workspace', async () => {
