@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
 import type { Doc, DocEntry, DocTree } from '../../../shared/records/docs.ts';
@@ -121,12 +121,18 @@ export function moveFolder(input: { from?: unknown; to?: unknown }): string {
   const to = folderPath(input.to);
   if (from === to) return to;
   if (to.startsWith(`${from}/`)) throw new Refusal(400, 'Cannot move a folder into itself');
-  existingFolder(from);
-  if (existsSync(folderDir(to))) throw new Refusal(409, 'Target already exists');
-  moveDir(folderDir(from), folderDir(to));
+  const dir = existingFolder(from);
+  if (isTaken(folderDir(to), dir)) throw new Refusal(409, 'Target already exists');
+  moveDir(dir, folderDir(to));
   updateFolderPathPrefix(from, to).catch(logIndexFailure);
   broadcast('docs_tree_changed', { op: 'rename', from, to });
   return to;
+}
+
+/** Whether something else has the name that a folder is to get: many disks take "Tents" and "tents" for one. */
+function isTaken(target: string, dir: string): boolean {
+  const [there, own] = [target, dir].map(path => lstatSync(path, { throwIfNoEntry: false, bigint: true }));
+  return there !== undefined && there.ino !== own?.ino;
 }
 
 export function deleteFolder(input: unknown): void {

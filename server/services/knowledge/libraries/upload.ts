@@ -34,8 +34,9 @@ export function addFiles(
   const taken = new Set<string>();
   const stored = files.map(({ path, originalname }) => {
     const name = shortName(cleanFileName(originalname));
-    const filename = taken.has(name) ? freeName(folder, name) : name;
-    taken.add(filename);
+    // Many disks take names for the same that differ in upper and lower case alone.
+    const filename = taken.has(name.toLowerCase()) ? freeName(folder, name) : name;
+    taken.add(filename.toLowerCase());
     moveFile(path, join(folder, filename));
     return {
       filename,
