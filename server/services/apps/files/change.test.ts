@@ -4,6 +4,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
@@ -121,14 +122,23 @@ test('a text takes the place of a folder of texts, and of no other', async () =>
   expect(contentOf(folder)).toMatchObject(before);
 });
 
-test('a change that could not be made is undone, and takes nothing along that came later', async () => {
+test.each([
+  ['at once', { 'runtime/web': 'a file' }],
+  ['at a later start', { 'runtime/web': null, 'runtime/web/server.js': 'later' }],
+])('a change that could not be made is undone %s, and takes nothing along', async (when, expected) => {
   const folder = makeApp({ 'runtime/web': 'a file' });
   const change = new FileChange(folder);
   await change.write('runtime/web/server.js', 'new');
   await expect(change.install()).rejects.toThrow('runtime/web');
-  expect(await change.close()).toBeNull();
+  if (when === 'at once') expect(await change.close()).toBeNull();
+  else {
+    rmSync(join(folder, 'runtime/web'));
+    mkdirSync(join(folder, 'runtime/web'));
+    writeFileSync(join(folder, 'runtime/web/server.js'), 'later');
+    await settleFileChanges();
+  }
   expect(listFileChanges().filter(({ folder: name }) => name === basename(folder))).toEqual([]);
-  expect(contentOf(folder)).toEqual({ runtime: null, 'runtime/web': 'a file' });
+  expect(contentOf(folder)).toEqual({ runtime: null, ...expected });
 });
 
 test('what is left of an earlier change is undone before the next one, and not after it', async () => {

@@ -154,7 +154,11 @@ async function settle(change: AppFileChange): Promise<void> {
   const folder = join(APP_DATA_ROOT, change.folder);
   const staging = stagingOf(change);
   if (!change.isKept) {
-    for (const path of change.added) await removePath(join(folder, path));
+    for (const path of change.added) {
+      // A new file that still waits was never in its place: what is there now has come in another way.
+      const waiting = await stat(join(staging, 'new', path)).catch(() => null);
+      if (!waiting?.isFile()) await removePath(join(folder, path));
+    }
     for (const path of change.replaced) {
       const old = join(staging, 'old', path);
       if (!existsSync(old)) continue;
