@@ -42,7 +42,8 @@ export function describeWake(written: string): Wake {
   return { name, instruction, cause: event && [nameOfEvent(event), ...subjectsIn(data)].join(' · ') };
 }
 
-function nameOfEvent(event: string): string {
+/** What has happened, in words for people; events that they never hear of keep their own names. */
+export function nameOfEvent(event: string): string {
   const key = `chat.hooks.events.${event}`;
   const text = t(key);
   return text === key ? event : text;

@@ -6,7 +6,7 @@ import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 import { changedSchedule, newSchedule, readSchedule, type ScheduleFields } from './jobSchedule.ts';
 import { countSteps, deleteStepsForJob } from './jobSteps.ts';
 import { readRecord } from './jsonColumns.ts';
-import { keepNameOnMap } from './map/lastNames.ts';
+import { keepNameOnMap, renameOnMap } from './map/lastNames.ts';
 
 /** Members that are absent or null keep the stored value, except where null has a meaning of its own. */
 export interface JobFields extends ScheduleFields {
@@ -94,6 +94,7 @@ export function updateJob(id: string, changes: JobFields & { status?: string | n
     ],
   );
   const job = getJob(id)!;
+  renameOnMap(id, shownTitle(asJob(stored)), shownTitle(job));
   broadcast('job_updated', { jobId: id, status: job.status, definitionUpdated: true });
   return job;
 }

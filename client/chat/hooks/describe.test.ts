@@ -18,9 +18,9 @@ test.each([
   [{ config: { kind: 'once', at: '2026-06-10T15:00' } }, 'Once · 6/10, 15:00'],
   [
     { type: 'event', config: { event: 'job_created', filters: { id: 'x', n: 1 } } },
-    'On event job_created, where id=x, n=1',
+    'When this happens: A new job (x, n=1)',
   ],
-  [{ type: 'event', config: null }, 'On event ?'],
+  [{ type: 'event', config: null }, 'When this happens: ?'],
 ])('%j fires "%s"', (fields, text) => {
   expect(describeSchedule(hook(fields))).toBe(text);
 });
@@ -29,7 +29,7 @@ test('what a trigger waits for is called by its name', () => {
   const config = { event: 'job_updated', filters: { jobId: 'j1', status: 'done' } };
   const names: Record<string, string> = { j1: 'Report' };
   expect(describeSchedule(hook({ type: 'event', config }), id => names[id] ?? id)).toBe(
-    'On event job_updated, where jobId=Report, status=done',
+    'When this happens: A job has changed (Report, status=done)',
   );
 });
 

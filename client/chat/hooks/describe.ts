@@ -1,6 +1,7 @@
 import type { EventConfig, Hook, TimeConfig } from '../../../server/shared/records/hooks.ts';
 import { readMoment, readStoredTime } from '../../../server/shared/rules/localTime.ts';
 import { clientI18n, translate as t } from '../../shared/i18n.ts';
+import { nameOfEvent } from '../wakes.ts';
 
 /** The first of January 2024 was a Monday. */
 const MONDAY = new Date(2024, 0, 1);
@@ -30,10 +31,14 @@ export function isMapWatch({ origin, config }: Hook): boolean {
 export function describeSchedule({ type, config }: Hook, nameOf = (id: string) => id): string {
   if (type === 'event') {
     const { event = '?', filters = {} } = (config ?? {}) as Partial<EventConfig>;
-    const conditions = Object.entries(filters).map(([field, value]) => `${field}=${nameOf(String(value))}`);
+    const conditions = Object.entries(filters).map(([field, value]) => {
+      const name = nameOf(String(value));
+      // What it is about needs no further words.
+      return /id$/i.test(field) ? name : `${field}=${name}`;
+    });
     const which =
       conditions.length > 0 ? t('chat.hooks.when.eventFilters', { filters: conditions.join(', ') }) : '';
-    return t('chat.hooks.when.event', { event }) + which;
+    return t('chat.hooks.when.event', { event: nameOfEvent(event) }) + which;
   }
   const time = config as TimeConfig | null;
   switch (time?.kind) {

@@ -18,6 +18,6 @@ export async function addTable(business: BusinessEntry): Promise<void> {
     description: t('map.edit.table.producer', { pipeline: pipeline.name }),
     color: businessColour(business.color),
   }));
-  const node = await pick(t('map.edit.table.home'), nodes);
+  const node = await pick(t('map.edit.table.home'), nodes, t('map.edit.table.noNode'));
   if (node) await newTable(node.id);
 }

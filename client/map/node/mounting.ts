@@ -5,13 +5,15 @@ import { useToast } from '../../shared/toast.ts';
 
 const { toast } = useToast();
 
-/** Hangs something on a node, under the name that it has now; answers the id of the mount. */
+/** Hangs something on a node, under its own name; answers the id of the mount. */
 export async function addMount(
   nodeId: string,
   itemType: MountType,
   item: { id: string; name: string },
 ): Promise<string> {
-  const mount = { nodeId, itemType, itemId: item.id, alias: item.name };
+  // What a trigger is called is told by its mount alone.
+  const alias = itemType === 'hook' ? item.name : undefined;
+  const mount = { nodeId, itemType, itemId: item.id, alias };
   const { id, wiring } = await api.createMapMount(mount);
   const errors = wiring?.errors ?? [];
   if (errors[0]) {

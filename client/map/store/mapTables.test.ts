@@ -2,6 +2,7 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TableChange } from '../../../server/shared/records/tables.ts';
+import { useToast } from '../../shared/toast.ts';
 import { isMapShown } from '../loaded.ts';
 import { useMapTablesStore } from './mapTables.ts';
 
@@ -40,6 +41,7 @@ beforeEach(() => {
       if (path.length > 16_000) return Response.json({}, { status: 431 });
       const [offset, limit] = ['offset', 'limit'].map(name => Number(searchParams.get(name) ?? 0));
       const matching = Object.keys(titles).filter(id => titles[id]!.includes(searchParams.get('q') ?? ''));
+      if (part === 'aggregate') return Response.json({ total: matching.length });
       const ids = searchParams.get('ids')?.split(',') ?? matching.slice(offset, offset! + limit!);
       const rows = ids.filter(id => titles[id]).map(id => ({ id, values: { title: titles[id] } }));
       return Response.json({ rows });
@@ -71,6 +73,24 @@ test('an agent that changes every row costs a few requests, and what was selecte
   expect(store.rows.every(({ values }) => String(values.title).endsWith('!'))).toBe(true);
   expect(requests.length).toBeLessThan(10);
   expect(store.selection).toEqual(['row-1']);
+});
+
+test('all rows are selected that the search finds, and a table that is too long for that says so', async () => {
+  titles = Object.fromEntries(
+    Array.from({ length: 1080 }, (_, at) => [`row-${at}`, at % 2 ? 'Odd' : 'Even']),
+  );
+  const store = useMapTablesStore();
+  await store.openTable('orders');
+  await store.setQuery({ q: 'Odd' });
+  await store.selectAll();
+  expect(store.selection).toHaveLength(540);
+  expect(store.selection.every(id => titles[id] === 'Odd')).toBe(true);
+
+  titles = Object.fromEntries(Array.from({ length: 20_001 }, (_, at) => [`row-${at}`, 'Even']));
+  await store.openTable('long');
+  await store.selectAll();
+  expect(store.selection).toHaveLength(200);
+  expect(useToast().toasts.value).toMatchObject([{ message: 'table.selectedSome' }]);
 });
 
 test('rows that a search hides are no longer selected, but those are that it finds further down', async () => {

@@ -1,7 +1,9 @@
 import { onScopeDispose, type Ref, ref } from 'vue';
 import type { BusinessTable, RowValues, TableRow } from '../../../server/shared/records/tables.ts';
 import { api } from '../../shared/api/index.ts';
+import { translate } from '../../shared/i18n.ts';
 import { paced } from '../../shared/live/paced.ts';
+import { useToast } from '../../shared/toast.ts';
 import { inParts } from '../inParts.ts';
 import { holdsText } from './holdsText.ts';
 import { linkTitles } from './linkTitles.ts';
@@ -18,6 +20,7 @@ const noQuery = () => ({ filters: {} as RowValues, q: '', sort: '', group: '' })
 
 /** The rows of the open table: what is loaded of them, what the user has chosen, and what becomes of them. */
 export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
+  const { toast } = useToast();
   const query = ref(noQuery());
   /** In the order in which the user has chosen them. */
   const selection = ref<string[]>([]);
@@ -88,6 +91,21 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     const gone = new Set(ids);
     if (selection.value.some(id => gone.has(id))) {
       selection.value = selection.value.filter(id => !gone.has(id));
+    }
+  }
+
+  /** Adds all rows to the selection that the search finds, loaded or not. When it can't have them all, it says so. */
+  async function selectAll(): Promise<void> {
+    const own = opened;
+    const { q } = query.value;
+    const found = async () => (await api.getMapTableCounts(table.value?.id ?? '', q)).total;
+    const total = main.hasMore.value ? await found().catch(() => null) : null;
+    if (total !== null && total <= MAX_WHOLE) await main.reload(total);
+    if (own !== opened || q !== query.value.q) return;
+    const ids = main.rows.value.map(({ id }) => id);
+    selection.value = [...new Set([...selection.value, ...ids])];
+    if (main.hasMore.value) {
+      toast.warn(translate('table.selectedSome', { n: ids.length, total: total ?? '?' }));
     }
   }
 
@@ -177,6 +195,7 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     selection,
     shownRowId,
     deselect,
+    selectAll,
     start,
     setQuery,
     rowsWith,

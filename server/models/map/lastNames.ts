@@ -15,3 +15,10 @@ export function keepNameOnMap(id: string, name: string): void {
     if (mounts.changes + references.changes > 0) broadcast('map_updated', {});
   });
 }
+
+/** What is called on the map as it was itself is so after it was renamed, too. */
+export function renameOnMap(id: string, oldName: string, name: string): void {
+  if (name === oldName) return;
+  const sql = 'UPDATE map_mounts SET alias = ? WHERE item_id = ? AND alias = ?';
+  if (queryRun(sql, [name, id, oldName]).changes > 0) broadcast('map_updated', {});
+}

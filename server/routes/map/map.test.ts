@@ -137,6 +137,24 @@ test('what is deleted keeps its name on the map, and nothing goes on in its name
   expect(pipelines[0].nodes[0].mounts.map(({ alias }: any) => alias)).toEqual(['Dan', 'Compare']);
 });
 
+test('what is renamed has its new name on the map, unless it is called something else there', async () => {
+  const { pipelineId, nodes } = await makeNodes('a', 'b');
+  const agent = { name: 'Dan', role: 'Seller', goal: 'Sell' };
+  const agentId = (await backend.json('/api/crewai/agents', { body: agent })).agent.id;
+  const job = await addJob(backend, [], { title: 'Compare' });
+  await make('mounts', { nodeId: nodes[0], itemType: 'agent', itemId: agentId, alias: 'Dan' });
+  await make('mounts', { nodeId: nodes[0], itemType: 'workflow', itemId: job.id, alias: 'Compare' });
+  await make('mounts', { nodeId: nodes[1], itemType: 'agent', itemId: agentId, alias: 'Our seller' });
+  await backend.json(`/api/crewai/agents/${agentId}`, { method: 'PATCH', body: { name: 'Dana' } });
+  await backend.json(`/api/jobs/${job.id}`, { method: 'PATCH', body: { title: 'Compare prices' } });
+  const [, { businesses }] = await ask('GET ');
+  const { nodes: shown } = businesses
+    .flatMap((business: any) => business.pipelines)
+    .find(({ id }: any) => id === pipelineId);
+  const names = shown.flatMap(({ mounts }: any) => mounts.map(({ alias }: any) => alias));
+  expect(names).toEqual(['Dana', 'Compare prices', 'Our seller']);
+});
+
 test('only the author of a shared business changes its structure', async () => {
   expect(await ask('DELETE /nodes/t%3Anode%3Ak')).toEqual([409, TEAM]);
   expect(await ask('POST /mounts', { nodeId: 't:node:k' })).toEqual([409, TEAM]);

@@ -1,5 +1,5 @@
 import { broadcast } from '../../events/sse.ts';
-import { keepNameOnMap } from '../../models/map/lastNames.ts';
+import { keepNameOnMap, renameOnMap } from '../../models/map/lastNames.ts';
 import { nextNumberedId } from '../../shared/nextNumber.ts';
 import type { AgentPersona, AgentRecord } from '../../shared/records/runtime.ts';
 import { Refusal } from '../../shared/refusal.ts';
@@ -78,6 +78,7 @@ export function updateAgent(id: string, patch: AgentInput): StoredAgent {
   agent.allowScriptExecution = scriptPermission(agent.allowScriptExecution);
   console.log(`[Config] 更新 Agent: ${id}`);
   writeAgentMd(agent);
+  renameOnMap(id, String(stored.name ?? ''), String(agent.name ?? ''));
   broadcast('agent_updated', { id });
   return withoutKey(agent);
 }

@@ -73,6 +73,7 @@ export default {
     },
     table: {
       home: 'Which node fills the new table?',
+      noNode: 'Add a node first. Each table belongs to one.',
       producer: '{pipeline} · fills the table',
     },
     link: {

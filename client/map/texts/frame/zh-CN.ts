@@ -73,6 +73,7 @@ export default {
     },
     table: {
       home: '新表由哪个环节产出？',
+      noNode: '请先添加一个环节，每张业务表都属于一个环节。',
       producer: '{pipeline} · 产出环节',
     },
     link: {

@@ -3,7 +3,7 @@ export default {
   nodeKnowledge: 'Node knowledge policies',
   saving: 'Saving…',
   knowledgePolicyExplain:
-    'A required document without a focus is given from its beginning if nothing in it fits. A required search with no hits or a failure prevents launch. On-demand only freezes the available scope. Business availability alone never injects knowledge; these policies determine execution behavior.',
+    'Of all documents and libraries of the business, the Agents of this node use only these. “Required before execution” gives them what fits the work each time, and stops the work if nothing can be found. “Available on demand” lets them look things up.',
   removePolicy: 'Remove knowledge policy',
   knowledgeMode: 'Knowledge usage mode',
   modeRequired: 'Required before execution',
@@ -13,8 +13,7 @@ export default {
   charCount: '{n}/{max}',
   knowledgeLoading: 'Loading knowledge policies…',
   knowledgeLoadFailed: 'Knowledge policies could not be loaded; existing configuration was not changed',
-  noNodeKnowledge:
-    'No knowledge policies for this node. Business refs alone are not injected into execution.',
+  noNodeKnowledge: 'The Agents of this node use no documents or libraries yet.',
   addKnowledgePolicy: 'Add knowledge policy',
   chooseBusinessRef: 'Choose an existing business ref',
   noAvailableRefs: 'No business refs available to add',
