@@ -62,7 +62,7 @@ export default {
   consumerCount: '{n} consuming nodes',
   tableUnused: 'Not connected to a node contract',
   dataLayerEmpty:
-    'No tables in this business yet. Tables are the shared data layer — click “Create table” below, or ask an agent.',
+    'No tables in this business yet. Tables are the shared data layer — click “+ New table”, or ask an agent.',
   unknownTable: 'Unknown table',
   layerKnowledge: 'Knowledge & semantics',
   layerKnowledgeDescription:
