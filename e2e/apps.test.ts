@@ -164,8 +164,9 @@ test('a page works with agents and workflows, and does what the user allows', as
   await openApp(workbench, 'Desk');
   expect(await frame.getByRole('textbox').inputValue()).toBe('A draft');
   const { authoringRevision } = await read(`GET /${id}/container`);
-  const renamed = { ...UI, title: 'New desk', expectedRevision: authoringRevision };
-  await read(`PUT /${id}/container`, renamed);
+  const uiSchema = { ...UI.uiSchema, title: 'Another page' };
+  const changed = { ...UI, uiSchema, title: 'New desk', expectedRevision: authoringRevision };
+  await read(`PUT /${id}/container`, changed);
   await page.getByRole('heading', { name: 'New desk' }).waitFor();
   await wish('Loads', '2');
   expect(problems).toEqual([]);

@@ -3,6 +3,7 @@ import type { AppPermissions, FsScope } from '../../../server/shared/records/app
 import type { AppRuntime } from '../../../server/shared/records/appRuntime.ts';
 import type { AppInput, AppUi, PageDocument, WebUi } from '../../../server/shared/records/apps.ts';
 import { BROWSER_PERMISSIONS, LOCAL_PERMISSION_IDS } from '../../../server/shared/rules/appPermissions.ts';
+import { MASK } from '../../../server/shared/rules/mask.ts';
 import { agentsOf, newPage, renameWorkflows, topicField } from './page.ts';
 import { newRuntime, type RuntimeDraft } from './runtime.ts';
 
@@ -81,6 +82,8 @@ export function draftOf(container: AppContainer): AppDraft {
       external: runtime?.external ?? [],
       bindings: container.runtimeBindings as Record<string, string>,
       authorised: container.granted.runtimeExternal,
+      keys: {},
+      storedKeys: inputs.filter(input => input.default === MASK).map(({ key }) => key),
       checks: container.verificationDeclaration?.checks ?? [],
       files: container.runtimeFiles,
     },
@@ -144,17 +147,25 @@ export function permissionsOf(draft: AppDraft): AppPermissions | null {
 }
 
 export function runtimeOf({ runtime }: AppDraft): AppRuntime | null {
-  const { isOn, primary, processes, external } = runtime;
+  const { isOn, primary, processes } = runtime;
+  // Many APIs need no key.
+  const external = runtime.external.map(resource =>
+    resource.kind === 'api' && !resource.credentialInput?.trim()
+      ? { ...resource, credentialInput: undefined }
+      : resource,
+  );
   return isOn ? { primary, processes, ...(external.length > 0 && { external }) } : null;
 }
 
-/** Keys for outside resources are filled in like any other input. */
+/** The keys for outside resources are values of inputs, which the backend keeps to itself. */
 export function inputsOf({ inputs, runtime }: AppDraft): AppInput[] {
-  const all = [...inputs];
+  const { keys, storedKeys } = runtime;
+  const all = inputs.map(input => (keys[input.key] ? { ...input, default: keys[input.key] } : input));
   for (const resource of runtime.isOn ? runtime.external : []) {
     const key = resource.kind === 'api' ? resource.credentialInput?.trim() : '';
     if (!key || all.some(input => input.key === key)) continue;
-    all.push({ key, label: key, type: 'text', required: resource.required !== false, default: '' });
+    const value = keys[key] ?? (storedKeys.includes(key) ? MASK : '');
+    all.push({ key, label: key, type: 'text', required: resource.required !== false, default: value });
   }
   return all;
 }

@@ -18,6 +18,10 @@ export interface RuntimeDraft {
   bindings: Record<string, string>;
   /** Those that the app may use. */
   authorised: string[];
+  /** The keys that the user has typed for them, by the inputs that hold them, */
+  keys: Record<string, string>;
+  /** and the inputs that hold one already, which nobody is shown. */
+  storedKeys: string[];
   checks: AppCheck[];
   /** The programs' own files, by their paths. */
   files: Record<string, string>;
@@ -30,6 +34,8 @@ export const newRuntime = (): RuntimeDraft => ({
   external: [],
   bindings: {},
   authorised: [],
+  keys: {},
+  storedKeys: [],
   checks: [],
   files: {},
 });
@@ -132,6 +138,32 @@ export function removeExternal(runtime: RuntimeDraft, { id }: ExternalResource):
   runtime.external = runtime.external.filter(other => other.id !== id);
   runtime.authorised = runtime.authorised.filter(own => own !== id);
   delete runtime.bindings[id];
+}
+
+/** The user needn't know that a key has a name of its own. */
+export function typeKey(runtime: RuntimeDraft, resource: ExternalApi, key: string): void {
+  const { id, credentialInput } = resource;
+  const name = credentialInput?.trim() || `${id.replaceAll('-', '_').toUpperCase()}_KEY`;
+  resource.credentialInput = name;
+  if (key) runtime.keys[name] = key;
+  else delete runtime.keys[name];
+}
+
+export function renameKey({ keys }: RuntimeDraft, resource: ExternalApi, name: string): void {
+  const { [resource.credentialInput?.trim() ?? '']: typed } = keys;
+  resource.credentialInput = name.trim();
+  if (typed && resource.credentialInput) keys[resource.credentialInput] = typed;
+}
+
+/** Keys that were saved aren't shown any more. */
+export function hideKeys(
+  { keys, storedKeys }: Pick<RuntimeDraft, 'keys' | 'storedKeys'>,
+  saved: Record<string, string>,
+): void {
+  for (const [name, key] of Object.entries(saved)) {
+    if (!storedKeys.includes(name)) storedKeys.push(name);
+    if (keys[name] === key) delete keys[name];
+  }
 }
 
 export function addCheck(runtime: RuntimeDraft, kind: AppCheck['kind']): void {

@@ -8,7 +8,7 @@ import { sseBus } from '../../shared/live/liveEvents.ts';
 import { useToast } from '../../shared/toast.ts';
 import ConflictResolutionModal from './ConflictResolutionModal.vue';
 import { type AppDraft, aliasAt, copyPayload, draftOf, newDraft, payloadOf } from './draft.ts';
-import { completeRuntime } from './runtime.ts';
+import { completeRuntime, hideKeys } from './runtime.ts';
 
 const NEWER_MS = 6000;
 
@@ -171,8 +171,12 @@ export function useContainer(appId: string | null, owner: Owner) {
     id.value = answer.id;
     revision.base = answer.authoringRevision;
     elsewhere.value = '';
+    const sent: AppDraft = JSON.parse(before.texts);
+    hideKeys(draft.value!.runtime, sent.runtime.keys);
+    hideKeys(sent.runtime, sent.runtime.keys);
     // The workflows of a new app are its own from now on.
-    return [original ? before : { ...before, texts: withoutJobs(before.texts) }, answer] as const;
+    if (!original) sent.jobs = [];
+    return [{ ...before, texts: JSON.stringify(sent) }, answer] as const;
   }
   const update = async (appId: string, payload: object, expectedRevision: string) => ({
     id: appId,
@@ -197,7 +201,6 @@ export function useContainer(appId: string | null, owner: Owner) {
     elsewhere.value = '';
     return update(id.value, payload, revision.base);
   }
-  const withoutJobs = (text: string) => JSON.stringify({ ...JSON.parse(text), jobs: [] });
 
   /** The user decides between the draft and what somebody else has made of the app. */
   async function settle(): Promise<boolean> {

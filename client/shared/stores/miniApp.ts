@@ -165,7 +165,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
       if (answer.status === 404) close();
       return;
     }
-    const hasNews = isChanged && !isSame(now.app, answer.app);
+    const hasNews = isChanged && !isSame(pageOf(now.app), pageOf(answer.app));
     takeOver(now, answer.app);
     if (hasNews) now.contentRevision += 1;
   }
@@ -197,5 +197,11 @@ export const useMiniAppStore = defineStore('miniApp', () => {
 
   return { session, pageKey, edited, edit, endEditing, open, hide, close, acknowledgeOpen, ...connection };
 });
+
+/** What decides how the page of an app works; with another title it goes on, and what was typed there stays. */
+function pageOf(app: AppRecord) {
+  const { title, description, app: texts, paused, contentRevision, verification, ...others } = app;
+  return { ...others, verificationDeclaration: null };
+}
 
 const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);

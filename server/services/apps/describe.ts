@@ -1,10 +1,12 @@
 import { getAllJobs } from '../../models/job.ts';
 import type { AppRecord } from '../../shared/records/apps.ts';
 import type { Job } from '../../shared/records/jobs.ts';
+import { workspaceDir } from '../../storage/appWorkspace.ts';
 import { shownInputs } from './authoring/credentials.ts';
 import { isPublished } from './authoring/line.ts';
 import { publishTexts } from './authoring/view.ts';
 import { externalBinding } from './declaration/index.ts';
+import { slowDisk } from './disk/index.ts';
 import { normalizeRuntime, normalizeUi } from './manifest/index.ts';
 import { effectiveGrants } from './permissions/index.ts';
 import { contentRevision, latest } from './verification/index.ts';
@@ -37,7 +39,10 @@ export async function appPayload(job: Job, options: { contentRevision?: boolean 
     inputs: shownInputs(job),
     ui: normalizeUi(meta.ui, meta.runtime),
     runtime,
-    ...(revision && { contentRevision: revision }),
+    ...(revision && {
+      contentRevision: revision,
+      pageRevision: await slowDisk.hashPage(workspaceDir(job.id)),
+    }),
     verificationDeclaration: meta.verification ?? null,
     verification: result && {
       ready: result.ready === true,

@@ -4,11 +4,11 @@ import { messageOf } from '../../shared/messageOf.ts';
 import type { AppMeta } from '../../shared/records/apps.ts';
 import type { Job } from '../../shared/records/jobs.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { credentialKeys, keepCredentials } from './authoring/credentials.ts';
+import { credentialKeys, keepCredentials, valuesForPrograms } from './authoring/credentials.ts';
 import { changeApp, publishedApp } from './authoring/line.ts';
 import { endChatsOf } from './bridge/chat.ts';
 import { readInputs } from './manifest/index.ts';
-import { stop } from './programs/index.ts';
+import { renewPrograms, stop } from './programs/index.ts';
 import { refuse } from './refusals.ts';
 import { invalidate } from './verification/index.ts';
 import { isRunning, workflowsOf } from './workflows/index.ts';
@@ -33,6 +33,7 @@ export const publish = (jobId: string, settings: PublishSettings): Promise<void>
     };
     updateJob(jobId, { appMeta });
     invalidate(jobId, 'publish_settings_changed');
+    if (valuesForPrograms(stored) !== valuesForPrograms(appMeta)) renewPrograms(anyJob(jobId));
     updated(jobId);
   });
 

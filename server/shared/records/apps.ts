@@ -60,8 +60,10 @@ export interface AppRecord {
   inputs: AppInput[];
   ui: AppUi | null;
   runtime: AppRuntime | null;
-  /** Names the content of the app; only with a single one. */
+  /** Names the content of the app; only with a single one, */
   contentRevision?: string;
+  /** as the name of the files of its page. */
+  pageRevision?: string;
   verificationDeclaration: AppMeta['verification'] | null;
   verification: {
     ready: boolean;

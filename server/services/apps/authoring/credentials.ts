@@ -37,6 +37,15 @@ export function restoreCredentials(meta: AppMeta, stored: AppMeta | null): AppMe
   return { ...meta, inputs };
 }
 
+/** What the programs of an app are told of its fields: with another value they have to start anew. */
+export function valuesForPrograms(meta: AppMeta): string {
+  const keys = credentialKeys(meta);
+  const declared = JSON.stringify(meta.runtime ?? null);
+  const isTold = ({ key }: AppInput) => keys.has(key) || declared.includes(`{{input.${key}}}`);
+  const told = (meta.inputs ?? []).filter(isTold).map(({ key, default: value }) => [key, value ?? '']);
+  return JSON.stringify(told);
+}
+
 const maskInputs = (inputs: AppInput[], keys: Set<string>): AppInput[] =>
   inputs.map(input => (keys.has(input.key) && hasValue(input) ? { ...input, default: MASK } : input));
 

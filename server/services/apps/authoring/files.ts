@@ -6,18 +6,21 @@ import type { FileChange } from '../files/change.ts';
 import { normalizeFiles, replaceTexts } from '../files/texts.ts';
 import type { AuthoringPayload, Draft } from './draft.ts';
 
-/** Prepares the page and the programs that came with a save, as far as they differ from what is there. */
+/**
+ * Prepares the page and the programs that came with a save, as far as they differ from what is there. Answers whether that
+ * changes the programs.
+ */
 export async function prepareFiles(
   change: FileChange,
   folder: string,
   draft: Draft,
   { runtimeFiles }: AuthoringPayload,
-): Promise<void> {
+): Promise<boolean> {
   const programs = runtimeFiles === undefined ? null : normalizeFiles(runtimeFiles);
   if (programs && !draft.runtime) {
     throw new Refusal(400, t('appAuthoring.filesWithoutRuntime'), { code: 'APP_RUNTIME_MISSING' });
   }
-  if (!draft.page && !programs) return;
+  if (!draft.page && !programs) return false;
   const now = await disk.readSources(folder);
   if (draft.page) {
     const [before, text] = [now.uiSchema, draft.page].map(page => JSON.stringify(page, null, 2));
@@ -27,7 +30,10 @@ export async function prepareFiles(
     const current = Object.entries(now.components).map(([path, source]) => [inUi(path), source]);
     await replaceTexts(change, Object.fromEntries(current), next);
   }
-  if (programs) await replaceTexts(change, now.runtimeFiles, programs);
+  if (!programs) return false;
+  await replaceTexts(change, now.runtimeFiles, programs);
+  const isSame = programs.every(([path, text]) => now.runtimeFiles[path] === text);
+  return !isSame || programs.length !== Object.keys(now.runtimeFiles).length;
 }
 
 const inUi = (path: string): string => `ui/${path}`;

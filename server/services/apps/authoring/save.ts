@@ -4,11 +4,13 @@ import type { AppMeta } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { startChange } from '../files/change.ts';
-import { normalizeUi } from '../manifest/index.ts';
-import { permissionsChanged, programsChanged, stop } from '../programs/index.ts';
+import { normalizeRuntime, normalizeUi } from '../manifest/index.ts';
+import { effectiveGrants } from '../permissions/index.ts';
+import { permissionsChanged, programsChanged, renewPrograms, stop } from '../programs/index.ts';
 import { refuse } from '../refusals.ts';
 import { invalidate } from '../verification/index.ts';
 import { workflowsOf } from '../workflows/index.ts';
+import { valuesForPrograms } from './credentials.ts';
 import {
   type AuthoringPayload,
   checkBundledPage,
@@ -57,8 +59,9 @@ export async function save(job: Job, payload: AuthoringPayload, storeMore?: () =
   if (!allowMissingPage) checkBundledPage(draft, folder);
 
   const change = await startChange(folder);
+  let hasOtherPrograms: boolean;
   try {
-    await prepareFiles(change, folder, draft, payload);
+    hasOtherPrograms = await prepareFiles(change, folder, draft, payload);
     await change.install();
     await checkPackage(draft, { folder, allowMissingPage, meta: savedMeta(stored, draft, payload) });
     runTransaction(() => {
@@ -69,7 +72,7 @@ export async function save(job: Job, payload: AuthoringPayload, storeMore?: () =
   } finally {
     await change.close();
   }
-  await tellPrograms(stored, payload, getJob(id));
+  await tellPrograms(stored, hasOtherPrograms, getJob(id));
 }
 
 function namesSamePage({ ui }: Draft, { ui: stored, runtime }: AppMeta): boolean {
@@ -88,14 +91,18 @@ function store(id: string, draft: Draft, payload: AuthoringPayload): void {
 }
 
 /** What runs of the app has to end or to start anew. */
-async function tellPrograms(before: AppMeta, payload: AuthoringPayload, job: Job | null): Promise<void> {
+async function tellPrograms(before: AppMeta, hasOtherFiles: boolean, job: Job | null): Promise<void> {
   if (!job) return;
   const now = job.appMeta ?? {};
-  const differs = (name: keyof AppMeta) =>
-    JSON.stringify(before[name] ?? null) !== JSON.stringify(now[name] ?? null);
+  // What is stored may say the same in an older form, or more briefly.
+  const differ = (read: (meta: AppMeta) => unknown) =>
+    JSON.stringify(read(before) ?? null) !== JSON.stringify(read(now) ?? null);
+  const isAllowedOther = differ(meta => meta.permissions) || differ(appMeta => effectiveGrants({ appMeta }));
+  const isOther =
+    differ(meta => normalizeRuntime(meta.runtime)) || differ(meta => meta.runtimeBindings ?? {});
   invalidate(job.id, 'authoring_changed');
   if (before.runtime && !now.runtime) await stop(job);
-  else if (differs('permissions') || differs('granted')) await permissionsChanged(job);
-  else if ('runtimeFiles' in payload || 'runtimeBindings' in payload || differs('runtime'))
-    programsChanged(job.id);
+  else if (isAllowedOther) await permissionsChanged(job);
+  else if (hasOtherFiles || isOther) programsChanged(job.id);
+  else if (differ(valuesForPrograms)) renewPrograms(job);
 }

@@ -16,6 +16,13 @@ export function hashContent(declared: string, folder: string): string {
   return `sha256:${hash.digest('hex')}`;
 }
 
+/** Names the files that its page is loaded from, without what the page itself keeps beside them. */
+export function hashPage(folder: string): string {
+  const hash = createHash('sha256');
+  for (const name of ['ui', 'ui-vendor']) addFolder(join(folder, name), `${name}/`, hash);
+  return hash.digest('hex');
+}
+
 /** The app's programs and pages may remove files at any time. */
 function addFolder(folder: string, path: string, hash: Hash): void {
   const names = unlessGone(() => readdirSync(folder)) ?? [];

@@ -5,7 +5,7 @@ import { type FileCheckOptions, validateFiles, validateRuntime } from '../declar
 import { reportTo } from '../faults.ts';
 import { listAttempts, queryLogs } from '../logs/read.ts';
 import { type ManifestOptions, validateManifest } from '../validator/index.ts';
-import { hashContent } from './content.ts';
+import { hashContent, hashPage } from './content.ts';
 import { copy, measure, planCopies } from './copies.ts';
 import { listMembers, sizeOf } from './members.ts';
 import { revisionOf } from './revision.ts';
@@ -29,6 +29,7 @@ export const diskOperations = {
     return { declared, files, ...validateFiles(runtime, folder, reportTo(files), check) };
   },
   hashContent,
+  hashPage,
   queryLogs,
   listAttempts,
   measure,

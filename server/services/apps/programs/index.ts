@@ -2,6 +2,7 @@
 import type { ProgramStatus } from '../../../shared/records/appPrograms.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { invalidate } from '../verification/record.ts';
+import { ensureRunning } from './ensure.ts';
 import { isActive, runs } from './records.ts';
 import { status } from './status.ts';
 import { endRun, stop } from './stop.ts';
@@ -26,6 +27,13 @@ export function programsChanged(appId: string): void {
   const run = runs.get(appId);
   if (run) run.needsRestart = true;
   invalidate(appId, 'runtime_declaration_changed');
+}
+
+/** Those that run start anew at once: a worker that nobody asks for anything would keep a key that is no longer valid. */
+export function renewPrograms(job: Job): void {
+  programsChanged(job.id);
+  const run = runs.get(job.id);
+  if (run && isActive(run)) void ensureRunning(job);
 }
 
 /** What the app may no longer do must not go on. */

@@ -10,7 +10,7 @@ import { type StartAnswer, startWorkflow } from '../../workflow/index.ts';
 import { credentialKeys, hasValue } from '../authoring/credentials.ts';
 import { publishedApp } from '../authoring/line.ts';
 import { getAppInputs } from '../manifest/index.ts';
-import { programsChanged } from '../programs/index.ts';
+import { renewPrograms } from '../programs/index.ts';
 import { refuse } from '../refusals.ts';
 import { isRunning } from '../workflows/index.ts';
 import { isEmpty, targetOf } from './target.ts';
@@ -108,5 +108,5 @@ function keepTyped(appId: string, given: Record<string, unknown>, keys: Set<stri
     typed.includes(field.key) ? { ...field, default: String(given[field.key]) } : field,
   );
   updateJob(appId, { appMeta: { ...app.appMeta, inputs } });
-  programsChanged(appId);
+  renewPrograms(publishedApp(appId));
 }

@@ -1,0 +1,108 @@
+import { expect, test } from 'vitest';
+import { appCalls, withApps } from '../testing/apps.ts';
+import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
+import { say, withModel } from '../testing/chat.ts';
+import { startModelServer } from '../testing/modelServer.ts';
+
+const env = { VANTREL_APP_PLATFORM: 'darwin-arm64' };
+/** Shows a field, and tells what it knows. */
+const SERVER = `require('node:http').createServer((req, res) => {
+  if (req.url === '/env') return res.end(JSON.stringify(process.env));
+  res.setHeader('Content-Type', 'text/html');
+  res.end('<input aria-label="Note">');
+}).listen(process.env.PORT, '127.0.0.1')`;
+const web = {
+  id: 'web',
+  kind: 'service',
+  profile: 'node',
+  packages: { 'darwin-arm64': { entry: 'server.js' } },
+};
+const APP = {
+  title: 'Notes',
+  ui: { type: 'web', source: 'runtime', renderer: 'iframe', entry: '/' },
+  runtime: { primary: 'web', processes: [web] },
+  runtimeFiles: { 'runtime/server.js': SERVER },
+};
+
+async function openApp({ page }: Workbench, name: string): Promise<void> {
+  await openScreen(page, 'Mini Apps');
+  await page.getByRole('button', { name }).click();
+}
+
+const FORM = { type: 'Form', id: 'form', props: { fields: [{ key: 'note', label: 'Note' }] } };
+const COMPOSED = {
+  title: 'Notes',
+  ui: { type: 'composed' },
+  uiSchema: { version: 1, layout: { type: 'rows', children: [FORM] } },
+};
+
+test.each([
+  ['is served by its program', APP],
+  ['is composed', COMPOSED],
+])('what is typed into a page that %s stays when others give the app another title', async (_how, app) => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withApps(withModel(model, { env })));
+  const { backend, page } = workbench;
+  const { read } = appCalls(() => backend);
+  const { id } = await read('POST ', app);
+  await openApp(workbench, 'Notes');
+  const note = page.frameLocator('[data-mini-app] iframe').getByLabel('Note');
+  await note.fill('Tea');
+  const isCalled = async (title: string) => {
+    await page.getByRole('heading', { name: title }).waitFor();
+    // A page that loads anew would be asked for by now, or is on its way.
+    await read(`POST /${id}/runtime/ensure`, { clientId: 'other' });
+    expect([title, await note.inputValue()]).toEqual([title, 'Tea']);
+  };
+
+  // What the page keeps for itself is no change of its author's.
+  await read(`POST /${id}/bridge/storage`, { op: 'set', key: 'a', value: 1 });
+  const { inputs, runtimeFiles, ...container } = await read(`GET /${id}/container`);
+  const programs = container.runtime && { runtimeFiles };
+  const { authoringRevision, ...whole } = { ...container, ...programs, inputs };
+  await read(`PUT /${id}/container`, { ...whole, title: 'Notes of the editor' });
+  await isCalled('Notes of the editor');
+  await read(`PUT /${id}/publish`, { title: 'Notes of the board', inputs });
+  await isCalled('Notes of the board');
+  const change = { name: 'update_vnxapp', arguments: { app_id: id, title: 'Notes of the agent' } };
+  model.answer([{ toolCall: change }], 'Done.');
+  await say(backend, 'agent-001', 'Give the app another name.');
+  await isCalled('Notes of the agent');
+});
+
+test('the author types a key in the editor, and the programs alone get it', async () => {
+  await using workbench = await openWorkbench(withApps({ env }));
+  const { backend, page, problems } = workbench;
+  const { read } = appCalls(() => backend);
+  const { id } = await read('POST ', APP);
+  const keyOfProgram = async () => {
+    const { body } = await read(`POST /${id}/bridge/runtime`, { path: '/env' });
+    return JSON.parse(body).VNXAPP_EXTERNAL_EXTERNAL_1_CREDENTIAL;
+  };
+  await openApp(workbench, 'Notes');
+  await page.getByRole('button', { name: 'Compose' }).click();
+  const main = page.getByRole('main');
+  await main.getByText('External APIs and local projects').click();
+  await main.getByRole('button', { name: '+ API' }).click();
+  await main.getByLabel('url', { exact: true }).fill('https://shop.example');
+  const key = main.getByLabel('Key', { exact: true });
+  await key.fill('first-key');
+  await main.getByLabel('Authorize this app').check();
+  const save = async () => {
+    await main.getByRole('button', { name: 'Save', exact: true }).click();
+    await expect.poll(() => key.inputValue()).toBe('');
+    await main.getByPlaceholder('Stored. Type another one to replace it').waitFor();
+  };
+  await save();
+  expect(await keyOfProgram()).toBe('first-key');
+  await key.fill('second-key');
+  await save();
+  await expect.poll(keyOfProgram).toBe('second-key');
+
+  for (const path of [`/${id}/container`, `/${id}`, ''])
+    expect(JSON.stringify(await read(`GET ${path}`))).not.toContain('second-key');
+  await main.getByRole('button', { name: 'Close' }).click();
+  await page.getByRole('button', { name: 'Back to Mini Apps' }).waitFor();
+  expect(await keyOfProgram()).toBe('second-key');
+  expect(problems).toEqual([]);
+});
