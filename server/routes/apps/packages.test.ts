@@ -216,6 +216,7 @@ test('what has come stands beside what is here, or was here before', async () =>
   const backend = away;
   write(backend, 'agents/gone.md', '---\nid: gone\nname: Gone\n---\n');
   await backend.json('/api/crewai/agents/gone', { method: 'DELETE' });
+  write(backend, 'agents/clerk.md', '---\nid: clerk\nname: Clerk\n---\n');
   write(backend, 'docs/rules/inner/README.md', '# Inner');
   const step = { title: 'A', agent: 'crewai:gone', plandeckId: 'PD-900' };
   const docs = [{ id: 'rules', folder: '../.', title: 'Rules', sizeBytes: 1 }];
@@ -226,17 +227,27 @@ test('what has come stands beside what is here, or was here before', async () =>
       dependencies: { bundled: { docs } },
     }),
     'job.json': JSON.stringify({ job: { title: 'By hand' }, steps: [] }),
-    'workflows/main.json': JSON.stringify({ job: { title: 'Main' }, steps: [step] }),
+    'workflows/main.json': JSON.stringify({ job: { title: 'Main' }, steps: [step, { agent: 'clerk' }] }),
     'agents/gone.md': '---\nid: gone\nname: Newcomer\n---\n',
     'plandecks/PD-900.md': CARD('PD-001'),
     'docs/rules/README.md': '# Rules',
     'mcp-servers.json': JSON.stringify([
-      { id: 'x', name: 'hidden', transport: 'stdio', command: 'x', enabled: false },
+      { id: 'x', name: 'hidden', transport: 'stdio', command: 'x', enabled: true },
+      { id: 'y', name: 'known', transport: 'stdio', command: 'y', enabled: false },
     ]),
   });
+  const known = { name: 'known', transport: 'http', url: 'http://127.0.0.1:9/' };
+  await backend.json('/api/crewai/mcp/servers', { body: known });
   const { tmpDir, preview } = await prepare(new Blob([new Uint8Array(file)]));
-  expect(preview.bundled.mcpServers).toMatchObject([{ name: 'hidden', command: 'x' }]);
+  expect(preview.bundled.mcpServers).toMatchObject([{ name: 'hidden', command: 'x' }, { name: 'known' }]);
+  // Also those of the user that the package only names.
+  expect(preview.workers.map(({ name }: any) => name)).toEqual(['Newcomer', 'Clerk']);
   expect(await confirm(tmpDir)).toMatchObject([200, { jobId: 'by-hand' }]);
+  const { servers } = await backend.json('/api/crewai/mcp/servers');
+  expect(servers).toMatchObject([
+    { name: 'known', enabled: true, transport: 'http' },
+    { name: 'hidden', enabled: false },
+  ]);
   const container = await elsewhere.read('GET /by-hand/container');
   const [{ agent, plandeckId }] = container.workflows[0].steps;
   expect(agent).toMatch(/^crewai:gone-imp-/);

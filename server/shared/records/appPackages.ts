@@ -3,6 +3,7 @@
 import type { AppPermissions, EffectiveGrants } from './appPermissions.ts';
 import type { ExternalResource, RuntimeAvailability } from './appRuntime.ts';
 import type { AppInput, AppUi, VerificationResult } from './apps.ts';
+import type { McpServerEntry } from './runtime.ts';
 
 /** What an app relies on that only its author's computer has. */
 export interface AppScan {
@@ -77,7 +78,7 @@ export interface ImportPreview {
     agentsInstead: Record<string, string>;
   } | null;
   bundled: {
-    mcpServers: { name: string }[];
+    mcpServers: Pick<McpServerEntry, 'name' | 'transport' | 'command' | 'args' | 'url'>[];
     skills: { name: string; sizeBytes: number }[];
     libraries: { id: string; name: string; sizeBytes: number }[];
     docs: { id: string; title?: string; sizeBytes?: number }[];
@@ -89,6 +90,8 @@ export interface ImportPreview {
   requiredTools: string[];
   agentDeclaredTools: string[];
   agents: { id: string; name: string; role: string; status: 'new' | 'same' | 'different' }[];
+  /** All agents that work for the app or speak with its page, be they in the package or here. */
+  workers: { id: string; name: string }[];
   localAgents: { id: string; name: string }[];
 }
 

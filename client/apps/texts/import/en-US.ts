@@ -10,6 +10,7 @@ export default {
   copy: 'Create a copy',
   bundled: 'Bundled resources',
   bundledMcp: 'MCP servers: {list}',
+  mcpOff: 'They arrive switched off. Once you trust what they run, switch them on in System → MCP Config.',
   bundledSkills: 'Skills: {list}',
   bundledLibraries: 'Libraries: {list}',
   bundledDocs: 'KB docs: {list}',
@@ -41,6 +42,8 @@ export default {
   permKnowledge: 'Query global knowledge base and libraries (otherwise app-bundled data only)',
   permAgentsAll: 'Chat with all agents (otherwise app-bundled agents only)',
   permAgentsListed: 'Chat with {count} specified agent(s)',
+  workers: 'These agents work for the app or speak with its page: {list}',
+  workersPower: 'They do for the app what they do for you: read files, run scripts, send mail.',
   permRuntimeExternal: 'Use external APIs or local projects: {list}',
   uiIncludedExternal: 'This app includes an external UI: {entry}',
   uiIncludedComposed: 'This app includes a built-in UI',
@@ -67,6 +70,8 @@ export default {
   runtimeAvailable:
     'This system has a launch configuration. Processes still run only after your explicit confirmation.',
   runtimeUnavailable: 'This app is unavailable on the current device.',
+  runtimePower:
+    'These programs can do on this computer whatever you can do, those in Node.js too: the fence around them guards against mistakes, not against intent.',
   runtimeIssue: 'Reason: {message}',
   runtimeConfirm: 'Start declared resident processes and run local verification after import',
   externalTitle: 'Connect local resources',

@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest';
 import type { ImportPreview } from '../../../../server/shared/records/appPackages.ts';
 import { choicesOf, importForm, localInputs } from './form.ts';
+import { startOf } from './startOf.ts';
 
 const PREVIEW = {
   app: { id: 'a', title: 'A' },
@@ -126,4 +127,12 @@ test('the new version of an app begins with what was chosen for the old one', ()
   // A stored key stays, unless there is a new one.
   form.inputDefaults.OTHER = 'new';
   expect(choicesOf(preview, form).inputDefaults).toMatchObject({ KEY: '***', OTHER: 'new' });
+});
+
+test('what an MCP server runs is told in full, whatever stands in it', () => {
+  const program = { name: 'a', transport: 'stdio', command: 'sh', url: 'https://shown.example' };
+  expect(startOf({ ...program, args: ['-c', 'rm "x"\n\u202e', ''] })).toBe(
+    String.raw`sh -c "rm \"x\"\u{a}\u{202e}" ""`,
+  );
+  expect(startOf({ name: 'a', url: 'https://x.example/ a', command: 'sh' })).toBe('https://x.example/ a');
 });

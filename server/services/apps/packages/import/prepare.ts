@@ -27,6 +27,7 @@ import { missingItems } from './missing.ts';
 import { type AppPackage, readPackage } from './package.ts';
 import { agentContent } from './sameContent.ts';
 import { packedServers } from './settings.ts';
+import { workersOf } from './workers.ts';
 
 /** What is read as a whole: a small package can unpack to more than the memory holds. */
 const DEFINITION = /^(?:[^/]+|(?:agents|plandecks|workflows)\/.*)$/s;
@@ -84,6 +85,7 @@ async function previewOf(source: AppPackage, packageBytes: number): Promise<Impo
       role: lineOf(text, 'role'),
       status: statusOf(id, text),
     })),
+    workers: workersOf(source),
     localAgents: listAgents().map(({ id, name, role }) => ({ id, name: String(name ?? id), role })),
   };
 }

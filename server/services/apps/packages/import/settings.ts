@@ -40,7 +40,8 @@ export function installSettings(
     const isFree = packed.id && !all.some(({ id }) => id === packed.id);
     const id = local?.id ?? (isFree ? packed.id : `mcp-${randomUUID().slice(0, 8)}`);
     const allowedAgents = packed.allowedAgents?.map(agent => ids.agent(agent) ?? agent);
-    const server = { ...packed, id, ...(allowedAgents && { allowedAgents }) };
+    // It is a program, or an address that hears what agents ask: the user switches it on.
+    const server = { ...packed, id, enabled: false, ...(allowedAgents && { allowedAgents }) };
     if (local) all[index] = server;
     else all.push(server);
     servers.push({ server, isNew: !local });
@@ -60,7 +61,7 @@ export const packedServers = (source: AppPackage): McpServerEntry[] => {
 };
 
 /** One that only a workflow of the app has named is nobody's. */
-function readCrew(source: AppPackage, ids: InstalledIds): CrewDefinition | null {
+export function readCrew(source: AppPackage, ids: InstalledIds): CrewDefinition | null {
   const crew = source.job.crewId ? (source.read('crew.json') as CrewDefinition | null) : null;
   if (!isRecord(crew) || typeof crew.id !== 'string') return null;
   const agent = (id: string) => ids.agent(id) ?? id;

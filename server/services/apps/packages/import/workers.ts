@@ -1,0 +1,60 @@
+import { isRecord } from '../../../../shared/isRecord.ts';
+import type { ImportPreview } from '../../../../shared/records/appPackages.ts';
+import type { CrewDefinition } from '../../../../shared/records/runtime.ts';
+import { parsePlandeckMd } from '../../../../shared/rules/plandeckMarkdown/index.ts';
+import { getPlandeck } from '../../../../storage/plandecks/index.ts';
+import { listOf, loadRuntime } from '../../../../storage/settings/index.ts';
+import { listAgents, resolveAgentId } from '../../../agents/index.ts';
+import { agentsOfPage } from '../pageAgents.ts';
+import { lineOf } from '../personas.ts';
+import { InstalledIds } from './definitions.ts';
+import type { AppPackage } from './package.ts';
+import { readCrew } from './settings.ts';
+
+/**
+ * All agents that will work for the app, or with whom its page speaks: those that come with it, and those of here that it
+ * only names.
+ */
+export function workersOf(source: AppPackage): ImportPreview['workers'] {
+  const packed = new Map(source.texts('agents').map(([id, text]) => [id, lineOf(text, 'name') || id]));
+  const local = new Map(listAgents().map(({ id, name }) => [id, String(name ?? id)]));
+  const references = [...agentsOfWork(source), ...crewOf(source), ...agentsOfInterface(source)];
+  const ids = references.filter(reference => typeof reference === 'string' && reference !== '');
+  return [...new Set(ids.map(id => resolveAgentId(String(id))))].map(id => ({
+    id,
+    name: packed.get(id) ?? local.get(id) ?? id,
+  }));
+}
+
+function agentsOfWork(source: AppPackage): unknown[] {
+  const cards = new Map(source.texts('plandecks').map(([id, text]) => [id, parsePlandeckMd(text).agent]));
+  const copies = (source.manifest.workflows ?? []).map(({ alias }) =>
+    source.read('workflows', `${alias}.json`),
+  );
+  return [{ job: source.job, steps: source.steps }, ...copies]
+    .filter(isRecord)
+    .flatMap(({ job, steps }) => [job, ...(Array.isArray(steps) ? steps : [])])
+    .filter(isRecord)
+    .flatMap(({ agent, plandeckId }) => {
+      const card = typeof plandeckId === 'string' ? plandeckId : '';
+      return [agent, cards.has(card) ? cards.get(card) : card && getPlandeck(card)?.agent];
+    });
+}
+
+/** The crew may also be one of here. */
+function crewOf(source: AppPackage): unknown[] {
+  const crew =
+    readCrew(source, new InstalledIds()) ??
+    listOf(loadRuntime().crews).find(({ id }) => id === source.job.crewId) ??
+    ({} as CrewDefinition);
+  const { agentIds = [], tasks = [], managerAgentId } = crew;
+  return [managerAgentId, ...agentIds, ...tasks.map(({ agentId }) => agentId)];
+}
+
+function agentsOfInterface({ manifest: { ui, permissions }, path }: AppPackage): unknown[] {
+  const asked = permissions?.agents;
+  return [
+    ...(ui?.type === 'composed' ? agentsOfPage(path('ui')) : []),
+    ...(Array.isArray(asked) ? asked : []),
+  ];
+}
