@@ -137,3 +137,65 @@ test('rows of the team say what it doesn’t know yet, and take files and work f
   await page.getByRole('alert').getByText('An administrator has closed this business').waitFor();
   expect(await page.getByLabel('title').inputValue()).toBe('Green tents');
 });
+
+test('who writes the same as a faster colleague decides anew, at once or later', async () => {
+  await using company = await startCompanyServer();
+  const shared = shareTwins(company);
+  const { id } = shared.publish(OFFERS);
+  await using ben = await openTeamWorkbench(company, BEN, id);
+  await using workbench = await openWorkbench({ prepare: showMap });
+  const { page, backend } = workbench;
+  await join(backend, company);
+  const change = (rowId: string, values: object) =>
+    backend.json(`/api/map/rows/${encodeURIComponent(rowId)}`, { method: 'PATCH', body: { values } });
+  for (const title of ['Tents', 'Chairs', 'Lamps']) await ben.addOffer({ title, state: 'draft' });
+  const offers = await ben.offers();
+  const [tents, chairs, lamps] = ['Tents', 'Chairs', 'Lamps'].map(title => String(offers[title]!.id));
+  /** The colleague changes a row just before the user's change arrives. */
+  const overtake = (rowId: string, values: Record<string, unknown>) =>
+    shared.disturbed.set(MEMBER.member_id, async (...exchange) => {
+      if (exchange[0].method === 'POST') {
+        shared.disturbed.clear();
+        await ben.changeOffer(rowId, values);
+      }
+      shared.answer(...exchange);
+    });
+
+  await openScreen(page, 'Business Twin');
+  await press(page, 'Sales');
+  await press(page, 'Offers');
+  await press(page, 'Tents');
+  await page.getByLabel('title').fill('Blue tents');
+  overtake(tents!, { title: 'Red tents' });
+  await press(page, 'Save');
+  await page.getByRole('alert').getByText('A colleague has just changed the same').waitFor();
+  expect(await page.getByLabel('title').inputValue()).toBe('Blue tents');
+  await press(page, 'Save');
+  await button(page, 'Blue tents').waitFor();
+  await waitUntil(async () => (await ben.offers())['Blue tents']);
+
+  await press(page, 'Board');
+  const column = (state: string) => page.getByRole('region', { name: state, exact: true });
+  overtake(chairs!, { state: 'checked' });
+  await page.getByRole('article').filter({ hasText: 'Chairs' }).dragTo(column('ready'));
+  await page.getByText('A colleague has just changed the same').waitFor();
+  await column('checked').getByText('Chairs').waitFor();
+
+  shared.disturbed.set(MEMBER.member_id, DISTURBANCES.down);
+  await change(chairs!, { state: 'ready' });
+  await change(lamps!, { state: 'ready' });
+  await ben.changeOffer(chairs!, { state: 'draft' });
+  await ben.map(`DELETE /rows/${lamps}`);
+  shared.disturbed.clear();
+  await press(page, 'Grid');
+  await page.getByRole('button', { name: 'The team doesn’t have this change' }).click();
+  const line = page.locator('li:focus');
+  await line.getByText('Offers · Chairs').waitFor();
+  await line.getByText('state draft → ready').waitFor();
+  const gone = page.getByRole('listitem').filter({ hasText: 'Offers · Lamps' });
+  await gone.getByText('The row has been deleted meanwhile').waitFor();
+  await press(page, 'Discard all 2 conflicts');
+  await page.getByRole('dialog', { name: 'Discard all' }).getByRole('button').last().press('Enter');
+  await page.getByText('No pending or conflicting items').waitFor();
+  expect(workbench.problems).toEqual([]);
+});

@@ -18,6 +18,8 @@ export const useTeamStore = defineStore('mapTeam', () => {
   const status = loaded(() => true, api.getTeamTwins);
   const isOpen = ref(false);
   const chosenId = ref<string | null>(null);
+  /** The row whose waiting change is to be seen. */
+  const shownRowId = ref('');
   /** Null for the list of all of them. */
   const twin = computed(() => status.content.value?.twins.find(({ id }) => id === chosenId.value) ?? null);
   const isRevoked = computed(() => twin.value?.accessState === 'revoked');
@@ -64,8 +66,10 @@ export const useTeamStore = defineStore('mapTeam', () => {
   const isAsking = ref(false);
   const askFailure = ref('');
 
-  function open(twinId: string | null): void {
+  /** `rowId` for one with a change that the team doesn't have. */
+  function open(twinId: string | null, rowId = ''): void {
     chosenId.value = twinId;
+    shownRowId.value = rowId;
     isOpen.value = true;
     if (!twinId) void askForNew();
   }
@@ -105,6 +109,7 @@ export const useTeamStore = defineStore('mapTeam', () => {
     status,
     isOpen,
     chosenId,
+    shownRowId,
     twin,
     isRevoked,
     business,

@@ -29,9 +29,13 @@ function describe(twinId: string, item: OutboxEntry, rows: NamedRows): Described
   }
   const values = Object.entries((payload.values ?? payload.set ?? {}) as Record<string, unknown>);
   const { fields = [] } = rows.table(entityKey) ?? {};
-  const before = rows.row(entityKey)?.confirmedValues;
+  const row = rows.row(entityKey);
+  // A new row is nowhere but here.
+  const before = item.fact.type === 'row.created' ? {} : row?.values;
   return {
     ...item,
+    // That is the reason, and says more than that the row has changed.
+    ...(item.error && row?.isDeleted && { error: 'ROW_NOT_FOUND' }),
     title: rows.title(entityKey),
     changes: values.map(([key, value]) => {
       const id = teamId(twinId, 'field', tableKeyOf(entityKey), key);

@@ -30,7 +30,7 @@ export class NamedRows {
         const id = teamId(twinId, 'table', key);
         const ids = keys.slice(0, MAX_ROWS).map(each => teamId(twinId, 'row', each));
         // The active version may have no such table any more.
-        const read = Promise.all([api.getMapTable(id), api.getMapTableRowsById(id, ids)]).catch(() => null);
+        const read = Promise.all([api.getMapTable(id), api.getSharedRowsById(id, ids)]).catch(() => null);
         const [table, rows] = (await read) ?? [];
         return table && rows ? [[key, { table: table.table, rows: rows.rows }] as const] : [];
       }),

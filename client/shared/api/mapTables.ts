@@ -5,9 +5,12 @@ import type {
   TableCounts,
   TableRow,
 } from '../../../server/shared/records/tables.ts';
+import type { SentFact } from '../../../server/shared/records/twinReplica.ts';
 import { request, url } from './request.ts';
 
 type Values = Record<string, unknown>;
+/** What became of a change of a team's row. */
+type Sent = Partial<Pick<SentFact, 'factId' | 'syncStatus' | 'error'>>;
 
 export interface RowQuery {
   /** A null finds the rows without a value. */
@@ -64,17 +67,23 @@ export const mapTablesApi = {
   /** What every row of a table is called, by its id, the oldest first. */
   getMapRowTitles: (tableId: string) =>
     request<{ titles: Record<string, string> }>('GET', url`/api/map/tables/${tableId}/titles`),
+  /** Rows as the team has them, also deleted ones, and those that only this device has. */
+  getSharedRowsById: (tableId: string, ids: string[]) =>
+    request<{ rows: TableRow[] }>(
+      'GET',
+      `${url`/api/map/tables/${tableId}/rows`}?shared=1&ids=${ids.join(',')}`,
+    ),
   /** Those of these rows that are there, 200 at most. */
   getMapTableRowsById: (tableId: string, ids: string[]) =>
     request<{ rows: TableRow[] }>('GET', `${url`/api/map/tables/${tableId}/rows`}?ids=${ids.join(',')}`),
   getMapRow: (id: string) => request<{ row: TableRow }>('GET', url`/api/map/rows/${id}`),
   createMapTableRow: (tableId: string, values: Values) =>
-    request<{ id: string }>('POST', url`/api/map/tables/${tableId}/rows`, { values }),
+    request<{ id: string } & Sent>('POST', url`/api/map/tables/${tableId}/rows`, { values }),
   updateMapTableRow: (id: string, values: Values) =>
-    request<{ warnings: string[] }>('PATCH', url`/api/map/rows/${id}`, { values }),
-  deleteMapTableRow: (id: string) => request('DELETE', url`/api/map/rows/${id}`),
+    request<{ warnings: string[] } & Sent>('PATCH', url`/api/map/rows/${id}`, { values }),
+  deleteMapTableRow: (id: string) => request<Sent>('DELETE', url`/api/map/rows/${id}`),
   batchUpdateMapRows: (tableId: string, rowIds: string[], values: Values) =>
-    request<{ updated: number; pending?: number }>(
+    request<{ updated: number; pending?: number; conflicts?: number }>(
       'POST',
       url`/api/map/tables/${tableId}/rows/batch-update`,
       {

@@ -80,11 +80,12 @@ export function setupMapTablesRoutes(app: Express): void {
 
 function setupRowRoutes(app: Express): void {
   app.get('/api/map/tables/:id/rows', (req, res) => {
-    const { ids, filters, q, sort, group, limit, offset } = req.query;
+    const { ids, shared, filters, q, sort, group, limit, offset } = req.query;
     if (typeof ids === 'string') {
+      const read = shared ? map.readSharedRows : map.readRows;
       return void res.json({
         success: true,
-        rows: map.withFileNames(map.readRows(req.params.id, ids.split(','))),
+        rows: map.withFileNames(read(req.params.id, ids.split(','))),
       });
     }
     const rows = map.listRows(req.params.id, {

@@ -88,6 +88,8 @@ export interface TableRow extends TeamMarks {
   syncStatus?: WaitingState['status'] | 'synced';
   syncError?: string | null;
   pendingDelete?: boolean;
+  /** Only of those that are asked for as the team has them. */
+  isDeleted?: boolean;
 }
 
 /** How many rows a table has, and how many are in each state of its select fields, by field id. */

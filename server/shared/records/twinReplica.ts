@@ -1,4 +1,4 @@
-import type { FactType, TwinFact } from './twins.ts';
+import type { FactType, TwinFact, TwinValues } from './twins.ts';
 
 // What a device keeps of the businesses that its member's company shares, and tells of them.
 
@@ -65,6 +65,8 @@ export interface WaitingState {
   status: 'pending' | 'conflict' | 'blocked';
   error: string | null;
   fact: TwinFact;
+  /** What the user has written into a row and the team won't have. */
+  refused: TwinValues;
 }
 
 interface TwinNews {

@@ -4,7 +4,10 @@ import { inParts } from '../../inParts.ts';
 /** As many as the backend changes at once. */
 const MAX_ROWS = 500;
 
-/** Gives rows the same values; `onMoved` hears of those that have them, as a later part may fail. Answers how many. */
+/**
+ * Gives rows the same values; `onMoved` hears of those that have them, as a later part may fail. Answers how many have them,
+ * and how many the team has refused, as colleagues were faster.
+ */
 export async function moveRows(
   tableId: string,
   {
@@ -12,13 +15,14 @@ export async function moveRows(
     values,
     onMoved,
   }: { rowIds: string[]; values: Record<string, string>; onMoved: (ids: string[]) => void },
-): Promise<number> {
-  let updated = 0;
+): Promise<{ updated: number; refused: number }> {
+  let [updated, refused] = [0, 0];
   for (const some of inParts(rowIds, MAX_ROWS)) {
     const answer = await api.batchUpdateMapRows(tableId, some, values);
     // What waits to go out to the team is moved all the same.
     updated += answer.updated + (answer.pending ?? 0);
+    refused += answer.conflicts ?? 0;
     onMoved(some);
   }
-  return updated;
+  return { updated, refused };
 }

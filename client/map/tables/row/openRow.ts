@@ -3,6 +3,7 @@ import type { FieldValue, TableField, TableRow } from '../../../../server/shared
 import { api, isMissing } from '../../../shared/api/index.ts';
 import { loaded } from '../../loaded.ts';
 import { followTable } from '../followTable.ts';
+import { isRefused } from '../writeRow.ts';
 import { changesOf, type Values } from './edits.ts';
 
 interface OpenRow {
@@ -52,9 +53,22 @@ export function useOpenRow(open: OpenRow) {
   }
 
   const changes = computed(() => changesOf(open.fields, edits.value, stored.value?.values ?? {}));
+  /** What the user has written before and the team has refused: the form shows it, and saving it means it again. */
+  const refused = computed(() => {
+    const row = stored.value;
+    // One that never came to be can't be changed.
+    if (!row?.version || !isRefused(row)) return {};
+    return changesOf(open.fields, row.values, row.confirmedValues ?? {});
+  });
+  /** All that is to be saved. It stays in the form whatever becomes of it. */
+  function collect(): Values {
+    const values = { ...refused.value, ...changes.value };
+    edits.value = { ...refused.value, ...edits.value };
+    return values;
+  }
   const hasChanges = () => Object.keys(changes.value).length > 0;
 
-  return { stored, isGone, failure: latest.failure, shown, edit, changes, hasChanges };
+  return { stored, isGone, failure: latest.failure, shown, edit, changes, refused, collect, hasChanges };
 }
 
 async function readRow(id: string): Promise<{ row: TableRow | null }> {

@@ -107,6 +107,9 @@ export default {
     status: { pending: 'Pending', accepted: 'Pending', conflict: 'Conflict' },
     discardConflict: 'Discard local conflict',
     discardConfirm: 'This local change will not be submitted; the current server value remains. Continue?',
+    discardAll: 'Discard all {count} conflicts',
+    discardAllConfirm:
+      'These changes of yours will not be submitted; the current server values remain. Continue?',
     keepConflict: 'Keep',
     confirmDiscard: 'Discard change',
     conflictDiscarded: 'Local conflict discarded',

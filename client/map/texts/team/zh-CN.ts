@@ -104,6 +104,8 @@ export default {
     status: { pending: '待同步', accepted: '待同步', conflict: '冲突' },
     discardConflict: '放弃本地冲突项',
     discardConfirm: '放弃后，这项本地修改不会提交；服务器当前值保留。确定继续？',
+    discardAll: '放弃全部 {count} 项冲突',
+    discardAllConfirm: '你的这些更改将不会提交，服务器当前值保持不变。继续吗？',
     keepConflict: '保留',
     confirmDiscard: '确认放弃',
     conflictDiscarded: '本地冲突项已放弃',

@@ -38,6 +38,9 @@ export const listRows = (tableId: string, request?: Parameters<typeof own.listRo
 export const readRows = (tableId: string, ids: string[]): TableRow[] =>
   (isTeamTable(tableId) ? team : own).readRows(tableId, ids);
 
+/** Rows of the team as that has them, also those that it has deleted. */
+export const readSharedRows = team.readSharedRows;
+
 export const listTitles = (tableId: string): Record<string, string> =>
   (isTeamTable(tableId) ? team : own).listTitles(tableId);
 

@@ -8,7 +8,7 @@ import {
   TwinProtocolError,
   type TwinState,
 } from '../../../shared/twinProtocol/index.ts';
-import { type Standing, standings } from './standing.ts';
+import { type Standing, standings, writtenBy } from './standing.ts';
 import { requireTwin, type Twin } from './twins.ts';
 
 const WAITING = 'WAITING_FOR_CONFLICT_RESOLUTION';
@@ -43,9 +43,11 @@ export class ProjectionView {
 
   #add(fact: TwinFact, standing: Standing, error: string | null): void {
     const { entityKey } = fact;
-    const set = (state: WaitingState['status'], reason: string | null) =>
-      this.states.set(entityKey, { status: state, error: reason, fact });
-    const before = this.states.get(entityKey)?.status;
+    const { status: before, refused: earlier } = this.states.get(entityKey) ?? {};
+    const set = (status: WaitingState['status'], reason: string | null) => {
+      const refused = status === 'pending' ? {} : { ...earlier, ...writtenBy(fact, entityKey) };
+      this.states.set(entityKey, { status, error: reason, fact, refused });
+    };
     if (standing === 'late' || standing === 'refused') set('conflict', error);
     else if (before === 'conflict') return;
     else if (before === 'blocked') set('blocked', WAITING);

@@ -28,6 +28,18 @@ export function readRows(tableId: string, ids: string[]): TableRow[] {
   });
 }
 
+/** The same as the team has them, also deleted ones; what is only on this device as the user sees it. */
+export function readSharedRows(tableId: string, ids: string[]): TableRow[] {
+  const table = openTable(tableId);
+  const entities = table?.twin.records.all('entities');
+  return ids.flatMap(id => {
+    const key = readTeamId('row', id)?.keys.join(':') ?? '';
+    const entity = entities?.get(key);
+    if (!table || entity?.tableKey !== table.definition.key) return readRows(tableId, [id]);
+    return { ...describeRow(table, { key, entity }), ...(entity.deleted && { isDeleted: true }) };
+  });
+}
+
 export function describeRow(table: TeamTable, row: VisibleRow): TableRow {
   const { key, entity, waiting } = row;
   const { twin, definition } = table;
@@ -54,9 +66,7 @@ export function describeRow(table: TeamTable, row: VisibleRow): TableRow {
 export function shownValues(table: TeamTable, { entity, waiting }: VisibleRow): RowValues {
   const values = toOwnIds(table, entity?.values ?? {});
   if (!waiting || waiting.status === 'pending') return values;
-  const { payload } = waiting.fact;
-  const changes = 'set' in payload ? payload.set : 'values' in payload ? payload.values : {};
-  return { ...values, ...toOwnIds(table, changes) };
+  return { ...values, ...toOwnIds(table, waiting.refused) };
 }
 
 /** Facts name fields and rows by keys, this device by ids. */
