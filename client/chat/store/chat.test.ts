@@ -110,6 +110,33 @@ describe('a reply', () => {
     expect((await reload()).chat.totalUnread).toBe(0);
   });
 
+  test('is unread while the window is hidden, and so is what an agent notifies the user of', async () => {
+    let isHidden = true;
+    const get = () => (isHidden ? 'hidden' : 'visible');
+    Object.defineProperty(document, 'visibilityState', { configurable: true, get });
+    const show = async (isShown: boolean) => {
+      isHidden = !isShown;
+      document.dispatchEvent(new Event('visibilitychange'));
+      await nextTick();
+    };
+    const hear = (id: string, type: string, from = 'system') =>
+      live.agent_message!({ id, type, from, to: 'dashboard', content: 'Call Bob' });
+    const { chat, session } = await openChat();
+    await show(false);
+    hear('a', 'chat', 'iris');
+    hear('b', 'agent_notice');
+    hear('c', 'workflow_completed');
+    expect([session.unreadCount, chat.totalUnread]).toEqual([1, 2]);
+    await show(true);
+    expect([session.unreadCount, chat.totalUnread]).toEqual([0, 1]);
+    setActivePinia(createPinia());
+    const { chat: reloaded } = await openChat();
+    expect(reloaded.totalUnread).toBe(1);
+    reloaded.selectSession('system-notifications');
+    expect(reloaded.totalUnread).toBe(0);
+    Reflect.deleteProperty(document, 'visibilityState');
+  });
+
   test('to the page of an app is not for the user', async () => {
     const { session } = await openChat();
     report('agent_status', { status: 'busy' }, { appId: 'app' });

@@ -88,7 +88,7 @@ export const useChatStore = defineStore('chat', () => {
 
   function markSessionRead(): void {
     const session = sessions.activeSession.value;
-    if (session) session.unreadCount = 0;
+    if (session) sessions.markRead(session);
   }
 
   /** What the user says in another window belongs into this one too. */

@@ -1,4 +1,5 @@
-import { computed, ref, shallowRef } from 'vue';
+import { useDocumentVisibility } from '@vueuse/core';
+import { computed, ref, shallowRef, watch } from 'vue';
 import type { ChatAgent } from '../../../server/shared/records/chat.ts';
 import type { CrewRecord } from '../../../server/shared/records/runtime.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
@@ -17,11 +18,14 @@ import {
 } from './records.ts';
 import { recallUnread, rememberUnread } from './unread.ts';
 
+const AGENT_NOTICES = 'agent-notices';
+
 export type Sessions = ReturnType<typeof useSessions>;
 
 /** One conversation for each agent and each crew, beside the notices of the system. */
 export function useSessions() {
   const navigation = useNavigation();
+  const visibility = useDocumentVisibility();
   const activeSessionId = ref(recallOpenChat());
   /** What is open is being read. */
   const unreadIn = (id: string) => (id === activeSessionId.value ? 0 : recallUnread(id));
@@ -31,12 +35,17 @@ export function useSessions() {
     unreadCount: unreadIn(SYSTEM_SESSION_ID),
   });
   const list = shallowRef<ChatSession[]>([systemSession]);
-  rememberUnread(list);
+  /** Unread notices that agents have meant for the user; those of the system itself count nowhere else. */
+  const agentNotices = ref(unreadIn(SYSTEM_SESSION_ID) && recallUnread(AGENT_NOTICES));
+  rememberUnread(() => [...list.value, { id: AGENT_NOTICES, unreadCount: agentNotices.value }]);
 
   const findSession = (id: string | null) => list.value.find(session => session.id === id);
   const activeSession = computed(() => findSession(activeSessionId.value));
   const totalUnread = computed(() =>
-    list.value.reduce((sum, { type, unreadCount }) => sum + (type === 'system' ? 0 : unreadCount), 0),
+    list.value.reduce(
+      (sum, { type, unreadCount }) => sum + (type === 'system' ? 0 : unreadCount),
+      agentNotices.value,
+    ),
   );
 
   function initSessions(agents: ChatAgent[]): void {
@@ -87,7 +96,7 @@ export function useSessions() {
       return Object.assign(session, fields);
     });
     const gone = list.value.find(
-      session => session.type === type && !own.includes(session) && isViewed(session),
+      session => session.type === type && !own.includes(session) && isOpen(session),
     );
     if (gone) useToast().toast.info(t('chat.sessions.deleted', { name: gone.name }));
     list.value = [...list.value.filter(session => session.type !== type), ...own];
@@ -101,8 +110,20 @@ export function useSessions() {
   const sessionOfAgent = (agentId: string | null | undefined) =>
     list.value.find(session => session.type === 'p2p' && isSameAgent(session.agentId, agentId));
 
-  const isViewed = ({ id }: ChatSession) =>
-    navigation.currentAppTab === 'chat' && id === activeSessionId.value;
+  const isOpen = ({ id }: ChatSession) => navigation.currentAppTab === 'chat' && id === activeSessionId.value;
+
+  /** While the window is hidden, nobody reads what is open in it. */
+  const isViewed = (session: ChatSession) => isOpen(session) && visibility.value !== 'hidden';
+
+  function markRead(session: ChatSession): void {
+    session.unreadCount = 0;
+    if (session === systemSession) agentNotices.value = 0;
+  }
+
+  watch(visibility, () => {
+    const { value: session } = activeSession;
+    if (session && isViewed(session)) markRead(session);
+  });
 
   function append(session: ChatSession, fields: Parameters<typeof createMessage>[0]): ChatMessage {
     const message = createMessage(fields);
@@ -111,10 +132,14 @@ export function useSessions() {
   }
 
   /** Something happened that the user should see, unless they hear of it where it was asked for. */
-  function noteActivity(session: ChatSession, { isNews = true } = {}): void {
+  function noteActivity(session: ChatSession, { isNews = true, isAgentNotice = false } = {}): void {
     session.lastMessageTime = Date.now();
-    if (isViewed(session)) session.unreadCount = 0;
-    else if (isNews) session.unreadCount++;
+    if (isViewed(session)) {
+      markRead(session);
+      return;
+    }
+    if (isNews) session.unreadCount++;
+    if (isAgentNotice) agentNotices.value++;
   }
 
   return {
@@ -130,5 +155,6 @@ export function useSessions() {
     initCrewSessions,
     append,
     noteActivity,
+    markRead,
   };
 }
