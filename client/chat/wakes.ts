@@ -11,6 +11,9 @@ const KNOWLEDGE = /\n+(?:---\n+)?\[MANDATORY KNOWLEDGE\][\s\S]*?\[\/MANDATORY KN
 /** How the business map tells an agent on duty that rows wait for it. */
 const WAITING_ROWS =
   /^(?:上游节点《.*?》的表《(.*?)》.*?你的节点《(.*?)》|你值守的节点《(.*?)》里的表《(.*?)》)/;
+/** How the business map calls its triggers. */
+const ROWS_WATCHED = /^表《(.*)》的「(.*)」变成「(.*)」时处理$/;
+const TABLE_WATCHED = /^订阅表《(.*)》的行变更$/;
 /** What an event is about; long data is cut off in the middle. */
 const SUBJECT = /"(jobId|agentId|title|name|subject|tableName)": ("(?:[^"\\]|\\.)*")/g;
 
@@ -19,6 +22,13 @@ export function wordsOfWake(text: string): string {
   if (HEADER.test(text)) return describeWake(text).instruction;
   if (!text.startsWith(CLOSEOUT)) return text;
   return [t('chat.closeout.title'), describeCloseout(text).place].filter(Boolean).join(' · ');
+}
+
+/** What a trigger is for: the agent's own words, or what the business map has it watch. */
+export function titleOfTrigger(description: string): string {
+  const [, table, field, state] = ROWS_WATCHED.exec(description) ?? TABLE_WATCHED.exec(description) ?? [];
+  if (!table) return description;
+  return t(`chat.hooks.${state ? 'watchesRows' : 'watchesTable'}`, { table, field, state });
 }
 
 export interface Wake {

@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest';
 import type { Hook } from '../../../server/shared/records/hooks.ts';
 import { loadLaterTexts, setClientLocale } from '../../shared/i18n.ts';
+import { titleOfTrigger } from '../wakes.ts';
 import { describeSchedule, describeStatus, formatMoment } from './describe.ts';
 
 await loadLaterTexts();
@@ -31,6 +32,14 @@ test('what a trigger waits for is called by its name', () => {
   expect(describeSchedule(hook({ type: 'event', config }), id => names[id] ?? id)).toBe(
     'When this happens: A job has changed (Report, status=done)',
   );
+});
+
+test('what the business map has agents watch is told in the language of the user', () => {
+  expect(titleOfTrigger('表《Orders》的「State」变成「new」时处理')).toBe(
+    'Takes rows of “Orders” when “State” becomes “new”',
+  );
+  expect(titleOfTrigger('订阅表《Orders》的行变更')).toBe('Follows the rows of “Orders”');
+  expect(titleOfTrigger('Look at new mail')).toBe('Look at new mail');
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import { queryAll, queryRun, runTransaction } from '../db.ts';
+import { queryAll, queryGet, queryRun, runTransaction } from '../db.ts';
 
 /** Rows that an agent has taken to work on, in one of its turns. */
 export interface Claim {
@@ -51,6 +51,8 @@ export function listTakenRows(rowIds: string[]): TakenRow[] {
 
 /** Ends the claims of a turn, or of all; answers what is still where it was when it was taken, or moved to. */
 export function endClaims(taskId: string | null = null): LeftRows[] {
+  // Nearly all turns take no rows.
+  if (taskId && !queryGet('SELECT 1 FROM map_row_claims WHERE task_id = ?', [taskId])) return [];
   const ofTurn = `task_id <> '' AND task_id = COALESCE(?, task_id)`;
   return runTransaction(() => {
     const left = queryAll<Record<keyof LeftRows, unknown>>(

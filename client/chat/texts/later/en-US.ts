@@ -232,6 +232,8 @@ export default {
     },
     hooks: {
       viewAll: 'All Agents',
+      watchesRows: 'Takes rows of “{table}” when “{field}” becomes “{state}”',
+      watchesTable: 'Follows the rows of “{table}”',
       viewSession: 'This chat',
       empty:
         'No triggers yet. Say "remind me…", "every day…" or "whenever … happens" in chat and the agent will register one itself.',

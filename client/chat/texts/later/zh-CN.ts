@@ -224,6 +224,8 @@ export default {
     },
     hooks: {
       viewAll: '所有Agent',
+      watchesRows: '表《{table}》的「{field}」变成「{state}」时处理',
+      watchesTable: '订阅表《{table}》的行变更',
       viewSession: '本Agent',
       empty: '还没有触发器。在对话里说「提醒我…」「每天…」「当…的时候…」，Agent 会自己注册。',
       emptyAll: '当前没有任何 Agent 注册触发器。',

@@ -3,7 +3,7 @@ export default {
   nodeKnowledge: '环节知识策略',
   saving: '保存中…',
   knowledgePolicyExplain:
-    '业务的文档和资料库中，这个环节的 Agent 只使用这里列出的。「执行前必带」：每次开始前把与工作相关的内容交给它们，什么都找不到时不会开始。「按需可查」：它们需要时自己查找。',
+    '业务引用的文档和资料图谱中，这个环节的 Agent 只使用这里列出的。「执行前必带」：每次开始前把与工作相关的内容交给它们，什么都找不到时不会开始。「按需可查」：它们需要时自己查找。',
   removePolicy: '移除知识策略',
   knowledgeMode: '知识使用方式',
   modeRequired: '执行前必带',
@@ -13,7 +13,7 @@ export default {
   charCount: '{n}/{max}',
   knowledgeLoading: '正在加载知识策略…',
   knowledgeLoadFailed: '知识策略加载失败，现有配置未被修改',
-  noNodeKnowledge: '这个环节的 Agent 还没有可用的文档和资料库。',
+  noNodeKnowledge: '这个环节的 Agent 还没有可用的文档和资料图谱。',
   addKnowledgePolicy: '添加知识策略',
   chooseBusinessRef: '选择业务已有引用',
   noAvailableRefs: '没有可添加的业务引用',
