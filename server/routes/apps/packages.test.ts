@@ -187,6 +187,43 @@ test('an app travels with what it needs, and without keys', async () => {
   expect((await elsewhere.read(`GET /${id}/container`)).workflows[0].steps[0].agent).toBe(local);
 }, 60_000);
 
+test('whoever takes an app in is asked only for what it uses, and a copy has a name of its own', async () => {
+  const KEY = 'sk-qrstuvwxyz0123456789';
+  const OTHER = 'sk-9876543210zyxwvutsrq';
+  const web = { id: 'web', kind: 'service', profile: 'node' };
+  const { id } = await atHome.read('POST ', {
+    title: 'Shop',
+    description: `Ask ${SECRET} for it`,
+    ui: { type: 'composed' },
+    inputs: [{ key: 'SHOP_KEY', label: 'Key of the shop', default: KEY }],
+    permissions: { network: true, runtimeExternal: ['shop'] },
+    runtime: {
+      primary: 'web',
+      processes: [{ ...web, packages: { 'darwin-arm64': { entry: 'server.js' } } }],
+      external: [{ id: 'shop', kind: 'api', url: 'https://shop.example', credentialInput: 'SHOP_KEY' }],
+    },
+    runtimeFiles: { 'runtime/server.js': `// ${OTHER}` },
+  });
+  const { sensitive } = await atHome.read(`GET /${id}/export/scan`);
+  expect(sensitive.map(({ value }: any) => value)).toEqual([SECRET]);
+  // What the scan of another app has found, and what it finds here in a file.
+  const strip = ['sk-of-a-server-that-stays-here', OTHER, SECRET].map(value => ({ value, action: 'strip' }));
+  const file = await pack(id, { sensitive: strip });
+  const { tmpDir, preview } = await prepare(file);
+  expect(preview.app.inputs).toMatchObject([
+    { key: 'SHOP_KEY', required: true },
+    { key: 'SECRET_2' },
+    { key: 'SECRET_3' },
+  ]);
+  expect(JSON.stringify(preview)).not.toContain(KEY);
+  await confirm(tmpDir);
+  for (const title of ['Shop（副本）', 'Shop（副本） 2']) {
+    const again = await prepare(file);
+    const [, { jobId }] = await confirm(again.tmpDir, { conflict: 'copy' });
+    expect((await elsewhere.read(`GET /${jobId}`)).app.title).toBe(title);
+  }
+});
+
 test('what can not go along is refused by its name', async () => {
   const { id } = await atHome.read('POST ', { title: 'Gone', ...PAGE });
   const gone = { attachments: ['/nowhere/at-all.csv'] };

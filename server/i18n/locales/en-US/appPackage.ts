@@ -16,5 +16,5 @@ export default {
   invalidPackage: 'Not a valid mini app package',
   versionTooNew:
     'Package format version (v{found}) is newer than supported v{supported}; import may be incomplete',
-  docCopySuffix: ' (Copy)',
+  copySuffix: ' (Copy)',
 };

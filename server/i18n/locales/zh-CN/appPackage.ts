@@ -15,5 +15,5 @@ export default {
   missingManifest: '包格式错误：缺少 manifest.json',
   invalidPackage: '不是有效的轻应用包',
   versionTooNew: '包格式版本（v{found}）高于当前支持的 v{supported}，可能导入不完整',
-  docCopySuffix: '（副本）',
+  copySuffix: '（副本）',
 };

@@ -37,6 +37,14 @@ export function restoreCredentials(meta: AppMeta, stored: AppMeta | null): AppMe
   return { ...meta, inputs };
 }
 
+/** The keys themselves, for who has to keep them out of something. */
+export function storedKeys(job: Job): string[] {
+  const keys = credentialKeys(job.appMeta);
+  return getAppInputs(job)
+    .filter(input => keys.has(input.key) && hasValue(input))
+    .map(({ default: value }) => String(value));
+}
+
 /** What the programs of an app are told of its fields: with another value they have to start anew. */
 export function valuesForPrograms(meta: AppMeta): string {
   const keys = credentialKeys(meta);

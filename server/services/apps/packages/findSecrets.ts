@@ -15,7 +15,7 @@ const PATTERNS: [kind: string, pattern: RegExp][] = [
   ['Bearer Token', /Bearer\s+[\w.~+/=-]{10,}/g],
   ['secret-field', FIELD],
 ];
-const SHORTEST = 8;
+export const SHORTEST_SECRET = 8;
 const LONGEST_PREVIEW = 120;
 
 export function findSecrets(texts: LabelledText[]): SecretFinding[] {
@@ -24,7 +24,7 @@ export function findSecrets(texts: LabelledText[]): SecretFinding[] {
     for (const [kind, pattern] of PATTERNS) {
       for (const match of text.matchAll(pattern)) {
         const value = (match[1] ?? match[0]).trim();
-        if (value.length < SHORTEST || found.has(value)) continue;
+        if (value.length < SHORTEST_SECRET || found.has(value)) continue;
         const masked = maskSecret(value);
         const preview = lineAround(text, match.index)
           .slice(0, LONGEST_PREVIEW)
@@ -43,4 +43,4 @@ function lineAround(text: string, index: number): string {
 }
 
 const maskSecret = (value: string): string =>
-  value.length <= SHORTEST ? `${value.slice(0, 2)}***` : `${value.slice(0, 4)}***${value.slice(-2)}`;
+  value.length <= SHORTEST_SECRET ? `${value.slice(0, 2)}***` : `${value.slice(0, 4)}***${value.slice(-2)}`;

@@ -3,6 +3,7 @@ import type { McpServerEntry } from '../../../shared/records/runtime.ts';
 import { personaFile } from '../../../storage/personas/index.ts';
 import { getPlandeckMd } from '../../../storage/plandecks/index.ts';
 import { listMcpServers } from '../../../storage/settings/index.ts';
+import { credentialKeys } from '../authoring/credentials.ts';
 import { getAppInputs } from '../manifest/index.ts';
 import type { LabelledText } from './findSecrets.ts';
 import type { AppReferences } from './references.ts';
@@ -18,15 +19,17 @@ export function instructionsOf({ steps, copies, agentIds, plandeckIds }: AppRefe
   return texts.filter((entry): entry is LabelledText => Boolean(entry.text));
 }
 
-/** What else of the app may hold a key. */
+/** What else of the app may hold a key. Those that its programs use never leave this computer. */
 export function recordsOf({ job, copies, crew }: AppReferences): LabelledText[] {
   const texts = [
     { label: 'app', text: job.description },
     ...copies.map(copy => ({ label: `workflow:${copy.alias}`, text: copy.job.description })),
-    ...getAppInputs(job).map(({ key, default: value }) => ({
-      label: `input:${key}`,
-      text: value === undefined || value === null ? '' : `${key}: ${value}`,
-    })),
+    ...getAppInputs(job)
+      .filter(({ key }) => !credentialKeys(job.appMeta).has(key))
+      .map(({ key, default: value }) => ({
+        label: `input:${key}`,
+        text: value === undefined || value === null ? '' : `${key}: ${value}`,
+      })),
     { label: `crew:${crew?.name}`, text: crew && lines(crew) },
     ...listMcpServers().map(server => ({ label: `mcp:${server.name}`, text: lines(startOf(server)) })),
   ];

@@ -41,18 +41,39 @@ export async function membersOf(folders: Map<string, string>): Promise<SizedMemb
 /** Larger ones are no texts that somebody has written. */
 const MAX_TEXT_BYTES = 2 * 1024 ** 2;
 
+const isText = ({ file, bytes }: SizedMember): boolean => file !== undefined && bytes <= MAX_TEXT_BYTES;
+
 /** The same files without the secrets that were taken out. */
 export async function* withoutSecrets(
   members: SizedMember[],
   secrets: Rewrite[],
 ): AsyncGenerator<ArchiveMember> {
   for (const member of members) {
-    const { file, bytes } = member;
-    if (secrets.length === 0 || !file || bytes > MAX_TEXT_BYTES) yield member;
+    if (secrets.length === 0 || !isText(member)) yield member;
     else {
-      const content = await readFile(file);
+      const content = await readFile(member.file!);
       const holdsAny = secrets.some(({ from }) => content.includes(from));
       yield holdsAny ? { ...member, text: applyRewrites(content.toString(), secrets) } : member;
     }
   }
+}
+
+/**
+ * What stands for the secrets that nothing in a package holds: neither the texts, from which they were taken out already,
+ * nor the files. They were found in what stays here.
+ */
+export async function findUnused(
+  secrets: Rewrite[],
+  texts: string[],
+  members: SizedMember[],
+): Promise<string[]> {
+  const isNamed = ({ to }: Rewrite) =>
+    texts.some(text => text.includes(to) || text.includes(to.replace('{{', '{{input.')));
+  let unused = secrets.filter(secret => !isNamed(secret));
+  for (const member of members.filter(isText)) {
+    if (unused.length === 0) break;
+    const content = await readFile(member.file!);
+    unused = unused.filter(({ from }) => !content.includes(from));
+  }
+  return unused.map(({ to }) => to);
 }

@@ -1,17 +1,20 @@
 import type { Readable } from 'node:stream';
 import { packArchive, refuseTooLarge } from '../../../../shared/archives/index.ts';
 import type { VerificationResult } from '../../../../shared/records/apps.ts';
+import type { Job } from '../../../../shared/records/jobs.ts';
 import { Stage } from '../../../knowledge/index.ts';
+import { storedKeys } from '../../authoring/credentials.ts';
 import { getAppInputs } from '../../manifest/index.ts';
+import { SHORTEST_SECRET } from '../findSecrets.ts';
 import { toolsOf } from '../personas.ts';
 import { portableRuntime } from '../portableRuntime.ts';
 import { collectReferences } from '../references.ts';
 import { instructionsOf, readPersona } from '../texts.ts';
 import { examine, existingJob, refuseFaults } from './check.ts';
-import { readDecisions } from './decisions.ts';
+import { type ExportDecisions, readDecisions } from './decisions.ts';
 import { collectDependencies } from './dependencies.ts';
 import { definitionsOf } from './documents.ts';
-import { membersOf, ownFolders, skillFolders, withoutSecrets } from './files.ts';
+import { findUnused, membersOf, ownFolders, skillFolders, withoutSecrets } from './files.ts';
 import { packLibraries } from './libraries.ts';
 import { buildManifest } from './manifest.ts';
 import { planRewrites, rewriteRecord } from './rewrites.ts';
@@ -33,7 +36,7 @@ export async function exportApp(appId: string, body: unknown = {}): Promise<AppP
   const verification = await examine(job);
   const decisions = readDecisions(body);
   const references = collectReferences(job);
-  const rewrites = planRewrites(decisions, getAppInputs(job));
+  const rewrites = planRewrites(withOwnKeys(decisions, job), getAppInputs(job));
   const { secrets } = rewrites;
   const texts = instructionsOf(references).map(({ text }) => text);
   const { dependencies, docFolders } = await collectDependencies(decisions, rewrites, texts.join('\n'));
@@ -62,6 +65,9 @@ export async function exportApp(appId: string, body: unknown = {}): Promise<AppP
     );
     refuseTooLarge([...files, ...libraries, ...others]);
     const definitions = definitionsOf(references, rewrites);
+    const named = [JSON.stringify(manifest), ...definitions.map(({ text = '' }) => String(text))];
+    const unused = await findUnused(secrets, named, [...files, ...others]);
+    manifest.app.inputs = manifest.app.inputs?.filter(({ key }) => !unused.includes(`{{${key}}}`));
     const servers = manifest.dependencies!.bundled.mcpServers;
     const archive = packArchive(
       (async function* members() {
@@ -86,6 +92,13 @@ export async function exportApp(appId: string, body: unknown = {}): Promise<AppP
     await stage.remove();
     throw error;
   }
+}
+
+/** The keys of the app's programs may also stand in its files. Short ones stand in many words. */
+function withOwnKeys(decisions: ExportDecisions, job: Job): ExportDecisions {
+  const keys = storedKeys(job).filter(key => key.length >= SHORTEST_SECRET);
+  const stripped = keys.map(value => ({ value, kind: 'API Key', action: 'strip' }));
+  return { ...decisions, sensitive: [...decisions.sensitive, ...stripped] };
 }
 
 export const safeTitle = (title: string): string => title.replace(/[\s\\/:*?"<>|]+/g, '_');

@@ -1,7 +1,10 @@
 import { isAbsolute } from 'node:path';
+import { t } from '../../../../i18n/index.ts';
+import { getAllJobs, shownTitle } from '../../../../models/job.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import type { AppGrants } from '../../../../shared/records/appPermissions.ts';
 import type { AppInput, AppManifest, AppMeta } from '../../../../shared/records/apps.ts';
+import { isPublished } from '../../authoring/line.ts';
 import { mergeGrants } from '../../permissions/index.ts';
 import type { InstalledIds } from './definitions.ts';
 
@@ -38,6 +41,15 @@ export function metaOfPackage(
     ...(Array.isArray(workflows) && { container: true }),
     ...(isRecurring && { paused: true }),
   };
+}
+
+/** A copy stands beside the app that is here: of two with one name, nobody could tell which is which. */
+export function titleOfCopy(title: string): string {
+  const taken = new Set(getAllJobs().filter(isPublished).map(shownTitle));
+  const copy = `${title}${t('appPackage.copySuffix')}`;
+  let free = taken.has(title) ? copy : title;
+  for (let n = 2; taken.has(free); n += 1) free = `${copy} ${n}`;
+  return free;
 }
 
 /** With whom the app speaks, as they are called here. */

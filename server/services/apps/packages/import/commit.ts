@@ -5,7 +5,7 @@ import { isRecord } from '../../../../shared/isRecord.ts';
 import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { inTurnOfAll } from '../../../knowledge/index.ts';
 import { restoreCredentials } from '../../authoring/credentials.ts';
-import { metaOfPackage, withAgents } from './appMeta.ts';
+import { metaOfPackage, titleOfCopy, withAgents } from './appMeta.ts';
 import { InstalledIds, installAgents, installCards } from './definitions.ts';
 import { type InstalledDocument, installDocuments } from './documents.ts';
 import { installAppFiles, installSkills } from './files.ts';
@@ -71,6 +71,7 @@ export function commitImport(
     const isRecurring = source.job.type === 'recurring';
     const meta = withAgents(metaOfPackage(source.manifest, choices, knowledge, isRecurring), ids);
     const appMeta = restoreCredentials(meta, getJob(source.manifest.app.id)?.appMeta ?? null);
+    if (target.id !== source.manifest.app.id) appMeta.title = titleOfCopy(appMeta.title ?? '');
     const settings = installSettings(source, wantsOverwrite, recovery, ids);
     const crewId = settings.crewId ?? (typeof source.job.crewId === 'string' ? source.job.crewId : null);
     runTransaction(() => {

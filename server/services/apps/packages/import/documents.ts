@@ -50,7 +50,7 @@ function nameAsCopy(file: string): void {
   const content = readFileSync(file, 'utf8');
   const named = content.replace(
     /^#[^\S\n]+(.*)$/m,
-    (_line, title) => `# ${title.trim()}${t('appPackage.docCopySuffix')}`,
+    (_line, title) => `# ${title.trim()}${t('appPackage.copySuffix')}`,
   );
   if (named !== content) replaceFile(file, named);
 }
