@@ -13,7 +13,7 @@ import { watchBranding } from './rebrand.ts';
 import { closeSplashWindow, createSplashWindow } from './splash.ts';
 import { createTray } from './tray.ts';
 import { installAndStart, scheduleAutoCheck } from './updates/index.ts';
-import { createWindow, endWindow, openWindow, prepareWindow, showWindow } from './window.ts';
+import { createWindow, endWindow, mayEndWindow, openWindow, prepareWindow, showWindow } from './window.ts';
 
 let isQuitting = false;
 let isPrepared = false;
@@ -85,6 +85,10 @@ function endAfterBackend(code: number): void {
 
 /** Updates are installed where the application quits by itself, so in the end it is asked to do that. */
 async function prepareQuit(): Promise<void> {
+  if (!(await mayEndWindow())) {
+    isQuitting = false;
+    return;
+  }
   // The backend waits two seconds for pages that still follow it.
   await endWindow();
   await stopServer();

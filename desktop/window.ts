@@ -10,6 +10,7 @@ import { IS_DEV, PAGE_BRIDGE } from './config.ts';
 import { isAtHome, isWebAddress } from './links.ts';
 import { openOutside } from './openOutside.ts';
 import { closeSplashWindow } from './splash.ts';
+import { hasUnsavedEdits, mayLoseEdits, mayLoseEditsNow } from './unsaved.ts';
 
 /** What the page's last words need on their way to the backend. */
 const SAVING_MS = 300;
@@ -71,6 +72,10 @@ export function createWindow(): BrowserWindow {
     event.preventDefault();
     hide(window);
   });
+  // A page that objects to its end, as to "Reload", would otherwise only stay, without a word.
+  window.webContents.on('will-prevent-unload', event => {
+    if (mayClose || mayLoseEditsNow(window)) event.preventDefault();
+  });
   window.on('closed', () => {
     mainWindow = null;
   });
@@ -124,6 +129,7 @@ function keepAtHome({ webContents }: BrowserWindow, workbench: string): void {
 /** Brings the window to the front, but not while the application quits. */
 export function showWindow(): void {
   if (!mainWindow || mayClose) return;
+  if (mainWindow.webContents.isCrashed()) mainWindow.webContents.reload();
   if (mainWindow.isMinimized()) mainWindow.restore();
   mainWindow.show();
   mainWindow.focus();
@@ -134,6 +140,14 @@ export function openWindow(): BrowserWindow | null {
   if (mainWindow) showWindow();
   else if (serverPort() !== null && !mayClose) createWindow();
   return mainWindow;
+}
+
+/** Whether the window may close for good: one with unsaved edits comes to the front, and the user decides. */
+export async function mayEndWindow(): Promise<boolean> {
+  const window = mainWindow;
+  if (!window || !(await hasUnsavedEdits(window))) return true;
+  showWindow();
+  return mayLoseEdits(window);
 }
 
 /** Closes the window for good. The user sees it go at once; its page first saves what is being typed. */

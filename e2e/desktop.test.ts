@@ -173,6 +173,52 @@ test('the pages of apps see their own pictures, and the folders, places and pict
   expect(await ask('clipboardReadImage', 'saveAs', '{}')).toBe("the app doesn't ask for this permission");
 });
 
+test('asks before unsaved edits go with the page, and loads one anew that has crashed', PATIENT, async () => {
+  await using desktop = await startDesktop();
+  const { app } = desktop;
+  const page = await desktop.workbench();
+  await openScreen(page, 'Agents');
+  await page.locator('.pane--list .item').first().click();
+  const backstory = page.getByLabel('Backstory');
+  await backstory.fill('Half a story');
+  const answer = (button: number) =>
+    app.evaluate(({ dialog }, button) => Object.assign(dialog, { chosenButton: button }), button);
+  const questions = () => desktop.output().match(/\[Box\] Unsaved changes: /g)?.length ?? 0;
+
+  await closeWindow(app);
+  await windowIs(app, 'Vantrel', 'hidden');
+  await clickMenu(app, 'tray', 'Quit');
+  await windowIs(app, 'Vantrel', 'shown');
+  await waitPatiently(() => questions() === 1);
+  await clickMenu(app, 'menu', 'View', 'Reload');
+  await waitPatiently(() => questions() === 2);
+  expect(await backstory.inputValue()).toBe('Half a story');
+  await answer(0);
+  await clickMenu(app, 'menu', 'View', 'Reload');
+  await backstory.waitFor({ state: 'detached' });
+  await page.getByText('Healthy').waitFor();
+
+  await closeWindow(app);
+  await windowIs(app, 'Vantrel', 'hidden');
+  const crash = page.waitForEvent('crash');
+  await app.evaluate(({ webContents }) => {
+    for (const contents of webContents.getAllWebContents()) contents.forcefullyCrashRenderer();
+  });
+  await crash;
+  await app.evaluate(({ Tray }) =>
+    (Tray as unknown as { current: Electron.Tray }).current.emit('double-click'),
+  );
+  await windowIs(app, 'Vantrel', 'shown');
+  // The test's own view of a page ends with its crash.
+  const readPage = () =>
+    app.evaluate(({ BrowserWindow }) =>
+      BrowserWindow.getAllWindows()[0]!.webContents.executeJavaScript('document.body.innerText'),
+    );
+  await waitPatiently(async () => String(await readPage()).includes('Healthy'));
+  await app.close();
+  expect(questions()).toBe(3);
+});
+
 test('comes back when the user opens it again while it ends', async () => {
   await using desktop = await startDesktop();
   await desktop.workbench();

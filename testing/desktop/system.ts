@@ -85,9 +85,17 @@ export class Tray extends EventEmitter {
   isDestroyed = () => false;
 }
 
-/** Boxes go to the error output; those with a choice are answered with their default, and those for files by the test. */
+interface Box {
+  title?: string;
+  message: string;
+  detail?: string;
+  defaultId?: number;
+}
+
+/** Boxes go to the error output; those with a choice are answered by the test, or with their default. */
 export const dialog = {
   chosenPath: '',
+  chosenButton: null as number | null,
   async showOpenDialog() {
     return { canceled: !this.chosenPath, filePaths: this.chosenPath ? [this.chosenPath] : [] };
   },
@@ -95,10 +103,13 @@ export const dialog = {
     return { canceled: !this.chosenPath, filePath: this.chosenPath };
   },
   showErrorBox: (title: string, content: string) => console.error(`[Box] ${title}: ${content}`),
-  showMessageBox: async (...args: unknown[]) => {
-    const options = args.at(-1) as { title?: string; message: string; detail?: string; defaultId?: number };
-    console.error(`[Box] ${options.title}: ${options.detail ?? options.message}`);
-    return { response: options.defaultId ?? 0, checkboxChecked: false };
+  showMessageBoxSync(...args: unknown[]): number {
+    const { title, message, detail, defaultId } = args.at(-1) as Box;
+    console.error(`[Box] ${title}: ${detail ?? message}`);
+    return this.chosenButton ?? defaultId ?? 0;
+  },
+  async showMessageBox(...args: unknown[]) {
+    return { response: this.showMessageBoxSync(...args), checkboxChecked: false };
   },
 };
 

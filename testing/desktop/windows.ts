@@ -72,7 +72,11 @@ export class BrowserWindow extends EventEmitter {
     const event = refusable();
     this.emit('close', event);
     if (event.defaultPrevented) app.stay();
-    else void this.webContents.leave().then(() => this.destroy());
+    else void this.#leave();
+  }
+  async #leave(): Promise<void> {
+    if (await this.webContents.mayUnload()) await this.webContents.leave().then(() => this.destroy());
+    else app.stay();
   }
   destroy(): void {
     if (this.#isDestroyed) return;

@@ -20,6 +20,7 @@ import mcp from './mcp.ts';
 import permissions from './permissions.ts';
 import start from './start.ts';
 import twins from './twins.ts';
+import unsaved from './unsaved.ts';
 import workflow from './workflow.ts';
 
 export default {
@@ -44,5 +45,6 @@ export default {
   permissions,
   start,
   twins,
+  unsaved,
   workflow,
 } satisfies Catalogue;
