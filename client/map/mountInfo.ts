@@ -19,6 +19,10 @@ export interface MountInfo {
   available: boolean;
 }
 
+/** What sets a trigger off. */
+export const kindOfTrigger = (type?: string | null): string =>
+  t(`map.node.mount.${type === 'time' || type === 'event' ? type : 'hook'}`);
+
 export const APP_COLOUR = '#5B6AD7';
 export const JOB_COLOUR = '#6B7C93';
 export const HOOK_COLOUR = '#A87D4A';
@@ -40,7 +44,7 @@ export function mountInfo(
   if (type === 'hook') {
     const hook = hooks?.find(each => each.id === id);
     const available = !hooks || !!hook;
-    const desc = hook?.type || t(available ? 'map.node.mount.hook' : 'map.node.mount.hookGone');
+    const desc = available ? kindOfTrigger(hook?.type) : t('map.node.mount.hookGone');
     return { name: alias || t('map.node.mount.hook'), desc, color: HOOK_COLOUR, available };
   }
   const list = type === 'app' ? apps : jobs;

@@ -2,6 +2,7 @@ import type { BusinessEntry, MapMount, MountType } from '../../../server/shared/
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { businessNodes } from '../../shared/businessNodes.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { kindOfTrigger } from '../mountInfo.ts';
 
 /** An app, a job, an agent or a trigger, as its list has it. */
 export interface ListedItem {
@@ -76,7 +77,7 @@ function toAsset(mount: MapMount, lookups: Lookups): LayerAsset {
 
 function describe(type: MountType, entry: ListedItem) {
   if (type === 'agent') return entry.role;
-  return type === 'hook' ? entry.schedule || entry.type : entry.description;
+  return type === 'hook' ? entry.schedule || kindOfTrigger(entry.type) : entry.description;
 }
 
 export const displayName = ({ name, itemType }: Pick<LayerAsset, 'name' | 'itemType'>): string =>

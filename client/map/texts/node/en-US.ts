@@ -59,6 +59,8 @@ export default {
     workflowGone: 'Workflow (deleted)',
     hook: 'Trigger',
     hookGone: 'Trigger (deleted)',
+    time: 'By the clock',
+    event: 'When something happens',
     agent: 'Resident agent',
     wiringFailed: 'Added, but {n} table subscriptions failed: {error}',
     removeFailed: 'Failed to remove it: {message}',

@@ -56,6 +56,8 @@ export default {
     workflowGone: '工作流程（已删除）',
     hook: '触发器',
     hookGone: '触发器（已删除）',
+    time: '定时触发',
+    event: '事件触发',
     agent: '值守 Agent',
     wiringFailed: '已挂载，但 {n} 条表订阅配置失败：{error}',
     removeFailed: '移出失败：{message}',

@@ -290,7 +290,7 @@ function describeClaim(
     leftBefore.length > 0 &&
       'Rows marked taken_before were taken in an earlier turn that ended before they were done: find out first which part of their work exists already.',
     own.length > 0 &&
-      `You have claimed ${own.length} row(s) at "${fromState}" earlier in this turn: finish them. list_table_rows shows them as worked_on_by you.`,
+      `You have claimed ${own.length} row(s) at "${fromState}" earlier in this turn: finish them. list_table_rows shows them as worked_on_by "${agentId}".`,
     others.length > 0 &&
       `${others.length} more row(s) at "${fromState}" are being worked on by ${[...new Set(others.map(row => row.agentId))].join(', ')}: leave them alone.`,
   ];
