@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import { waitUntil } from '../testing/backend.ts';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
+import { finish, markerIn, stepIn } from '../testing/jobs.ts';
 import { type ModelAnswer, type ModelRequest, startModelServer } from '../testing/modelServer.ts';
 
 /** Who asks the model: a member, or the manager for its decision on how to go on. */
@@ -86,5 +88,57 @@ test('a crew discusses, is interrupted, makes a plan in two steps, and works on 
     ['ben', 'Draft a letter'],
     ['ann', 'Correct it\n\n[上一步产出]\nDear all'],
   ]);
+  expect(workbench.problems).toEqual([]);
+});
+
+test('a plan that the user agrees to is carried out, and a review sends the work back', async () => {
+  await using model = await startModelServer();
+  const agents = ['ann', 'ben'];
+  await using workbench = await openWorkbench(withModel(model, { agents }));
+  const { page, backend } = workbench;
+  const crew = { name: 'Desk', description: 'Texts', agentIds: agents, managerAgentId: 'ann' };
+  await backend.request('/api/crewai/crews', { body: crew });
+  const step = (title: string, agent: string, more = {}) => ({ title, agent, ...more });
+  const plan = {
+    title: 'Letter',
+    steps: [
+      step('Write', 'Agent ann'),
+      step('Check the facts', 'Agent ben', { stepType: 'review' }),
+      step('Check the style', 'Agent ben', { stepType: 'review' }),
+      step('Send', ''),
+    ],
+  };
+  const done: number[] = [];
+  model.answerAlways(request => {
+    const asked = request.body.messages.at(-1).content;
+    if (asked.startsWith('用户已确认')) return `Here it is. [PLAN]${JSON.stringify(plan)}[/PLAN]`;
+    if (!markerIn(request)) {
+      return speaker(request) === 'decision'
+        ? '{"action":"propose","mode":"plan"}'
+        : 'Shall it be a workflow?';
+    }
+    const position = stepIn(request);
+    done.push(position);
+    const isRejected = position === 3 && done.filter(at => at === 3).length === 1;
+    const verdict = isRejected ? '驳回' : '通过';
+    const isReview = position === 2 || position === 3;
+    return finish(request, isReview ? `status: complete\nreview: ${verdict}` : undefined);
+  });
+
+  const say = async (text: string) => {
+    await page.getByPlaceholder('Type a message').fill(text);
+    await page.keyboard.press('Enter');
+  };
+  await page.getByRole('button', { name: 'Desk' }).click();
+  await say('Make a plan for a letter');
+  await page.getByText('Shall it be a workflow?').first().waitFor();
+  await page.getByRole('article').last().getByTitle('More actions').waitFor();
+  await say('Yes, please.');
+  const dialog = page.getByRole('dialog', { name: 'Confirm Execution Plan' });
+  const redoes = dialog.getByText('Step 1 is done again if this rejects it');
+  await waitUntil(async () => (await redoes.count()) === 2);
+  await dialog.getByRole('button', { name: 'Confirm and Run' }).press('Enter');
+  await waitUntil(async () => (await backend.json('/api/jobs')).jobs[0]?.status === 'done', 30_000);
+  expect(done).toEqual([1, 2, 3, 1, 2, 3, 4]);
   expect(workbench.problems).toEqual([]);
 });

@@ -13,6 +13,8 @@ export interface PlanStep {
   description: string;
   /** An id or a name, as the agent wrote it. */
   agent: string;
+  /** Whether it judges what the steps before it have brought. */
+  isReview: boolean;
 }
 
 /** Who works on a step that names nobody, where no agent is talked to. */
@@ -59,10 +61,15 @@ function readPlan(block: string): Plan | null {
   }
 }
 
-const readStep = (step: Partial<PlanStep> | null): PlanStep => ({
+const readStep = (step: Record<string, unknown> | null): PlanStep => ({
   title: textOf(step?.title),
   description: textOf(step?.description),
   agent: textOf(step?.agent),
+  isReview: textOf(step?.stepType).trim().toLowerCase() === 'review',
 });
+
+/** The step that is done again when a review rejects it, counted from 0; -1 before the first one. */
+export const reworkOf = (steps: PlanStep[], review: number): number =>
+  steps.findLastIndex(({ isReview }, at) => at < review && !isReview);
 
 const textOf = (value: unknown): string => (value === undefined || value === null ? '' : String(value));

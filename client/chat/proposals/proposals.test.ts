@@ -6,7 +6,7 @@ import { nameOffers, splitOffers } from './offers.ts';
 import { splitPlan } from './plan.ts';
 import { changedMarkdown, completeMarkdown } from './saveCard.ts';
 
-const PLAN = '{"title":"T","steps":[{"title":"One","agent":7}]}';
+const PLAN = '{"title":"T","steps":[{"title":"One","agent":7},{"title":"Two","stepType":"review"}]}';
 
 test.each([
   ['the bare object', `Sure.\n[PLAN]${PLAN}[/PLAN] Bye`, true],
@@ -16,7 +16,10 @@ test.each([
   ['no title', '[PLAN]{"steps":[]}[/PLAN]', false],
   ['no JSON', '[PLAN]{title: "T"}[/PLAN]', false],
 ])('reads a plan from %s', (_, text, isPlan) => {
-  const steps = [{ title: 'One', description: '', agent: '7' }];
+  const steps = [
+    { title: 'One', description: '', agent: '7', isReview: false },
+    { title: 'Two', description: '', agent: '', isReview: true },
+  ];
   expect(splitPlan(text)?.plan).toEqual(isPlan ? { title: 'T', description: '', steps } : undefined);
 });
 

@@ -168,6 +168,7 @@ export default {
       quote: 'Quote',
       viewJobHistory: 'Click here to view job execution',
       review: 'Review',
+      reviewStep: 'Review',
       forJob: 'For the job “{job}”',
       toEnd: 'To the latest message',
       waiting: 'Waiting for its turn',

@@ -168,6 +168,7 @@ export default {
       quote: '引用',
       viewJobHistory: '点击此处查看工作执行情况',
       review: '查看并确认',
+      reviewStep: '审核',
       forJob: '来自工作「{job}」',
       toEnd: '回到最新消息',
       waiting: '排队中',

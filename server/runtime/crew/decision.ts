@@ -4,6 +4,11 @@ import { managerOf } from './roster.ts';
 import { applySpeakingRules, type CrewDecision } from './speakingRules.ts';
 import type { CrewRosterEntry } from './types.ts';
 
+/** People agree in many words. */
+const PLAN_PROPOSED = `
+
+Manager 刚提出了方案，并问用户是否把它制作成工作流。用户最新消息如果是同意，而且不要求任何改动，action 为 "propose"，mode 为 "plan-final"；要求改动时 mode 为 "plan"；拿不准时不算同意。`;
+
 const JSON_ONLY = '\n\n[系统] 你上次的输出不是合法 JSON，请只输出 JSON 对象。';
 
 interface Question {
@@ -13,22 +18,24 @@ interface Question {
   /** What was said last, one line a speech. */
   discussion: string;
   userMessage: string;
+  /** Whether the manager's last words were a plan, and the question whether it shall become a workflow. */
+  isPlanProposed: boolean;
   signal: AbortSignal;
 }
 
 /** Lets the manager's model decide what becomes of the discussion. Fails when the model can't be asked. */
 export async function decide(question: Question): Promise<CrewDecision> {
-  const { llm, signal, roster, discussion, userMessage } = question;
+  const { llm, signal, roster, discussion, userMessage, isPlanProposed } = question;
   const prompt = `讨论现场（最近）:\n${discussion || '(尚无讨论)'}\n\n用户最新消息: ${userMessage}`;
   const ask = async (text: string) => {
     const messages: WireMessage[] = [
-      { role: 'system', content: decidePrompt(roster) },
+      { role: 'system', content: decidePrompt(roster) + (isPlanProposed ? PLAN_PROPOSED : '') },
       { role: 'user', content: text },
     ];
     return findJsonObject(wholeAnswer(await askModel({ ...llm, messages, signal })).text);
   };
   const proposal = (await ask(prompt)) ?? (await ask(prompt + JSON_ONLY));
-  if (proposal) return applySpeakingRules(proposal, roster, userMessage);
+  if (proposal) return applySpeakingRules(proposal, { roster, userMessage, isPlanProposed });
   const reason = '编排器输出异常，由 Manager 直接处理';
   return { action: 'direct', agentId: managerOf(roster).agentId, focus: '', reason };
 }

@@ -1,47 +1,91 @@
-// Words with which the user steers a discussion. They count only as the whole message, or where it is said.
+import { splitQuote } from '../../shared/rules/chatMessage.ts';
 
-const CONFIRM_WORDS = words(`
-  确认 ok yes 好 好的 行 可以 没问题 go proceed sure 确定 同意 就这么办 按计划 开始 执行 开始执行 开始吧 执行吧
-  好嘞 好咧 ok的 确认吧 确定吧 是的 是 对 对的 嗯 嗯嗯 哦了 成了 没问题啊 没问题吧 可以啊 可以吧 行啊 行吧 需要
-  好的呀 好呀 可以呀 没问题呀 好咯 可以咯 没问题咯 收到 明白 照办 肯定的 当然 要 嗯好
-`);
+/**
+ * Words with which the user steers a crew. They count only in a message that says nothing else: "cancel" is a no,
+ * "cancel the contract" is work, and what is neither yes nor no is for the crew to understand.
+ */
 
-const CANCEL_WORDS = words(`
-  取消 cancel abort stop 算了 不要 不做了 别做了 quit exit no 不用了 不要了 算了算了 取消吧 停 停止 别 罢了 拉倒
-  撤销 不 否 没门 免谈 不需要 不用 先不用 暂不 暂时不用
-`);
-const CANCEL_PREFIXES = ['取消', 'cancel', 'abort', 'stop ', 'quit ', 'exit ', '停止', '先不', '暂不'];
+const YES = `
+  yes|yeah|yep|yup|yes we can|ok|okay|sure|sure thing|of course|certainly|absolutely|definitely|exactly|agreed|i agree
+  go|go ahead|go for it|proceed|start|let's go|let's start|let's do it|let's do that|do it|do that|do so
+  fine|good|great|perfect|excellent|alright|all right|correct|confirm|confirmed|approved|no problem|no objections
+  sounds good|sounds great|looks good|looks great|that's fine|that's good|that's right|that works|works for me|that works for me|fine with me|fine by me
+  make it a workflow|make it one|turn it into a workflow|create the workflow
+  👍|👌|✅
+  确认|好|好的|行|可以|可以的|没问题|确定|同意|就这么办|就这么定|就这样办|按计划|开始|执行|开始执行|好嘞|好咧|ok的|是的|是
+  对|对的|嗯|嗯嗯|嗯好|哦了|成了|需要|收到|明白|照办|肯定的|当然|要|制作|做成工作流|制作成工作流
+`;
 
-const REST_WORDS = words(`
-  休息 休息一下 休息下 大家休息 都休息 休息吧 先休息 去休息 停一下 先停一下 暂停 暂停讨论 别说了 别聊了 安静 打住
-  到此为止 先到这里 先聊到这 先这样 今天就到这 闭嘴
-`);
-const REST_PREFIXES = ['休息', '暂停', '别说了', '别聊了', '打住', '到此为止'];
-/** Enough anywhere in a short message. */
-const REST_KEYWORDS = [...REST_PREFIXES, '安静', '闭嘴'];
-const SHORT_MESSAGE = 12;
+const NO = `
+  no|nope|nah|no way|no need|not now|not yet|not necessary|don't|don't do it|don't do that|rather not|i'd rather not
+  cancel|cancel it|cancel that|cancel this|abort|abort it|stop|stop it|stop that|stop this|quit|exit|never mind|forget it
+  👎|❌
+  取消|算了|算了算了|不要|不要了|不做了|别做了|不用|不用了|不必|不必了|停|停止|别|罢了|拉倒|撤销|不|否|没门|免谈|不需要
+  先不用|先不要|先不做|先别做|暂不|暂时不用|暂时不要|没必要
+`;
 
-export function isConfirmation(message: string): boolean {
-  return CONFIRM_WORDS.has(plain(message));
-}
+const QUIET = `
+  quiet|be quiet|silence|rest|take a rest|take a break|have a break|let's take a break|pause|pause it|hold on|wait
+  stop talking|stop the discussion|pause the discussion|end the discussion|let's stop here|stop here|enough|that's enough
+  that's all for today|that's all for now|that's it for today|that's it for now|shut up
+  休息|休息一下|休息下|休息会|休息会儿|休息一会|休息一会儿|歇会|歇会儿|歇一下|停一下|暂停|暂停一下|暂停讨论|停止讨论|结束讨论
+  别说了|别聊了|安静|安静一下|打住|到此为止|先到这里|先到这|先聊到这|先聊到这里|先这样|今天就到这|今天就到这里|闭嘴
+`;
 
-export function isCancellation(message: string): boolean {
-  const text = plain(message);
-  return CANCEL_WORDS.has(text) || CANCEL_PREFIXES.some(prefix => text.startsWith(prefix));
-}
+/** Said around it, they change nothing. */
+const COURTESY = `
+  please|thanks|thank you|thanks a lot|thank you very much|many thanks|for now|now|then|everyone|everybody|all|guys|team
+  🙏|😊|🙂|😀|😄|❤|请|谢谢|谢谢你|谢谢你们|谢谢大家|谢谢各位|多谢|谢了|麻烦了|麻烦你|麻烦你们|辛苦了|大家辛苦了
+`;
+const BEFORE = 'oh|well|so|and|那|那就|那么|就|哦|大家|各位|我们|咱们|你们';
+const BEFORE_QUIET = `${BEFORE}|ok|okay|alright|all right|嗯|好|好的|好了|行|行了|都|先|去|现在|暂时|一起`;
+const BEFORE_YES = `${BEFORE}|yes|yeah|yep|ok|okay|sure|great|perfect|嗯|嗯嗯|好|好的|行|可以|是的|对|没问题|当然`;
+const AFTER = '吧|啊|呀|哦|咯|啦|哈|嘛';
+/** The colours in which a sign can be drawn. */
+const SHADES = /[\u{1f3fb}-\u{1f3ff}\ufe0f]/gu;
+
+const reads = {
+  confirmation: reader(YES, BEFORE_YES),
+  cancellation: reader(NO, `${BEFORE_QUIET}|no`),
+  rest: reader(QUIET, BEFORE_QUIET),
+};
+
+export const isConfirmation = (message: string): boolean => reads.confirmation(message);
+
+export const isCancellation = (message: string): boolean => reads.cancellation(message);
 
 /** Whether the crew is to fall silent for now. */
-export function isRestIntent(message: string): boolean {
-  const text = plain(message);
-  return (
-    REST_WORDS.has(text) ||
-    REST_PREFIXES.some(prefix => text.startsWith(prefix)) ||
-    (text.length <= SHORT_MESSAGE && REST_KEYWORDS.some(keyword => text.includes(keyword)))
+export const isRestIntent = (message: string): boolean => reads.rest(message);
+
+/** Reads whether a message says one of the phrases, once or several times, and nothing else. */
+function reader(phrases: string, before: string): (message: string) => boolean {
+  // With an end to how often, no message can make the search long.
+  const said = new RegExp(
+    `^(?:${anyOf(before, COURTESY)} *){0,4}${anyOf(phrases)}(?: *${anyOf(AFTER, COURTESY)}){0,4}$`,
+    'u',
   );
+  const addsNothing = new RegExp(`^(?:${anyOf(before, COURTESY)} *){1,4}$`, 'u');
+  return message => {
+    const clauses = clausesOf(splitQuote(message)?.text ?? message);
+    const isMeant = clauses.some(clause => said.test(clause));
+    return isMeant && clauses.every(clause => said.test(clause) || addsNothing.test(clause));
+  };
 }
 
-const plain = (message: string) => message.trim().toLowerCase();
+/** What stands between commas and full stops. A question mark stays, as a question is no answer. */
+const clausesOf = (message: string): string[] =>
+  message
+    .normalize('NFKC')
+    .toLowerCase()
+    .replaceAll('’', "'")
+    .replaceAll(SHADES, '')
+    .split(/[.,!;:~…。、—–)\n-]/u)
+    .map(clause => clause.trim().replaceAll(/\s+/g, ' '))
+    .filter(Boolean);
 
-function words(list: string): Set<string> {
-  return new Set(list.trim().split(/\s+/));
+/** Latin words end where the word ends; Chinese is written without spaces. */
+function anyOf(...lists: string[]): string {
+  const phrases = lists.flatMap(list => list.split(/[|\n]/)).map(phrase => phrase.trim());
+  const ended = phrases.filter(Boolean).map(phrase => phrase + (/[a-z]$/.test(phrase) ? "(?![a-z'])" : ''));
+  return `(?:${ended.join('|')})`;
 }

@@ -24,8 +24,13 @@ test.each<[string, Record<string, unknown>, string]>([
   ['总结一下', propose, 'summary'],
   ['总结成执行计划', propose, 'plan'],
   ['Finish', { ...propose, mode: 'other' }, 'plan'],
+  ['Make a workflow', { ...propose, mode: 'plan-final' }, 'plan'],
 ])('answers %j, for which the model proposes %j, with %s', (message, proposal, expected) => {
-  const decision = applySpeakingRules(proposal, CREW, message);
+  const decision = applySpeakingRules(proposal, {
+    roster: CREW,
+    userMessage: message,
+    isPlanProposed: false,
+  });
   const speakers = decision.action === 'discuss' ? decision.participants : [decision];
   const shown = speakers.map(speaker =>
     'mode' in speaker ? speaker.mode : speaker.agentId + (speaker.focus && ` (${speaker.focus})`),
@@ -34,7 +39,8 @@ test.each<[string, Record<string, unknown>, string]>([
 });
 
 test('lets the first member answer where everybody waits to be named', () => {
-  const decision = applySpeakingRules(discuss, [member('Ann', 'mention'), member('Tim', 'mention')], 'Hi');
+  const roster = [member('Ann', 'mention'), member('Tim', 'mention')];
+  const decision = applySpeakingRules(discuss, { roster, userMessage: 'Hi', isPlanProposed: false });
   expect(decision).toMatchObject({ action: 'direct', agentId: 'ann' });
 });
 

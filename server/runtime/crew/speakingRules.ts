@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/isRecord.ts';
 import { detectMentions, managerOf } from './roster.ts';
-import type { CrewRosterEntry } from './types.ts';
+import type { ConvergenceMode, CrewRosterEntry } from './types.ts';
 
 /** What happens after a message of the user. */
 export type CrewDecision =
@@ -9,12 +9,19 @@ export type CrewDecision =
   /** Several speak, one after another. */
   | { action: 'discuss'; participants: Participant[]; reason: string }
   /** The manager brings the discussion to its end. */
-  | { action: 'propose'; mode: 'plan' | 'summary'; reason: string };
+  | { action: 'propose'; mode: ConvergenceMode; reason: string };
 
 export interface Participant {
   agentId: string;
   /** From which side the member looks at the matter; empty when it is free to choose. */
   focus: string;
+}
+
+interface Situation {
+  roster: CrewRosterEntry[];
+  userMessage: string;
+  /** Whether the user was asked if a plan shall become a workflow. */
+  isPlanProposed: boolean;
 }
 
 const ASKS_EVERYONE = /每个人|全员|各位|大家都|轮流|依次|都发言|都谈谈/;
@@ -27,8 +34,7 @@ const ASKS_FOR_SUMMARY = /总结|小结|汇总|梳理/;
  */
 export function applySpeakingRules(
   proposal: Record<string, unknown>,
-  roster: CrewRosterEntry[],
-  message: string,
+  { roster, userMessage: message, isPlanProposed }: Situation,
 ): CrewDecision {
   const mentioned = detectMentions(roster, message);
   const isFree = (member: CrewRosterEntry) => member.isManager || member.speakMode !== 'mention';
@@ -42,7 +48,9 @@ export function applySpeakingRules(
   const reason = String(proposal['reason'] ?? '');
   if (proposal['action'] === 'propose') {
     const { mode } = proposal;
-    if (mode === 'plan' || mode === 'summary') return { action: 'propose', mode, reason };
+    // A plan becomes final only after the user has seen it.
+    const isAgreed = mode === 'plan-final' && isPlanProposed;
+    if (mode === 'plan' || mode === 'summary' || isAgreed) return { action: 'propose', mode, reason };
     const wantsSummary = ASKS_FOR_SUMMARY.test(message) && !wantsPlan;
     return { action: 'propose', mode: wantsSummary ? 'summary' : 'plan', reason };
   }

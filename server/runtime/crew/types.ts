@@ -15,6 +15,9 @@ export interface CrewRosterEntry {
   isManager: boolean;
 }
 
+/** How the manager ends a discussion: a plan in words, the same as a block that becomes a workflow, or a summary. */
+export type ConvergenceMode = 'plan' | 'plan-final' | 'summary';
+
 /** What every procedure of a crew works with, for the length of one run. */
 export interface CrewOptions {
   crew: CrewDefinition;

@@ -107,14 +107,16 @@ async function discuss(
   const { roster, signal } = options;
   const { agentId, name: agentName } = managerOf(roster);
   const llm = options.resolveLlm(agentId);
-  if (awaitingConfirmation.delete(crewId) && isConfirmation(userInput)) {
+  const isPlanProposed = awaitingConfirmation.delete(crewId);
+  if (isPlanProposed && isConfirmation(userInput)) {
     await runConvergence(ctx, options, 'plan-final');
     return;
   }
 
   const discussion = buildTranscript(ctx, crewId).join('\n').slice(-DISCUSSION_CHARS);
   post('crew_orchestrating', { agentId, agentName, crewId });
-  const decision = await decide({ llm, roster, discussion, userMessage: userInput, signal }).catch(error => {
+  const situation = { roster, discussion, userMessage: userInput, isPlanProposed };
+  const decision = await decide({ llm, signal, ...situation }).catch(error => {
     throw new Error(translateLlmError(error), { cause: error });
   });
   switch (decision.action) {

@@ -194,6 +194,7 @@ test('makes a plan first in words, and as a block once the user agrees', async (
   script['ann'] = 'First this, then that. Shall it become a workflow?';
   await next((await tell(crewId, 'Make a plan')).taskId, 'crew_completed');
   expect(read('ann').at(-1)).toContain('"需要我把这个方案制作成工作流吗？"');
+  expect(read('ann').at(-1)).toContain('"Shall I turn this plan into a workflow?"');
 
   const plan = '[PLAN]\n```json\n{"title":"T","steps":[{"title":"S","agent":"Agent ben"}]}\n```\n[/PLAN]';
   script['ann'] = ['[PLAN] {"title":"T","steps":[]} [/PLAN]', plan];
@@ -217,6 +218,25 @@ test('makes a plan first in words, and as a block once the user agrees', async (
   const again = await tell(crewId, '好的');
   await next(again.taskId, 'crew_completed');
   expect(reported(again.taskId)).toContain('crew_orchestrating ann');
+});
+
+test('lets its model tell who agrees in other words from who wants a change', async () => {
+  const crewId = await createCrew();
+  const propose = (mode: string) => `{"action":"propose","mode":"${mode}"}`;
+  script['ann'] = 'First this, then that. Shall it become a workflow?';
+  const answers = {
+    'Make a plan': 'plan',
+    'Yes, but that comes first': 'plan',
+    'I like it that way': 'plan-final',
+  };
+  for (const [words, mode] of Object.entries(answers)) {
+    script['decision'] = propose(mode);
+    await next((await tell(crewId, words)).taskId, 'crew_completed');
+    expect(read('ann').at(-1)!.startsWith('用户已确认')).toBe(mode === 'plan-final');
+  }
+  // Nobody has proposed anything since.
+  await next((await tell(crewId, 'And now?')).taskId, 'crew_completed');
+  expect(read('ann').at(-1)).toContain('不要输出 [PLAN] 方案块');
 });
 
 test('lets the manager answer when its decision is nonsense', async () => {
