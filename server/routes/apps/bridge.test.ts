@@ -149,7 +149,7 @@ test('values outlive the page, under any name and beside a damaged file', async 
 });
 
 test('a page and an agent talk among themselves', async () => {
-  const app = await makeApp({ permissions: { agents: ['agent-001'] } });
+  const app = await makeApp({ title: 'Shop', permissions: { agents: ['agent-001'] } });
   const chat = (body: object) => ask(`POST /${app}/bridge/chat`, body);
   expect(await chat({ agentId: 'agent-001', message: ' ' })).toEqual([
     400,
@@ -165,6 +165,9 @@ test('a page and an agent talk among themselves', async () => {
   const streamed = await events.next('agent_progress', ({ type }: any) => type === 'delta');
   expect(streamed).toMatchObject({ taskId, appId: app, data: { text: 'For the ' } });
   expect(model.requests.at(-1)!.body.messages.filter(({ role }: any) => role === 'user')).toHaveLength(51);
+  const isTold = () =>
+    /page of the mini app "Shop"/.test(JSON.stringify(model.requests.at(-1)!.body).replaceAll('\\', ''));
+  expect(isTold()).toBe(true);
   expect(await read(`GET /${app}/bridge/chat/${taskId}`)).toEqual({ status: 'running' });
 
   // Neither breaks off an answer to the other.
@@ -175,6 +178,7 @@ test('a page and an agent talk among themselves', async () => {
   const next = (wanted: string, ofTask: string) =>
     events.next('agent_progress', event => event.type === wanted && event.taskId === ofTask);
   await next('delta', own.taskId);
+  expect(isTold()).toBe(false);
   const { taskId: second } = await read(`POST /${app}/bridge/chat`, {
     agentId: 'agent-001',
     message: 'More',

@@ -12,6 +12,7 @@ import { appWorkspaceSection } from '../../../storage/appWorkspace.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 import { listAgents } from '../../agents/index.ts';
 import { contextLimitOf, maxToolsOf, openModelRoute, resolveLlm } from '../../llm/index.ts';
+import { appPageSection } from '../prompt/appPage.ts';
 import { buildSystemPrompt } from '../prompt/turnPrompt.ts';
 import * as subagents from '../subagentManager/index.ts';
 import { isPlainChat, isWork, type TurnMessage } from '../turnMessage.ts';
@@ -83,7 +84,9 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     roster: listAgents(),
   });
   const workspace = message.jobId ? appWorkspaceSection(message.jobId) : null;
-  const opening = [systemPrompt, workspace, missingTools].filter(text => text !== null);
+  const opening = [systemPrompt, appPageSection(message.appId), workspace, missingTools].filter(
+    text => text !== null,
+  );
   const events = opening.map(content => ({ type: 'system/message' as const, content }));
   held.defer(fillSession(ctx, agentId, [...events, ...history]));
   if (scope) held.defer(keepEvents(ctx, agentId));
