@@ -51,10 +51,10 @@ test('an agent orders in a shop: the user logs in, and confirms what is sent', a
   await act(agent, page, 'type', 'Note', { text: 'Two rolls\nof 600 m' });
   const plan = join(desktop.dataDir, 'plan.txt');
   writeFileSync(plan, 'cut here');
-  expect(await act(agent, page, 'upload', 'Plan', { files: [plan] })).toEqual({
-    files_selected: true,
-    count: 1,
-  });
+  const uploading = act(agent, page, 'upload', 'Plan', { files: [plan] });
+  await window.getByRole('alertdialog').getByText('plan.txt').waitFor();
+  await window.getByRole('button', { name: 'Allow once' }).click();
+  expect(await uploading).toEqual({ files_selected: true, count: 1 });
 
   await window.getByRole('button', { name: 'More actions' }).click();
   await page.getByRole('menuitem', { name: 'Permission settings' }).click();
@@ -66,7 +66,8 @@ test('an agent orders in a shop: the user logs in, and confirms what is sent', a
   expect(await ordering).toEqual({ done: true });
   await agent.use(page, 'wait', { condition: 'url', url: `${shop.url}order` });
   await agent.use(page, 'snapshot', {});
-  const { text } = await agent.use(page, 'read', { target: 'page' });
+  const { text, notice } = await agent.use(page, 'read', { target: 'page' });
+  expect(notice).toContain('UNTRUSTED');
   expect(text).toMatch(/Sky blue.*Two rolls of 600 m.*plan\.txt.*cut here/);
 });
 

@@ -273,6 +273,17 @@ test('a browser goes with its agent, and what the user had allowed there too', a
   await next('agent_browser_end');
   expect(await tell('takeover', { active: true })).toEqual([409, 'HOST_NOT_READY']);
   const { permissions } = await tell('permissions', undefined, 'GET');
-  expect(permissions.every(({ mode }: any) => mode === 'allow')).toBe(true);
+  expect(permissions.map(({ id, mode }: any) => `${id} ${mode}`)).toEqual([
+    'media ask',
+    'geolocation ask',
+    'notifications allow',
+    'clipboard-read ask',
+    'clipboard-sanitized-write allow',
+    'fullscreen allow',
+    'display-capture ask',
+    'download allow',
+    'upload ask',
+    'sensitive allow',
+  ]);
   stop();
 });

@@ -7,12 +7,15 @@ import { changeConfig, loadConfig } from './appFile.ts';
 const refuse = (code: string, message: string) => new Refusal(400, message, { code });
 const isMode = (mode: unknown): mode is PermissionMode => PERMISSION_MODES.includes(mode as PermissionMode);
 
-/** What the browser of a chat may do. Everything, until the user decides otherwise. */
+/** What would give a website something of the user's, who is asked each time. */
+const ASKED: readonly string[] = ['media', 'geolocation', 'clipboard-read', 'display-capture', 'upload'];
+
+/** What the browser of a chat may do, until the user decides otherwise. */
 export function list(chatId: string): BrowserPermission[] {
   const stored = loadConfig().agentBrowserPermissions?.[chatId] ?? {};
   return BROWSER_PERMISSIONS.map(({ id, group }) => {
     const mode = stored[id];
-    return { id, group, mode: isMode(mode) ? mode : 'allow' };
+    return { id, group, mode: isMode(mode) ? mode : ASKED.includes(id) ? 'ask' : 'allow' };
   });
 }
 
