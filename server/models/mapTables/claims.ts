@@ -49,6 +49,25 @@ export function listTakenRows(rowIds: string[]): TakenRow[] {
   );
 }
 
+/** A claim of a turn whose row somebody else has moved since. */
+export interface LostClaim extends Pick<Claim, 'fieldId' | 'state'> {
+  /** Who has changed the row last. */
+  actor: string;
+}
+
+export const findLostClaim = (rowId: string, taskId: string): LostClaim | null =>
+  queryGet(
+    `SELECT claim.field_id AS fieldId, claim.state, row.updated_by AS actor
+      FROM map_row_claims AS claim JOIN map_table_rows AS row ON row.id = claim.row_id
+      LEFT JOIN map_row_states AS found USING (row_id, field_id, state)
+      WHERE claim.row_id = ? AND claim.task_id = ? AND found.row_id IS NULL`,
+    [rowId, taskId],
+  );
+
+export function dropClaim(rowId: string, taskId: string): void {
+  queryRun('DELETE FROM map_row_claims WHERE row_id = ? AND task_id = ?', [rowId, taskId]);
+}
+
 /** Ends the claims of a turn, or of all; answers what is still where it was when it was taken, or moved to. */
 export function endClaims(taskId: string | null = null): LeftRows[] {
   // Nearly all turns take no rows.

@@ -3,6 +3,7 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import type { BusinessTable, TableField, TableRow } from '../../../shared/records/tables.ts';
 import { isTeamId } from '../../../shared/rules/teamId.ts';
 import { isFeatureOn } from '../../../storage/settings/index.ts';
+import type { TurnMeta } from '../../session/types.ts';
 import {
   attempt,
   FLAG,
@@ -29,6 +30,14 @@ const DEFAULT_LIMIT = 100;
 /** The tables in which a business keeps what it works on; agents and the user share them. */
 export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
   const actor = `agent:${agentId}`;
+  /** The user may have cancelled an order while its agent was still at work. */
+  const refuseOvertaken = (rowId: string, values: Arguments, toolMeta?: TurnMeta) => {
+    const taskId = taskOf(toolMeta);
+    if (!taskId || !tables.isOvertaken(rowId, values, { taskId, actor })) return;
+    throw new ToolRefusal(
+      `Row ${rowId} was not changed: somebody else has changed its state since you claimed it. Read it again, and respect that; repeat this call only if it is still right.`,
+    );
+  };
   return {
     list_node_tables: {
       description: 'List the business tables (业务表) of a map node with their fields and row counts.',
@@ -167,10 +176,12 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
     update_table_row: {
       description: 'Change some values of a row; null clears a field.',
       parameters: parameters({ row_id: TEXT, values_json: VALUES }),
-      execute: args =>
+      execute: (args, { toolMeta }) =>
         attempt('Error updating row', async () => {
           const { id } = existingRow(tables, args);
-          const written = await tables.updateRow(id, valuesOf(args, 'values_json') ?? {}, actor);
+          const values = valuesOf(args, 'values_json') ?? {};
+          refuseOvertaken(id, values, toolMeta);
+          const written = await tables.updateRow(id, values, actor);
           return withNotes(`Row ${id} updated.`, written);
         }),
     },
@@ -196,7 +207,7 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
           }
           const [fieldId, fromState] = [textOf(args.field_id), textOf(args.from_state)];
           const toState = textOf(args.to_state) || undefined;
-          const taskId = toolMeta?.parentTaskId ?? toolMeta?.taskId;
+          const taskId = taskOf(toolMeta);
           const turn = taskId ? { taskId, agentId } : null;
           const claim = tables.claimRows(tableId, { fieldId, fromState, toState }, actor, turn);
           const { rows, leftBefore } = claim;
@@ -226,12 +237,13 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
         { row_id: TEXT, set_json: VALUES },
         { spawn_json: { ...TEXT, description: 'JSON object {table_id, values: {fieldId: value}}' } },
       ),
-      execute: args =>
+      execute: (args, { toolMeta }) =>
         attempt('Error in transition', async () => {
           const id = textOf(args.row_id);
           const set = valuesOf(args, 'set_json') ?? {};
           const spawn = valuesOf(args, 'spawn_json');
           if (spawn && !spawn.table_id) throw new ToolRefusal('spawn_json requires table_id');
+          refuseOvertaken(id, set, toolMeta);
           const values = isRecord(spawn?.values) ? spawn.values : {};
           const target = spawn ? { tableId: textOf(spawn.table_id), values } : null;
           const { spawnedId, ...written } = await tables.transitionRow(id, { set, spawn: target }, actor);
@@ -272,6 +284,9 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
 
 businessTableTools.isOfUse = () => isFeatureOn('businessMap');
 businessTableTools.isNeeded = ({ nodeId }) => Boolean(nodeId);
+
+/** A sub-agent works in the turn of the one who has called it. */
+const taskOf = (toolMeta?: TurnMeta) => toolMeta?.parentTaskId ?? toolMeta?.taskId;
 
 const show = (value: unknown): string => JSON.stringify(value, null, 2);
 

@@ -36,6 +36,8 @@ export interface TableService {
     actor: string,
     turn: { taskId: string; agentId: string } | null,
   ) => { rows: TableRow[]; inWork: { agentId: string }[]; leftBefore: string[] };
+  /** Whether somebody else has moved a row on since the turn has claimed it; told once for each. */
+  isOvertaken: (rowId: string, values: Fields, turn: { taskId: string; actor: string }) => boolean;
   /** Which agents work on rows that they have claimed without moving them, by row. */
   workersOf: (rowIds: string[]) => Record<string, string>;
   transitionRow: (

@@ -1,5 +1,11 @@
 import { runTransaction } from '../../../models/db.ts';
-import { keepClaim, listTakenRows, type TakenRow } from '../../../models/mapTables/claims.ts';
+import {
+  dropClaim,
+  findLostClaim,
+  keepClaim,
+  listTakenRows,
+  type TakenRow,
+} from '../../../models/mapTables/claims.ts';
 import { rowsInState } from '../../../models/mapTables/findRows.ts';
 import { setRowValues } from '../../../models/mapTables/rows.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
@@ -68,6 +74,17 @@ export const workersOf = (rowIds: string[]): Record<string, string> =>
       .filter(isInWork)
       .map(({ rowId, agentId }) => [rowId, agentId]),
   );
+
+/**
+ * Whether a turn is about to give a row a state that somebody else has decided about since the turn took the row. That is
+ * told once: an agent that still means it may go on.
+ */
+export function isOvertaken(rowId: string, values: object, turn: { taskId: string; actor: string }): boolean {
+  const lost = findLostClaim(rowId, turn.taskId);
+  if (!lost || lost.actor === turn.actor || !(lost.fieldId in values)) return false;
+  dropClaim(rowId, turn.taskId);
+  return true;
+}
 
 /** A turn that was lost with its backend, or with its agent, holds nothing. */
 const isInWork = ({ taskId }: TakenRow): boolean => taskId !== null && isUnderWay(taskId);

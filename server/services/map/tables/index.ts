@@ -1,5 +1,5 @@
 export { aggregate } from './aggregate.ts';
-export { claimRows, workersOf } from './claim.ts';
+export { claimRows, isOvertaken, workersOf } from './claim.ts';
 export { addField, countValues, deleteField, updateField } from './fields.ts';
 export { withFileNames } from './fileNames.ts';
 export { watchClaims } from './leftRows.ts';

@@ -27,10 +27,11 @@ interface Claimed {
   note?: string;
 }
 
+let desks = 0;
 /** Topics that agents on duty write texts for. */
 async function openDesk(agents: string[], next = 'translated', of = backend) {
   const call = mapCalls(of);
-  const [nodeId] = (await addNodes(of, `Texts of ${agents}`)) as [string];
+  const [nodeId] = (await addNodes(of, `Texts ${++desks}`)) as [string];
   const states = ['new', next, 'paid', { value: 'closed', terminal: true }];
   const fields = [{ name: 'Title' }, { name: 'State', type: 'select', options: states }, { name: 'Text' }];
   const { id: tableId, ids } = await addTable(of, nodeId, 'Topics', fields);
@@ -112,6 +113,31 @@ test.each([
   expect(content).toContain(notice);
   const { messages } = await backend.json(`/api/messages/history?agentId=${agentId}`);
   expect(messages.map((message: any) => message.content)).toContain(content);
+});
+
+test('an order that the user has closed while its agent was at work stays closed', async () => {
+  const desk = await openDesk([]);
+  const isClosed = Promise.withResolvers<void>();
+  const answers: string[] = [];
+  let claim: Claimed | undefined;
+  model.answerAlways(request => {
+    const review = answerReview(request);
+    if (review) return review;
+    const { role, content } = request.body.messages.at(-1);
+    if (role !== 'tool') return tool('claim_table_rows', desk.claimAll);
+    if (claim) answers.push(content);
+    claim ??= newClaim(request)!;
+    return answers.length > 0 ? 'Done.' : [{ until: isClosed.promise }, ...claim.rows.map(desk.done)];
+  });
+  await desk.add('Fish');
+  await say(backend, 'agent-001', 'Write the texts.');
+  await waitUntil(() => claim, 20_000);
+  const { id } = claim!.rows[0]!;
+  await mapCalls(backend)(`PATCH /rows/${id}`, { values: { [desk.claimAll.field_id!]: 'closed' } });
+  isClosed.resolve();
+  await waitUntil(() => answers.length > 0, 20_000);
+  expect(answers).toEqual([expect.stringContaining('somebody else has changed its state')]);
+  expect(await desk.rows()).toEqual([['Fish', 'closed']]);
 });
 
 test('two agents do 300 rows at once, each of them once', async () => {
