@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -151,6 +154,42 @@ test('a page asks the user, and gets no further than they allow', async () => {
   );
   await window.getByText('The page process exited').waitFor();
   expect(await agent.use(page, 'snapshot', {})).toContain('[HOST_NOT_READY]');
+});
+
+const SLOW_SITE = `<!doctype html><title>Start</title><a href="/slow">Slow</a><a href="/file" target="_blank">File</a>
+  <button type="button" onclick="for (;;);">Compute</button><button type="button" onclick="alert('Sure?')">Ask</button>`;
+
+test('an agent sees where a click leads, and goes on after a page that hangs', async () => {
+  const server = createServer((req, res) => {
+    const page = (text: string) => res.setHeader('Content-Type', 'text/html').end(text);
+    if (req.url === '/slow') setTimeout(page, 700, '<title>Slow</title>');
+    else if (req.url === '/file')
+      res.setHeader('Content-Disposition', 'attachment; filename="a.csv"').end('a');
+    else page(SLOW_SITE);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  await using agent = await startAgent();
+  await using desktop = await startDesktop(agent.options);
+  const page = await openChat(desktop);
+  const window = page.getByRole('region', { name: 'Controlled browser' });
+  const go = () => agent.use(page, 'open', { url: site });
+
+  await go();
+  await act(agent, page, 'click', 'Slow');
+  expect(await agent.use(page, 'snapshot', {})).toMatchObject({ title: 'Slow' });
+  await go();
+  await act(agent, page, 'click', 'File');
+  for (const name of ['Compute', 'Ask']) {
+    await act(agent, page, 'click', name);
+    const waiting = agent.use(page, 'wait', { condition: 'text', text: 'Slow', timeout_ms: 100 });
+    expect(await waiting).toMatch(/PAGE_BUSY.*shows a box that the user must close/);
+    expect(await go()).toMatchObject({ opened: true });
+    expect(await agent.use(page, 'snapshot', {})).toMatchObject({ title: 'Start' });
+  }
+  expect(await window.getByText('failed to navigate').count()).toBe(0);
+  server.closeAllConnections();
+  server.close();
 });
 
 test('a login outlives the application, and goes when the user wipes it', async () => {

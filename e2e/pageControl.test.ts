@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { executeAction, uploadFiles } from '../desktop/browser/actions.ts';
 import { prepareComposedPage } from '../desktop/browser/closedRoots.ts';
 import type { Send } from '../desktop/browser/debugging.ts';
@@ -418,6 +418,18 @@ test.each([
     }
   },
 );
+
+test('a busy page doesn’t do later what its agent has given up', async () => {
+  await using shop = await openShop();
+  await shop.look();
+  const before = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 9000);
+  const clicked = shop.act('click', 'Details');
+  const script = buildActionScript({ action: 'click', index: shop.find('Details').i });
+  before.mockRestore();
+  await expect(clicked).rejects.toMatchObject({ code: 'PAGE_BUSY' });
+  await expect(run(shop.page, script)).rejects.toMatchObject({ code: 'PAGE_BUSY' });
+  expect(await shop.page.title()).toBe('Shop');
+});
 
 test('a page is read in parts, and moved where it can move', async () => {
   await using shop =

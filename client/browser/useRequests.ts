@@ -7,15 +7,18 @@ import {
   buildReadScript,
   buildUploadAwareSnapshotScript,
   buildWaitScript,
+  type SnapshotFilter,
 } from '../../server/shared/rules/pageControl/index.ts';
 import { api } from '../shared/api/index.ts';
 import { webPages } from '../shared/desktopBridge.ts';
 import { type ChatBrowser, useAgentBrowserStore } from '../shared/stores/agentBrowser.ts';
-import { PageFailure, resultOf, type WebView } from '../shared/webView.ts';
+import { inTime, PageFailure, resultOf, type WebView } from '../shared/webView.ts';
 import { waitFor } from './waitFor.ts';
 
 /** A little less than the backend waits, so that the agent hears the reason. */
 const LOAD_MS = 14_000;
+const ANSWER_MS = 14_500;
+const WAIT_MARGIN_MS = 1000;
 
 const READ_TOKEN = buildWaitScript({ condition: 'stability' });
 
@@ -28,12 +31,15 @@ interface Page {
   view: Ref<WebView | null>;
   nextLoad: () => Promise<void>;
   tellReady: () => void;
+  arrival: () => Promise<() => boolean>;
+  isLeaving: () => boolean;
   /** Whether the user sees it: nobody clicks and types unseen. */
   isSeen: () => boolean;
 }
 
 /** Does in the page what agents ask for. */
-export function useRequests(browser: Ref<ChatBrowser>, { view, nextLoad, tellReady, isSeen }: Page): void {
+export function useRequests(browser: Ref<ChatBrowser>, page: Page): void {
+  const { view, nextLoad, tellReady, isSeen } = page;
   const { t } = useI18n();
   const store = useAgentBrowserStore();
   const { chatId } = browser.value;
@@ -48,7 +54,8 @@ export function useRequests(browser: Ref<ChatBrowser>, { view, nextLoad, tellRea
       if (isOver()) return;
       const operation = await api.agentBrowserOperation(chatId, reqId);
       if (isOver()) return;
-      const answer = await perform(view.value!, operation, stop.signal).then(
+      const patience = operation.kind === 'wait' ? operation.timeout_ms + WAIT_MARGIN_MS : ANSWER_MS;
+      const answer = await inTime(perform(reqId, operation, stop.signal), patience, silence).then(
         result => ({ ok: true, result }),
         (error: PageFailure) => ({ ok: false, error: error.message, errorCode: codeOf(error) }),
       );
@@ -60,11 +67,34 @@ export function useRequests(browser: Ref<ChatBrowser>, { view, nextLoad, tellRea
     }
   }
 
-  async function perform(page: WebView, operation: BrowserOperation, signal: AbortSignal): Promise<unknown> {
-    const guestId = page.getWebContentsId();
+  /** Why a page doesn't answer. */
+  const silence = () => {
+    const [code, text] = page.isLeaving() ? ['PAGE_LOADING', 'pageLoading'] : ['PAGE_BUSY', 'pageBusy'];
+    return new PageFailure(code!, t(`chat.browser.${text}`));
+  };
+
+  /** What a click leads to may still be on its way: the agent wants to see that, and not what it has left. */
+  async function lookAround(reqId: string): Promise<unknown> {
+    for (;;) {
+      const isStill = await page.arrival();
+      // Asked for anew, it is about the page that is there now.
+      const filter = (await api.agentBrowserOperation(chatId, reqId)) as SnapshotFilter;
+      const seen = await look(view.value!.getWebContentsId(), buildUploadAwareSnapshotScript(filter)).then(
+        snapshot => () => snapshot,
+        error => () => {
+          throw error;
+        },
+      );
+      if (isStill()) return seen();
+    }
+  }
+
+  async function perform(reqId: string, operation: BrowserOperation, signal: AbortSignal): Promise<unknown> {
+    const shown = view.value!;
+    const guestId = shown.getWebContentsId();
     switch (operation.kind) {
       case 'snapshot':
-        return look(guestId, buildUploadAwareSnapshotScript(operation));
+        return lookAround(reqId);
       case 'read':
         return look(guestId, buildReadScript(operation));
       case 'wait':
@@ -73,7 +103,7 @@ export function useRequests(browser: Ref<ChatBrowser>, { view, nextLoad, tellRea
           look: async () => (await look<WaitProbe>(guestId, buildWaitScript(operation))).matched,
         });
       case 'act':
-        return act(page, operation.action, signal);
+        return act(shown, operation.action, signal);
     }
   }
 
@@ -84,8 +114,8 @@ export function useRequests(browser: Ref<ChatBrowser>, { view, nextLoad, tellRea
     return run(guestId, script);
   }
 
-  async function act(page: WebView, action: ActRequest, signal: AbortSignal): Promise<unknown> {
-    const guestId = page.getWebContentsId();
+  async function act(shown: WebView, action: ActRequest, signal: AbortSignal): Promise<unknown> {
+    const guestId = shown.getWebContentsId();
     switch (action.action) {
       case 'upload':
         return resultOf(await webPages!.uploadAgentBrowserFiles(chatId, guestId, action));
@@ -97,20 +127,20 @@ export function useRequests(browser: Ref<ChatBrowser>, { view, nextLoad, tellRea
       case 'scroll':
         return look(guestId, buildActionScript(action));
       case 'navigate':
-        return navigate(page, action, signal);
+        return navigate(shown, action, signal);
     }
   }
 
-  async function navigate(page: WebView, action: ActRequest, signal: AbortSignal): Promise<unknown> {
+  async function navigate(shown: WebView, action: ActRequest, signal: AbortSignal): Promise<unknown> {
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     nextLoad().then(resolve, reject);
     const timer = setTimeout(() => reject(new Error(t('chat.browser.loadTimeout'))), LOAD_MS);
     signal.addEventListener('abort', () => {
-      page.stop();
+      shown.stop();
       resolve();
     });
     try {
-      const result = await run(page.getWebContentsId(), buildActionScript(action));
+      const result = await run(shown.getWebContentsId(), buildActionScript(action));
       await promise;
       return result;
     } finally {

@@ -9,10 +9,17 @@ import { createWebView, LOAD_ABORTED, READY_MS, type WebView } from '../shared/w
 const BLANK = 'about:blank';
 /** How long another page may take to come in place of the one that was given up. */
 const OTHER_PAGE_MS = 1000;
+/** A page that gives no sign of life for so long can't be left. */
+const STUCK_MS = 5000;
+const SIGN_PAUSE_MS = 250;
+/** Any page can do this. */
+const SIGN_OF_LIFE = '({ value: true })';
 
 type ViewEvent = Event & {
   url: string;
   isMainFrame: boolean;
+  /** Only the part behind the # has changed, or the history. */
+  isInPlace: boolean;
   errorCode: number;
   errorDescription: string;
 };
@@ -29,14 +36,19 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
   const store = useAgentBrowserStore();
   const { chatId } = browser.value;
   const view = shallowRef<WebView | null>(null);
-  /** Before that, its methods fail. */
-  const isUp = Promise.withResolvers<void>();
+  /** Before that, the methods of the view fail. */
+  let isUp = Promise.withResolvers<void>();
   /** Before that, the backend knows of no browser that could be taken over. */
   const isTold = Promise.withResolvers<void>();
   let pending: Navigation | null = null;
   let hasFailed = false;
   let readyTimer: ReturnType<typeof setTimeout> | undefined;
   const loads = new Set<PromiseWithResolvers<void>>();
+  /** Settles when the page is there for which the last one is being left. */
+  let leaving: (PromiseWithResolvers<void> & { isSure: boolean }) | null = null;
+  let pagesSeen = 0;
+  /** The backend has heard that the page is another one. */
+  let isInvalidated: Promise<unknown> = Promise.resolve();
 
   const fail = (error: unknown) => {
     const message = error instanceof Error ? error.message : String(error);
@@ -49,22 +61,43 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
     // The window may have gone meanwhile.
     if (!place.value) return;
     const { navigationId, url } = browser.value;
-    const element = createWebView(partition, (!navigationId && url) || BLANK);
-    follow(element);
-    place.value.append(element);
-    view.value = element;
+    show(createWebView(partition, (!navigationId && url) || BLANK));
   });
   watch([view, () => browser.value.navigationId], ([shown, id]) => {
-    if (shown && id) void takeNavigation(id);
+    if (shown && id && id !== pending?.id) void takeNavigation(id);
   });
   onBeforeUnmount(() => {
     clearTimeout(readyTimer);
     void api.agentBrowserDisconnect(chatId).catch(() => {});
   });
 
+  function show(element: WebView): void {
+    isUp = Promise.withResolvers();
+    follow(element);
+    view.value?.remove();
+    place.value!.append(element);
+    view.value = element;
+  }
+
+  function leave(isSure: boolean): void {
+    leaving ??= { ...Promise.withResolvers<void>(), isSure };
+    leaving.isSure ||= isSure;
+  }
+  function arrive(): void {
+    leaving?.resolve();
+    leaving = null;
+  }
+
   function follow(element: WebView): void {
     const on = (name: string, listener: (event: ViewEvent) => void) =>
-      element.addEventListener(name, event => listener(event as ViewEvent));
+      element.addEventListener(name, event => element === view.value && listener(event as ViewEvent));
+    on('did-start-loading', () => leave(false));
+    on('did-start-navigation', ({ isMainFrame, isInPlace }) => {
+      if (isMainFrame && !isInPlace) leave(true);
+      // It was only a frame of the page that has begun to load.
+      else if (!leaving?.isSure) arrive();
+    });
+    for (const name of ['dom-ready', 'did-stop-loading', 'render-process-gone']) on(name, arrive);
     on('dom-ready', () => {
       isUp.resolve();
       clearTimeout(readyTimer);
@@ -78,6 +111,7 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
       Object.assign(browser.value, { loading: true, error: '' });
     });
     on('did-fail-load', ({ isMainFrame, errorCode, errorDescription }) => {
+      if (isMainFrame) arrive();
       if (isMainFrame && errorCode !== LOAD_ABORTED) noteFailure(errorDescription);
     });
     on('did-navigate', ({ url }) => noteAddress(url));
@@ -97,7 +131,8 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
   function noteAddress(url: string): void {
     if (pending?.state === 'loading') pending.state = 'shown';
     store.updatePage(chatId, { url });
-    void api.agentBrowserInvalidate(chatId, t('chat.browser.pageChanged')).catch(() => {});
+    pagesSeen++;
+    isInvalidated = api.agentBrowserInvalidate(chatId, t('chat.browser.pageChanged')).catch(() => {});
   }
 
   /** The engine knows its reasons by names that few users do. */
@@ -179,16 +214,47 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
 
   async function load(url: string): Promise<void> {
     const own = pending;
+    const left = view.value;
+    if (left) void replaceIfStuck(left, url);
     try {
-      await view.value?.loadURL(url);
+      await left?.loadURL(url);
     } catch {
+      if (left !== view.value) return;
       // An event has told why; but for a load that was given up, such as a download, there is no page to tell of.
       await new Promise(done => setTimeout(done, OTHER_PAGE_MS));
       if (own && own === pending && own.state === 'loading') noteFailure();
     }
   }
 
-  return { view, isTold: isTold.promise, go, nextLoad, tellReady };
+  /** A page that computes without end, or waits for an answer, would hold up every other one: a new view takes its place. */
+  async function replaceIfStuck(left: WebView, url: string): Promise<void> {
+    const own = pagesSeen;
+    const isThere = () => left === view.value && own === pagesSeen;
+    const limit = Promise.withResolvers<void>();
+    const timer = setTimeout(limit.resolve, STUCK_MS);
+    let isAlive = false;
+    const look = async () => {
+      while (!isAlive && isThere()) {
+        const sign = await webPages!.runAgentBrowserScript(chatId, left.getWebContentsId(), SIGN_OF_LIFE);
+        isAlive = 'result' in sign;
+        if (!isAlive) await new Promise(done => setTimeout(done, SIGN_PAUSE_MS));
+      }
+    };
+    await Promise.race([look().catch(() => {}), limit.promise]);
+    clearTimeout(timer);
+    if (!isAlive && isThere()) show(createWebView(left.getAttribute('partition')!, url));
+  }
+
+  const isLeaving = () => leaving !== null;
+  /** Waits for the page to which the last one leads; the answer tells whether it is still there. */
+  async function arrival(): Promise<() => boolean> {
+    while (leaving) await leaving.promise;
+    await isInvalidated;
+    const own = pagesSeen;
+    return () => own === pagesSeen && !isLeaving();
+  }
+
+  return { view, isTold: isTold.promise, go, nextLoad, tellReady, arrival, isLeaving };
 }
 
 async function sha256(text: string): Promise<string> {

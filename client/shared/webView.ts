@@ -37,6 +37,21 @@ export function createWebView(partition: string, url: string): WebView {
   return view;
 }
 
+/** What comes of it, if that comes in time. */
+export async function inTime<Result>(
+  work: Promise<Result>,
+  ms: number,
+  reason: () => PageFailure,
+): Promise<Result> {
+  const limit = Promise.withResolvers<never>();
+  const timer = setTimeout(() => limit.reject(reason()), ms);
+  try {
+    return await Promise.race([work, limit.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
 /** What the shell has done or found out. */
 export function resultOf<Result>(answer: ShellAnswer<Result>): Result {
   if ('error' in answer) throw new PageFailure(answer.error.code, answer.error.message);

@@ -31,7 +31,11 @@ export function secureGuest(guest: WebContents): void {
   guest.setWindowOpenHandler(({ url }) => {
     if (isWebAddress(url) && new URL(url).href.length <= LONGEST_ADDRESS) {
       setImmediate(() => {
-        if (!guest.isDestroyed()) guest.loadURL(url).catch(() => tell('NAVIGATION_FAILED'));
+        if (guest.isDestroyed()) return;
+        // A download leads to no page, and gives up the load.
+        guest.loadURL(url).catch(error => {
+          if (!/\bERR_ABORTED\b/.test(String(error))) tell('NAVIGATION_FAILED');
+        });
       });
     } else {
       tell('POPUP_DENIED');

@@ -126,6 +126,12 @@ test('an open tells why a page can’t be shown, or that nobody is there to show
   await tell('ready', { navigationId, error: 'ERR_NAME_NOT_RESOLVED' });
   expect(await opening).toBe('Browser open failed [NAVIGATION_FAILED]: 页面加载失败: ERR_NAME_NOT_RESOLVED');
   expect(await use('snapshot')).toMatch(/\[HOST_NOT_READY\]/);
+  // A page may take longer than a window that isn't there.
+  const slowChat = `${chat}-slow`;
+  chat = slowChat;
+  const slow = use('open', { url: 'https://slow.test/' });
+  const { navigationId: slowId } = await next('agent_browser_open');
+  await tell(`navigation/${slowId}/take`);
   chat = 'p2p-bob';
   const failed = await agent.call(
     'agent_browser_open',
@@ -135,6 +141,9 @@ test('an open tells why a page can’t be shown, or that nobody is there to show
     },
   );
   expect(failed).toBe('Browser open failed [HOST_NOT_READY]: 受控浏览器窗口未就绪；请确认桌面端聊天窗口在线');
+  chat = slowChat;
+  await tell('ready', { url: 'https://slow.test/', navigationId: slowId });
+  expect(await slow).toMatchObject({ opened: true });
 });
 
 test('agents reach the browser of their own chat alone', async () => {
@@ -252,6 +261,14 @@ test('what runs ends when the user takes over, the page goes or the agent is sto
   await tell('invalidate', { reason: 'moved' });
   await tell('respond', { reqId: lateId, ok: true, result: { version: '2', elements: [] } });
   expect(await late).toContain('[STALE_SNAPSHOT]');
+  // Asked for anew, it is about the page that is there now.
+  const newer = use('snapshot');
+  const { reqId: newerId } = await take();
+  await tell('invalidate', { reason: 'moved' });
+  await tell(`operation/${newerId}`);
+  await tell('respond', { reqId: newerId, ok: true, result: { version: '3', elements: [] } });
+  expect(await newer).toMatchObject({ version: '3' });
+  await tell('invalidate', { reason: 'moved' });
   expect(await act({ action: 'click', ref: tab })).toContain('[SNAPSHOT_REQUIRED]');
 
   const stop = new AbortController();

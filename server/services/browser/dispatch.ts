@@ -39,10 +39,14 @@ function publicAction(action: ActRequest): Partial<ActRequest> {
   };
 }
 
-/** All that the window needs to know. */
+/** All that the window needs to know. A snapshot shows the page that was there when it was last asked for. */
 export function operation(chatSessionId: string, reqId: string): BrowserOperation {
   const request = findRequest(chatSessionId, reqId, 'dispatched');
   if (!request) throw failure('NOT_FOUND', '执行载荷不存在或已过期');
+  const session = sessions.get(chatSessionId);
+  if (session && request.operation.kind === 'snapshot') {
+    request.navigationGeneration = session.navigationGeneration;
+  }
   return request.operation;
 }
 

@@ -20,8 +20,8 @@ import { type BrowserSession, sessions } from './sessions.ts';
 /** One thing at a time happens in a page. */
 const lines = new Lines();
 
-export const open = (chatSessionId: string, url: unknown) =>
-  lines.run(chatSessionId, () => openPage(chatSessionId, url));
+export const open = (chatSessionId: string, url: unknown, { signal }: { signal?: AbortSignal } = {}) =>
+  lines.run(chatSessionId, () => openPage(chatSessionId, url, signal));
 
 /** Has the window of a chat look at its page or act on it. Waits only look, and run beside the rest. */
 export async function request(

@@ -17,7 +17,14 @@ export interface BrowserSession {
   snapshotSeq: number;
   url: string;
   /** Who waits for a page to be opened. */
-  opening: { navigationId: string; answer: PromiseWithResolvers<void> } | null;
+  opening: Opening | null;
+}
+
+interface Opening {
+  navigationId: string;
+  answer: PromiseWithResolvers<void>;
+  /** The window knows where to go. */
+  noteTaken: () => void;
 }
 
 export const sessions = new Map<string, BrowserSession>();

@@ -5,9 +5,11 @@ import { resolveAppPermission } from '../../../../server/shared/rules/appPermiss
 import { webPages } from '../../../shared/desktopBridge.ts';
 import { translate as t } from '../../../shared/i18n.ts';
 import { pagePermissionLabel } from '../../../shared/pagePermissions.ts';
-import { PageFailure, resultOf, type WebView } from '../../../shared/webView.ts';
+import { inTime, PageFailure, resultOf, type WebView } from '../../../shared/webView.ts';
 
 const PICTURE_MS = 2000;
+/** Less than the backend waits, so that the agent hears the reason. */
+const ANSWER_MS = 9000;
 
 /** The web page of an app as the shell knows it, with what it may do now. */
 export function createAppPage(view: WebView, app: () => AppRecord, draftPartition: string) {
@@ -20,8 +22,11 @@ export function createAppPage(view: WebView, app: () => AppRecord, draftPartitio
 
   return {
     register: async () => void (await webPages!.registerAppBrowser(app().id, guest(), claim())),
-    run: async <Value>(script: string) =>
-      resultOf(await webPages!.runAppBrowserScript<Value>(app().id, guest(), script, claim())),
+    run: async <Value>(script: string) => {
+      const answer = webPages!.runAppBrowserScript<Value>(app().id, guest(), script, claim());
+      const silence = () => new PageFailure('PAGE_BUSY', t('chat.browser.pageBusy'));
+      return resultOf(await inTime(answer, ANSWER_MS, silence));
+    },
     upload: async (action: ActRequest) =>
       resultOf(await webPages!.uploadAppBrowserFiles(app().id, guest(), action, claim())),
     /** As base64. A page that is just being replaced may give none. */

@@ -9,6 +9,8 @@ export default {
       loading: 'Loading…',
       loadFailed: 'Page failed to load',
       loadTimeout: 'Navigation timed out',
+      pageBusy: 'The page doesn’t answer: it is busy, or shows a box that the user must close.',
+      pageLoading: 'The page is still loading. Take a snapshot a little later.',
       requestCancelled: 'Browser request cancelled',
       dismissNotice: 'Dismiss notice',
       rendererLost: 'The page process exited. End the session and reopen it.',

@@ -9,6 +9,8 @@ export default {
       loading: '加载中…',
       loadFailed: '页面加载失败',
       loadTimeout: '页面导航超时',
+      pageBusy: '页面没有响应：它正忙，或显示了需要用户关闭的对话框。',
+      pageLoading: '页面仍在加载，请稍后再获取快照。',
       requestCancelled: '浏览器请求已取消',
       dismissNotice: '关闭提示',
       rendererLost: '页面进程已退出，请结束后重新打开',

@@ -40,7 +40,8 @@ export const chatBrowserTools: ToolFamily = ({ browsers }) => {
       description:
         'Open or navigate the controlled floating browser for the current chat. Creates the floating window if needed.',
       parameters: parameters({ url: { ...TEXT, description: 'HTTP(S) URL' } }),
-      execute: ({ url }, call) => report('open', () => browsers.open(chatOf(call), url)),
+      execute: ({ url }, call) =>
+        report('open', () => browsers.open(chatOf(call), url, { signal: call.signal })),
     },
     agent_browser_snapshot: {
       description:

@@ -4,7 +4,7 @@ import type { TurnMeta } from '../../session/types.ts';
 export interface ChatBrowsers {
   /** The id of the chat, if its browser is that of the agent or crew whose turn it is. */
   assertToolScope: (chatSessionId: unknown, toolMeta?: TurnMeta) => string;
-  open: (chatSessionId: string, url: unknown) => Promise<object>;
+  open: (chatSessionId: string, url: unknown, options?: { signal?: AbortSignal }) => Promise<object>;
   request: (
     chatSessionId: string,
     asked: Record<string, unknown>,

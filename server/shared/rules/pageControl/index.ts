@@ -64,16 +64,20 @@ export const buildReadScript = (request: ReadRequest) => build(read, request);
 export const buildWaitScript = (request: Partial<WaitRequest>) => build(wait, request);
 export const buildProbeScript = (request: ActRequest) => build(probe, request);
 
+/** A busy page gets to a script when it is free again: by then, its agent has heard that nothing was done. */
+const BEGIN_MS = 8500;
+const withLimit = (request: ActRequest) => ({ ...request, beginBefore: Date.now() + BEGIN_MS });
+
 export function buildActionScript(request: ActRequest): string {
   const { action } = request;
-  if (action === 'scroll') return build(scroll, request);
-  if (['click', 'type', 'enter', 'navigate'].includes(action)) return build(act, request);
+  if (action === 'scroll') return build(scroll, withLimit(request));
+  if (['click', 'type', 'enter', 'navigate'].includes(action)) return build(act, withLimit(request));
   throw new Error(`未知浏览器动作: ${action}`);
 }
 
 /** Checks a page and makes it ready for trusted input. What `isInView` has been scrolled to, and is clicked where it is. */
 export const buildGuardScript = (request: ActRequest, isInView = false) =>
-  build(guard, { ...request, isInView });
+  build(guard, { ...withLimit(request), isInView });
 /** Whether a text has arrived. */
 export const buildTypedScript = ({ index, selector, text }: ActRequest) =>
   build(typed, { index, selector, text });

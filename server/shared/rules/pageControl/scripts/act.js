@@ -66,6 +66,7 @@
     press('keyup');
   };
 
+  page.checkTime(request);
   if (action === 'navigate') {
     const url = URL.parse(request.url, location.href);
     if (!/^https?:$/.test(url?.protocol)) page.fail('EXECUTION_FAILED', '只允许 HTTP(S) 导航');

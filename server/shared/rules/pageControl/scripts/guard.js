@@ -56,6 +56,7 @@
     return {};
   };
 
+  page.checkTime(request);
   page.checkUrl(request.expectedUrl, '页面已导航，请重新快照');
   page.checkVersion(request);
   const target = Number.isInteger(index) ? page.findElement(request) : page.deepActiveElement();

@@ -51,6 +51,7 @@
     return answer('none');
   };
 
+  page.checkTime(request);
   page.checkVersion(request);
   page.checkUrl(request.expectedUrl);
   if (!Number.isInteger(request.index)) return scrollBy(Number(request.dy) || USUAL_DISTANCE);

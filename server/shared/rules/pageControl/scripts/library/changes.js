@@ -98,6 +98,9 @@ page => {
   ) => {
     if (!isSameElement(element, index, expected)) page.fail('STALE_ELEMENT', message);
   };
+  const checkTime = ({ beginBefore }) => {
+    if (Date.now() > beginBefore) page.fail('PAGE_BUSY', '页面没有及时响应，操作未执行');
+  };
   const checkEnabled = element => {
     if (page.isDisabled(element)) page.fail('ELEMENT_DISABLED', '目标元素已禁用，现在不能操作');
   };
@@ -113,6 +116,7 @@ page => {
     checkVersion,
     checkUrl,
     checkFingerprint,
+    checkTime,
     checkEnabled,
     checkNoCredential,
   };
