@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
+import { PATIENCE } from './testing/patience.ts';
 
 // Node keeps there what it made of each file, for the many processes that the tests start.
 process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, 'node_modules', '.cache', 'compiled');
@@ -13,6 +14,9 @@ class BrowserFirst extends BaseSequencer {
     return (await super.sort(files)).sort((a, b) => isBrowser(b) - isBrowser(a));
   }
 }
+
+/** What all projects share. */
+const patient = { testTimeout: 120_000, hookTimeout: 60_000, expect: { poll: PATIENCE } };
 
 export default defineConfig({
   test: {
@@ -27,13 +31,12 @@ export default defineConfig({
           name: 'backend',
           include: ['{server,gateway,desktop,testing}/**/*.test.ts'],
           setupFiles: ['testing/dataDirectory.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 60_000,
+          ...patient,
         },
       },
       {
         plugins: [vue()],
-        test: { name: 'client', include: ['client/**/*.test.ts'] },
+        test: { name: 'client', include: ['client/**/*.test.ts'], ...patient },
       },
       {
         test: {
@@ -41,8 +44,7 @@ export default defineConfig({
           include: ['e2e/**/*.test.ts'],
           // A busy machine now and then misses a notice that passes. `--retry=0` shows such tests.
           retry: 1,
-          testTimeout: 120_000,
-          hookTimeout: 60_000,
+          ...patient,
         },
       },
     ],

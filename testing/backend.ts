@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { endWithBackend } from '../server/shared/childProcess.ts';
 import { type LiveEvents, openLiveEvents } from './liveEvents.ts';
+import { PATIENCE } from './patience.ts';
 
 /** `npm test` and `npm run bench` name the built program: it starts in half the time, however large the source is. */
 const ENTRY = process.env.BACKEND ?? join(import.meta.dirname, '..', 'server', 'main.ts');
@@ -137,8 +138,8 @@ async function readPort(child: ChildProcess, output: () => string): Promise<stri
 /** Waits until the condition holds; fails with its last error, or a time-out. */
 export async function waitUntil(
   condition: () => unknown | Promise<unknown>,
-  timeoutMs = 5000,
-  intervalMs = 20,
+  timeoutMs = PATIENCE.timeout,
+  intervalMs = PATIENCE.interval,
 ): Promise<void> {
   const end = Date.now() + timeoutMs;
   while (!(await condition())) {

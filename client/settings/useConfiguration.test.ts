@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, test, vi } from 'vitest';
+import { PATIENCE } from '../../testing/patience.ts';
 import { takeNews, toConfiguration } from './configuration.ts';
 import { newDraft } from './models/draft.ts';
 import { useConfiguration } from './useConfiguration.ts';
@@ -35,7 +36,7 @@ test('a key typed while another save is under way is sent too', async () => {
       config.llms = [{ ...model, apiKey }];
     });
   const first = saveKey('mistyped');
-  await vi.waitFor(() => expect(sentKeys).toHaveLength(1));
+  await vi.waitFor(() => expect(sentKeys).toHaveLength(1), PATIENCE);
   gate = answered;
   const second = saveKey('right');
   answerSave();

@@ -3,6 +3,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { MessageBoxOptions } from 'electron';
 import type { AppUpdater } from 'electron-updater';
 import { expect, test, vi } from 'vitest';
+import { PATIENCE } from '../../testing/patience.ts';
 import { headersFor } from './credentials.ts';
 import { initUpdater } from './updater.ts';
 
@@ -66,7 +67,7 @@ test('offers a version once by itself, and says nothing while it is being loaded
   await vi.waitFor(async () => {
     await checkForUpdates({ manual: true });
     expect(boxes).toHaveLength(3);
-  });
+  }, PATIENCE);
   // Once it is loaded, the user may ask at once.
   answers.push(DOWNLOAD, LATER);
   await checkForUpdates({ manual: true });

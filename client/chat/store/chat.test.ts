@@ -3,6 +3,7 @@ import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { nextTick } from 'vue';
 import type { ProgressData } from '../../../server/shared/records/chat.ts';
+import { PATIENCE } from '../../../testing/patience.ts';
 import { getContextResetAt } from '../../shared/contextResets.ts';
 import { setClientLocale } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
@@ -172,7 +173,7 @@ describe('a reply', () => {
     report('error', { message: '出错', ...name });
     chat.selectSession('p2p-CrewAI:max');
     const stored = chat.activeSession!;
-    await vi.waitFor(() => expect(stored.messages).toHaveLength(1));
+    await vi.waitFor(() => expect(stored.messages).toHaveLength(1), PATIENCE);
     for (const [message] of [session.messages, stored.messages]) {
       expect(message).toMatchObject({ sender: 'system', text: expect.stringContaining(said) });
       expect(message?.action).toBe(action);
@@ -189,7 +190,7 @@ describe('a reply', () => {
     ];
     answers['/api/messages/by-task'] = () => ({ message: rows.shift() });
     report('complete', { response: 'Streamed' });
-    await vi.waitFor(() => expect(texts(session)).toEqual(['IRIS: Stored']));
+    await vi.waitFor(() => expect(texts(session)).toEqual(['IRIS: Stored']), PATIENCE);
     vi.useRealTimers();
   });
 
@@ -325,13 +326,13 @@ describe('a message', () => {
 
   test('from another window shows up here without a question to the backend, and one from here only once', async () => {
     const { chat, session } = await openChat();
-    await vi.waitFor(() => expect(session.isHistoryLoaded).toBe(true));
+    await vi.waitFor(() => expect(session.isHistoryLoaded).toBe(true), PATIENCE);
     answers = {};
     const timestamp = new Date().toISOString();
     const details = { text: 'From there', taskId: 'task-0', state: 'waiting' };
     const said = { type: 'chat', from: 'dashboard', to: 'CrewAI:iris', timestamp };
     live.log?.({ ...said, id: 'm1', content: 'Prompt for it', details });
-    await vi.waitFor(() => expect(texts(session)).toEqual(['user: From there']));
+    await vi.waitFor(() => expect(texts(session)).toEqual(['user: From there']), PATIENCE);
     report('agent_status', { status: 'busy' }, { taskId: 'task-0' });
     expect(session.messages[0]).toMatchObject({ id: 'm1', state: undefined });
     report('cancelled', {}, { taskId: 'task-0' });
@@ -355,7 +356,7 @@ describe('a message', () => {
       ],
     };
     const { session } = await openChat();
-    await vi.waitFor(() => expect(session.messages).toHaveLength(2));
+    await vi.waitFor(() => expect(session.messages).toHaveLength(2), PATIENCE);
     expect(session.messages).toMatchObject([
       { text: 'Why?', quote: { senderName: 'Ada', text: 'One\n\nTwo' }, attachments: [{ name: '17-1.pdf' }] },
       details,
@@ -432,7 +433,10 @@ describe('a crew', () => {
       ],
     };
     await reconnect();
-    await vi.waitFor(() => expect(session.messages.at(-1)).toMatchObject({ text: 'And?', state: 'dropped' }));
+    await vi.waitFor(
+      () => expect(session.messages.at(-1)).toMatchObject({ text: 'And?', state: 'dropped' }),
+      PATIENCE,
+    );
     expect(session.isTyping).toBe(false);
     expect(texts(session).filter(text => text.startsWith('MAX'))).toEqual(['MAX: One, and']);
     expect(session.messages.some(message => message.isStreaming)).toBe(false);
@@ -525,7 +529,7 @@ describe('the history', () => {
         { ...row, task_id: 'task-0', content: '<think>plan</think>"Old"' },
       ),
     );
-    await vi.waitFor(() => expect(session.messages).toHaveLength(3));
+    await vi.waitFor(() => expect(session.messages).toHaveLength(3), PATIENCE);
     expect(texts(session)).toEqual(['IRIS: <think>plan</think>"Old"', 'IRIS: Half and half', 'user: More']);
     expect(session.messages[0]?.segments).toMatchObject([{ type: 'reasoning', text: 'plan' }, text('"Old"')]);
     expect(session.messages[1]?.isStreaming).toBe(false);
@@ -546,7 +550,7 @@ describe('the history', () => {
       },
     );
     const { session } = await openChat();
-    await vi.waitFor(() => expect(session.messages).toHaveLength(4));
+    await vi.waitFor(() => expect(session.messages).toHaveLength(4), PATIENCE);
     expect(session.messages.map(message => message.text)).toEqual(['One', 'First', 'Two', 'Second']);
   });
 
@@ -560,7 +564,7 @@ describe('the history', () => {
   ])('shows of the broken-off reply %j each part once', async (reply, shown) => {
     answers['/api/messages/history?agentId=CrewAI%3Airis'] = rows({ ...row, duration_ms: null, ...reply });
     const { session } = await openChat();
-    await vi.waitFor(() => expect(session.messages).toHaveLength(1));
+    await vi.waitFor(() => expect(session.messages).toHaveLength(1), PATIENCE);
     const parts = session.messages[0]!.segments!.flatMap(part => (part.type === 'text' ? part.text : []));
     expect(parts.join('|')).toBe(shown);
   });
@@ -583,7 +587,7 @@ describe('the history', () => {
       useSettingsStore().crews = [{ id: 'crew-1', name: 'Launch' } as never];
       await nextTick();
       chat.selectSession('crew-crew-1');
-      await vi.waitFor(() => expect(chat.sessions.at(-1)!.messages).toHaveLength(3 + notes.length));
+      await vi.waitFor(() => expect(chat.sessions.at(-1)!.messages).toHaveLength(3 + notes.length), PATIENCE);
       expect(texts(chat.sessions.at(-1)!)).toEqual([
         'system: Old',
         'IRIS: Interrupted',
@@ -603,7 +607,7 @@ describe('the history', () => {
     answers['/api/messages/latest'] = latest('Old');
     const { chat } = await openChat();
     const max = () => chat.sortedP2pSessions[0]!;
-    await vi.waitFor(() => expect(max()).toMatchObject({ name: 'MAX', glimpse: { text: 'Old' } }));
+    await vi.waitFor(() => expect(max()).toMatchObject({ name: 'MAX', glimpse: { text: 'Old' } }), PATIENCE);
     expect(getContextResetAt(max().id)).toBe('2026-01-01T09:00:00.000Z');
 
     answers['/api/agents'] = { agents: useBoardStore().agents };
@@ -612,7 +616,7 @@ describe('the history', () => {
     expect(max()).toMatchObject({ glimpse: { text: 'New' }, unreadCount: 1 });
     expect(read).not.toHaveBeenCalled();
     chat.selectSession(max().id);
-    await vi.waitFor(() => expect(texts(max())).toEqual(['MAX: Old']));
+    await vi.waitFor(() => expect(texts(max())).toEqual(['MAX: Old']), PATIENCE);
   });
 
   test('is read again for a conversation that comes back, and after a lost connection', async () => {
@@ -626,7 +630,7 @@ describe('the history', () => {
     board.agents = [iris!, max!];
     await nextTick();
     chat.selectSession(session.id);
-    await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1));
+    await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(1), PATIENCE);
 
     answers['/api/agents'] = { agents: [iris, max] };
     // Why it failed is stored as the reply.

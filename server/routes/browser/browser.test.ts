@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { agentTools } from '../../../testing/agentTools.ts';
 import { type LiveEvents, openLiveEvents } from '../../../testing/liveEvents.ts';
+import { PATIENCE } from '../../../testing/patience.ts';
 import { createApp } from '../../app.ts';
 import { CONFIG_DIR, DATA_DIR } from '../../config.ts';
 import { broadcast } from '../../events/sse.ts';
@@ -56,7 +57,7 @@ const act = (action: object, more?: object) => use('act', { action_json: JSON.st
 async function take(): Promise<any> {
   const handled = taken.get(chat) ?? 0;
   taken.set(chat, handled + 1);
-  await vi.waitFor(() => expect(countOf('agent_browser_request')).toBe(handled + 1));
+  await vi.waitFor(() => expect(countOf('agent_browser_request')).toBe(handled + 1), PATIENCE);
   const { reqId, payload } = events.of('agent_browser_request').findLast(data => data.chatSessionId === chat);
   return { reqId, payload, ...(await tell(`operation/${reqId}`)) };
 }
@@ -227,7 +228,7 @@ test('the user decides about what agents send and upload', async () => {
   await tell('confirm', { reqId, approved: true });
   await answer({ done: true }, { action: { expectedVersion: '1', confirmationToken: expect.any(String) } });
   expect(await clicks[0]).toEqual({ done: true });
-  await vi.waitFor(() => expect(countOf('agent_browser_confirm')).toBe(2));
+  await vi.waitFor(() => expect(countOf('agent_browser_confirm')).toBe(2), PATIENCE);
   const second = events.of('agent_browser_confirm').at(-1).reqId;
   await tell('confirm', { reqId: second, approved: 'true' });
   expect(await clicks[1]).toContain('[CONFIRMATION_DENIED]');

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { startBackend } from '../../../testing/backend.ts';
 import { addMailAccount } from '../../../testing/mail.ts';
+import { PATIENCE } from '../../../testing/patience.ts';
 import { MailSecrets } from '../../services/mail/connections/secrets.ts';
 import { MailDatabase } from '../../services/mail/database/index.ts';
 
@@ -53,7 +54,7 @@ test.each(damages)(
       const answer = await ask('/accounts');
       expect(answer.faults).toHaveLength(1);
       return answer;
-    }, 10_000);
+    }, PATIENCE);
     const [name] = readdirSync(folder).filter(name => /^mail\.db\.damaged-\d+$/.test(name));
     expect(faults[0]).toContain(join(folder, name!));
     expect(readFileSync(join(folder, name!)).equals(damaged)).toBe(true);

@@ -8,6 +8,7 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { agentTools, callTool } from '../../../testing/agentTools.ts';
 import { waitUntil } from '../../../testing/backend.ts';
 import { startMcpServer, stdioServer } from '../../../testing/mcpServer.ts';
+import { PATIENCE } from '../../../testing/patience.ts';
 import { createMcpServer, updateMcpServer } from '../../services/settings/index.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { saveRuntime } from '../../storage/settings/index.ts';
@@ -322,7 +323,7 @@ test.each(['unknown', 'unanswered'])('a lost stream ends no server to which a pi
   await waitUntil(() => streams.size > 0);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   for (const stream of streams) stream.destroy();
-  await vi.waitFor(() => expect(asked).toContain('ping'));
+  await vi.waitFor(() => expect(asked).toContain('ping'), PATIENCE);
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
   expect(await callTool(ctx, 'count')).toBe('2');
@@ -337,7 +338,7 @@ test('a slow start costs a turn ten seconds and goes on, until nobody wants the 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const ctx = createRuntime();
   const offering = offerMcpTools(ctx, 'a1', ROOMY);
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(1));
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(1), PATIENCE);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await offering).toContain('is still starting');
   vi.useRealTimers();

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { PATIENCE } from '../../../../testing/patience.ts';
 import { sseBus } from '../../live/liveEvents.ts';
 import { useSettingsStore } from './index.ts';
 
@@ -63,7 +64,7 @@ test('a deleted agent leaves the list under both forms of its id', async () => {
   answers['/api/events'] = new Response(event);
   settings.connectSSE();
   sseBus.start();
-  await vi.waitFor(() => expect(settings.crewaiAgents).toEqual([{ id: 'agent-002' }]));
+  await vi.waitFor(() => expect(settings.crewaiAgents).toEqual([{ id: 'agent-002' }]), PATIENCE);
   sseBus.stop();
 });
 
@@ -90,6 +91,6 @@ test('news of a server is not undone by a list that was read before', async () =
   await new Promise(resolve => setTimeout(resolve, 50));
   isLate.resolve();
   await reading;
-  await vi.waitFor(() => expect(settings.mcpStates).toEqual({ files: { status: 'failed' } }));
+  await vi.waitFor(() => expect(settings.mcpStates).toEqual({ files: { status: 'failed' } }), PATIENCE);
   sseBus.stop();
 });

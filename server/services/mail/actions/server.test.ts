@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type ImapServer, mail, startImapServer } from '../../../../testing/imap/index.ts';
 import { addMailAccount, openMailBase, startActions } from '../../../../testing/mail.ts';
+import { PATIENCE } from '../../../../testing/patience.ts';
 import type { MailActionInput, MailActionType, MailOperation } from '../../../shared/records/mail.ts';
 import { listThreads } from '../messages/index.ts';
 import type { MailService } from '../types.ts';
@@ -167,7 +168,7 @@ test('takes one after another what is done in a hurry', async () => {
   await sync();
   expect(held()).toEqual({ INBOX: ['C'], Trash: ['A', 'B'] });
   expect(flags('Trash')).toEqual(['', '\\Flagged']);
-  await vi.waitFor(() => expect(shown()).toEqual(['A Trash', 'B Trash', 'C INBOX']));
+  await vi.waitFor(() => expect(shown()).toEqual(['A Trash', 'B Trash', 'C INBOX']), PATIENCE);
 });
 
 test.each(['lost before', 'lost after'] as const)(

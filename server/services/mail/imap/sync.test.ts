@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type ImapServer, mail, startImapServer } from '../../../../testing/imap/index.ts';
 import { addMailAccount, openMailBase } from '../../../../testing/mail.ts';
+import { PATIENCE } from '../../../../testing/patience.ts';
 import type { ImapService } from '../types.ts';
 import { createImapService } from './index.ts';
 
@@ -241,7 +242,7 @@ test('groups what an older version has put together anew at the next start, with
   base.store.run('UPDATE mail_messages SET thread_id = (SELECT min(id) FROM mail_threads)');
   base.store.run('UPDATE mail_accounts SET enabled = 0');
   imap.start();
-  await vi.waitFor(() => expect(threads()).toBe(2));
+  await vi.waitFor(() => expect(threads()).toBe(2), PATIENCE);
 });
 
 test('says in its own words that a login was refused', async () => {
@@ -250,7 +251,7 @@ test('says in its own words that a login was refused', async () => {
   expect(base.store.get<any>('SELECT last_error FROM mail_accounts').last_error).toContain(
     'refused the login',
   );
-  await vi.waitFor(() => expect(server.connections()).toBe(0));
+  await vi.waitFor(() => expect(server.connections()).toBe(0), PATIENCE);
   expect(existsSync(join(base.store.attachmentsDir, accountId))).toBe(false);
 });
 

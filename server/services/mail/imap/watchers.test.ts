@@ -3,6 +3,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type ImapServer, mail, startImapServer } from '../../../../testing/imap/index.ts';
 import { addMailAccount, openMailBase } from '../../../../testing/mail.ts';
+import { PATIENCE } from '../../../../testing/patience.ts';
 import { publicConnectionError } from '../connections/failures.ts';
 import type { ImapService } from '../types.ts';
 import { createImapService } from './index.ts';
@@ -33,12 +34,15 @@ test('watches an account until it is told to stop', async () => {
   imap.start();
   imap.watch('mail-1');
   const subjects = () => base.store.all<{ subject: string }>('SELECT subject FROM mail_messages').length;
-  await vi.waitFor(() => expect(server.commands).toContain('IDLE'));
+  await vi.waitFor(() => expect(server.commands).toContain('IDLE'), PATIENCE);
   server.folder('INBOX').add(mail());
-  await vi.waitFor(() => expect(subjects()).toBe(1), 3000);
-  await vi.waitFor(() => expect(server.commands.filter(command => command === 'IDLE')).toHaveLength(2));
+  await vi.waitFor(() => expect(subjects()).toBe(1), PATIENCE);
+  await vi.waitFor(
+    () => expect(server.commands.filter(command => command === 'IDLE')).toHaveLength(2),
+    PATIENCE,
+  );
   await imap.unwatch('mail-1');
-  await vi.waitFor(() => expect(server.connections()).toBe(0));
+  await vi.waitFor(() => expect(server.connections()).toBe(0), PATIENCE);
   const { length } = server.commands;
   server.folder('INBOX').add(mail());
   await new Promise(resolve => setTimeout(resolve, 100));
@@ -52,8 +56,8 @@ test.each([[[]], [['CONDSTORE']]])(
     await open(60_000, without);
     server.before(/^LOGOUT/, () => server.folder('INBOX').add(mail()));
     imap.watch('mail-1');
-    await vi.waitFor(() => expect(base.store.all('SELECT id FROM mail_messages')).toHaveLength(1), 3000);
-    await vi.waitFor(() => expect(server.commands.at(-1)).toBe('IDLE'));
+    await vi.waitFor(() => expect(base.store.all('SELECT id FROM mail_messages')).toHaveLength(1), PATIENCE);
+    await vi.waitFor(() => expect(server.commands.at(-1)).toBe('IDLE'), PATIENCE);
   },
 );
 
@@ -61,7 +65,7 @@ test('a run that is broken off is no failure of the account', async () => {
   server.fail(/^UID FETCH/, 'silence');
   server.folder('INBOX').add(mail());
   const run = sync().catch(error => error);
-  await vi.waitFor(() => expect(server.commands.at(-1)).toMatch(/^UID FETCH/));
+  await vi.waitFor(() => expect(server.commands.at(-1)).toMatch(/^UID FETCH/), PATIENCE);
   await imap.unwatch('mail-1');
   expect(await run).toBeInstanceOf(Error);
   expect(base.store.get('SELECT sync_status, last_error, last_sync_at FROM mail_accounts')).toEqual({
@@ -78,14 +82,14 @@ test('asks a server that has refused the password only when the user does', asyn
   base.secrets.save('mail-1', 'wrong');
   const logins = () => server.commands.filter(command => command.startsWith('LOGIN')).length;
   imap.watch('mail-1');
-  await vi.waitFor(() => expect(logins()).toBe(1));
+  await vi.waitFor(() => expect(logins()).toBe(1), PATIENCE);
   await new Promise(resolve => setTimeout(resolve, 200));
   expect(logins()).toBe(1);
   await expect(sync()).rejects.toThrow();
   expect(logins()).toBe(2);
   base.secrets.save('mail-1', 'secret');
   await sync();
-  await vi.waitFor(() => expect(server.commands).toContain('IDLE'));
+  await vi.waitFor(() => expect(server.commands).toContain('IDLE'), PATIENCE);
 });
 
 test('tries again after any other failure', async () => {
@@ -93,9 +97,9 @@ test('tries again after any other failure', async () => {
   await open(20);
   server.fail(/^(SELECT|IDLE)/, 'lost before', { always: true });
   imap.watch('mail-1');
-  await vi.waitFor(() => expect(base.events('mail_account_updated').length).toBeGreaterThan(4));
+  await vi.waitFor(() => expect(base.events('mail_account_updated').length).toBeGreaterThan(4), PATIENCE);
   server.recover();
-  await vi.waitFor(() => expect(server.commands.at(-1)).toBe('IDLE'));
+  await vi.waitFor(() => expect(server.commands.at(-1)).toBe('IDLE'), PATIENCE);
 });
 
 test('a server that talks on without letting anybody in ends the test of a connection', async () => {

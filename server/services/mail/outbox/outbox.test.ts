@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { addMailAccount, openMailBase } from '../../../../testing/mail.ts';
+import { PATIENCE } from '../../../../testing/patience.ts';
 import { type SmtpMishap, startSmtpServer, type TestSmtpServer } from '../../../../testing/smtpServer.ts';
 import { accountRow } from '../accounts/accountRow.ts';
 import type { OutboxRow } from '../database/rows.ts';
@@ -172,7 +173,7 @@ test('settles what is under way when mail closes, and what a killed backend left
   const other = await enqueue();
   server.fallSilent();
   const sending = outbox.send(other.id).catch(error => error.details.outboxStatus);
-  await vi.waitFor(() => expect(server.mails).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(server.mails).toHaveLength(1), PATIENCE);
   await outbox.stop();
   expect(await sending).toBe('uncertain');
   await expect(outbox.send(id)).rejects.toThrow('closing');
