@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { TwinFact } from '../server/shared/records/twins.ts';
 import { waitUntil } from '../testing/backend.ts';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
@@ -51,6 +52,25 @@ test('a user looks after what a colleague has published, until it is closed', as
   await page.getByText('Execution and member diagnostics').press('Enter');
   await page.getByText('Offers · Tents · Completed').waitFor();
 
+  // A colleague's computer has taken something that may be done only once, and never comes back.
+  const { facts } = shared.twins.get(id)!;
+  const {
+    companyId: _c,
+    seq: _s,
+    receivedAt: _r,
+    contentHash: _h,
+    ...asked
+  } = facts.find(({ type }) => type === 'execution.requested')!;
+  const gone = { ...asked, factId: 'left', actor: { ...asked.actor, instanceId: 'gone' } };
+  const leaseUntil = new Date(Date.now() + 300).toISOString();
+  const claim = { factId: 'taken', type: 'execution.claimed', payload: { requestId: 'left', leaseUntil } };
+  const { version } = shared.twins.get(id)!.projection.entities[asked.entityKey]!;
+  shared.accept(id, gone as TwinFact);
+  shared.accept(id, { ...gone, ...claim, baseVersion: version } as TwinFact);
+  await page.getByText('Offers · Tents · Not finished').waitFor();
+  await press(page, 'Do it again');
+  await page.getByText('It was taken and never finished, and has been done again since').waitFor();
+
   shared.disturbed.set(MEMBER.member_id, request => void request.socket.destroy());
   const path = `/api/map/rows/${encodeURIComponent(rowId)}`;
   await backend.json(path, { method: 'PATCH', body: { values: { [field('title')]: 'Blue tents' } } });
@@ -76,13 +96,14 @@ test('a user looks after what a colleague has published, until it is closed', as
   shared.hidden.clear();
   await press(page, 'Sync now');
   await page.getByText('Local capability bindings').waitFor();
+  await button(page, 'Sync now').waitFor();
 
   // The drawer was opened from another place than it leaves the user at.
   await page.keyboard.press('Escape');
   await page.locator('button:focus', { hasText: 'Team collaboration' }).waitFor();
   await press(page, 'Sales');
   await press(page, 'Write offers');
-  await page.getByText('Offers · Red tents · Completed').waitFor();
+  await page.getByText('Offers · Red tents · Completed').first().waitFor();
   await page.getByRole('button', { name: 'Sales · Send offers' }).press('Enter');
   await page.getByRole('dialog', { name: 'Send offers' }).waitFor();
 });

@@ -1,4 +1,5 @@
 import { api } from '../../shared/api/index.ts';
+import type { ListedRequest } from '../../shared/api/teamTwins.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { useToast } from '../../shared/toast.ts';
@@ -26,6 +27,21 @@ export async function startRun(twinId: string, requestId: string): Promise<void>
     stop();
     throw error;
   }
+}
+
+/**
+ * Has work done that somebody has taken and never ended. What was to be done only once needs a request of its own, in which the
+ * user says that it may be done again.
+ */
+export async function repeatWork(twinId: string, left: ListedRequest): Promise<void> {
+  if (left.idempotent) return startRun(twinId, left.requestId);
+  const { rowId, capabilityKey, actionKey, input } = left;
+  const again = { rowId, capabilityKey, actionKey, input, idempotent: true };
+  const { requestId, syncStatus } = await api.requestTeamTwinExecution(twinId, again);
+  const { bindings } = await api.getTeamTwinBindings(twinId);
+  const isDoneHere = bindings.some(binding => binding.capabilityKey === capabilityKey);
+  // Else it is for whoever is on duty.
+  if (isDoneHere && syncStatus !== 'pending') await startRun(twinId, requestId);
 }
 
 function tellEnd(action: string, { error }: { error?: string }): void {

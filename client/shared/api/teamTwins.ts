@@ -56,6 +56,17 @@ export const teamTwinsApi = {
     ),
 
   getTeamTwinExecutions: (id: string) => request<Work>('GET', url`/api/team-twins/${id}/executions`),
+  requestTeamTwinExecution: (
+    id: string,
+    work: Pick<ListedRequest, 'rowId' | 'capabilityKey' | 'actionKey' | 'input' | 'idempotent'>,
+  ) =>
+    fromCompany(
+      request<{ requestId: string; syncStatus: SentFact['syncStatus'] }>(
+        'POST',
+        url`/api/team-twins/${id}/executions`,
+        work,
+      ),
+    ),
   /** Answers at the end of the work, which may take hours; `signal` ends the waiting alone. */
   runTeamTwinExecution: (id: string, requestId: string, signal: AbortSignal) =>
     fromCompany(
@@ -86,6 +97,7 @@ export const teamTwinsApi = {
   discardTeamTwinConflict: (id: string, factId: string) =>
     fromCompany(request<TeamTwinsStatus>('DELETE', url`/api/team-twins/${id}/outbox/${factId}`)),
 
+  getTeamTwinBindings: (id: string) => request<Bindings>('GET', url`/api/team-twins/${id}/bindings`),
   bindTeamTwinCapability: (
     id: string,
     capabilityKey: string,

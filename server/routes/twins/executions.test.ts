@@ -6,6 +6,7 @@ import { BEN, type CompanyTwins } from '../../../testing/companyTwins.ts';
 import { addJob, askedIn, markerIn } from '../../../testing/jobs.ts';
 import { type ModelAnswer, type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
 import { openTeam, openTeamWorkbench, type TeamWorkbench } from '../../../testing/teamWorkbench.ts';
+import type { TwinFact } from '../../shared/records/twins.ts';
 
 let company: CompanyServer;
 let shared: CompanyTwins;
@@ -82,9 +83,9 @@ test.each([
     await ben.backend.stop(signal);
     const { requestId, leaseUntil } = Object.values(shared.twins.get(twinId)!.projection.claims)[0]!;
     expect(requestOf(requestId)).toMatchObject({ status: 'claimed' });
-    // Longer than any job, and for what nobody may repeat, than any weekend.
+    // Longer than any job, and for what nobody may repeat, a day.
     const minutes = (Date.parse(leaseUntil) - Date.now()) / 60_000;
-    expect(minutes).toBeGreaterThan(idempotent ? 94 : 7 * 24 * 60 - 1);
+    expect(Math.round(minutes)).toBe(idempotent ? 95 : 24 * 60);
     ben = await openTeamWorkbench(company, BEN, twinId, {
       ...withModel(model),
       dataDir: ben.backend.dataDir,
@@ -152,6 +153,75 @@ test('agents write into the rows of the team themselves', async () => {
   ]);
   const row = shared.twins.get(twinId)!.projection.entities[rowId.split(':row:')[1]]!;
   expect(row).toMatchObject({ values: { amount: 3 }, updatedBy: { kind: 'agent', memberId: BEN.member_id } });
+});
+
+/** What another device tells the team. */
+const told = (factId: string, type: string, entityKey: string, payload: object, baseVersion?: number) =>
+  shared.accept(twinId, {
+    ...{
+      protocolVersion: 1,
+      factId,
+      twinId,
+      type,
+      shellReleaseId: 'sha256:1',
+      entityKey,
+      baseVersion,
+      payload,
+    },
+    ...{ actor: { memberId: 'member-1', instanceId: 'inst-gone', kind: 'agent' } },
+    occurredAt: new Date().toISOString(),
+  } as TwinFact);
+
+test('work that somebody has taken and never ended is done again, and frees the row', async () => {
+  const { id: rowId } = await ben.addOffer({ title: 'Doors' });
+  const key = rowId.split(':row:')[1];
+  told('left', 'execution.requested', key, { actionKey: 'check', capabilityKey: 'check', idempotent: false });
+  const leaseUntil = new Date(Date.now() + 500).toISOString();
+  told('taken', 'execution.claimed', key, { requestId: 'left', leaseUntil }, 1);
+  await waitUntil(() => Date.now() > Date.parse(leaseUntil));
+  expect(await run(ben, rowId)).toMatchObject({ success: false, code: 'EXECUTION_REVIEW_REQUIRED' });
+  expect(await run(ben, rowId, { idempotent: true })).toMatchObject({ success: true });
+  await ended('left');
+  expect(requestOf('left')).toMatchObject({ status: 'failed', failedBy: { memberId: BEN.member_id } });
+  expect(model.requests.some(request => askedIn(request).includes('：left'))).toBe(false);
+});
+
+test('an end that comes when the claim has run out holds nothing back', async () => {
+  const { id: rowId } = await ben.addOffer({ title: 'Gates' });
+  shared.disturbed.set(BEN.member_id, (req, res, body) => {
+    if (String(body).includes('execution.completed')) {
+      res.writeHead(409, { 'Content-Type': 'application/json' });
+      res.end('{"success":false,"code":"EXECUTION_CLAIM_LOST"}');
+    } else shared.answer(req, res, body);
+  });
+  const result = await run(ben, rowId, { input: {} });
+  expect(result).toMatchObject({ success: false, syncStatus: 'conflict', code: 'EXECUTION_CLAIM_LOST' });
+  expect(await ben.status()).toMatchObject({ conflicts: 0, pending: 0 });
+  shared.disturbed.clear();
+});
+
+test('nothing is done at a row whose own change waits', async () => {
+  const { id: rowId } = await ben.addOffer({ title: 'Walls', state: 'draft' });
+  await ada.sync();
+  const { requestId } = await ada.twin('POST /executions', { rowId, capabilityKey: 'price' });
+  const key = rowId.split(':row:')[1];
+  await ben.sync();
+  let isFaster = true;
+  shared.disturbed.set(BEN.member_id, (req, res, body) => {
+    if (isFaster && String(body).includes('values_updated')) {
+      isFaster = false;
+      told('faster-2', 'row.values_updated', key, { values: { state: 'ready' } }, 1);
+    }
+    shared.answer(req, res, body);
+  });
+  expect(await ben.changeOffer(rowId, { state: 'checked' })).toMatchObject({ syncStatus: 'conflict' });
+  shared.disturbed.clear();
+  const { id: jobId } = await addJob(ben.backend, [{ title: 'Price' }]);
+  await ben.twin('PUT /bindings/price', { itemType: 'workflow', itemId: jobId });
+  expect(await ben.twin(`POST /executions/${requestId}/run`)).toMatchObject({ code: 'ROW_SYNC_REQUIRED' });
+  const [{ factId }] = (await ben.twin('GET /outbox')).items;
+  await ben.twin(`DELETE /outbox/${factId}`);
+  await ben.backend.request(`/api/jobs/${jobId}`, { method: 'DELETE' });
 });
 
 test('an agent hears that a colleague was faster, and can do it again', async () => {

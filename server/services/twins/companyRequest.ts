@@ -3,6 +3,7 @@ import { isRecord } from '../../shared/isRecord.ts';
 import { describeFault, OutsideFault, readBytes } from '../../shared/outside/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { CLIENT_VERSION, fetchFollowingRedirects } from '../company/index.ts';
+import { learnTime } from './companyTime.ts';
 import type { Identity } from './identity.ts';
 
 const SILENCE_LIMIT_MS = 15_000;
@@ -76,20 +77,25 @@ async function send(
 ): Promise<Response> {
   if (!identity?.serverUrl) throw new Error(t('twins.notConfigured'));
   const isFile = Buffer.isBuffer(body);
-  return reach(`${identity.serverUrl}${route}${direct ? `${route.includes('?') ? '&' : '?'}direct=1` : ''}`, {
-    method,
-    headers: {
-      Accept: accept,
-      'x-member-id': identity.memberId,
-      'x-instance-id': identity.instanceId,
-      'x-client-version': CLIENT_VERSION,
-      ...headers,
-      ...(identity.deviceToken && { 'x-device-token': identity.deviceToken }),
-      ...(body && { 'Content-Type': isFile ? 'application/octet-stream' : 'application/json' }),
+  const response = await reach(
+    `${identity.serverUrl}${route}${direct ? `${route.includes('?') ? '&' : '?'}direct=1` : ''}`,
+    {
+      method,
+      headers: {
+        Accept: accept,
+        'x-member-id': identity.memberId,
+        'x-instance-id': identity.instanceId,
+        'x-client-version': CLIENT_VERSION,
+        ...headers,
+        ...(identity.deviceToken && { 'x-device-token': identity.deviceToken }),
+        ...(body && { 'Content-Type': isFile ? 'application/octet-stream' : 'application/json' }),
+      },
+      body: isFile ? new Uint8Array(body) : body && JSON.stringify(body),
+      silenceMs: accept === 'application/json' ? SILENCE_LIMIT_MS : DOWNLOAD_SILENCE_LIMIT_MS,
     },
-    body: isFile ? new Uint8Array(body) : body && JSON.stringify(body),
-    silenceMs: accept === 'application/json' ? SILENCE_LIMIT_MS : DOWNLOAD_SILENCE_LIMIT_MS,
-  });
+  );
+  learnTime(response);
+  return response;
 }
 
 async function reach(url: string, init: Parameters<typeof fetchFollowingRedirects>[1]): Promise<Response> {

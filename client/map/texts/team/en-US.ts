@@ -92,11 +92,13 @@ export default {
     executionStatus: {
       requested: 'Awaiting claim',
       claimed: 'Running',
+      left: 'Not finished',
       completed: 'Completed',
       failed: 'Failed',
       cancelled: 'Cancelled',
     },
     runRequest: 'Claim and run',
+    repeatRequest: 'Do it again',
     cancelRequest: 'Cancel execution',
     executionStarted: 'Execution result submitted',
     executionFailed: 'Execution action failed: {message}',

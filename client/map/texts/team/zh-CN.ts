@@ -90,11 +90,13 @@ export default {
     executionStatus: {
       requested: '待认领',
       claimed: '执行中',
+      left: '未完成',
       completed: '已完成',
       failed: '失败',
       cancelled: '已取消',
     },
     runRequest: '认领并执行',
+    repeatRequest: '重新执行',
     cancelRequest: '取消执行',
     executionStarted: '执行结果已提交',
     executionFailed: '执行操作失败：{message}',

@@ -44,8 +44,8 @@ export async function attempt(task: Attempt, { tables, jobs }: Collaborators): P
   try {
     await syncAnew(twinId);
     const taken = await takeRequest(task);
-    const { request, binding, wasBroken } = taken;
-    if (wasBroken) return await settle(twinId, request, { failure: '执行中断：本机在执行期间退出' });
+    const { request, binding, failure } = taken;
+    if (failure) return await settle(twinId, request, { failure });
 
     const rowId = teamId(twinId, 'row', request.entityKey);
     const row = tables.getRow(rowId) ?? stop('ROW_NOT_FOUND');

@@ -1,18 +1,32 @@
 import type { TwinClaim, TwinRequest, TwinResponsibility } from '../../../shared/records/twins.ts';
+import { companyNow } from '../companyTime.ts';
 import type { Identity } from '../identity.ts';
+import type { Twin } from '../twinReplica/index.ts';
 
 type Member = Pick<Identity, 'memberId' | 'instanceId'>;
 
 const isBy = (one: Member | undefined, other: Member | null): boolean =>
   one?.memberId === other?.memberId && one?.instanceId === other?.instanceId;
 
-const isOver = ({ leaseUntil }: TwinClaim): boolean => Date.parse(leaseUntil) <= Date.now();
+export const isOver = ({ leaseUntil }: TwinClaim): boolean => Date.parse(leaseUntil) <= companyNow();
 
 /** Whether anybody may take the request now. */
-export function isClaimable({ status, idempotent }: TwinRequest, claim: TwinClaim | undefined): boolean {
-  return (
-    status === 'requested' || (status === 'claimed' && idempotent && claim !== undefined && isOver(claim))
-  );
+export const isClaimable = ({ status, idempotent }: TwinRequest, claim: TwinClaim | undefined): boolean =>
+  status === 'requested' || (status === 'claimed' && idempotent && (!claim || isOver(claim)));
+
+/**
+ * Whether a request was taken by somebody who never told its end, and this device has worked at the row since. The work isn't
+ * done a second time then: it is only told that nothing more comes of it.
+ */
+export function isLeftBehind(member: Member | null, request: TwinRequest, { records }: Twin): boolean {
+  const { status, idempotent, entityKey, requestId } = request;
+  if (status !== 'claimed' || idempotent || records.find('claims', entityKey)) return false;
+  if (records.find('entities', entityKey)?.deleted !== false) return false;
+  return [...records.all('requests').values()].some(other => {
+    const { completedBy, failedBy, cancelledBy } = other;
+    const isSameRow = other.entityKey === entityKey && other.requestId !== requestId;
+    return isSameRow && isBy(completedBy ?? failedBy ?? cancelledBy, member);
+  });
 }
 
 /** Whether this device has taken the request and may still end it. */

@@ -6,7 +6,7 @@ import { identity } from '../identity.ts';
 import { listTwins, requireTwin, setWorkListener, syncAnew, syncTwin } from '../twinReplica/index.ts';
 import { type AttemptResult, attempt } from './attempt.ts';
 import { type BatchOptions, type BatchState, startTeamBatch } from './batches.ts';
-import { isClaimable, isHeldBy, isOnDuty } from './claims.ts';
+import { isClaimable, isHeldBy, isLeftBehind, isOnDuty } from './claims.ts';
 import type { Collaborators } from './collaborators.ts';
 import {
   assignDuty,
@@ -72,6 +72,8 @@ export class TwinExecutionService {
       .then(result => {
         const request = result.runnerStarted && requireTwin(twinId).records.find('requests', requestId);
         if (request) tell(twinId, requestId, result.status!, request);
+        // What others had left unfinished at the row can be ended now.
+        if (request) this.onFacts(twinId);
         return result;
       })
       .finally(() => {
@@ -118,7 +120,8 @@ export class TwinExecutionService {
 
   /** What this device is on duty for, and what it had begun before it was ended. */
   #pending(twinId: string): TwinRequest[] {
-    const { accessState, records } = requireTwin(twinId);
+    const twin = requireTwin(twinId);
+    const { accessState, records } = twin;
     if (accessState === 'revoked') return [];
     const member = identity();
     return [...records.all('requests').values()]
@@ -126,7 +129,8 @@ export class TwinExecutionService {
         if (this.#active.has(`${twinId}:${request.requestId}`)) return false;
         const claim = records.find('claims', request.entityKey);
         const duty = records.find('responsibilities', request.capabilityKey ?? '');
-        return isHeldBy(member, request, claim) || (isClaimable(request, claim) && isOnDuty(member, duty));
+        if (isHeldBy(member, request, claim) || isLeftBehind(member, request, twin)) return true;
+        return isClaimable(request, claim) && isOnDuty(member, duty);
       })
       .sort((one, other) => (one.requestId < other.requestId ? -1 : 1));
   }

@@ -2,6 +2,7 @@ import type { SentFact } from '../../../shared/records/twinReplica.ts';
 import type { TwinRequest } from '../../../shared/records/twins.ts';
 import { enqueue, type FactInput, requireTwin } from '../twinReplica/index.ts';
 import type { AttemptResult } from './attempt.ts';
+import { isOver } from './claims.ts';
 import { stop } from './takeRequest.ts';
 
 export const CANCELLED = '用户取消执行';
@@ -22,7 +23,7 @@ export async function settle(twinId: string, request: TwinRequest, end: End): Pr
   const { failure, resultFactIds = [] } = end;
   const claim = requireTwin(twinId).records.find('claims', entityKey);
   // The company would refuse it, and that would hold back everything behind it. Somebody else may do the work.
-  if (claim && Date.parse(claim.leaseUntil) <= Date.now()) stop('EXECUTION_CLAIM_LOST');
+  if (claim && isOver(claim)) stop('EXECUTION_CLAIM_LOST');
   const sent: SentFact = await enqueue(twinId, {
     entityKey,
     actorKind: 'agent',

@@ -4,6 +4,7 @@ export type { FactInput } from './facts.ts';
 export { capabilities, refreshTwins } from './list.ts';
 export { startAll, stopAll } from './live.ts';
 export { isolateAll } from './revoke.ts';
+export { standings, TOO_LATE } from './standing.ts';
 export { publicReplica, status } from './status.ts';
 export { submitNow } from './submitNow.ts';
 export { syncAll, syncAnew, syncTwin } from './sync.ts';
