@@ -10,8 +10,12 @@ await using imap = await startImapServer();
 const inbox = imap.folder('INBOX');
 const day = (at: number) => new Date(Date.UTC(2026, 0, 1) + at * 60_000).toUTCString();
 const subjectOf = (at: number) => (at < THREAD ? 'Nightly report' : `Letter ${at}`);
-for (let at = 0; at < MAILS; at++)
-  inbox.add(mail({ subject: subjectOf(at), date: day(at), text: `Text of letter ${at}` }), ['\\Seen']);
+/** Mails are of one thread when they refer to the same one. */
+const headers = ['References: <nightly@example.com>'];
+for (let at = 0; at < MAILS; at++) {
+  const letter = { subject: subjectOf(at), date: day(at), text: `Text of letter ${at}` };
+  inbox.add(mail(at < THREAD ? { ...letter, headers } : letter), ['\\Seen']);
+}
 await using workbench = await openWorkbench();
 const { page, backend } = workbench;
 const login = { email: 'ann@example.com', password: 'secret', provider: 'custom', imapSecurity: 'none' };

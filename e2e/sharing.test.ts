@@ -91,7 +91,7 @@ test('a business leaves as a package, comes back beside itself, and goes to the 
   await button(page, 'Copy').first().press('Enter');
   await publish(async () => {
     await page.getByLabel('Publish as a new version').press('Space');
-    await page.getByText('Active version 1.0.0').waitFor();
+    await page.getByText('Active version 1.0.0', { exact: true }).waitFor();
     await page.getByLabel('Version', { exact: true }).fill('1.1.0');
   });
   const [twin] = [...shared.twins.values()];

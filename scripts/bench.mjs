@@ -13,12 +13,12 @@ const unknown = wanted.filter(name => !all.includes(name));
 if (unknown.length > 0) fail(`There is no measurement "${unknown[0]}", but ${all.join(', ')}.`);
 const names = wanted.length > 0 ? wanted : all;
 await setUp(build);
-let ok = true;
+const failed = [];
 for (const name of names) {
   console.log(`\n${name}`);
   const result = await run('node', ['--expose-gc', `bench/${name}.bench.ts`], {
     env: { CHROMIUM: findOrInstallBrowser(), BACKEND: join(root, 'build', 'server.js') },
   });
-  ok &&= result.ok;
+  if (!result.ok) failed.push(name);
 }
-process.exit(ok ? 0 : 1);
+if (failed.length > 0) fail(`\nFailed: ${failed.join(', ')}`);

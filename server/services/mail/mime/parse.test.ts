@@ -50,7 +50,7 @@ test('reads what a message says and who wrote it', async () => {
     snippet: 'Hello Ann, bye',
     bodyTruncated: false,
   });
-  expect((await parse(mail({ date: 'never' }))).date).toMatch(new RegExp(`^${new Date().getFullYear()}-`));
+  expect((await parse(mail({ date: 'never' }))).date).toMatch(new RegExp(`^${new Date().getUTCFullYear()}-`));
   const bare = await parse(mail({ headers: ['References: a@b c@d'] }));
   expect(bare.references).toEqual(['<a@b>', '<c@d>']);
 });
