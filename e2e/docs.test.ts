@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { textVersion } from '../server/shared/rules/textVersion.ts';
 import { startBackend, type TestBackend, waitUntil } from '../testing/backend.ts';
 import { openWorkbench } from '../testing/browser.ts';
 
@@ -26,14 +27,31 @@ async function writeAtEnd(page: Page, text: string): Promise<void> {
   await page.keyboard.type(text);
 }
 
-/** Pastes a picture of one pixel. */
-const pastePicture = (page: Page, name: string) =>
-  editor(page).evaluate(`(element => {
-    const bytes = Uint8Array.from(atob('${PIXEL}'), letter => letter.charCodeAt(0));
+/** What comes with a paste, by its type. */
+const paste = (page: Page, data: Record<string, string>) =>
+  page.evaluate(`(data => {
     const clipboardData = new DataTransfer();
-    clipboardData.items.add(new File([bytes], '${name}', { type: 'image/png' }));
-    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-  })(document.querySelector('.ProseMirror'))`);
+    for (const [type, text] of Object.entries(data)) {
+      if (type !== 'picture') clipboardData.setData(type, text);
+      else {
+        const bytes = Uint8Array.from(atob('${PIXEL}'), letter => letter.charCodeAt(0));
+        clipboardData.items.add(new File([bytes], text, { type: 'image/png' }));
+      }
+    }
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector('.ProseMirror').dispatchEvent(event);
+  })(${JSON.stringify(data)})`);
+
+/** What the clipboard gets when everything is copied. */
+async function copyAll(page: Page): Promise<Record<string, string>> {
+  await page.keyboard.press('Control+a');
+  return page.evaluate(`(() => {
+    const clipboardData = new DataTransfer();
+    const event = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector('.ProseMirror').dispatchEvent(event);
+    return Object.fromEntries(clipboardData.types.map(type => [type, clipboardData.getData(type)]));
+  })()`);
+}
 
 /** The editor is large, and a busy machine takes its time with it. */
 const PATIENT = { timeout: 180_000 };
@@ -52,7 +70,7 @@ test('with the keyboard alone, a document is written, moved and found by a word 
   await editor(page).getByRole('heading', { name: 'Trip' }).waitFor();
 
   await writeAtEnd(page, '\nThe blue kettle');
-  await pastePicture(page, 'my kettle.png');
+  await paste(page, { picture: 'my kettle.png' });
   await editor(page).locator('img[src$="/assets/my%20kettle.png"]').waitFor();
   await writeAtEnd(page, '/table');
   await page.locator('.milkdown-slash-menu').getByText('Table', { exact: true }).waitFor();
@@ -115,29 +133,106 @@ test('what is typed into a new document is what its file holds', PATIENT, async 
   );
 });
 
-test('pasted cells keep their lines, and pasted code its language', PATIENT, async () => {
+/** An item of a list as word processors write it. */
+const item = (depth: number, sign: string, text: string) =>
+  `<p class=MsoListParagraph style="mso-list:l0 level${depth} lfo1"><span style="mso-list:Ignore">${sign}<span>&nbsp; </span></span>${text}</p>`;
+
+test('whatever is pasted keeps its lines, lists, cells and languages', PATIENT, async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
   const id = await addDoc(backend, '# Notes\n\nlast');
   await openDocs(page);
   await editor(page).getByText('last').waitFor();
-  const paste = (html: string) =>
-    editor(page).evaluate(
-      `((element, html) => {
-        const clipboardData = new DataTransfer();
-        clipboardData.setData('text/html', html);
-        clipboardData.setData('text/plain', 'text');
-        element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-      })(document.querySelector('.ProseMirror'), ${JSON.stringify(html)})`,
-    );
-  await writeAtEnd(page, '\n');
-  await paste('<table><tr><th>a</th></tr><tr><td>one<br>two</td></tr></table>');
-  await writeAtEnd(page, '');
-  await paste('<div class="highlight highlight-source-js"><pre>let tea;</pre></div>');
+  const pasted: [Record<string, string>, string][] = [
+    [
+      { 'text/plain': 'Ann Miller\r\nMain Street 5\n12345 Town' },
+      'Ann Miller\\\nMain Street 5\\\n12345 Town',
+    ],
+    [{ 'text/plain': '- a\n- b' }, '- a\n- b'],
+    [
+      {
+        'text/html':
+          item(1, '·', 'one') + item(2, 'o', 'deeper') + item(1, '·', 'two') + item(1, '3.', 'three'),
+      },
+      '* one\n  - deeper\n* two\n\n3. three',
+    ],
+    [
+      {
+        'text/html':
+          '<table><tr><td colspan=2>a</td><td>b</td></tr><tr><td><p>1</p><p>2</p></td><td>3</td><td><ul><li>4<li>5</ul></td></tr></table>',
+        'text/plain': 'a',
+      },
+      '| a | | b |\n| :- | :- | :- |\n| 1<br>2 | 3 | 4<br>5 |',
+    ],
+    [
+      { 'text/html': '<div class="highlight highlight-source-js"><pre>let tea;</pre></div>' },
+      '```js\nlet tea;\n```',
+    ],
+  ];
+  for (const [at, [data]] of pasted.entries()) {
+    // Below a list or table is an empty line already.
+    await writeAtEnd(page, at < 2 ? '\n' : '');
+    await paste(page, data);
+  }
   await isStored(backend, id, content => content.includes('tea'));
-  expect(await contentOf(backend, id)).toBe(
-    '# Notes\n\nlast\n\n| a |\n| :- |\n| one<br>two |\n\n```js\nlet tea;\n```',
-  );
+  const texts = ['# Notes\n\nlast', ...pasted.map(([, text]) => text)];
+  expect(await contentOf(backend, id)).toBe(texts.join('\n\n'));
+});
+
+test('all of a document can be copied into another, with its pictures', PATIENT, async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const code = Array.from({ length: 120 }, (_, at) => `line ${at}`).join('\n');
+  const text = `first\n\n<br />\n\n- [x] done\n-\n\n| a | b |\n| :- | :- |\n| 1 | |\n\n$$\na^2\n$$\n\n\`\`\`js\n${code}\n\`\`\`\n\n![1.00](./assets/dot.png)\n\nlast`;
+  const id = await addDoc(backend, text);
+  const body = new FormData();
+  body.append('file', new File([Buffer.from(PIXEL, 'base64')], 'dot.png', { type: 'image/png' }));
+  await backend.request(`/api/docs/${id}/assets`, { body });
+  const other = await addDoc(backend, '# Other\n\nstart');
+  await openDocs(page);
+  await page.locator('.tree').getByRole('button').filter({ hasNotText: 'Other' }).first().press('Enter');
+  await editor(page).getByText('last').click();
+  const copied = await copyAll(page);
+  expect(copied['text/plain']).toContain('line 119');
+  await button(page, 'Other').press('Enter');
+  await editor(page).getByText('start').waitFor();
+  await writeAtEnd(page, '\n');
+  await paste(page, copied);
+  await page.keyboard.type(' word');
+  await isStored(backend, other, content => content === `# Other\n\nstart\n\n${text} word`);
+  await backend.json(`/api/docs/${id}`, { method: 'DELETE' });
+  expect((await backend.request(`/api/docs/${other}/assets/dot.png`)).status).toBe(200);
+});
+
+test('an agent fills in prices in the table in which the user types and pastes', PATIENT, async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const heads = '| Item | Notes | Price |\n| - | - | - |';
+  const id = await addDoc(backend, `# Offer\n\n${heads}\n| Tea | | |\n| Cups | | |\n| | | |`);
+  await openDocs(page);
+  const cell = (row: number, column: number) =>
+    editor(page).getByRole('row').nth(row).getByRole('cell').nth(column);
+  /** Changes what is stored, and looks again when the page has stored something meanwhile. */
+  const fillIn = (...changes: [RegExp, string][]) =>
+    waitUntil(async () => {
+      const before = await contentOf(backend, id);
+      const content = changes.reduce((text, change) => text.replace(...change), before);
+      const body = { content, replaces: textVersion(before) };
+      return (await backend.request(`/api/docs/${id}`, { method: 'PATCH', body })).ok;
+    }, 30_000);
+  await cell(1, 1).click();
+  await page.keyboard.type('green');
+  await fillIn([/(Tea.*) \|/, '$1 5 |'], [/(Cups.*) \|/, '$1 7 |']);
+  await cell(2, 2).getByText('7').waitFor();
+  await page.keyboard.type(' leaves');
+  await cell(3, 0).click();
+  await paste(page, { 'text/plain': 'Pots\tblue\nPans\t"two\nsizes"' });
+  await page.keyboard.type('!');
+  await fillIn([/7/, '8'], [/$/, '\n\nSum: 13']);
+  await editor(page).getByText('Sum').waitFor();
+  await page.keyboard.type('!');
+  const rows = '| Tea | green leaves | 5 |\n| Cups | | 8 |\n| Pots | blue | |\n| Pans | two<br>sizes!! | |';
+  await isStored(backend, id, content => content === `# Offer\n\n${heads}\n${rows}\n\nSum: 13`);
 });
 
 test(

@@ -49,7 +49,7 @@ function changeChildren(step: Transaction, start: number, shown: Block[], next: 
     const isSame = old.text === now.text;
     if (!isSame && !canBecome(old.node, now.node)) continue;
     replaceBetween(at + 1, place + 1);
-    if (!isSame) changeNode(step, starts[at]!, old.node, now.node);
+    if (!isSame) changeBlock(step, starts[at]!, old.node, now.node);
     [end, nextEnd] = [at, place];
   }
   replaceBetween(0, 0);
@@ -59,7 +59,8 @@ const canBecome = (node: Node, next: Node): boolean =>
   !node.isLeaf &&
   (node.type === next.type || (node.isTextblock && next.isTextblock && next.type.validContent(node.content)));
 
-function changeNode(step: Transaction, start: number, node: Node, next: Node): void {
+/** Changes a block that stands at a place into another of its kind. */
+export function changeBlock(step: Transaction, start: number, node: Node, next: Node): void {
   if (!node.sameMarkup(next)) step.setNodeMarkup(start, next.type, next.attrs, next.marks);
   if (node.isTextblock) changeWords(step, start + 1, node, next);
   else changeChildren(step, start + 1, blocksOf(node), blocksOf(next));

@@ -28,6 +28,8 @@ export interface Markdown<Node> {
   plainLine: (line: string) => string;
   /** A text with the place of each block in it. */
   read: (text: string) => StoredText<Node>;
+  /** The blocks of a text that comes from elsewhere. */
+  readPasted: (text: string) => Node[];
 }
 
 export const BLANK_LINE = '\n\n';

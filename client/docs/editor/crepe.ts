@@ -1,6 +1,7 @@
 import { Crepe } from '@milkdown/crepe';
 import { setCodeMirrorTheme } from '@milkdown/crepe/feature/code-mirror';
-import { editorViewCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core';
+import { editorViewCtx, editorViewOptionsCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core';
+import { clipboard as ownClipboard } from '@milkdown/kit/plugin/clipboard';
 import { indentPlugin } from '@milkdown/kit/plugin/indent';
 import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
@@ -10,7 +11,7 @@ import {
   orderedListAttr,
   remarkPreserveEmptyLinePlugin,
 } from '@milkdown/kit/preset/commonmark';
-import { remarkGFMPlugin } from '@milkdown/kit/preset/gfm';
+import { remarkGFMPlugin, tablePasteRule } from '@milkdown/kit/preset/gfm';
 import type { Node } from '@milkdown/kit/prose/model';
 import { Plugin } from '@milkdown/kit/prose/state';
 import { Decoration, type EditorView } from '@milkdown/kit/prose/view';
@@ -19,6 +20,8 @@ import remarkCjkFriendly from 'remark-cjk-friendly';
 import { translate } from '../../shared/i18n.ts';
 import { repeatedListSign } from '../../shared/repeatedListSign.ts';
 import type { Markdown } from './blocks.ts';
+import { clipboard } from './clipboard/index.ts';
+import { readPicture, renamePicture } from './clipboard/pictures.ts';
 import { keepCursor } from './cursor.ts';
 import { featureConfigs } from './features.ts';
 import { endLinks } from './links.ts';
@@ -28,7 +31,6 @@ import { looseMarkRules, markRules } from './marks.ts';
 import { movingKeys } from './movingKeys.ts';
 import { nameParts } from './names.ts';
 import { keepFirstLine } from './newText.ts';
-import { pastedCode } from './pastedCode.ts';
 import { pictureViews } from './pictures.ts';
 import { tableView } from './tables.ts';
 
@@ -55,20 +57,31 @@ interface Options {
   onEdit: () => void;
   /** Answers the address of the stored picture. */
   upload: (file: File) => Promise<string>;
+  /** Where the document's own pictures are. */
+  pictures: string;
 }
 
 /** Makes an empty editor in an element. */
 export async function createCrepe(
   root: HTMLElement,
-  { onEdit, upload }: Options,
+  { onEdit, upload, pictures }: Options,
 ): Promise<{ view: EditorView; markdown: Markdown<Node>; close: () => void }> {
   const crepe = new Crepe({ root, featureConfigs: featureConfigs(upload) });
   const { editor } = crepe;
   const end = document.createElement('span');
   end.tabIndex = -1;
-  // The first would write the whole text anew at each change, the next marks every empty cell of a table, and the third
-  // writes blanks for Tab, which make code of the paragraph.
-  await editor.remove([listener, remarkPreserveEmptyLinePlugin, indentPlugin, looseMarkRules].flat());
+  // The first would write the whole text anew at each change, the next marks every empty cell of a table, the third
+  // writes blanks for Tab, which make code of the paragraph, the fourth can't copy an empty one, and the fifth drops rows.
+  await editor.remove(
+    [
+      listener,
+      remarkPreserveEmptyLinePlugin,
+      indentPlugin,
+      ownClipboard,
+      tablePasteRule,
+      looseMarkRules,
+    ].flat(),
+  );
   editor
     .config(ctx => {
       ctx.update(remarkStringifyOptionsCtx, options => ({ ...options, bullet: '-', rule: '-' }) as const);
@@ -76,6 +89,9 @@ export async function createCrepe(
       ctx.set(hardbreakFilterNodes.key, ['code_block']);
       // The view of an item stands between the list and what says that it is one.
       for (const { key } of [bulletListAttr, orderedListAttr]) ctx.set(key, () => ({ role: 'list' }));
+      // Before those of the editor, which put cells wherever they like.
+      const plugins = [clipboard({ markdown: () => markdown, pictures, copyPicture })];
+      ctx.update(editorViewOptionsCtx, options => ({ ...options, plugins }));
       ctx.set(remarkGFMPlugin.options.key, { tablePipeAlign: false });
       ctx.update(uploadConfig.key, options => ({
         ...options,
@@ -91,7 +107,6 @@ export async function createCrepe(
     .use([cjkFriendly, tableView, pictureViews, markRules].flat())
     .use($inputRule(() => repeatedListSign))
     .use($prose(ctx => movingKeys(ctx, { end })))
-    .use($prose(pastedCode))
     .use($prose(keepFirstLine))
     .use($prose(keepCursor))
     .use($prose(longText))
@@ -110,14 +125,24 @@ export async function createCrepe(
           }),
       ),
     );
+  let markdown: Markdown<Node>;
+  async function copyPicture(source: string, view: EditorView): Promise<void> {
+    try {
+      renamePicture(view, source, await upload(await readPicture(source)));
+      onEdit();
+    } catch (error) {
+      console.warn('[Docs] Picture not copied:', error);
+    }
+  }
   await crepe.create();
+  markdown = markdownOf(editor.ctx);
   root.append(end);
   const stopNaming = nameParts(root);
   // The one it brings is dark, whatever the page is.
   editor.action(setCodeMirrorTheme([]));
   return {
     view: editor.ctx.get(editorViewCtx),
-    markdown: markdownOf(editor.ctx),
+    markdown,
     close() {
       stopNaming();
       void crepe.destroy();

@@ -13,6 +13,7 @@ globalThis.ResizeObserver ??= NoObserver;
 const { markdown, view } = await createCrepe(document.createElement('div'), {
   onEdit: () => {},
   upload: async () => '',
+  pictures: '',
 });
 
 /** What is stored when an editor that shows one text is changed until it shows another. */

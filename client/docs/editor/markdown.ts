@@ -18,7 +18,7 @@ export function markdownOf(ctx: Ctx): Markdown<Node> {
   const written = new WeakMap<Node, string>();
   const plain = new WeakMap<Node, string>();
   /** Those of the document that is shown: what they name in brackets is a link everywhere in it. */
-  let definitions: MarkdownNode[] = [];
+  let shownDefinitions: MarkdownNode[] = [];
 
   const reading = (text: string) =>
     readTree(childrenOf(text), text)
@@ -45,11 +45,20 @@ export function markdownOf(ctx: Ctx): Markdown<Node> {
 
   function read(text: string): StoredText<Node> {
     const children = childrenOf(text);
-    definitions = children.filter(isDefinition);
+    shownDefinitions = children.filter(isDefinition);
     return readTree(children, text);
   }
 
-  function readTree(children: MarkdownNode[], text: string): StoredText<Node> {
+  function readPasted(text: string): Node[] {
+    const children = childrenOf(text);
+    return readTree(children, text, children.filter(isDefinition)).blocks.map(({ node }) => node);
+  }
+
+  function readTree(
+    children: MarkdownNode[],
+    text: string,
+    definitions = shownDefinitions,
+  ): StoredText<Node> {
     const blocks: StoredText<Node>['blocks'] = [];
     let end = 0;
     for (const child of children) {
@@ -74,5 +83,5 @@ export function markdownOf(ctx: Ctx): Markdown<Node> {
     return ParserState.create(schema, known as unknown as typeof remark)('').children;
   }
 
-  return { write, writePlain, plainLine: line => withoutEscapes(line, reading), read };
+  return { write, writePlain, plainLine: line => withoutEscapes(line, reading), read, readPasted };
 }

@@ -25,6 +25,7 @@ export async function openEditor(
   const { view, markdown, close } = await createCrepe(root, {
     onEdit,
     upload: async file => assetBase(docId) + encodeURIComponent(await upload(file)),
+    pictures: assetBase(docId),
   });
   let frontMatter = '';
   let stored = take(text);

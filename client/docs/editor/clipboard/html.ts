@@ -1,0 +1,77 @@
+import { listsOfWords } from './wordLists.ts';
+
+/** How pages tell in which language a piece of code is written: of the code itself, or of what is around it. */
+const LANGUAGE = /(?:^|\s)(?:lang(?:uage)?|highlight-source)-([\w+#-]+)/;
+const IN_CELL = 'p, div, ul, ol, li, h1, h2, h3, h4, h5, h6, blockquote, pre';
+
+/** What other programs write, as the editor understands it. What it has copied itself needs nothing. */
+export function cleanHtml(html: string): string {
+  if (html.includes('data-pm-slice')) return html;
+  const page = new DOMParser().parseFromString(html, 'text/html');
+  const { head, body } = page;
+  // It makes nothing bold, but stands around everything.
+  for (const wrapper of body.querySelectorAll('b[id^="docs-internal-guid"]')) {
+    wrapper.replaceWith(...wrapper.childNodes);
+  }
+  for (const line of body.querySelectorAll('p')) {
+    if (!line.textContent.trim() && !line.querySelector('img')) line.replaceChildren();
+  }
+  for (const heading of body.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
+    const text = page.createElement('span');
+    text.style.fontWeight = '400';
+    text.append(...heading.childNodes);
+    heading.append(text);
+  }
+  listsOfWords(body);
+  nameLanguages(body);
+  for (const table of body.querySelectorAll('table')) partCells(table);
+  for (const cell of body.querySelectorAll('td, th')) putLinesInto(cell);
+  return head.innerHTML + body.innerHTML;
+}
+
+/** Pasted code keeps its language, which the editor looks for in a place of its own. */
+function nameLanguages(body: HTMLElement): void {
+  for (const code of body.querySelectorAll('pre')) {
+    const places = [code, code.querySelector('code'), code.parentElement];
+    const language = places.map(place => LANGUAGE.exec(place?.className ?? '')?.[1]).find(Boolean);
+    if (language) code.dataset.language ??= language;
+  }
+}
+
+/**
+ * A table has one row of heads, the first. No cell reaches over several columns or rows: the others stay in theirs only
+ * beside empty ones.
+ */
+function partCells(table: HTMLTableElement): void {
+  if (table.rows.length === 1)
+    table.insertRow().append(...[...table.rows[0]!.cells].map(cell => cell.cloneNode()));
+  const rows = [...table.rows];
+  for (const [at, row] of rows.entries()) {
+    const newCells = (count: number) =>
+      Array.from({ length: count }, () => table.ownerDocument.createElement(at === 0 ? 'th' : 'td'));
+    for (let next = row.cells[0]; next; ) {
+      const { colSpan, rowSpan, cellIndex, style, childNodes } = next;
+      const [cell, ...beside] = newCells(colSpan);
+      cell!.style.textAlign = style.textAlign;
+      cell!.append(...childNodes);
+      next.replaceWith(cell!, ...beside);
+      for (const below of rows.slice(at + 1, at + rowSpan)) {
+        const behind = below.cells[cellIndex];
+        if (behind) behind.before(...newCells(colSpan));
+        else below.append(...newCells(colSpan));
+      }
+      next = row.cells[cellIndex + colSpan];
+    }
+  }
+}
+
+/** A cell has lines, and no paragraphs or lists. */
+function putLinesInto(cell: Element): void {
+  const hasText = (node: ChildNode | null) => node !== null && node.textContent!.trim() !== '';
+  for (const block of cell.querySelectorAll(IN_CELL)) {
+    const lineBreak = () => block.ownerDocument.createElement('br');
+    if (hasText(block.previousSibling)) block.before(lineBreak());
+    if (hasText(block.nextSibling)) block.after(lineBreak());
+    block.replaceWith(...block.childNodes);
+  }
+}
