@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { broadcast } from '../events/sse.ts';
 import { addMessage } from './messageLog.ts';
 
-/** Leaves a notice among the user's system notifications. */
-export function notifyUser(type: 'hook_notice' | 'agent_notice', content: string): void {
+/** Leaves a notice among the user's system notifications; from an agent, when one is named. */
+export function notifyUser(type: 'hook_notice' | 'agent_notice', content: string, agentId?: string): void {
   const timestamp = new Date().toISOString();
   const notice = { id: randomUUID(), type, from: 'system', to: 'dashboard', content, timestamp };
   addMessage(notice);
-  broadcast('agent_message', notice);
+  broadcast('agent_message', { ...notice, ...(agentId && { agentId }) });
 }

@@ -20,7 +20,7 @@ export function useCards(
     const add = (session: ChatSession | undefined, fields: Partial<Parameters<typeof append>[1]>) => {
       if (!session || session.messages.some(message => id && message.id === id)) return;
       append(session, { id, sender: nameOf(from), text: textOf(card), timestamp, nodeId, ...fields });
-      noteActivity(session, { isNews: !nodeId, isAgentNotice: type === 'agent_notice' });
+      noteActivity(session, { isNews: !nodeId, isAgentNotice: Boolean(card.agentId) });
     };
 
     if (type === 'node_closeout' && to) {

@@ -120,12 +120,14 @@ describe('a reply', () => {
       document.dispatchEvent(new Event('visibilitychange'));
       await nextTick();
     };
-    const hear = (id: string, type: string, from = 'system') =>
-      live.agent_message!({ id, type, from, to: 'dashboard', content: 'Call Bob' });
+    const hear = (id: string, type: string, from = 'system', more: object = {}) =>
+      live.agent_message!({ id, type, from, to: 'dashboard', content: 'Call Bob', ...more });
     const { chat, session } = await openChat();
     await show(false);
     hear('a', 'chat', 'iris');
-    hear('b', 'agent_notice');
+    hear('b', 'agent_notice', 'system', { agentId: 'iris' });
+    // What the workbench itself notes of a batch, for example, the user has heard of already.
+    hear('d', 'agent_notice');
     hear('c', 'workflow_completed');
     expect([session.unreadCount, chat.totalUnread]).toEqual([1, 2]);
     await show(true);

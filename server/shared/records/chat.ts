@@ -367,6 +367,8 @@ export interface AgentMessage extends Partial<Omit<ChatCard, 'content'>> {
   crewId?: string;
   /** The node of the business map that the turn works for. */
   nodeId?: string;
+  /** The agent who has something to tell the user, in a notice. */
+  agentId?: string;
 }
 
 /** A message that a chat platform brought for an agent. */

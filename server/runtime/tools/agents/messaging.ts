@@ -74,7 +74,7 @@ Valid ids stand in the "[Available Agents]" section of your system prompt. For d
         answer('Error sending notification', () => {
           const content = textOf(args.content);
           requireContent(content);
-          notifyUser('agent_notice', `【${ownName}】${content}`);
+          notifyUser('agent_notice', `【${ownName}】${content}`, agentId);
           return 'Notification sent to the user. Now also reply briefly in THIS conversation confirming what you notified — the notification lives in a separate system session, so the user still needs a one-line answer here.';
         }),
     },
