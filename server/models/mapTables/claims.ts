@@ -12,10 +12,8 @@ export interface Claim {
 }
 
 /** A row that somebody has taken and that stays in its state. */
-export interface TakenRow extends Pick<Claim, 'agentId' | 'fieldId'> {
+export interface TakenRow extends Pick<Claim, 'taskId' | 'agentId' | 'fieldId'> {
   rowId: string;
-  /** Null once the turn has ended: the row is free again, but part of its work may be done. */
-  taskId: string | null;
 }
 
 export interface LeftRows extends Pick<Claim, 'agentId' | 'fieldId' | 'state' | 'stays'> {
@@ -31,23 +29,29 @@ export interface LeftRows extends Pick<Claim, 'agentId' | 'fieldId' | 'state' | 
 export function keepClaim({ taskId, agentId, fieldId, state, rowIds, stays }: Claim): void {
   for (const rowId of rowIds) {
     queryRun(
-      `INSERT INTO map_row_claims (row_id, task_id, agent_id, field_id, state, stays) VALUES (?, ?, ?, ?, ?, ?)
-        ON CONFLICT (row_id, field_id, state)
-        DO UPDATE SET task_id = excluded.task_id, agent_id = excluded.agent_id, stays = excluded.stays`,
+      `INSERT OR REPLACE INTO map_row_claims (row_id, task_id, agent_id, field_id, state, stays)
+        VALUES (?, ?, ?, ?, ?, ?)`,
       [rowId, taskId, agentId, fieldId, state, Number(stays)],
     );
   }
 }
 
+const SOME_ROWS = 'row_id IN (SELECT value FROM json_each(?))';
+
 /** Those among some rows that are still in the state in which they were taken. */
-export function listTakenRows(rowIds: string[]): TakenRow[] {
-  return queryAll<TakenRow>(
-    `SELECT row_id AS rowId, agent_id AS agentId, field_id AS fieldId, NULLIF(task_id, '') AS taskId
-      FROM map_row_claims JOIN map_row_states USING (row_id, field_id, state)
-      WHERE stays = 1 AND row_id IN (SELECT value FROM json_each(?))`,
+export const listTakenRows = (rowIds: string[]): TakenRow[] =>
+  queryAll(
+    `SELECT row_id AS rowId, task_id AS taskId, agent_id AS agentId, field_id AS fieldId
+      FROM map_row_claims JOIN map_row_states USING (row_id, field_id, state) WHERE stays = 1 AND ${SOME_ROWS}`,
     [JSON.stringify(rowIds)],
   );
-}
+
+/** Those among some rows that were taken in this state of a field before, in a turn that has ended without finishing them. */
+export const listLeftRows = (rowIds: string[], fieldId: string, state: string): string[] =>
+  queryAll<{ rowId: string }>(
+    `SELECT row_id AS rowId FROM map_rows_left WHERE field_id = ? AND state = ? AND ${SOME_ROWS}`,
+    [fieldId, state, JSON.stringify(rowIds)],
+  ).map(({ rowId }) => rowId);
 
 /** A claim of a turn whose row somebody else has moved since. */
 export interface LostClaim extends Pick<Claim, 'fieldId' | 'state'> {
@@ -72,27 +76,29 @@ export function dropClaim(rowId: string, taskId: string): void {
 export function endClaims(taskId: string | null = null): LeftRows[] {
   // Nearly all turns take no rows.
   if (taskId && !queryGet('SELECT 1 FROM map_row_claims WHERE task_id = ?', [taskId])) return [];
-  const ofTurn = `task_id <> '' AND task_id = COALESCE(?, task_id)`;
+  const ofTurn = 'task_id = COALESCE(?, task_id)';
   return runTransaction(() => {
     const left = queryAll<Record<keyof LeftRows, unknown>>(
       `SELECT claim.agent_id AS agentId, claim.field_id AS fieldId, claim.state, claim.stays,
           map_tables.id AS tableId, map_tables.name AS tableName, COUNT(found.row_id) AS count,
           COUNT(*) - COUNT(found.row_id) AS done,
-          MAX(CASE WHEN found.row_id IS NULL THEN times_left END)
-            >= MIN(CASE WHEN found.row_id IS NOT NULL THEN times_left END) AS hasProgress
+          MAX(CASE WHEN found.row_id IS NULL THEN COALESCE(times, 0) END)
+            >= MIN(CASE WHEN found.row_id IS NOT NULL THEN COALESCE(times, 0) END) AS hasProgress
         FROM map_row_claims AS claim LEFT JOIN map_row_states AS found USING (row_id, field_id, state)
+        LEFT JOIN map_rows_left USING (row_id, field_id, state)
         JOIN map_table_fields ON map_table_fields.id = claim.field_id
         JOIN map_tables ON map_tables.id = map_table_fields.table_id
         WHERE ${ofTurn} GROUP BY claim.agent_id, claim.field_id, claim.state, claim.stays HAVING count > 0`,
       [taskId],
     );
     queryRun(
-      `DELETE FROM map_row_claims AS claim WHERE (task_id = '' OR ${ofTurn})
-        AND (stays = 0 OR NOT EXISTS (SELECT 1 FROM map_row_states AS found WHERE found.row_id = claim.row_id
-          AND found.field_id = claim.field_id AND found.state = claim.state))`,
+      `INSERT INTO map_rows_left (row_id, field_id, state) SELECT row_id, field_id, state FROM map_row_claims
+        WHERE stays = 1 AND ${ofTurn} ON CONFLICT DO UPDATE SET times = times + 1`,
       [taskId],
     );
-    queryRun(`UPDATE map_row_claims SET task_id = '', times_left = times_left + 1 WHERE ${ofTurn}`, [taskId]);
+    queryRun(`DELETE FROM map_row_claims WHERE ${ofTurn}`, [taskId]);
+    queryRun(`DELETE FROM map_rows_left AS gone WHERE NOT EXISTS (SELECT 1 FROM map_row_states AS found
+      WHERE found.row_id = gone.row_id AND found.field_id = gone.field_id AND found.state = gone.state)`);
     return left.map(rows => {
       const [stays, hasProgress] = [rows.stays, rows.hasProgress].map(Boolean);
       return { ...rows, stays, hasProgress } as LeftRows;

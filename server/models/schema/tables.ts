@@ -62,10 +62,7 @@ export function createBusinessTables(db: Database): void {
   )`);
 }
 
-/**
- * What agents have taken to work on. A claim that `stays` keeps its row in the state in which it waits, until the work is
- * done; what a turn has left undone is remembered without a task.
- */
+/** What agents have taken to work on in turns that have not ended, and what others had taken and left undone. */
 function createClaims(db: Database): void {
   const hasOldForm = hasColumn(db, 'map_row_claims', 'row_id') && !hasColumn(db, 'map_row_claims', 'stays');
   const create = `CREATE TABLE IF NOT EXISTS map_row_claims (
@@ -75,18 +72,19 @@ function createClaims(db: Database): void {
     field_id TEXT NOT NULL,
     state TEXT NOT NULL,
     stays INTEGER NOT NULL DEFAULT 0,
-    times_left INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (row_id, field_id, state)
   )`;
-  if (!hasOldForm) {
-    db.exec(create);
-    return;
-  }
   // One row could be in one claim only.
-  db.transaction(() =>
-    db.exec(`ALTER TABLE map_row_claims RENAME TO old_row_claims; ${create};
-      INSERT INTO map_row_claims (row_id, task_id, agent_id, field_id, state)
-        SELECT row_id, task_id, agent_id, field_id, state FROM old_row_claims;
-      DROP TABLE old_row_claims`),
-  )();
+  const renew = `ALTER TABLE map_row_claims RENAME TO old_row_claims; ${create};
+    INSERT INTO map_row_claims (row_id, task_id, agent_id, field_id, state)
+      SELECT row_id, task_id, agent_id, field_id, state FROM old_row_claims;
+    DROP TABLE old_row_claims`;
+  db.transaction(() => db.exec(hasOldForm ? renew : create))();
+  db.exec(`CREATE TABLE IF NOT EXISTS map_rows_left (
+    row_id TEXT NOT NULL,
+    field_id TEXT NOT NULL,
+    state TEXT NOT NULL,
+    times INTEGER NOT NULL DEFAULT 1,
+    PRIMARY KEY (row_id, field_id, state)
+  )`);
 }

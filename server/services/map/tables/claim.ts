@@ -3,6 +3,7 @@ import {
   dropClaim,
   findLostClaim,
   keepClaim,
+  listLeftRows,
   listTakenRows,
   type TakenRow,
 } from '../../../models/mapTables/claims.ts';
@@ -43,14 +44,15 @@ export function claimRows(
   if (fromState === toState) throw new Refusal(400, 'claim target state must differ from source state');
   return runTransaction(() => {
     const waiting = rowsInState(fieldId, fromState, { first: 'oldest' });
-    const taken = listTakenRows(waiting.map(({ id }) => id)).filter(row => row.fieldId === fieldId);
-    const { inWork = [], left = [] } = Object.groupBy(taken, row => (isInWork(row) ? 'inWork' : 'left'));
+    const taken = listTakenRows(waiting.map(({ id }) => id));
+    const inWork = taken.filter(row => row.fieldId === fieldId && isInWork(row));
     const busy = new Set(inWork.map(({ rowId }) => rowId));
     const free = waiting.filter(({ id }) => !busy.has(id));
     const rowIds = free.map(({ id }) => id);
     if (turn) keepClaim({ ...turn, fieldId, state: toState ?? fromState, rowIds, stays });
+    const leftBefore = listLeftRows(rowIds, fieldId, fromState);
     const rows = stays ? free : free.map(row => move(row, { [fieldId]: toState }, actor));
-    return { rows, inWork, leftBefore: left.map(({ rowId }) => rowId) };
+    return { rows, inWork, leftBefore };
   });
 }
 
@@ -87,4 +89,4 @@ export function isOvertaken(rowId: string, values: object, turn: { taskId: strin
 }
 
 /** A turn that was lost with its backend, or with its agent, holds nothing. */
-const isInWork = ({ taskId }: TakenRow): boolean => taskId !== null && isUnderWay(taskId);
+const isInWork = ({ taskId }: TakenRow): boolean => isUnderWay(taskId);
