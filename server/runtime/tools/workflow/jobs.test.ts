@@ -55,6 +55,11 @@ test('an agent plans a job, changes its steps and runs it', async () => {
     { title: 'First' },
     { id: steps[0].id, title: 'Write', description: 'On dogs', node_id: 'step-1' },
   ]);
+  const checked = JSON.stringify([...JSON.parse(changed), { title: 'Check', stepType: 'review' }]);
+  await call('update_job_steps', { job_id, steps_json: checked });
+  expect((await stepsOf(job_id))[2]).toMatchObject({ title: 'Check', transitions: '{"fail":"2"}' });
+  await call('update_job_steps', { job_id, steps_json: changed });
+
   const failing = JSON.stringify([{ title: 'Kept' }, {}]);
   expect(await call('update_job_steps', { job_id, steps_json: failing })).toBe(
     'Failed to update job steps: title required',

@@ -120,14 +120,26 @@ jobTools.isNeeded = ({ jobId }) => Boolean(jobId);
 /** What is left out goes last: until then a failure loses nothing. */
 async function replaceSteps(jobId: unknown, steps: Item[]): Promise<void> {
   const path = stepsPath(jobId);
-  const current = listIn(await apiCall('GET', path), 'steps').map(({ id }) => id);
+  const current = listIn(await apiCall('GET', path), 'steps');
   for (const [stepOrder, step] of steps.entries()) {
-    const isKnown = current.includes(step.id);
-    const payload = stepPayload(step, stepOrder);
-    await (isKnown ? apiCall('PATCH', stepPath(step.id), payload) : apiCall('POST', path, payload));
+    const known = current.find(({ id }) => id === step.id);
+    const transitions =
+      step.transitions ?? (known?.['transitions'] ? undefined : waysBeside(stepOrder, steps));
+    const payload = stepPayload({ ...step, transitions }, stepOrder);
+    await (known ? apiCall('PATCH', stepPath(step.id), payload) : apiCall('POST', path, payload));
   }
   const kept = steps.map(({ id }) => id);
-  for (const id of current.filter(id => !kept.includes(id))) await apiCall('DELETE', stepPath(id));
+  for (const { id } of current.filter(({ id }) => !kept.includes(id))) await apiCall('DELETE', stepPath(id));
+}
+
+/** Where a review leads that names no steps. */
+function waysBeside(at: number, steps: Item[]): Item | undefined {
+  if (steps[at]!.stepType !== 'review') return undefined;
+  const ways = {
+    ...(at + 1 < steps.length && { pass: String(at + 2) }),
+    ...(at > 0 && { fail: String(at) }),
+  };
+  return steps.length > 1 ? ways : undefined;
 }
 
 /** Every member is there, so that what the model leaves out is cleared. */
