@@ -3,7 +3,9 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { waitUntil } from '../testing/backend.ts';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
+import { say, withModel } from '../testing/chat.ts';
 import { type ImapServer, mail, startImapServer } from '../testing/imap/index.ts';
+import { startModelServer } from '../testing/modelServer.ts';
 import { startSmtpServer, type TestSmtpServer } from '../testing/smtpServer.ts';
 
 const press = (page: Page, name: string | RegExp) =>
@@ -215,6 +217,49 @@ test('each mail of a thread can be answered, also while the server is away', {
   await press(page, 'Sync now');
   await note.waitFor({ state: 'detached' });
   expect(imap.folder('INBOX').mails.every(({ flags }) => flags.has('\\Flagged'))).toBe(true);
+});
+
+test('an agent’s answer shows what it answers, and a mail that can’t leave says why', {
+  timeout: 120_000,
+}, async () => {
+  await using imap = await startImapServer();
+  await using smtp = await startSmtpServer();
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model));
+  const { page, backend } = workbench;
+  const order = {
+    subject: 'Order',
+    from: 'Marta <marta@example.org>',
+    text: 'Twelve metres of the green one?',
+  };
+  imap.folder('INBOX').add(mail({ id: '<order@example.org>', ...order }), ['\\Seen']);
+  await backend.json('/api/mail/accounts', { body: { ...account(imap, smtp), agentRead: true } });
+  const threads = async () => (await backend.json('/api/mail/threads')).items;
+  await waitUntil(async () => (await threads()).length === 1);
+  const { thread } = await backend.json(`/api/mail/threads/${(await threads())[0].id}`);
+  const [{ accountId: account_id, id: message_id }] = thread.messages;
+  const draft = { account_id, message_id, mode: 'reply', text: 'Yes, on Monday.' };
+  model.answer([{ toolCall: { name: 'mail_create_draft', arguments: draft } }], 'It is drafted.');
+  await say(backend, 'agent-001', 'Answer the order by mail');
+
+  await openScreen(page, 'Mail');
+  await press(page, 'Drafts');
+  await row(page, /Re: Order/).press('Enter');
+  await page.getByRole('textbox').getByText('Yes, on Monday.').waitFor();
+  const answered = page.getByRole('region', { name: 'The message that this answers' });
+  await answered.getByText('Marta').waitFor();
+  await answered.frameLocator('iframe').getByText('Twelve metres').waitFor();
+  await press(page, 'Send');
+  const accepted = page.getByText('The SMTP server accepted the message.');
+  await accepted.waitFor();
+  expect(smtp.mails[0]!.source).not.toContain('Twelve');
+
+  await press(page, 'Compose');
+  await accepted.waitFor({ state: 'detached' });
+  await page.getByLabel('To', { exact: true }).fill('bob@example.org,');
+  smtp.lose('login');
+  await press(page, 'Send');
+  await page.getByText('The message has not been sent: the mail server can’t be reached.').waitFor();
 });
 
 test('nothing that was written is lost, and an uncertain mail is followed to its end', {

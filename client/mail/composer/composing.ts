@@ -24,6 +24,7 @@ export const useComposing = defineStore('composing', () => {
     draft.value = wanted;
     typed.value = unsaved;
     isFresh.value = false;
+    mailStatus.value = null;
     opening.value++;
   }
 

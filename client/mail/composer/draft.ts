@@ -1,9 +1,4 @@
-import type {
-  DraftAttachment,
-  MailDraft,
-  MailDraftInput,
-  MailMessage,
-} from '../../../server/shared/records/mail.ts';
+import type { DraftAttachment, MailDraft, MailDraftInput } from '../../../server/shared/records/mail.ts';
 import { isMailAddress } from '../../../server/shared/rules/mailAddress.ts';
 import { partQuoted } from '../../../server/shared/rules/quotedMail.ts';
 import type { Recipient } from './recipients.ts';
@@ -60,9 +55,4 @@ export function inputOf(draft: ComposedDraft): MailDraftInput {
   const valid = (people: Recipient[]) => people.filter(({ address }) => isMailAddress(address));
   const people = { to: valid(draft.to), cc: valid(draft.cc), bcc: valid(draft.bcc) };
   return { id, accountId, mode, ...people, subject, text, html, forwarded, attachments, replaces };
-}
-
-/** The message of a thread that a draft answers, by its id on this computer. */
-export function answeredMessage({ messageId }: ComposedDraft, messages: MailMessage[]): string | undefined {
-  return messages.find(message => message.messageId === messageId)?.id;
 }

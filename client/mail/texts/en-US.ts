@@ -139,6 +139,7 @@ export default {
     undo: 'Undo',
     redo: 'Redo',
     forwarded: 'Forwarded message',
+    answered: 'The message that this answers (it isn’t sent along)',
     leaveForwarded: 'Leave the forwarded message out',
     addAttachment: 'Add attachment',
     attachmentTooLarge: 'Each attachment must be 25MB or smaller',

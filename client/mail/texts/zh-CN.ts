@@ -134,6 +134,7 @@ export default {
     undo: '撤销',
     redo: '重做',
     forwarded: '转发的邮件',
+    answered: '这封草稿回复的邮件（不会随信发出）',
     leaveForwarded: '不附带原邮件',
     addAttachment: '添加附件',
     attachmentTooLarge: '单个附件不能超过 25MB',

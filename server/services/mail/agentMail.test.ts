@@ -63,7 +63,7 @@ test('an agent finds a mail, reads it page by page, and takes its attachment', a
   expect(await use('mail_search', { query: '' })).toMatchObject({
     items: [],
     accountCount: 0,
-    message: /No enabled/,
+    message: expect.stringContaining('No enabled'),
   });
   await updateAccount(mailService(), open, { enabled: true });
 

@@ -83,6 +83,11 @@ export default {
     uncertain: 'The message may have arrived, or not. It isn’t sent again until you have looked',
     noCopy: 'The message was sent, but its copy is not in the Sent folder yet. Fetch mail and look again',
     failed: 'SMTP sending failed',
+    noConnection:
+      'The message has not been sent: the mail server can’t be reached. Check the network, then send it again',
+    brokeOff: 'The connection to the mail server ended while the message was being sent',
+    refusedLogin:
+      'the server refuses the user name or the password; check them in the settings of the account',
     tooLarge: 'the message is too large for the server',
     refused: 'refused: {people}',
     serverStatus: 'server status {responseCode}',

@@ -30,10 +30,12 @@ export function isRefusedLogin(error: unknown): boolean {
 export function publicConnectionError(error: unknown, protocol: 'IMAP' | 'SMTP'): Refusal {
   if (error instanceof Refusal) return error;
   const code = failureCode(error)?.toUpperCase();
-  return new Refusal(400, t(`mail.connection.${reasonOf(error, code)}`, { protocol, code }));
+  return new Refusal(400, t(`mail.connection.${connectionFault(error)}`, { protocol, code }));
 }
 
-function reasonOf(error: unknown, code: string | undefined): string {
+/** What is wrong, by the name of its text. */
+export function connectionFault(error: unknown): string {
+  const code = failureCode(error)?.toUpperCase();
   if (isRefusedLogin(error)) return 'refusedLogin';
   if (!code) return 'failed';
   if (['ENOTFOUND', 'EAI_AGAIN', 'EDNS'].includes(code)) return 'unknownHost';

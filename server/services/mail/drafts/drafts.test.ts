@@ -198,7 +198,10 @@ test('sends a draft once, with what it carries', async () => {
 test('sends a changed draft under the same identity after a failure', async () => {
   const { id } = draft({ to: 'refused@example.org', text: 'old' });
   const failure = await sendDraft(mail, id).catch(error => error);
-  expect(failure).toMatchObject({ status: 400, details: { outboxStatus: 'failed', outboxId: /^out-/ } });
+  expect(failure).toMatchObject({
+    status: 400,
+    details: { outboxStatus: 'failed', outboxId: expect.stringMatching(/^out-/) },
+  });
   draft({ id, to: 'bob@example.org', text: 'new' });
   const item = await sendDraft(mail, id);
   expect(item).toMatchObject({ id: failure.details.outboxId, status: 'sent', attempts: 2 });
@@ -213,7 +216,10 @@ test('blocks a draft that may have arrived until the user decides', async () => 
     details: { outboxStatus: 'uncertain' },
   });
   const again = await sendDraft(mail, id).catch(error => error);
-  expect(again).toMatchObject({ status: 409, details: { outboxStatus: 'uncertain', outboxId: /^out-/ } });
+  expect(again).toMatchObject({
+    status: 409,
+    details: { outboxStatus: 'uncertain', outboxId: expect.stringMatching(/^out-/) },
+  });
   expect(smtp.mails).toHaveLength(1);
   await resolveOutbox(mail, again.details.outboxId, 'not_sent');
   expect(await sendDraft(mail, id)).toMatchObject({ id: again.details.outboxId, status: 'sent' });

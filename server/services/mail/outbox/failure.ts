@@ -1,5 +1,8 @@
 import { t } from '../../../i18n/index.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { connectionFault, failureCode } from '../connections/failures.ts';
+
+const SMTP = { protocol: 'SMTP' };
 
 interface SmtpError {
   code?: unknown;
@@ -20,8 +23,10 @@ export function isUncertain(error: unknown, hasTextLeft: boolean): boolean {
 }
 
 /** What may be told of a failure: never the server's words, which may repeat a secret. */
-export function publicSmtpError(error: unknown): string {
+export function publicSmtpError(error: unknown, hasTextLeft: boolean): string {
   if (error instanceof Refusal) return error.message;
+  if (connectionFault(error) === 'badCertificate') return t('mail.connection.badCertificate', SMTP);
+  if (isAway(error)) return t(`mail.outbox.${hasTextLeft ? 'brokeOff' : 'noConnection'}`);
   const { rejectedErrors } = error as SmtpError;
   const { code, responseCode, command } = rejectedErrors
     ? { code: undefined, responseCode: 550, command: 'RCPT TO' }
@@ -30,6 +35,7 @@ export function publicSmtpError(error: unknown): string {
   return [
     t('mail.outbox.failed'),
     isTooLarge(error as SmtpError) && t('mail.outbox.tooLarge'),
+    connectionFault(error) === 'refusedLogin' && t('mail.outbox.refusedLogin'),
     code && String(code).slice(0, 80),
     responseCode && t('mail.outbox.serverStatus', { responseCode }),
     command && t('mail.outbox.stage', { command: String(command).slice(0, 40) }),
@@ -37,6 +43,13 @@ export function publicSmtpError(error: unknown): string {
   ]
     .filter(Boolean)
     .join(' · ');
+}
+
+/** Whether the server couldn't be asked any more, or not at all: there is no network, or no way to it. */
+function isAway(error: unknown): boolean {
+  const { responseCode, rejectedErrors } = error as SmtpError;
+  const hasNoLine = /^E(?:CONN|SOCKET|HOST|NET|PIPE|DNS|NOTFOUND|AI_AGAIN|TIMEDOUT|ADDRNOTAVAIL)/;
+  return !responseCode && !rejectedErrors && hasNoLine.test(failureCode(error) ?? '');
 }
 
 /** Some servers say before the message how large it may be, others once they have it. */

@@ -179,7 +179,7 @@ export class Outbox implements OutboxService {
   #fail(item: OutboxRow, attemptId: string, error: unknown, hasTextLeft: boolean): Refusal {
     const { store } = this.#mail;
     const status = isUncertain(error, hasTextLeft) ? 'uncertain' : 'failed';
-    const reason = publicSmtpError(error);
+    const reason = publicSmtpError(error, hasTextLeft);
     try {
       store.transaction(() => {
         announce(changeItem(store, item, { status, error: reason }));

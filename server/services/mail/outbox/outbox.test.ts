@@ -98,7 +98,11 @@ test.each(['login', 'sender'] as SmtpMishap[])(
   async moment => {
     const { id, rfc_message_id } = await enqueue();
     server.lose(moment);
-    await expect(outbox.send(id)).rejects.toMatchObject({ status: 400, details: { outboxStatus: 'failed' } });
+    await expect(outbox.send(id)).rejects.toMatchObject({
+      status: 400,
+      details: { outboxStatus: 'failed' },
+      message: expect.stringMatching(/^The message has not been sent: the mail server can’t be reached/),
+    });
     expect(drafts()).toBe(1);
     const item = await outbox.retry(id);
     expect(item).toMatchObject({ status: 'sent', attempts: 2, rfc_message_id });
@@ -119,6 +123,7 @@ test.each(['half the text', 'answer'] as SmtpMishap[])(
     await expect(outbox.retry(id)).rejects.toThrow('Find out first');
     expect(await outbox.reconcile(id)).toMatchObject({ found: false, status: 'uncertain' });
     expect(attempts()).toEqual([[1, 'uncertain']]);
+    expect(outbox.get(id).error).toMatch(/ended while the message was being sent$/);
     if (moment === 'answer') {
       sent.push(Buffer.from(server.mails[0]!.source));
       expect(await outbox.reconcile(id)).toMatchObject({
@@ -152,9 +157,11 @@ test('tells what the server refused, and nothing else', async () => {
   expect(await outbox.retry(id)).toMatchObject({
     status: 'sent',
     attempts: 3,
-    error: /refused 1 of.* · refused@example.org$/,
+    error: expect.stringMatching(/refused 1 of.* · refused@example.org$/),
   });
   base.secrets.save('mail-1', 'wrong');
+  const refused = await enqueue();
+  await expect(outbox.send(refused.id)).rejects.toThrow('refuses the user name or the password');
   await expect(outbox.testAccount('mail-1')).rejects.toMatchObject({ responseCode: 535 });
   await expect(enqueue({ to: [], cc: [], bcc: [] })).rejects.toThrow('at least one recipient');
 });
@@ -182,5 +189,5 @@ test('settles what is under way when mail closes, and what a killed backend left
   base.store.run("UPDATE mail_outbox SET status = 'sending' WHERE id = ?", id);
   outbox = createOutbox();
   expect(outbox.recoverInterrupted()).toBe(1);
-  expect(outbox.get(id)).toMatchObject({ status: 'uncertain', error: /ended while/ });
+  expect(outbox.get(id)).toMatchObject({ status: 'uncertain', error: expect.stringMatching(/ended while/) });
 });
