@@ -9,6 +9,7 @@ import type { Send } from '../desktop/browser/debugging.ts';
 import type { ActRequest, PageSnapshot, SnapshotElement } from '../server/shared/records/browser.ts';
 import {
   buildActionScript,
+  buildProbeScript,
   buildReadScript,
   buildTypedScript,
   buildUploadAwareSnapshotScript,
@@ -222,6 +223,8 @@ test('what stands in a row belongs to its record, also when the list hands it ov
     'Delete, in: Mail 2, 2 minutes ago',
     'Delete, in: Mail 1, 3 minutes ago',
   ]);
+  const probe = buildProbeScript({ action: 'click', index: 0 });
+  expect(await run(shop.page, probe)).toMatchObject({ text: 'Delete', in: 'Mail 3, 1 minute ago' });
   const wipe = ({ i: index, fingerprint: expectedFingerprint }: SnapshotElement, more = {}) =>
     executeAction(shop.send, { action: 'click', index, expectedFingerprint, ...more });
   // The time goes on, and ends nothing.

@@ -31,7 +31,7 @@ interface Page {
   view: Ref<WebView | null>;
   nextLoad: () => Promise<void>;
   tellReady: () => void;
-  arrival: () => Promise<() => boolean>;
+  lookAround: <Seen>(work: () => Promise<Seen>) => Promise<Seen>;
   isLeaving: () => boolean;
   /** Whether the user sees it: nobody clicks and types unseen. */
   isSeen: () => boolean;
@@ -73,28 +73,19 @@ export function useRequests(browser: Ref<ChatBrowser>, page: Page): void {
     return new PageFailure(code!, t(`chat.browser.${text}`));
   };
 
-  /** What a click leads to may still be on its way: the agent wants to see that, and not what it has left. */
-  async function lookAround(reqId: string): Promise<unknown> {
-    for (;;) {
-      const isStill = await page.arrival();
+  const takeSnapshot = (reqId: string) =>
+    page.lookAround(async () => {
       // Asked for anew, it is about the page that is there now.
       const filter = (await api.agentBrowserOperation(chatId, reqId)) as SnapshotFilter;
-      const seen = await look(view.value!.getWebContentsId(), buildUploadAwareSnapshotScript(filter)).then(
-        snapshot => () => snapshot,
-        error => () => {
-          throw error;
-        },
-      );
-      if (isStill()) return seen();
-    }
-  }
+      return look(view.value!.getWebContentsId(), buildUploadAwareSnapshotScript(filter));
+    });
 
   async function perform(reqId: string, operation: BrowserOperation, signal: AbortSignal): Promise<unknown> {
     const shown = view.value!;
     const guestId = shown.getWebContentsId();
     switch (operation.kind) {
       case 'snapshot':
-        return lookAround(reqId);
+        return takeSnapshot(reqId);
       case 'read':
         return look(guestId, buildReadScript(operation));
       case 'wait':

@@ -4,7 +4,15 @@ import { chatPartition, normalizePageUrl } from '../../server/shared/rules/brows
 import { api } from '../shared/api/index.ts';
 import { webPages } from '../shared/desktopBridge.ts';
 import { type ChatBrowser, useAgentBrowserStore } from '../shared/stores/agentBrowser.ts';
-import { createWebView, LOAD_ABORTED, READY_MS, type WebView } from '../shared/webView.ts';
+import {
+  createWebView,
+  LOAD_ABORTED,
+  type OnView,
+  READY_MS,
+  type ViewEvent,
+  type WebView,
+  watchArrivals,
+} from '../shared/webView.ts';
 
 const BLANK = 'about:blank';
 /** How long another page may take to come in place of the one that was given up. */
@@ -14,15 +22,6 @@ const STUCK_MS = 5000;
 const SIGN_PAUSE_MS = 250;
 /** Any page can do this. */
 const SIGN_OF_LIFE = '({ value: true })';
-
-type ViewEvent = Event & {
-  url: string;
-  isMainFrame: boolean;
-  /** Only the part behind the # has changed, or the history. */
-  isInPlace: boolean;
-  errorCode: number;
-  errorDescription: string;
-};
 
 /** A page that the agent waits for. */
 interface Navigation {
@@ -44,9 +43,7 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
   let hasFailed = false;
   let readyTimer: ReturnType<typeof setTimeout> | undefined;
   const loads = new Set<PromiseWithResolvers<void>>();
-  /** Settles when the page is there for which the last one is being left. */
-  let leaving: (PromiseWithResolvers<void> & { isSure: boolean }) | null = null;
-  let pagesSeen = 0;
+  const arrivals = watchArrivals();
   /** The backend has heard that the page is another one. */
   let isInvalidated: Promise<unknown> = Promise.resolve();
 
@@ -79,25 +76,10 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
     view.value = element;
   }
 
-  function leave(isSure: boolean): void {
-    leaving ??= { ...Promise.withResolvers<void>(), isSure };
-    leaving.isSure ||= isSure;
-  }
-  function arrive(): void {
-    leaving?.resolve();
-    leaving = null;
-  }
-
   function follow(element: WebView): void {
-    const on = (name: string, listener: (event: ViewEvent) => void) =>
+    const on: OnView = (name, listener) =>
       element.addEventListener(name, event => element === view.value && listener(event as ViewEvent));
-    on('did-start-loading', () => leave(false));
-    on('did-start-navigation', ({ isMainFrame, isInPlace }) => {
-      if (isMainFrame && !isInPlace) leave(true);
-      // It was only a frame of the page that has begun to load.
-      else if (!leaving?.isSure) arrive();
-    });
-    for (const name of ['dom-ready', 'did-stop-loading', 'render-process-gone']) on(name, arrive);
+    arrivals.follow(on);
     on('dom-ready', () => {
       isUp.resolve();
       clearTimeout(readyTimer);
@@ -111,7 +93,6 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
       Object.assign(browser.value, { loading: true, error: '' });
     });
     on('did-fail-load', ({ isMainFrame, errorCode, errorDescription }) => {
-      if (isMainFrame) arrive();
       if (isMainFrame && errorCode !== LOAD_ABORTED) noteFailure(errorDescription);
     });
     on('did-navigate', ({ url }) => noteAddress(url));
@@ -131,7 +112,6 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
   function noteAddress(url: string): void {
     if (pending?.state === 'loading') pending.state = 'shown';
     store.updatePage(chatId, { url });
-    pagesSeen++;
     isInvalidated = api.agentBrowserInvalidate(chatId, t('chat.browser.pageChanged')).catch(() => {});
   }
 
@@ -228,8 +208,8 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
 
   /** A page that computes without end, or waits for an answer, would hold up every other one: a new view takes its place. */
   async function replaceIfStuck(left: WebView, url: string): Promise<void> {
-    const own = pagesSeen;
-    const isThere = () => left === view.value && own === pagesSeen;
+    const own = arrivals.pagesSeen();
+    const isThere = () => left === view.value && own === arrivals.pagesSeen();
     const limit = Promise.withResolvers<void>();
     const timer = setTimeout(limit.resolve, STUCK_MS);
     let isAlive = false;
@@ -245,16 +225,14 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
     if (!isAlive && isThere()) show(createWebView(left.getAttribute('partition')!, url));
   }
 
-  const isLeaving = () => leaving !== null;
-  /** Waits for the page to which the last one leads; the answer tells whether it is still there. */
-  async function arrival(): Promise<() => boolean> {
-    while (leaving) await leaving.promise;
-    await isInvalidated;
-    const own = pagesSeen;
-    return () => own === pagesSeen && !isLeaving();
-  }
+  /** Looks at the page to which the last one leads, once the backend knows of it. */
+  const lookAround = <Seen>(work: () => Promise<Seen>): Promise<Seen> =>
+    arrivals.look(async () => {
+      await isInvalidated;
+      return work();
+    });
 
-  return { view, isTold: isTold.promise, go, nextLoad, tellReady, arrival, isLeaving };
+  return { view, isTold: isTold.promise, go, nextLoad, tellReady, lookAround, isLeaving: arrivals.isLeaving };
 }
 
 async function sha256(text: string): Promise<string> {

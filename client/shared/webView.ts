@@ -37,6 +37,58 @@ export function createWebView(partition: string, url: string): WebView {
   return view;
 }
 
+export type ViewEvent = Event & {
+  url: string;
+  isMainFrame: boolean;
+  /** Only the part behind the # has changed, or the history. */
+  isInPlace: boolean;
+  errorCode: number;
+  errorDescription: string;
+};
+/** Follows what happens in a view. */
+export type OnView = (name: string, listener: (event: ViewEvent) => void) => void;
+
+/** Knows when a page is being left for another one: what a click leads to may still be on its way. */
+export function watchArrivals() {
+  let leaving: (PromiseWithResolvers<void> & { isSure: boolean }) | null = null;
+  let pagesSeen = 0;
+  const leave = (isSure: boolean) => {
+    leaving ??= { ...Promise.withResolvers<void>(), isSure };
+    leaving.isSure ||= isSure;
+  };
+  const arrive = () => {
+    leaving?.resolve();
+    leaving = null;
+  };
+  return {
+    follow(on: OnView): void {
+      on('did-start-loading', () => leave(false));
+      on('did-start-navigation', ({ isMainFrame, isInPlace }) => {
+        if (isMainFrame && !isInPlace) leave(true);
+        // It was only a frame of the page that has begun to load.
+        else if (!leaving?.isSure) arrive();
+      });
+      on('did-fail-load', ({ isMainFrame }) => isMainFrame && arrive());
+      on('did-navigate', () => pagesSeen++);
+      on('did-navigate-in-page', ({ isMainFrame }) => isMainFrame && pagesSeen++);
+      for (const name of ['dom-ready', 'did-stop-loading', 'render-process-gone']) on(name, arrive);
+    },
+    isLeaving: () => leaving !== null,
+    pagesSeen: () => pagesSeen,
+    /** Looks at the page once it is there, and again if that was left meanwhile. */
+    async look<Seen>(work: () => Promise<Seen>): Promise<Seen> {
+      for (;;) {
+        while (leaving) await leaving.promise;
+        const own = pagesSeen;
+        const [seen] = await Promise.allSettled([work()]);
+        if (leaving || own !== pagesSeen) continue;
+        if (seen.status === 'fulfilled') return seen.value;
+        throw seen.reason;
+      }
+    },
+  };
+}
+
 /** What comes of it, if that comes in time. */
 export async function inTime<Result>(
   work: Promise<Result>,

@@ -77,8 +77,14 @@ const element = (i: number, more: object) => ({
   ...more,
 });
 const ELEMENTS = [
-  element(0, { text: 'Details', role: 'tab' }),
-  element(1, { text: 'Place order', type: 'submit', sensitive: true, value: 'secret' }),
+  element(0, { text: 'Details', role: 'tab', selected: true, pressed: false }),
+  element(1, {
+    text: 'Place order',
+    in: 'Cart 17, 2 tents',
+    type: 'submit',
+    sensitive: true,
+    value: 'secret',
+  }),
   element(2, { tag: 'input', type: 'password', credential: true }),
   element(3, { tag: 'input', type: 'file', hidden: true, uploadOnly: true }),
 ];
@@ -110,8 +116,16 @@ test('an agent opens a page, looks at it and clicks, through the window of its c
   expect(rest).toEqual({ url: shown, title: 'Cart', version: '7' });
   const ref = expect.any(String);
   expect(elements.slice(0, 2)).toEqual([
-    { ref, tag: 'button', type: '', role: 'tab', text: 'Details' },
-    { ref, tag: 'button', type: 'submit', role: '', text: 'Place order', sensitive: true },
+    { ref, tag: 'button', type: '', role: 'tab', text: 'Details', selected: true },
+    {
+      ref,
+      tag: 'button',
+      type: 'submit',
+      role: '',
+      text: 'Place order',
+      in: 'Cart 17, 2 tents',
+      sensitive: true,
+    },
   ]);
 
   const clicking = act({ action: 'click', ref: elements[1].ref });
@@ -220,7 +234,11 @@ test('the user decides about what agents send and upload', async () => {
 
   const clicks = [true, false].map(() => act({ action: 'click', ref: order }));
   const { reqId, ...question } = await next('agent_browser_confirm');
-  expect(question).toMatchObject({ action: 'click', target: 'Place order', version: '1' });
+  expect(question).toMatchObject({
+    action: 'click',
+    target: 'Place order, in: Cart 17, 2 tents',
+    version: '1',
+  });
   // A wait needn't wait for that.
   const waiting = use('wait', { condition: 'stability' });
   await answer({ matched: true }, { kind: 'wait', timeout_ms: 10_000, stable_ms: 500 });

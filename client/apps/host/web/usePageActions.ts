@@ -17,7 +17,7 @@ import { api } from '../../../shared/api/index.ts';
 import { openDialog } from '../../../shared/dialogs/index.ts';
 import { translate as t } from '../../../shared/i18n.ts';
 import { sseBus } from '../../../shared/live/liveEvents.ts';
-import { PageFailure } from '../../../shared/webView.ts';
+import { inTime, PageFailure } from '../../../shared/webView.ts';
 import ActQuestion from './ActQuestion.vue';
 import type { AppPage } from './appPage.ts';
 
@@ -33,6 +33,8 @@ interface Circumstances {
   isTakenOver: () => boolean;
   /** Pictures are taken only of what the user sees. */
   isSeen: () => boolean;
+  /** Looks at the page to which the last one leads, once it is there. */
+  lookAround: <Seen>(work: () => Promise<Seen>) => Promise<Seen>;
 }
 
 /** What a page says about the element that is meant. */
@@ -69,7 +71,7 @@ async function type({ run }: AppPage, action: ActRequest): Promise<object> {
 }
 
 /** Does in the web page of an app what agents ask for. The answered function ends a question that is open, if it is meant. */
-export function usePageActions({ app, page, isTakenOver, isSeen }: Circumstances) {
+export function usePageActions({ app, page, isTakenOver, isSeen, lookAround }: Circumstances) {
   let question: { permission: string; end: () => void } | null = null;
   const endQuestion = (isMeant: (question: { permission: string }) => boolean = () => true) => {
     if (question && isMeant(question)) question.end();
@@ -135,10 +137,14 @@ export function usePageActions({ app, page, isTakenOver, isSeen }: Circumstances
 
   async function perform(shown: AppPage, payload: Payload, wantsPicture: boolean): Promise<object> {
     if (isTakenOver()) throw new PageFailure('USER_TAKEOVER', '用户正在接管页面，Agent 操作已暂停');
-    const result = await (payload.kind === 'act'
-      ? act(shown, payload.action)
-      : shown.run<object>(buildUploadAwareSnapshotScript()));
+    const result = await (payload.kind === 'act' ? act(shown, payload.action) : look(shown));
     return wantsPicture && isSeen() ? { ...result, ...(await keepPicture(shown)) } : result;
+  }
+
+  function look({ run }: AppPage): Promise<object> {
+    const silence = () => new PageFailure('PAGE_LOADING', t('chat.browser.pageLoading'));
+    const looking = lookAround(() => run<object>(buildUploadAwareSnapshotScript()));
+    return inTime(looking, ANSWER_MS, silence);
   }
 
   async function keepPicture(shown: AppPage): Promise<object> {

@@ -24,8 +24,6 @@
     page.EDITABLE_REGION,
     ...ROLES.map(role => `[role="${role}"]`),
   ].join(', ');
-  /** Only for who asks for their text: they would fill any other snapshot. */
-  const CELLS = 'td, th, [role="cell"], [role="gridcell"], [role="columnheader"], [role="rowheader"]';
   const { hasHand } = page;
   /** Many controls are nothing but an element under which the mouse becomes a hand, with all that is in it. */
   const isControl = element =>
@@ -93,10 +91,11 @@
     }
   }
   let next = 0;
+  /** Only for who asks for their text: they would fill any other snapshot. */
   const cells = [];
   const asksForCell = element =>
     wantedText &&
-    element.matches(CELLS) &&
+    element.matches(page.CELLS) &&
     page.normalize(element.textContent).toLowerCase().includes(wantedText);
   for (const root of roots) {
     for (const element of root.querySelectorAll('*')) {

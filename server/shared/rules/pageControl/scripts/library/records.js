@@ -2,6 +2,7 @@
 page => {
   // A row with others in it lays out the page.
   const RECORD = 'tr:not(:has(tr)), li, article, [role="row"], [role="listitem"], [role="article"]';
+  const CELLS = 'td, th, [role="cell"], [role="gridcell"], [role="columnheader"], [role="rowheader"]';
   /** As much of a record as tells it from the others. */
   const TOLD_LENGTH = 300;
   const NAME_LENGTH = 60;
@@ -89,13 +90,14 @@ page => {
       return false;
     };
     const others = sentences.filter(({ within }) => !page.isWithin(element, within));
-    // What opens a record may be its name; the other buttons say what can be done with it.
-    const telling = others.filter((other, place) => (isRepeated && place === 0) || !isInControl(other));
+    // What opens a record may be its name; the others say what can be done with it, or are the days of a calendar.
+    const isLead = place => isRepeated && place === 0 && !element.matches(CELLS);
+    const telling = others.filter((other, place) => isLead(place) || !isInControl(other));
     const name = telling.map(({ text }) => text).join(', ');
     return name.slice(0, NAME_LENGTH).trim();
   };
 
   const firstWords = text => firstOf(text.split(BREAK));
 
-  return { recordOf, wordsOf, firstWords, isInSameRecord, recordName };
+  return { CELLS, recordOf, wordsOf, firstWords, isInSameRecord, recordName };
 };
