@@ -7,7 +7,7 @@ const OPEN_AFTER_MS = 2000;
 /** What the systems run when it is opened. Linux asks before, or shows the text. */
 const PROGRAMS: Partial<Record<NodeJS.Platform, RegExp>> = {
   win32:
-    /\.(?:exe|com|bat|cmd|ps1|vb[se]|jse?|ws[fh]|hta|ms[ci]|scr|pif|cpl|lnk|url|reg|jar|pyw?|application)[. ]*$/i,
+    /\.(?:exe|com|bat|cmd|ps1|vb[se]|jse?|ws[fh]|hta|ms[ci]|scr|pif|cpl|lnk|url|reg|jar|pyw?|application|appref-ms|chm|xll|msix|settingcontent-ms)[. ]*$/i,
   darwin: /\.(?:app|command|tool|terminal|workflow|m?pkg|jar|inetloc|fileloc)$/i,
 };
 
