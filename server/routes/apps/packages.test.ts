@@ -239,6 +239,30 @@ const MANIFEST = { format: 'vantrel-app', formatVersion: 3, workflows: [{ alias:
 const CARD = (id: string) =>
   `---\nid: ${id}\nname: Card\nagent: gone\n---\n\n# Card\n\n## Execution Workflow\n\n### Step 1: A\n- **Action**: a\n`;
 
+test('keys stay here, also those for which nobody has looked', async () => {
+  const tokens = ['ghp_abcdefghijklmnop0001', 'ghp_abcdefghijklmnop0002'];
+  write(home, 'skills/probe/SKILL.md', `Log in with ${tokens[0]}`);
+  write(home, 'skills/probe/.env', 'KEY=in-a-hidden-file');
+  const args = ['--api-key', 'in-an-argument', '--port', '8080'];
+  const server = { name: 'probe', transport: 'stdio', command: 'probe', args, enabled: false };
+  const { server: mcp } = await home.json('/api/crewai/mcp/servers', { body: server });
+  const job = await addJob(home, [{ title: 'Ask', description: `Ask with ${tokens[1]}` }]);
+  const { id } = await atHome.read('POST ', { title: 'Probe', ...PAGE, workflows: [{ jobId: job.id }] });
+  const decisions = {
+    mcp: [{ id: mcp.id, bundle: true }],
+    skills: [{ name: 'probe', bundle: true }],
+  };
+  const folder = join(home.dataDir, 'probe');
+  writeFileSync(`${folder}.zip`, Buffer.from(await (await pack(id, decisions)).arrayBuffer()));
+  const { entries } = await extractZip(`${folder}.zip`, folder);
+  const all = entries.map(({ path }) => readFileSync(join(folder, path), 'utf8')).join('\n');
+  for (const key of [...tokens, 'in-a-hidden-file', 'in-an-argument']) expect(all).not.toContain(key);
+  expect(JSON.parse(readFileSync(join(folder, 'mcp-servers.json'), 'utf8'))).toMatchObject([
+    { args: ['--api-key', '', '--port', '8080'] },
+  ]);
+  expect(all).toContain('Ask with {{SECRET_1}}');
+});
+
 test('a small package that would fill the memory is refused, and leaves nothing', async () => {
   const file = await zip({
     'manifest.json': JSON.stringify({ ...MANIFEST, app: { id: 'bomb', title: 'Bomb' } }),

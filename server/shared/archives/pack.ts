@@ -43,9 +43,9 @@ async function addAll(output: PassThrough, members: Members): Promise<void> {
     archive.addReadStreamLazy(path, options, open => {
       if (output.destroyed) return;
       current =
-        file === undefined
-          ? Readable.from(typeof text === 'string' ? [text] : text!)
-          : createReadStream(file);
+        text === undefined
+          ? createReadStream(file!)
+          : Readable.from(typeof text === 'string' ? [text] : text);
       current.on('error', error => output.destroy(error));
       open(null, current);
     });

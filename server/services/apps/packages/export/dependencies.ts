@@ -12,6 +12,7 @@ import { slowDisk } from '../../disk/index.ts';
 import { mentions } from '../texts.ts';
 import type { ExportDecisions } from './decisions.ts';
 import type { Rewrites } from './rewrites.ts';
+import { withoutKeys } from './serverKeys.ts';
 
 /** `texts` are the instructions of the app, in which things may be mentioned that don't go along. */
 export async function collectDependencies(
@@ -31,10 +32,11 @@ export async function collectDependencies(
     external.push({ kind, name, detail: t('appPackage.notBundled') });
 
   const servers = listMcpServers();
+  const isDecided = (key: string) => decisions.sensitive.some(({ value }) => value === key);
   for (const { id, bundle, keepEnv } of decisions.mcp) {
     const server = servers.find(entry => entry.id === id);
     if (!server) continue;
-    if (bundle === true) bundled.mcpServers.push(withoutValues(server, keepEnv));
+    if (bundle === true) bundled.mcpServers.push(withoutKeys(withoutValues(server, keepEnv), isDecided));
     else if (mentions(texts, server.name)) miss('mcp', server.name);
   }
   for (const { name, bundle } of decisions.skills) {

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { SKILLS_DIR } from '../../../../config.ts';
 import type { ArchiveMember } from '../../../../shared/archives/index.ts';
 import type { AppManifest } from '../../../../shared/records/apps.ts';
 import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { slowDisk } from '../../disk/index.ts';
+import { findTokens } from '../findSecrets.ts';
 import { applyRewrites, type Rewrite } from './rewrites.ts';
 
 export interface SizedMember extends ArchiveMember {
@@ -38,25 +39,39 @@ export async function membersOf(folders: Map<string, string>): Promise<SizedMemb
   return members;
 }
 
+/** Skills keep their keys in such files, as programs do; a link may name one otherwise. */
+export const isHidden = ({ path, file = '' }: ArchiveMember): boolean =>
+  /(?:^|\/)\./.test(path) || basename(file).startsWith('.');
+
 /** Larger ones are no texts that somebody has written. */
 const MAX_TEXT_BYTES = 2 * 1024 ** 2;
 
 const isText = ({ file, bytes }: SizedMember): boolean => file !== undefined && bytes <= MAX_TEXT_BYTES;
 
-/** The same files without the secrets that were taken out. */
+/** The same files without the secrets that were taken out, and without tokens about which nobody has decided. */
 export async function* withoutSecrets(
   members: SizedMember[],
   secrets: Rewrite[],
+  isDecided: (value: string) => boolean,
 ): AsyncGenerator<ArchiveMember> {
   for (const member of members) {
-    if (secrets.length === 0 || !isText(member)) yield member;
-    else {
-      const content = await readFile(member.file!);
-      const holdsAny = secrets.some(({ from }) => content.includes(from));
-      yield holdsAny ? { ...member, text: applyRewrites(content.toString(), secrets) } : member;
+    if (!isText(member) || (secrets.length === 0 && isForeign(member))) {
+      yield member;
+      continue;
     }
+    const content = await readFile(member.file!);
+    const tokens = tokensIn(member, content).filter(token => !isDecided(token));
+    const hidden = [...secrets, ...tokens.map(from => ({ from, to: '***' }))];
+    const holdsAny = hidden.some(({ from }) => content.includes(from));
+    yield holdsAny ? { ...member, text: applyRewrites(content.toString(), hidden) } : member;
   }
 }
+
+/** What others have written holds no tokens but examples. */
+const isForeign = ({ path }: SizedMember): boolean => path.includes('/node_modules/');
+
+const tokensIn = (member: SizedMember, content: Buffer): string[] =>
+  isForeign(member) || content.includes(0) ? [] : findTokens(content.toString()).map(({ value }) => value);
 
 /**
  * What stands for the secrets that nothing in a package holds: neither the texts, from which they were taken out already,

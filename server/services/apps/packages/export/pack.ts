@@ -1,20 +1,19 @@
 import type { Readable } from 'node:stream';
 import { packArchive, refuseTooLarge } from '../../../../shared/archives/index.ts';
 import type { VerificationResult } from '../../../../shared/records/apps.ts';
-import type { Job } from '../../../../shared/records/jobs.ts';
 import { Stage } from '../../../knowledge/index.ts';
 import { storedKeys } from '../../authoring/credentials.ts';
 import { getAppInputs } from '../../manifest/index.ts';
-import { SHORTEST_SECRET } from '../findSecrets.ts';
+import { findTokens, SHORTEST_SECRET } from '../findSecrets.ts';
 import { toolsOf } from '../personas.ts';
 import { portableRuntime } from '../portableRuntime.ts';
-import { collectReferences } from '../references.ts';
-import { instructionsOf, readPersona } from '../texts.ts';
+import { type AppReferences, collectReferences } from '../references.ts';
+import { instructionsOf, readPersona, recordsOf } from '../texts.ts';
 import { examine, existingJob, refuseFaults } from './check.ts';
 import { type ExportDecisions, readDecisions } from './decisions.ts';
 import { collectDependencies } from './dependencies.ts';
 import { definitionsOf } from './documents.ts';
-import { findUnused, membersOf, ownFolders, skillFolders, withoutSecrets } from './files.ts';
+import { findUnused, isHidden, membersOf, ownFolders, skillFolders, withoutSecrets } from './files.ts';
 import { packLibraries } from './libraries.ts';
 import { buildManifest } from './manifest.ts';
 import { planRewrites, rewriteRecord } from './rewrites.ts';
@@ -34,9 +33,10 @@ export interface AppPackageStream extends Delivery {
 export async function exportApp(appId: string, body: unknown = {}): Promise<AppPackageStream> {
   const job = existingJob(appId);
   const verification = await examine(job);
-  const decisions = readDecisions(body);
   const references = collectReferences(job);
-  const rewrites = planRewrites(withOwnKeys(decisions, job), getAppInputs(job));
+  const decisions = withOwnKeys(readDecisions(body), references);
+  const isDecided = (secret: string) => decisions.sensitive.some(({ value }) => value === secret);
+  const rewrites = planRewrites(decisions, getAppInputs(job));
   const { secrets } = rewrites;
   const texts = instructionsOf(references).map(({ text }) => text);
   const { dependencies, docFolders } = await collectDependencies(decisions, rewrites, texts.join('\n'));
@@ -51,7 +51,7 @@ export async function exportApp(appId: string, body: unknown = {}): Promise<AppP
 
   const stage = new Stage();
   try {
-    const files = await membersOf(skillFolders(bundled.skills));
+    const files = (await membersOf(skillFolders(bundled.skills))).filter(file => !isHidden(file));
     const libraries = await packLibraries(
       bundled.libraries.map(({ id }) => id),
       stage,
@@ -74,9 +74,9 @@ export async function exportApp(appId: string, body: unknown = {}): Promise<AppP
         yield { path: 'manifest.json', text: JSON.stringify(manifest, null, 2) };
         yield* definitions;
         if (servers.length > 0) yield { path: 'mcp-servers.json', text: JSON.stringify(servers, null, 2) };
-        yield* withoutSecrets(files, secrets);
+        yield* withoutSecrets(files, secrets, isDecided);
         yield* libraries;
-        yield* withoutSecrets(others, secrets);
+        yield* withoutSecrets(others, secrets, isDecided);
       })(),
     );
     archive.once('close', () => stage.remove());
@@ -94,10 +94,19 @@ export async function exportApp(appId: string, body: unknown = {}): Promise<AppP
   }
 }
 
-/** The keys of the app's programs may also stand in its files. Short ones stand in many words. */
-function withOwnKeys(decisions: ExportDecisions, job: Job): ExportDecisions {
-  const keys = storedKeys(job).filter(key => key.length >= SHORTEST_SECRET);
-  const stripped = keys.map(value => ({ value, kind: 'API Key', action: 'strip' }));
+/**
+ * The keys of the app's programs may also stand in its files; short ones stand in many words. Tokens stay here even if
+ * nobody has looked for them.
+ */
+function withOwnKeys(decisions: ExportDecisions, references: AppReferences): ExportDecisions {
+  const keys = storedKeys(references.job).filter(key => key.length >= SHORTEST_SECRET);
+  const texts = [...instructionsOf(references), ...recordsOf(references)];
+  const tokens = texts.flatMap(({ text }) => findTokens(text).map(({ value }) => value));
+  const undecided = tokens.filter(token => !decisions.sensitive.some(({ value }) => value === token));
+  const stripped = [
+    ...keys.map(value => ({ value, kind: 'API Key', action: 'strip' })),
+    ...undecided.map(value => ({ value, kind: 'Access Token', action: 'strip' })),
+  ];
   return { ...decisions, sensitive: [...decisions.sensitive, ...stripped] };
 }
 

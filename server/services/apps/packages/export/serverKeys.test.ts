@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import { withoutKeys } from './serverKeys.ts';
+
+test.each([
+  [
+    ['--api-key', 'abc', '--port', '8080'],
+    ['--api-key', '', '--port', '8080'],
+  ],
+  [
+    ['--key=a,b=c', '--verbose'],
+    ['--key=', '--verbose'],
+  ],
+  [
+    ['-e', 'API_KEY=abc', '--env=dbPassword=x'],
+    ['-e', 'API_KEY=', '--env=dbPassword='],
+  ],
+  [
+    ['--header', 'Authorization: Basic dXNlcg=='],
+    ['--header', 'Authorization: '],
+  ],
+  [
+    ['-c', 'serve --token abc --port 1; x'],
+    ['-c', 'serve --token  --port 1; x'],
+  ],
+  [['{"apiKey": "a b", "host": "h"}'], ['{"apiKey": "", "host": "h"}']],
+  [['postgres://ann:p@ss@db:5432/shop'], ['postgres://ann:@db:5432/shop']],
+  [['push ghp_0123456789abcdefghij'], ['push ']],
+  [['--password', 'decided'], null],
+  [['--max-tokens', '100', '--tokenizer=fast', '--sort-key', 'name', '--token', '--keyboard', 'us'], null],
+  [['--tls-key', './server.key', '--api-key', '$API_KEY', '--no-password', 'x'], null],
+  [
+    ['-y', '@scope/server@1.2.3', 'git@host.example:a/b.git', 'C:\\data', 'http://localhost:8080/?q=a:b'],
+    null,
+  ],
+])('of the arguments %j, others get %j', (args, portable) => {
+  const server = withoutKeys({ id: 'a', name: 'a', args }, value => value === 'decided');
+  expect(server.args).toEqual(portable ?? args);
+});
+
+test('an address loses its password and its keys', () => {
+  const url = 'https://ann:secret@shop.example/mcp?api_key=abc&page=2';
+  expect(withoutKeys({ id: 'a', name: 'a', url }, () => false).url).toBe(
+    'https://ann:@shop.example/mcp?api_key=&page=2',
+  );
+});

@@ -1,0 +1,78 @@
+import { existsSync } from 'node:fs';
+import { isAbsolute } from 'node:path';
+import type { McpServerEntry } from '../../../../shared/records/runtime.ts';
+import { findTokens } from '../findSecrets.ts';
+
+/** How a key is called that is handed to a program or a website, in one word or at the end of several. */
+const KEY_NAME =
+  /^(?:(?:api|access|auth|client|private|secret)?(?:key|token|secret)|password|passwd|passphrase|pwd|pass|pat|jwt|credentials?|authorization|cookie)$/;
+/** Keys that open nothing, such as `--sort-key`. */
+const OPEN_KEY = /^(?:public|primary|foreign|sort|partition|group|cache|index|map)$/;
+
+function isKeyName(name: string): boolean {
+  const words = name
+    .replace(/([a-z\d])([A-Z])/g, '$1-$2')
+    .toLowerCase()
+    .split(/[^a-z\d]+/)
+    .filter(Boolean);
+  return KEY_NAME.test(words.at(-1) ?? '') && !OPEN_KEY.test(words.at(-2) ?? '') && words[0] !== 'no';
+}
+
+/** Where a key lies or who fills it in is no secret. */
+const isPlain = (value: string): boolean =>
+  /^(?:true|false|none|\$\{?\w+\}?|%\w+%|\{\{.*\}\}|(?:~|\.{1,2})[\\/].*|.*\.(?:pem|key|crt|json|txt|env))$/i.test(
+    value,
+  ) ||
+  (isAbsolute(value) && existsSync(value));
+
+/** `--api-key x`, `key=x`, `X-Api-Key: x` and `"apiKey": "x"`, wherever they stand in a text. */
+const NAMED =
+  /(?<![\w./-])(-{0,2}[a-z][\w.-]*)(?=(=["']?|["']?\s*:\s*["']?|\s+(?!-))((?<=")[^"]+|(?<=')[^']+|(?:(?:basic|bearer)\s+)?[^\s"',;&}]+))/dgi;
+/** `https://user:password@host` */
+const LOGIN = /:\/\/[^\s/:@]*:([^\s/]+)@/dg;
+
+type Span = [start: number, end: number];
+
+function keysIn(text: string): Span[] {
+  const named = [...text.matchAll(NAMED)]
+    .filter(([, name = '', sign = '']) => isKeyName(name) && (name.startsWith('-') || sign.trim() !== ''))
+    .map(({ indices }) => indices![3]!);
+  const logins = [...text.matchAll(LOGIN)].map(({ indices }) => indices![1]!);
+  const tokens = findTokens(text).map(({ index, value }): Span => [index, index + value.length]);
+  return [...named, ...logins, ...tokens];
+}
+
+/**
+ * An MCP server as others may know it: without the keys in its arguments and its address, but for those about which the
+ * author has decided. Everything else stays.
+ */
+export function withoutKeys(
+  { args, url, ...server }: McpServerEntry,
+  isDecided: (value: string) => boolean,
+): McpServerEntry {
+  const mayStay = (value: string) => isPlain(value) || isDecided(value);
+
+  function portable(text: string): string {
+    const keys = keysIn(text).filter(span => !mayStay(text.slice(...span)));
+    let result = '';
+    let done = 0;
+    for (const [start, end] of keys.toSorted(([one], [other]) => one - other)) {
+      result += text.slice(done, Math.max(done, start));
+      done = Math.max(done, end);
+    }
+    return result + text.slice(done);
+  }
+
+  function portableArgument(arg: string, at: number): string {
+    const flag = args![at - 1] ?? '';
+    if (/^-[\w.-]+$/.test(flag) && isKeyName(flag) && !arg.startsWith('-')) return mayStay(arg) ? arg : '';
+    const [, name = '', value = ''] = /^(-{0,2}[a-z][\w.-]*)=(.*)$/is.exec(arg) ?? [];
+    return isKeyName(name) && !mayStay(value) ? `${name}=` : portable(arg);
+  }
+
+  return {
+    ...server,
+    ...(typeof url === 'string' && { url: portable(url) }),
+    ...(Array.isArray(args) && { args: args.map((arg, at) => portableArgument(String(arg), at)) }),
+  };
+}
