@@ -259,6 +259,27 @@ test.each([
   ).toBe(isSame || 'STALE_ELEMENT');
 });
 
+test('what is drawn anew is found again, if it is still there', async () => {
+  await using shop = await openShop(`<title></title><ul></ul><script>
+    let price = 23;
+    const names = ['Tent', 'Stove', 'Lamp'];
+    const draw = () => {
+      document.querySelector('ul').innerHTML = names
+        .map(name => '<li>' + name + ' <b>' + price++ + '</b> <button onclick="document.title += \\'' + name + '\\'">Buy</button>')
+        .join('');
+    };
+    draw();
+  </script>`);
+  const { elements, version: expectedVersion } = await shop.look();
+  const buy = ({ i: index, fingerprint: expectedFingerprint }: SnapshotElement) =>
+    executeAction(shop.send, { action: 'click', index, expectedFingerprint, expectedVersion });
+  await shop.page.evaluate("names.unshift('Rope'), draw()");
+  await buy(elements[1]!);
+  await shop.page.evaluate("names.splice(names.indexOf('Lamp'), 1), draw()");
+  await expect(buy(elements[2]!)).rejects.toThrow();
+  expect(await shop.page.title()).toBe('Stove');
+});
+
 test('lists of plain elements have records too, and cells are listed for who asks for them', async () => {
   const row = (name: string) => `<div><span>${name}</span> <b>3 left</b> <i role="button">Take</i></div>`;
   await using shop = await openShop(`${row('Tent')}${row('Stove')}

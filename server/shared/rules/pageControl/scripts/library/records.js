@@ -97,7 +97,34 @@ page => {
     return name.slice(0, NAME_LENGTH).trim();
   };
 
+  /** Some pages draw all anew each second: then what is meant is what says and does the same, if there is only one. */
+  const findRedrawn = (gone, index) => {
+    const { listed, marked } = page.control();
+    const then = listed.get(gone);
+    const text = gone.textContent;
+    const isSame = one =>
+      one.textContent === text &&
+      !listed.has(one) &&
+      page.fingerprintFor(one, index) === then.fingerprint &&
+      page.purposeOf(one) === then.purpose;
+    const [first = ''] = then.words ?? [];
+    const isThere = ({ record }) =>
+      record
+        ? record.textContent.includes(first) && firstOf(wordsOf(record)) === firstOf(then.words ?? [])
+        : !then.record;
+    const found = page
+      .deepAll(gone.localName)
+      .filter(isSame)
+      .map(element => ({ element, record: recordOf(element, Boolean(then.record)) }))
+      .filter(isThere);
+    if (found.length !== 1) return null;
+    const [{ element, record }] = found;
+    listed.set(element, { ...then, record });
+    marked.set(index, element);
+    return element;
+  };
+
   const firstWords = text => firstOf(text.split(BREAK));
 
-  return { CELLS, recordOf, wordsOf, firstWords, isInSameRecord, recordName };
+  return { CELLS, recordOf, wordsOf, firstWords, findRedrawn, isInSameRecord, recordName };
 };

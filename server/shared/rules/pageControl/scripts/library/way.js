@@ -1,5 +1,5 @@
 // The way through a page, into its shadow roots and frames.
-() => {
+page => {
   /** Ends the script; who has run it is told the code and the words. */
   const fail = (code, message) => {
     throw Object.assign(new Error(message), { code });
@@ -75,7 +75,8 @@
   const findElement = ({ index, selector }) => {
     if (!Number.isInteger(index)) return selector ? deepQuery(selector) : null;
     const element = control()?.marked?.get(index);
-    return element?.isConnected ? element : null;
+    if (!element || element.isConnected) return element ?? null;
+    return page.findRedrawn(element, index);
   };
 
   return {
