@@ -1,4 +1,7 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { shownApp } from '../testing/appPages.ts';
 import { appCalls, withApps } from '../testing/apps.ts';
 import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
 import { say, withModel } from '../testing/chat.ts';
@@ -46,7 +49,7 @@ test.each([
   const { read } = appCalls(() => backend);
   const { id } = await read('POST ', app);
   await openApp(workbench, 'Notes');
-  const note = page.frameLocator('[data-mini-app] iframe').getByLabel('Note');
+  const note = shownApp(page).getByLabel('Note');
   await note.fill('Tea');
   const isCalled = async (title: string) => {
     await page.getByRole('heading', { name: title }).waitFor();
@@ -105,4 +108,40 @@ test('the author types a key in the editor, and the programs alone get it', asyn
   await page.getByRole('button', { name: 'Back to Mini Apps' }).waitFor();
   expect(await keyOfProgram()).toBe('second-key');
   expect(problems).toEqual([]);
+});
+
+test('a page that waits for a folder leads to where it is allowed, and comes by itself', async () => {
+  await using workbench = await openWorkbench(withApps({ env }));
+  const { backend, page } = workbench;
+  const { read } = appCalls(() => backend);
+  const folder = join(backend.dataDir, 'workspace', 'Prices');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'list.txt'), 'Tent 42');
+  const server = `const { readFileSync } = require('node:fs');
+    require('node:http').createServer((req, res) => {
+      res.end(readFileSync(process.env.VNXAPP_EXTERNAL_BOARD + '/list.txt'));
+    }).listen(process.env.PORT, '127.0.0.1')`;
+  const board = { id: 'board', kind: 'project', path: '{{external.board}}', access: 'read', required: true };
+  const { id } = await read('POST ', {
+    ...APP,
+    title: 'Prices',
+    permissions: { runtimeExternal: ['board'] },
+    granted: { runtimeExternal: [] },
+    runtime: { ...APP.runtime, external: [board] },
+    runtimeFiles: { 'runtime/server.js': server },
+  });
+  const { inputs, ui, permissions, runtime } = await read(`GET /${id}/container`);
+  await openApp(workbench, 'Prices');
+  // First somebody has to say which folder is meant.
+  await page.getByRole('alert').getByRole('button', { name: 'Compose' }).click();
+  await page.getByRole('main').getByRole('button', { name: 'Close' }).click();
+  const bound = { title: 'Prices', inputs, ui, permissions, runtime, runtimeBindings: { board: folder } };
+  await read(`PUT /${id}/container`, bound);
+
+  await page.getByRole('alert').getByRole('button', { name: 'App permissions' }).click();
+  const dialog = page.getByRole('dialog', { name: 'App permissions' });
+  await dialog.getByText(folder, { exact: true }).waitFor();
+  await dialog.getByRole('checkbox', { name: 'Allow external resource board' }).check();
+  await dialog.getByRole('button', { name: 'Done' }).click();
+  await shownApp(page).getByText('Tent 42').waitFor();
 });

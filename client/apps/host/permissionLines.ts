@@ -11,10 +11,14 @@ export interface PermissionLine {
   text: string;
 }
 
-/** Says what an app wants to be allowed, one thing a line. */
-export function linesOfPermission(request: Record<string, unknown>): PermissionLine[] {
+/** Says what an app wants to be allowed, one thing a line. `places` tells where outside resources are. */
+export function linesOfPermission(
+  request: Record<string, unknown>,
+  places: Record<string, string> = {},
+): PermissionLine[] {
   const { fs, runtimeExternal: external } = request as { fs?: FsScope[]; runtimeExternal?: string[] };
   const agents = askedAgents(request);
+  const named = (id: string) => (places[id] ? `${id} (${places[id]})` : id);
   const lines: (PermissionLine | false | null)[] = [
     request.network === true && { icon: 'network', text: permissionLabel('network') },
     request.knowledge === true && { icon: 'knowledge', text: permissionLabel('knowledge') },
@@ -25,7 +29,7 @@ export function linesOfPermission(request: Record<string, unknown>): PermissionL
     ),
     external !== undefined &&
       external.length > 0 &&
-      line(t('apps.import.permRuntimeExternal', { list: joinList(external) })),
+      line(t('apps.import.permRuntimeExternal', { list: joinList(external.map(named)) })),
     ...(fs ?? []).map(
       ({ path, access }): PermissionLine => ({ icon: 'folder', path, text: `（${accessLabel(access)}）` }),
     ),

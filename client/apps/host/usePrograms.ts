@@ -5,7 +5,7 @@ import { api, type RequestError } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 
-type State = Pick<ProgramStatus, 'status' | 'entryUrl' | 'error'>;
+type State = Pick<ProgramStatus, 'status' | 'entryUrl' | 'error' | 'errorDetail'>;
 
 /** Keeps the programs of an app running for as long as the calling component is there. */
 export function usePrograms(appId: string) {
@@ -19,7 +19,8 @@ export function usePrograms(appId: string) {
       state.value = (await api.ensureAppRuntime(appId, clientId)).runtime;
     } catch (error) {
       const { data, message } = error as RequestError;
-      state.value = { status: 'error', entryUrl: null, error: data?.runtime?.error || message };
+      const { error: reason = '', errorDetail = null } = data?.runtime ?? {};
+      state.value = { status: 'error', entryUrl: null, error: reason || message, errorDetail };
     }
     // What is asked for when the page is left already would run for ever.
     if (isGone) release();

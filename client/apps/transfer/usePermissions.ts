@@ -17,8 +17,16 @@ export function usePermissions(appId: string, onFailed: () => void) {
   /** What its web pages may do; null until that was read. */
   const pages = shallowRef<WebPermission[] | null>(null);
 
-  function take(answer: { granted: EffectiveGrants; permissions?: WebPermission[] }): void {
+  const places = shallowRef<Record<string, string>>({});
+
+  interface Answer {
+    granted: EffectiveGrants;
+    permissions?: WebPermission[];
+    places?: Record<string, string>;
+  }
+  function take(answer: Answer): void {
     if (app.value) app.value.granted = answer.granted;
+    if (answer.places) places.value = answer.places;
     if (answer.permissions) pages.value = answer.permissions;
   }
 
@@ -54,6 +62,7 @@ export function usePermissions(appId: string, onFailed: () => void) {
     app,
     granted,
     pages,
+    places,
     isSaved,
     isSaving: computed(() => change.value !== null),
     /** What a control shows. */

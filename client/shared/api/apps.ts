@@ -34,6 +34,8 @@ export interface WebPermission {
 interface WebPermissions {
   permissions: WebPermission[];
   granted: EffectiveGrants;
+  /** The folders and addresses of its outside resources, by their ids; empty where nobody has said it. */
+  places: Record<string, string>;
 }
 
 interface PageReport {
