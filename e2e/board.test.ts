@@ -38,13 +38,13 @@ test('with the keyboard alone, a job is built, run, sent back by its review, and
   await press(page, 'New Job');
   await type('Report', 'Every week');
   await press(page, '+ Add Task');
-  await type('Collect', '[Built-in Engine] Agent ada', 'All files');
+  await type('Collect', 'Agent ada', 'All files');
   await press(page, '+ Add Review');
-  await type('Check', '[Built-in Engine] Agent ben', 'Totals');
+  await type('Check', 'Agent ben', 'Totals');
   await press(page, 'Create');
   await page.getByText('The last step cannot be a review; review must be a middle step').waitFor();
   await press(page, '+ Add Task');
-  await type('Write', '[Built-in Engine] Agent ada');
+  await type('Write', 'Agent ada');
   await press(page, 'Create');
   await page.getByText('Step "Check" is a review step; both pass and reject targets are required').waitFor();
   // What is missing has the keyboard.

@@ -62,9 +62,9 @@ test('a team is made and deleted with the keyboard alone', async () => {
   await page.getByRole('checkbox', { name: 'Ben' }).press('Space');
   await press(page, 'Create');
   await page.getByText('Sequential mode requires at least one predefined task').waitFor();
-  await page.getByLabel('Process').selectOption('Hierarchical');
+  await page.getByLabel('Process').selectOption('Free-form');
   await press(page, 'Create');
-  await page.getByText('Hierarchical mode requires a Manager Agent').waitFor();
+  await page.getByText('Free-form mode requires a Manager Agent').waitFor();
   await member(page, 'Ada').getByRole('radio').press('Space');
   await member(page, 'Ben').getByRole('combobox').selectOption('Speak only when mentioned');
   await member(page, 'Ben').getByTitle('Drag to reorder speaking order').press('ArrowUp');
@@ -132,7 +132,7 @@ test('a crew is changed: members by dragging, tasks, and who is no longer in it'
 
   await page.getByRole('checkbox', { name: 'Ada' }).uncheck();
   await press(page, 'Update');
-  await page.getByText('Hierarchical mode requires a Manager Agent').waitFor();
+  await page.getByText('Free-form mode requires a Manager Agent').waitFor();
   await page.getByRole('checkbox', { name: 'Ada' }).check();
   expect(await member(page, 'Ada').getByRole('radio').isChecked()).toBe(false);
   await member(page, 'Cleo').getByRole('radio').check();
@@ -279,7 +279,7 @@ test('what others delete while it is open goes away with a word, but not what th
   await press(page, 'Crews');
   await press(page, 'New Crew');
   await page.getByRole('checkbox', { name: 'Cleo' }).check();
-  await page.getByLabel('Process').selectOption('Hierarchical');
+  await page.getByLabel('Process').selectOption('Free-form');
   await member(page, 'Cleo').waitFor();
   await remove(`/api/crewai/agents/${cleo}`);
   await page.locator('.member').waitFor({ state: 'detached' });

@@ -7,7 +7,8 @@ import { join } from '../testing/companyTwins.ts';
 import { zip } from '../testing/files.ts';
 import { offerTemplates, type Template } from '../testing/templates.ts';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+/** The screens in the navigation have names that types of templates have, too. */
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last();
 const card = (page: Page, name: string) => page.getByRole('article').filter({ hasText: name });
 const workflow = [{ index: 1, name: 'Ask', description: 'Whoever knows' }];
 const cardText = (id: string, name: string, agent: string) => toPlandeckMd({ id, name, agent, workflow });
@@ -53,8 +54,8 @@ test('a user brings in what the company offers, and sees later what was imported
   await bringIn('Agent', 'Ada');
   await bringIn('Plandeck', 'Offer');
   await page.getByText('"Offer" has no Agent bound yet').waitFor();
-  await bringIn('Library Document', 'Guide');
-  await bringIn('Knowledge Graph', 'Tea');
+  await bringIn('Knowledge Document', 'Guide');
+  await bringIn('Library', 'Tea');
   const { plandecks } = await backend.json('/api/plandecks');
   expect(plandecks).toMatchObject([
     { id: 'PD-002', name: 'Offer', agent: '' },
@@ -63,13 +64,13 @@ test('a user brings in what the company offers, and sees later what was imported
 
   await page.reload();
   await openScreen(page, 'Templates');
-  await button(page, 'Knowledge Graph').press('Enter');
+  await button(page, 'Library').press('Enter');
   await card(page, 'Tea').getByText('Imported', { exact: true }).waitFor();
   await card(page, 'Tea').getByText('1.5 KB · v1.0').waitFor();
   await card(page, 'Tea').getByRole('button', { name: 'Import' }).press('Enter');
   await page.getByText('was already imported').waitFor();
   await button(page, 'Continue').press('Enter');
-  await page.getByText('A graph named "Tea" already exists').waitFor();
+  await page.getByText('A library named "Tea" already exists').waitFor();
   await page.keyboard.press('Escape');
   await card(page, 'Tea').getByRole('button', { name: 'Import', exact: true }).waitFor();
   expect(await page.getByText('"Tea" imported').count()).toBe(0);
@@ -102,7 +103,7 @@ test('a workflow comes with the cards of its steps, and names the steps whose ca
   const { page, backend } = workbench;
   await join(backend, company);
   await openScreen(page, 'Templates');
-  await button(page, 'Library Document').press('Enter');
+  await button(page, 'Knowledge Document').press('Enter');
   await card(page, 'Report').waitFor();
   report.type = 'workflow';
   await card(page, 'Report').getByRole('button', { name: 'Import' }).press('Enter');
@@ -166,7 +167,7 @@ test('says why nothing can be shown, and asks nothing while the user is elsewher
     if (req.url?.includes('/download')) await answered.promise;
     return download(req, res, body);
   };
-  await button(page, 'Knowledge Graph').press('Enter');
+  await button(page, 'Library').press('Enter');
   await card(page, 'Tea').getByRole('button', { name: 'Import' }).press('Enter');
   await openScreen(page, 'Chat');
   await page.getByTitle('A library is being imported').waitFor();
@@ -175,7 +176,7 @@ test('says why nothing can be shown, and asks nothing while the user is elsewher
   await refused;
   expect(await page.getByRole('dialog').count()).toBe(0);
   await openScreen(page, 'Templates');
-  await page.getByText('A graph named "Tea" already exists').waitFor();
+  await page.getByText('A library named "Tea" already exists').waitFor();
 });
 
 function formWith(content: Buffer): FormData {

@@ -7,8 +7,13 @@ import { translate as t } from './i18n.ts';
 type NamedAgent = Pick<ChatAgent, 'id' | 'name'>;
 type Named = { id: string; name?: PersonaText };
 
-/** What users know the runtimes as. */
-const RUNTIMES: Record<string, string> = { openclaw: 'WebSocket', hermes: 'HTTP-A', deerflow: 'HTTP-B' };
+/** What users know the runtimes as; agents of the workbench itself need no word for theirs. */
+const RUNTIMES: Record<string, string> = {
+  CrewAI: '',
+  openclaw: 'WebSocket',
+  hermes: 'HTTP-A',
+  deerflow: 'HTTP-B',
+};
 
 /** The agent that a record names by its id, with or without the name of an adapter. */
 export function findAgent<Agent extends NamedAgent>(
@@ -52,9 +57,9 @@ const STATUS_DOTS: Record<string, string> = { idle: 'dot--ok', online: 'dot--ok'
 export const statusDot = (agent: Pick<ChatAgent, 'status'> | undefined): string =>
   STATUS_DOTS[agent?.status ?? ''] ?? 'dot--off';
 
-/** An agent as it is offered where one is chosen, with the runtime that it works in; `mark` says more about it. */
+/** An agent as it is offered where one is chosen, with the runtime that it comes from; `mark` says more about it. */
 export function agentLabel({ name, adapter }: { name: string; adapter?: string }, mark = ''): string {
-  const runtime = adapter === 'CrewAI' ? t('app.connection.builtin') : (RUNTIMES[adapter ?? ''] ?? adapter);
+  const runtime = RUNTIMES[adapter ?? ''] ?? adapter;
   const marked = mark.endsWith(']') ? `${mark} ${name}` : mark + name;
   return runtime ? `[${runtime}] ${marked}` : marked;
 }

@@ -12,7 +12,7 @@ export default {
       memberCount: '{count} members',
       draft: '[Draft]',
       noAgents: 'No Agents online',
-      configureAdapter: 'Configure an adapter in Settings',
+      configureAdapter: 'Create one under “Agents”',
       deleted: '“{name}” was deleted',
       offline: 'Offline',
       offlineLong: 'Offline',

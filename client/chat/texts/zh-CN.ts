@@ -13,7 +13,7 @@ export default {
       draft: '【草稿】',
       noAgents: '暂无 Agent 在线',
       deleted: '「{name}」已被删除',
-      configureAdapter: '请在设置中配置 Adapter',
+      configureAdapter: '请在「Agent设置」中新建',
       offline: '离线',
       offlineLong: '已离线',
       noMessages: '暂无聊天记录',

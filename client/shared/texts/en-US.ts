@@ -38,7 +38,6 @@ export default {
       checking: 'Checking',
       detail: 'Details',
     },
-    connection: { builtin: 'Built-in Engine' },
     setup: {
       welcome: 'Welcome',
       hint: 'Complete these steps to get started',
@@ -104,7 +103,7 @@ export default {
       NOT_OPENED: 'The system has no program for it.',
       NO_MODEL: 'No model is set up yet. Please add one in the settings.',
       WINDOW_FULL:
-        'The conversation does not fit into the window of the model (about {limit} tokens). Write less, or choose a model with a larger window.',
+        'The conversation does not fit into the window of the model (about {limit} tokens). Clear it with /clear, write less, or choose a model with a larger window.',
       REVIEW_FAILED:
         'The agent could not look through its earlier conversation and has done nothing: {reason}',
       // What went wrong with the key of the company's models, and why they can't be used.

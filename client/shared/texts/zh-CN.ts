@@ -38,7 +38,6 @@ export default {
       checking: '检查中',
       detail: '详情',
     },
-    connection: { builtin: '内置底座' },
     setup: {
       welcome: '欢迎使用',
       hint: '请完成以下步骤以开始协作',
@@ -102,7 +101,8 @@ export default {
       NOT_WRITABLE: '数据目录无法写入，请检查其权限',
       NOT_OPENED: '系统中没有可以打开它的程序。',
       NO_MODEL: '未配置大模型，请先在设置中添加模型',
-      WINDOW_FULL: '当前对话上下文超出模型限制（约 {limit} tokens）。请开启新对话或缩短输入内容。',
+      WINDOW_FULL:
+        '当前对话上下文超出模型限制（约 {limit} tokens）。请用 /clear 清空上下文，或缩短输入内容。',
       REVIEW_FAILED: '上下文恢复未完成，未执行任何后续业务工具：{reason}',
       // What went wrong with the key of the company's models, and why they can't be used.
       company_server_not_configured: '请先设置企业服务器，或联系管理员。',

@@ -73,7 +73,7 @@ export default {
       followGlobal: '跟随全局',
       modelGone: '原模型已删除，现在使用 {name}',
       customLegacy: '自定义（旧配置）',
-      modelHint: '模型统一在「设置 → 模型配置」中管理',
+      modelHint: '模型统一在「系统设置 → 大模型配置」中管理',
       legacyModelName: '模型名称',
       legacyModelNamePlaceholder: '服务商使用的模型名称',
       legacyBaseUrl: 'Base URL',

@@ -34,7 +34,7 @@ export function isSystemTurn(turn: WireMessage[]): boolean {
 const isAsked = (turn: WireMessage[]): boolean => turn[0]?.role === 'user';
 
 export function contextLimitError(limit: number): Error {
-  const text = `当前对话上下文超出模型限制（约 ${limit} tokens）。请开启新对话或缩短输入内容。`;
+  const text = `当前对话上下文超出模型限制（约 ${limit} tokens）。请用 /clear 清空上下文，或缩短输入内容。`;
   return new Refusal(500, text, { code: 'WINDOW_FULL', details: { limit } });
 }
 
