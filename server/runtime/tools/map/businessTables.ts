@@ -214,8 +214,9 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
           const wasLeft = new Set(leftBefore);
           return show({
             claimed: rows.length,
-            rows: rows.map(({ id, values }) => ({ id, values, taken_before: wasLeft.has(id) || undefined })),
+            // Before the rows, as the end of a long result goes to a file.
             note: describeClaim(claim, { fromState, toState, agentId }),
+            rows: rows.map(({ id, values }) => ({ id, values, taken_before: wasLeft.has(id) || undefined })),
           });
         }),
     },
