@@ -1,6 +1,12 @@
 import type { FsScope } from '../../../server/shared/records/appPermissions.ts';
 import { BROWSER_PERMISSIONS, LOCAL_PERMISSION_IDS } from '../../../server/shared/rules/appPermissions.ts';
-import { accessLabel, agentsLabel, askedAgents, permissionLabel } from '../../shared/apps/permissions.ts';
+import {
+  accessLabel,
+  agentsLabel,
+  askedAgents,
+  namesOfAgents,
+  permissionLabel,
+} from '../../shared/apps/permissions.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { joinList } from '../../shared/text.ts';
 
@@ -22,7 +28,7 @@ export function linesOfPermission(
   const lines: (PermissionLine | false | null)[] = [
     request.network === true && { icon: 'network', text: permissionLabel('network') },
     request.knowledge === true && { icon: 'knowledge', text: permissionLabel('knowledge') },
-    agents && { icon: 'agents', text: agentsLabel(agents) },
+    agents && { icon: 'agents', text: agentsLabel(agents, namesOfAgents(agents)) },
     request.browser === true && { icon: 'browser', text: permissionLabel('browser') },
     ...[...BROWSER_PERMISSIONS.map(({ id }) => id), ...LOCAL_PERMISSION_IDS].map(
       id => Boolean(request[id]) && line(permissionLabel(id)),

@@ -6,7 +6,10 @@ import {
   LOCAL_PERMISSION_IDS,
   PERMISSION_MODES,
 } from '../../../server/shared/rules/appPermissions.ts';
+import { agentName } from '../agents.ts';
 import { translate as t } from '../i18n.ts';
+import { useBoardStore } from '../stores/board.ts';
+import { joinList } from '../text.ts';
 
 type Declared = Record<string, unknown> | null | undefined;
 
@@ -56,10 +59,16 @@ export function needsPermissionConsent({
   );
 }
 
-export const agentsLabel = (agents: '*' | string[]): string =>
+/** `names` where the agents aren't named beside it. */
+export const agentsLabel = (agents: '*' | string[], names: string[] = []): string =>
   agents === '*'
     ? t('apps.import.permAgentsAll')
-    : t('apps.import.permAgentsListed', { count: agents.length });
+    : t('apps.import.permAgentsListed', { count: agents.length }) +
+      (names.length > 0 ? `（${joinList(names)}）` : '');
+
+/** How the agents of this computer are called. */
+export const namesOfAgents = (agents: '*' | string[]): string[] =>
+  agents === '*' ? [] : agents.map(id => agentName(useBoardStore().agents, id));
 
 export const accessLabel = (access: FsScope['access']): string =>
   t(`apps.import.${access === 'read-write' ? 'permFsWrite' : 'permFsRead'}`);
