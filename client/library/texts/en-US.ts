@@ -110,7 +110,7 @@ export default {
       hint: 'Enter keywords to start searching',
       score: 'Score: {score}',
       imageBadge: 'Image',
-      wordsOnly: 'Searching by words only: the embedding models are missing.',
+      wordsOnly: 'Searching by words only, not by meaning: the model files for that are missing.',
     },
     confirm: {
       deleteLibrary: 'Delete library "{name}"? This cannot be undone.',

@@ -110,7 +110,7 @@ export default {
       hint: '输入关键词开始搜索',
       score: '相似度: {score}',
       imageBadge: '图片',
-      wordsOnly: '仅按关键词搜索：缺少嵌入模型。',
+      wordsOnly: '只能按词语搜索，不能按含义搜索：缺少所需的模型文件。',
     },
     confirm: {
       deleteLibrary: '确定删除资料图谱「{name}」吗？此操作不可恢复。',

@@ -2,6 +2,7 @@ import { t } from '../../i18n/index.ts';
 import {
   buildRoster,
   buildTranscript,
+  type ConvergenceMode,
   type CrewOptions,
   decide,
   isConfirmation,
@@ -31,15 +32,18 @@ export interface CrewMessage {
   chatSessionId: string | null;
 }
 
-/** Crews whose manager has asked whether its plan should become a workflow. */
-const awaitingConfirmation = new Set<string>();
+/**
+ * Crews whose manager has proposed a plan that is no workflow yet. A plain yes means the plan only right after the
+ * question; later on, the manager's model finds out what it means.
+ */
+const proposedPlans = new Map<string, 'just asked' | 'asked earlier'>();
 
 /** Takes note that the user wants quiet, without asking any model. */
 export async function pauseDiscussion(
   { crewId, userInput }: CrewMessage,
   { post }: CrewReport,
 ): Promise<void> {
-  awaitingConfirmation.delete(crewId);
+  proposedPlans.delete(crewId);
   openDiscussion(runtimeOf(crewId), crewId, userInput);
   void post('crew_step_completed', {
     agentId: 'system',
@@ -107,24 +111,19 @@ async function discuss(
   const { roster, signal } = options;
   const { agentId, name: agentName } = managerOf(roster);
   const llm = options.resolveLlm(agentId);
-  const isPlanProposed = awaitingConfirmation.delete(crewId);
-  if (isPlanProposed && isConfirmation(userInput)) {
-    await runConvergence(ctx, options, 'plan-final');
-    return;
-  }
+  const proposed = proposedPlans.get(crewId);
+  if (proposed === 'just asked' && isConfirmation(userInput)) return converge('plan-final');
+  if (proposed) proposedPlans.set(crewId, 'asked earlier');
 
   const discussion = buildTranscript(ctx, crewId).join('\n').slice(-DISCUSSION_CHARS);
   post('crew_orchestrating', { agentId, agentName, crewId });
-  const situation = { roster, discussion, userMessage: userInput, isPlanProposed };
+  const situation = { roster, discussion, userMessage: userInput, isPlanProposed: Boolean(proposed) };
   const decision = await decide({ llm, signal, ...situation }).catch(error => {
     throw new Error(translateLlmError(error), { cause: error });
   });
   switch (decision.action) {
-    case 'propose': {
-      const { text, interrupted } = await runConvergence(ctx, options, decision.mode);
-      if (decision.mode === 'plan' && text && !interrupted) awaitingConfirmation.add(crewId);
-      return;
-    }
+    case 'propose':
+      return converge(decision.mode);
     case 'direct':
       return runDiscussion(ctx, options, [
         { agentId: decision.agentId, focus: decision.focus || '直接回答用户的问题' },
@@ -133,6 +132,13 @@ async function discuss(
       return runDiscussion(ctx, options, decision.participants);
     default:
       decision satisfies never;
+  }
+
+  async function converge(mode: ConvergenceMode): Promise<void> {
+    const { text, interrupted } = await runConvergence(ctx, options, mode);
+    if (!text || interrupted) return;
+    if (mode === 'plan') proposedPlans.set(crewId, 'just asked');
+    else if (mode === 'plan-final') proposedPlans.delete(crewId);
   }
 }
 

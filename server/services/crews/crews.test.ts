@@ -222,15 +222,15 @@ test('makes a plan first in words, and as a block once the user agrees', async (
 
 test('lets its model tell who agrees in other words from who wants a change', async () => {
   const crewId = await createCrew();
-  const propose = (mode: string) => `{"action":"propose","mode":"${mode}"}`;
   script['ann'] = 'First this, then that. Shall it become a workflow?';
   const answers = {
     'Make a plan': 'plan',
     'Yes, but that comes first': 'plan',
+    'Agent ann, who writes it?': null,
     'I like it that way': 'plan-final',
   };
   for (const [words, mode] of Object.entries(answers)) {
-    script['decision'] = propose(mode);
+    script['decision'] = mode ? `{"action":"propose","mode":"${mode}"}` : '{"action":"discuss"}';
     await next((await tell(crewId, words)).taskId, 'crew_completed');
     expect(read('ann').at(-1)!.startsWith('用户已确认')).toBe(mode === 'plan-final');
   }
