@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowReactive } from 'vue';
 import type { Doc } from '../../server/shared/records/docs.ts';
+import { plainTitle } from '../../server/shared/rules/docTitle.ts';
 import { textVersion } from '../../server/shared/rules/textVersion.ts';
 import { api, isMissing, isRefusedWith } from '../shared/api/index.ts';
 import type { RequestOptions } from '../shared/api/request.ts';
@@ -172,7 +173,7 @@ export const useDocTexts = defineStore('docTexts', () => {
     const merged = mergeTexts({ base, mine: text.content, theirs }, 'both');
     texts.set(id, { title, content: merged.text, stored: theirs });
     if (open?.id === id) open.editor.show(merged.text);
-    if (merged.isContested) toast.warn(t('docs.toast.contested', { title }), 0);
+    if (merged.isContested) toast.warn(t('docs.toast.contested', { title: plainTitle(title) }), 0);
   }
 
   /** Others may have changed a document. */

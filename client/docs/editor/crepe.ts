@@ -27,6 +27,7 @@ import { featureConfigs } from './features.ts';
 import { endLinks } from './links.ts';
 import { longText } from './longText.ts';
 import { markdownOf } from './markdown.ts';
+import { writeText } from './markdownTree.ts';
 import { looseMarkRules, markRules } from './marks.ts';
 import { movingKeys } from './movingKeys.ts';
 import { nameParts } from './names.ts';
@@ -84,7 +85,10 @@ export async function createCrepe(
   );
   editor
     .config(ctx => {
-      ctx.update(remarkStringifyOptionsCtx, options => ({ ...options, bullet: '-', rule: '-' }) as const);
+      ctx.update(remarkStringifyOptionsCtx, options => {
+        const handlers = { ...options.handlers, text: writeText };
+        return { ...options, handlers, bullet: '-', rule: '-' } as const;
+      });
       // Also cells have lines.
       ctx.set(hardbreakFilterNodes.key, ['code_block']);
       // The view of an item stands between the list and what says that it is one.

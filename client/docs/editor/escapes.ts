@@ -15,6 +15,11 @@ const MOST_LINES = 200;
  */
 export function withoutEscapes(escaped: string, reading: (text: string) => string): string {
   if (!escaped.match(ESCAPED)) return escaped;
+  const shorter = shorten(escaped, reading);
+  return reading(shorter) === reading(escaped) ? shorter : escaped;
+}
+
+function shorten(escaped: string, reading: (text: string) => string): string {
   const text = enclose(escaped, JOINED_ADDRESS);
   const lines = text.split('\n');
   if (lines.length === 1) return enclose(plainLine(text, reading), ESCAPED_ADDRESS);

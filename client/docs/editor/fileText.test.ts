@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import type { Node } from '@milkdown/kit/prose/model';
 import { expect, test } from 'vitest';
 import { createCrepe } from './crepe.ts';
 import { joinBlocks, storeBlocks } from './fileText.ts';
@@ -140,5 +141,16 @@ test.each(['1. no list', '# no heading', 'no *emphasis*', '<b>no tag</b>'])(
     expect(markdown.read(written).blocks.map(({ node }) => [node.type.name, node.textContent])).toEqual([
       ['paragraph', text],
     ]);
+  },
+);
+
+test.each(['take ~5 kg~ of it ', '1. no list, but [x] ', 'at https://example.com'])(
+  'what stands before a bold word reads the same after a reload: %s',
+  text => {
+    const { schema } = view.state;
+    const parts = [schema.text(text), schema.text('now', [schema.marks.strong!.create()])];
+    const written = markdown.writePlain(schema.nodes.paragraph!.create(null, parts));
+    const [{ node }] = markdown.read(written).blocks as [{ node: Node }];
+    expect([node.type.name, node.textContent]).toEqual(['paragraph', `${text}now`]);
   },
 );

@@ -25,6 +25,22 @@ const isTight = ([first, ...lists]: MarkdownNode[]): boolean =>
   first?.type === 'paragraph' &&
   lists.every(({ type, ordered, start }) => type === 'list' && (!ordered || (start ?? 1) === 1));
 
+interface Writer {
+  safe(text: string, config: object): string;
+}
+
+/** The editor would leave out every escape in a text that ends with a blank, as that itself must not be escaped. */
+export function writeText(
+  { value }: { value: string },
+  _parent: unknown,
+  writer: Writer,
+  info: { after: string },
+): string {
+  const words = value.trimEnd();
+  const blanks = value.slice(words.length);
+  return words ? writer.safe(words, { ...info, after: blanks[0] ?? info.after, encode: [] }) + blanks : value;
+}
+
 const eachChild = (node: MarkdownNode, change: (child: MarkdownNode) => MarkdownNode): MarkdownNode =>
   node.children ? { ...node, children: node.children.map(change) } : node;
 

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import type { DocEntry, DocFolder, DocTree } from '../../../server/shared/records/docs.ts';
-import { docTitle } from '../../../server/shared/rules/docTitle.ts';
+import { docTitle, plainTitle } from '../../../server/shared/rules/docTitle.ts';
 import type { DocChange } from '../api/docs.ts';
 import { api } from '../api/index.ts';
 import type { RequestOptions } from '../api/request.ts';
@@ -23,7 +23,7 @@ export const useDocsStore = defineStore('docs', () => {
   const docs = computed(() => flatDocs(tree.value));
 
   const read = sharedRead(api.getDocsTree, answer => {
-    tree.value = answer;
+    tree.value = mapDocs(answer, doc => ({ ...doc, title: plainTitle(doc.title) }));
     isRead.value = true;
     error.value = null;
   });
@@ -64,7 +64,7 @@ export const useDocsStore = defineStore('docs', () => {
       isOwnSave(id);
       throw failure;
     }
-    const title = docTitle(change.content ?? '', id) || t('docs.list.untitled');
+    const title = plainTitle(docTitle(change.content ?? '', id)) || t('docs.list.untitled');
     tree.value = mapDocs(tree.value, doc => (doc.id === id ? { ...doc, title } : doc));
   }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { docTitle } from './docTitle.ts';
+import { docTitle, plainTitle } from './docTitle.ts';
 
 const OWN = '0b0f6c1e-5a51-4b9e-8f3a-2c1f0f7f9b11';
 
@@ -25,4 +25,12 @@ test.each([
   ['nothing', '\n', OWN, ''],
 ])('a document is called by %s', (_, content, id, title) => {
   expect(docTitle(content, id)).toBe(title);
+});
+
+test.each([
+  ['The **new** plan', 'The new plan'],
+  ['**重点**：[`npm`](https://x.org) and _more_', '重点：npm and more'],
+  ['2 * 3 * 4 of some_file_name, 1 \\* 2 < 3', '2 * 3 * 4 of some_file_name, 1 * 2 < 3'],
+])('of the title %s, people read %s', (title, plain) => {
+  expect(plainTitle(title)).toBe(plain);
 });

@@ -17,6 +17,15 @@ export function docTitle(content: string, id: string): string {
   return headingIn(text) ?? (OWN_ID.test(id) ? firstWordsOf(text) || firstWordsOf(lines) : id);
 }
 
+/** A title in Markdown as people read it. */
+export const plainTitle = (title: string): string =>
+  title
+    .replace(/<\/?[a-z][^>]*>/gi, '')
+    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/(?<!\\)(\*{1,3}|~~|`+)(?=\S)(.*?[^\s\\])\1/g, '$2')
+    .replace(/(?<![\\\p{L}\p{N}])(_{1,3})(?=\S)(.*?[^\s\\])\1(?![\p{L}\p{N}])/gu, '$2')
+    .replace(/\\(?=[!-/:-@[-`{-~])/g, '');
+
 /** The first of the highest level, which is the title of the whole, else the first of all. */
 function headingIn(lines: string[]): string | undefined {
   let first: string | undefined;
