@@ -181,6 +181,8 @@ test('cards travel as Markdown files', async () => {
   await press(page, 'Export');
   expect((await download).suggestedFilename()).toBe('PD-001.md');
   const { markdown } = await backend.json('/api/plandecks/PD-001/md');
+  const { agent: before } = await readCard(backend, 'PD-001');
+  const { agent } = await backend.json('/api/crewai/agents', { body: { name: 'Ann', role: 'R', goal: 'G' } });
 
   const upload = (text: string) =>
     page
@@ -188,12 +190,20 @@ test('cards travel as Markdown files', async () => {
       .setInputFiles({ name: 'card.md', mimeType: 'text/markdown', buffer: Buffer.from(text) });
   await upload('# Only a name');
   await page.getByText('Import failed: there is no step; at least 1 is needed').waitFor();
-  await upload(markdown.replaceAll('Old', 'New 中文'));
+  // Elsewhere this is somebody else.
+  const byStranger = (text: string) => text.replace(/^agent: .*/m, `agent: ${agent.id}`);
+  await upload(byStranger(markdown).replaceAll('Old', 'New 中文'));
   await page.getByText('A Plandeck with ID "PD-001" already exists. Replace it?').waitFor();
   await press(page, 'Confirm');
   await page.getByText('Set the executing Agent for this card now?').waitFor();
   await press(page, 'Confirm');
   await waitUntil(async () => (await field(page, 'Description').inputValue()) === 'New 中文');
+  expect((await readCard(backend, 'PD-001')).agent).toBe(before);
+
+  await upload(byStranger(markdown).replaceAll('PD-001', 'PD-007'));
+  await page.getByText('Set the executing Agent for this card now?').waitFor();
+  await press(page, 'Cancel');
+  expect((await readCard(backend, 'PD-007')).agent).toBe('');
 });
 
 test('cards are filed under categories in an order of the user', async () => {

@@ -1,5 +1,4 @@
 // @vitest-environment jsdom
-import type { Node } from '@milkdown/kit/prose/model';
 import { expect, test } from 'vitest';
 import { createCrepe } from './crepe.ts';
 import { joinBlocks, storeBlocks } from './fileText.ts';
@@ -150,7 +149,7 @@ test.each(['take ~5 kg~ of it ', '1. no list, but [x] ', 'at https://example.com
     const { schema } = view.state;
     const parts = [schema.text(text), schema.text('now', [schema.marks.strong!.create()])];
     const written = markdown.writePlain(schema.nodes.paragraph!.create(null, parts));
-    const [{ node }] = markdown.read(written).blocks as [{ node: Node }];
-    expect([node.type.name, node.textContent]).toEqual(['paragraph', `${text}now`]);
+    const node = markdown.read(written).blocks[0]?.node;
+    expect([node?.type.name, node?.textContent]).toEqual(['paragraph', `${text}now`]);
   },
 );

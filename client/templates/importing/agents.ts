@@ -1,8 +1,5 @@
-import { isBuiltInAgent } from '../../../server/shared/rules/agentId.ts';
-import { findAgent } from '../../shared/agents.ts';
 import { api } from '../../shared/api/index.ts';
-import { useBoardStore } from '../../shared/stores/board.ts';
-import { type Template, textOf } from '../template.ts';
+import type { Template } from '../template.ts';
 
 /** Each import makes another agent. */
 export async function importAgent({ name, content, markdown }: Template): Promise<void> {
@@ -29,13 +26,4 @@ export function sectionOf(markdown: string, name: string, next: string): string 
   const text = markdown.slice(found.index + found[0].length);
   const end = text.search(heading(next));
   return text.slice(0, end < 0 ? undefined : end).trim();
-}
-
-/**
- * The agent that a template names, if this workbench has the same one. Others have the ids of their author's workbench,
- * which stand for somebody else here.
- */
-export function sameAgentHere(reference: unknown): string {
-  const id = textOf(reference);
-  return isBuiltInAgent(id) && findAgent(useBoardStore().agents, id) ? id : '';
 }

@@ -1,22 +1,15 @@
 import type { Plandeck } from '../../../server/shared/records/plandecks.ts';
 import { nextPlandeckId } from '../../../server/shared/rules/plandeckId.ts';
-import { changePlandeckMd, parsePlandeckMd } from '../../../server/shared/rules/plandeckMarkdown/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
-import { placeCard, placeMarkdown, type Settle } from '../../shared/placeCard.ts';
+import { placeCard, placeMarkdown, type Settle, sameAgentHere } from '../../shared/placeCard.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
 import { type Template, textOf } from '../template.ts';
-import { sameAgentHere } from './agents.ts';
 
 /** Answers the card, or nothing when the user keeps their own. */
 export function importCard(template: Template, settle: Settle) {
   const markdown = template.markdown.trim();
-  if (!markdown) return createCard(template, settle);
-  const card = parsePlandeckMd(markdown);
-  return placeMarkdown(
-    changePlandeckMd(markdown, card, { ...card, agent: sameAgentHere(card.agent) }),
-    settle,
-  );
+  return markdown ? placeMarkdown(markdown, settle) : createCard(template, settle);
 }
 
 function createCard({ name, description, content }: Template, settle: Settle) {
@@ -38,7 +31,8 @@ function createCard({ name, description, content }: Template, settle: Settle) {
       add: kept =>
         cards.createPlandeck({ ...fields, id: kept ?? nextPlandeckId(cards.plandecks.map(card => card.id)) }),
       replace: async () => {
-        await cards.updatePlandeck(id, fields);
+        // Who carries it out stays.
+        await cards.updatePlandeck(id, { ...fields, agent: undefined });
         return { ...fields, id };
       },
     },

@@ -2,10 +2,10 @@ import type { StepType, Transitions } from '../../../server/shared/records/jobs.
 import { agentName } from '../../shared/agents.ts';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { sameAgentHere } from '../../shared/placeCard.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { useToast } from '../../shared/toast.ts';
 import { readTemplate, type Template, textOf } from '../template.ts';
-import { sameAgentHere } from './agents.ts';
 import { importCard } from './cards.ts';
 
 const READING_MS = 8000;
