@@ -345,6 +345,7 @@ test.each([['trusted input'], ['scripts']])(
     expect(await type('Colour', '#AA3300')).toBe('#aa3300');
     await expect(type('Colour', 'red')).rejects.toThrow('此字段的格式如');
     expect(await type('Phone', '5551234567')).toBe('(555) 123-4567');
+    await expect(type('Remember me', 'on')).rejects.toThrow('不是可编辑文本区域');
     const { i: index } = shop.find('Pay');
     const pay = { action: 'click' as const, index };
     const clicked =

@@ -13,9 +13,8 @@
     page.checkNoCredential(element);
     element.focus();
     if (page.fillSpecial(element, text)) return;
-    const isField = /^(input|textarea)$/.test(element.localName);
     if (element.readOnly) page.fail('INVALID_ACTION', '目标元素不可编辑');
-    if (isField) {
+    if (page.isTextField(element)) {
       page.setValue(element, text);
     } else if (element.isContentEditable) {
       // Editors only follow what is done as the keyboard does it.

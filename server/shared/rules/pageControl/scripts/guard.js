@@ -32,7 +32,7 @@
     takeFocus(element);
     if (element.readOnly) page.fail('INVALID_ACTION', '目标元素不可编辑');
     if (page.fillSpecial(element, request.text)) return { isFilled: true };
-    if (isInput || element.localName === 'textarea') {
+    if (page.isTextField(element)) {
       element.select();
       return { isBare: !isInput && element.value === '' };
     } else if (element.editContext) {

@@ -71,11 +71,14 @@ page => {
     if (points.length === 0) return { part, obstacle: 'hidden' };
     const inWindow = points.filter(({ point }) => isInWindow(point));
     if (inWindow.length === 0) return { part, obstacle: 'window' };
-    const reached = inWindow.flatMap(({ part, point }) => {
+    let reached = null;
+    for (const { part, point } of inWindow) {
       const met = elementAt(point) ?? part;
-      return page.isWithin(part, met) ? { point, met, isFree: !isOtherControl(met, part, element) } : [];
-    });
-    return reached.find(({ isFree }) => isFree) ?? reached[0] ?? { part, obstacle: 'cover' };
+      if (!page.isWithin(part, met)) continue;
+      reached ??= { point, met };
+      if (!isOtherControl(met, part, element)) return { point, met };
+    }
+    return reached ?? { part, obstacle: 'cover' };
   };
 
   return { aimAt };

@@ -101,7 +101,7 @@ page => {
     const state = {
       ticked: isBox(element) ? element.checked : is('checked'),
       pressed: is('pressed'),
-      selected: is('selected'),
+      selected: is('selected') || /^(page|step|location|date|time|true)$/.test(element.ariaCurrent),
       open: is('expanded') || (element.localName === 'summary' && element.parentElement.open === true),
       disabled: isDisabled(element),
     };

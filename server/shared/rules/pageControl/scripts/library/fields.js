@@ -65,6 +65,11 @@ page => {
     return true;
   };
 
+  const isTextField = element =>
+    element.localName === 'textarea' ||
+    element.matches(
+      'input:not([type="checkbox"], [type="radio"], [type="button"], [type="submit"], [type="reset"])',
+    );
   const isDrawnSlider = element => element.getAttribute('role') === 'slider' && element.localName !== 'input';
   const lettersOf = value => value.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
   /** Editors have line ends of their own, and some fields put a number or a name into their own form. */
@@ -94,5 +99,5 @@ page => {
     );
   };
 
-  return { tellChange, setValue, fillSpecial, isDrawnSlider, holdsText };
+  return { tellChange, setValue, fillSpecial, isTextField, isDrawnSlider, holdsText };
 };

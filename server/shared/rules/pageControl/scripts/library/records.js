@@ -6,6 +6,8 @@ page => {
   /** As much of a record as tells it from the others. */
   const TOLD_LENGTH = 300;
   const NAME_LENGTH = 60;
+  /** What has more controls of a kind is a part of the page. */
+  const MOST_ALIKE = 20;
   /** Where a name ends in a sentence, and a price or an age begins. */
   const BREAK =
     /\s*[,;|·•]\s+|[，；、]|\s[-–—]\s|\s(?=[€$£¥]?\d+[.,]\d\d?\b)|\s*(?=\d+ ?(?:[a-z]+ ago\b|\p{L}+前))/iu;
@@ -13,10 +15,13 @@ page => {
   /** Lists are also made of elements that don't say so: then the next one has the same control in it. */
   const isOneOfMany = (record, element) => {
     const text = page.normalize(element.textContent);
-    const isAlike = other =>
-      other?.localName === record.localName &&
-      other.className === record.className &&
-      [...other.querySelectorAll(element.localName)].some(one => page.normalize(one.textContent) === text);
+    const isAlike = other => {
+      if (other?.localName !== record.localName || other.className !== record.className) return false;
+      const controls = other.getElementsByTagName(element.localName);
+      return (
+        controls.length <= MOST_ALIKE && [...controls].some(one => page.normalize(one.textContent) === text)
+      );
+    };
     return isAlike(record.nextElementSibling) || isAlike(record.previousElementSibling);
   };
   /** The record in which an element stands; `isRepeated` when others have the same label. */
