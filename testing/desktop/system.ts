@@ -106,10 +106,10 @@ export const dialog = {
   showMessageBoxSync(...args: unknown[]): number {
     const { title, message, detail, defaultId } = args.at(-1) as Box;
     console.error(`[Box] ${title}: ${detail ?? message}`);
-    return this.chosenButton ?? defaultId ?? 0;
+    return dialog.chosenButton ?? defaultId ?? 0;
   },
   async showMessageBox(...args: unknown[]) {
-    return { response: this.showMessageBoxSync(...args), checkboxChecked: false };
+    return { response: dialog.showMessageBoxSync(...args), checkboxChecked: false };
   },
 };
 
