@@ -5,7 +5,7 @@ import { membersOf } from '../libraries/exportZip.ts';
 import { existingLibrary } from '../libraries/manage.ts';
 import { vectorStore } from '../store/index.ts';
 import { packageEntry } from './paths.ts';
-import { FORMAT, MANIFEST, ROWS, vectorsOf } from './read.ts';
+import { FORMAT, MANIFEST, ROWS, textsOf, vectorsOf } from './read.ts';
 import { Stage } from './stage.ts';
 
 /** What packages hold of a library. */
@@ -13,7 +13,7 @@ export interface PackedLibrary {
   row: LibraryRow;
   entries: EntryRow[];
   /** What was found in its files; none when that is nothing. */
-  vectors: ArchiveMember[];
+  found: ArchiveMember[];
   files: ArchiveMember[];
 }
 
@@ -27,7 +27,7 @@ export async function packLibrary(id: string): Promise<{ archive: Readable; name
     const archive = packArchive([
       { path: MANIFEST, text: JSON.stringify({ format: FORMAT, version: 1, library }, null, 2) },
       { path: ROWS, text: rowsText([packed]) },
-      ...packed.vectors,
+      ...packed.found,
       ...packed.files,
     ]);
     archive.once('close', () => stage.remove());
@@ -42,32 +42,32 @@ export async function packLibrary(id: string): Promise<{ archive: Readable; name
 export async function collectLibrary(
   id: string,
   stage: Stage,
-  { withVectors = true } = {},
+  { withFound = true } = {},
 ): Promise<PackedLibrary> {
   const row = existingLibrary(id);
   const entries = listEntryRows(id).flatMap(entry => packageEntry(id, entry) ?? []);
-  const file = stage.path(`${id}.json`);
-  const count = withVectors
-    ? await vectorStore.exportChunksByLibrary(id, await wholeEntries(id, entries), file)
-    : 0;
   return {
     row,
     entries,
-    vectors: count > 0 ? [{ path: vectorsOf(id), file }] : [],
+    found: withFound ? await collectFound(id, entries, stage) : [],
     files: (await membersOf(id, `libraries/${id}`)) ?? [],
   };
 }
 
-/** Of a file that lacks vectors only a part could go: the other workbench reads it anew. */
-async function wholeEntries(libraryId: string, entries: EntryRow[]): Promise<Set<string>> {
+/** The pieces of each file, with their vectors when all have one, else only as texts. */
+async function collectFound(libraryId: string, entries: EntryRow[], stage: Stage): Promise<ArchiveMember[]> {
   const states = await vectorStore.entryStates(libraryId);
-  const ids = entries.map(({ id }) => id);
-  return new Set(
-    ids.filter(id => {
-      const state = states.get(id);
-      return state && state.holes + state.stale === 0;
-    }),
-  );
+  const whole = new Set<string>();
+  const others = new Set<string>();
+  for (const { id } of entries) {
+    const state = states.get(id);
+    if (state) (state.holes + state.stale === 0 ? whole : others).add(id);
+  }
+  const vectors = { path: vectorsOf(libraryId), file: stage.path(`${libraryId}.json`) };
+  const texts = { path: textsOf(libraryId), file: stage.path(`${libraryId}-texts.json`) };
+  const hasVectors = (await vectorStore.exportChunksByLibrary(libraryId, whole, vectors.file)) > 0;
+  const hasTexts = (await vectorStore.exportTextsByLibrary(libraryId, others, texts.file)) > 0;
+  return [...(hasVectors ? [vectors] : []), ...(hasTexts ? [texts] : [])];
 }
 
 /** The rows of libraries in one text, which is never in the memory as a whole. */

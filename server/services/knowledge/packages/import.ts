@@ -11,12 +11,13 @@ import {
 import { openArchive, unpack } from '../../../shared/archives/index.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { libraryDir } from '../libraries/folder.ts';
+import { embedTexts } from '../libraries/healing/index.ts';
 import { autoIndexAloud } from '../libraries/indexing/index.ts';
 import { findDueFiles } from '../libraries/indexing/libraries.ts';
 import { inTurn } from '../libraries/indexing/runs.ts';
 import { joinNeighbours } from '../libraries/neighbours.ts';
 import { putInPlace, takeChunks } from './install.ts';
-import { MANIFEST, ROWS, readManifest, readRows, refuseTooLarge, vectorsOf } from './read.ts';
+import { MANIFEST, ROWS, readManifest, readRows, refuseTooLarge, textsOf, vectorsOf } from './read.ts';
 import { leftStages, Stage } from './stage.ts';
 
 interface ImportOptions {
@@ -52,7 +53,7 @@ export async function importLibraryFromFile(
     await unpack(
       archive,
       folder,
-      path => [ROWS, vectorsOf(id), own].includes(path) || path.startsWith(`${own}/`),
+      path => [ROWS, vectorsOf(id), textsOf(id), own].includes(path) || path.startsWith(`${own}/`),
     );
     const { library, entries } = await readRows(folder, manifest);
     await inTurn(id, async signal => {
@@ -105,7 +106,10 @@ async function finish(stage: Stage, { libraryId, isStored }: NonNullable<Stage['
     .catch(error => console.warn('[LibraryTemplate]', error.message));
 }
 
-/** Joins the graph, and reads the files of which the package had nothing. Nobody waits for this. */
+/**
+ * Joins the graph, reads the files of which the package had nothing, and makes vectors of the texts that came without.
+ * Nobody waits for this.
+ */
 export async function complete(id: string): Promise<void> {
   if (!getLibraryRow(id)) return;
   try {
@@ -114,6 +118,8 @@ export async function complete(id: string): Promise<void> {
     broadcast('library_graph_updated', { libraryId: id });
     const { due } = await findDueFiles(id);
     if (due.length > 0) await autoIndexAloud(id);
+    if (await inTurn(id, signal => embedTexts(id, signal)))
+      broadcast('library_graph_updated', { libraryId: id });
   } catch (error) {
     console.warn(`[LibraryTemplate] ${id}:`, (error as Error).message);
   }

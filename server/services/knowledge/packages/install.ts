@@ -6,7 +6,7 @@ import { type EntryRow, type LibraryRow, listEntryRows, replaceLibrary } from '.
 import { libraryDir } from '../libraries/folder.ts';
 import { deleteInPortions, idsOfWaitingChunks, letWait } from '../libraries/indexing/chunks.ts';
 import { vectorStore } from '../store/index.ts';
-import { vectorsOf } from './read.ts';
+import { textsOf, vectorsOf } from './read.ts';
 import type { Stage } from './stage.ts';
 
 const EXCHANGED_AT_ONCE = 100;
@@ -51,11 +51,18 @@ export async function takeChunks(folder: string, libraryId: string, signal: Abor
   let isAny = false;
   {
     using _waiting = letWait(waitingIds.values());
-    const file = join(folder, vectorsOf(libraryId));
     try {
-      isAny = existsSync(file) && (await vectorStore.importChunks(libraryId, waitingIds, file)) > 0;
+      for (const part of [vectorsOf(libraryId), textsOf(libraryId)]) {
+        const file = join(folder, part);
+        if (!existsSync(file)) continue;
+        const hasVectors = part === vectorsOf(libraryId);
+        const count = await vectorStore.importChunks(libraryId, waitingIds, file, hasVectors);
+        isAny ||= count > 0;
+      }
     } catch (error) {
       signal.throwIfAborted();
+      // What is there may be a part of a file.
+      isAny = false;
       console.warn('[LibraryTemplate] 向量导入失败:', (error as Error).message);
     }
     const pairs = isAny ? [...waitingIds] : [];

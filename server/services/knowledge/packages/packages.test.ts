@@ -68,16 +68,17 @@ const find = async (backend: TestBackend, id: string, query: string): Promise<st
   const { entries } = await backend.json(`/api/libraries/${id}/search`, { body });
   return entries.map((entry: any) => entry.metadata.filename.split('/').at(-1));
 };
-const chunks = (backend: TestBackend, id: string) => {
+const read = (backend: TestBackend, query: string, id: string) => {
   const db = new Database(join(backend.dataDir, 'vectors.db'), { readonly: true });
   try {
-    return db
-      .prepare('SELECT entry_id, text, source_path FROM chunks WHERE library_id = ? ORDER BY rowid')
-      .all(id);
+    return db.prepare(query).all(id);
   } finally {
     db.close();
   }
 };
+const chunks = (backend: TestBackend, id: string) =>
+  read(backend, 'SELECT entry_id, text, source_path FROM chunks WHERE library_id = ? ORDER BY rowid', id);
+
 const leftovers = (backend: TestBackend) => [
   ...(existsSync(folderOf(backend, '.packages')) ? readdirSync(folderOf(backend, '.packages')) : []),
   ...readdirSync(join(backend.dataDir, 'uploads')),
@@ -132,10 +133,30 @@ test('a library arrives whole in another workbench, is refused there, and then r
   await expect.poll(() => leftovers(home)).toEqual([]);
 });
 
-test('files of which a package has no vectors are read on arrival', async () => {
-  const id = await createLibrary(away, 'Words', { 'a.txt': 'A word on apricots' });
-  expect(await importLibrary(home, await exportLibrary(away, id))).toMatchObject({ status: 200 });
-  await expect.poll(() => find(home, id, 'apricots')).toEqual(['a.txt']);
+test('what was read where there are no models arrives as it is, and gets its vectors here', async () => {
+  const id = await createLibrary(away, 'Words', {
+    'a.txt': 'Some words on apricots, which ripen in the valley long before the plums do',
+  });
+  const packed = await exportLibrary(away, id);
+  expect(await importLibrary(home, packed)).toMatchObject({ status: 200 });
+  expect(await find(home, id, 'apricots')).toEqual(['a.txt']);
+  const ids = (backend: TestBackend) => read(backend, 'SELECT id FROM chunks WHERE library_id = ?', id);
+  const vectors =
+    'SELECT rowid FROM chunks_vec_text_rowids WHERE rowid IN (SELECT rowid FROM chunks WHERE library_id = ?)';
+  await expect.poll(() => read(home, vectors, id).length).toBe(1);
+  expect(ids(home)).toEqual(ids(away));
+});
+
+test('files of which a package has nothing are read on arrival', async () => {
+  const file = await zip({
+    'manifest.json': JSON.stringify({
+      ...{ format: 'vantrel-library', version: 1 },
+      library: { id: 'new', name: 'New' },
+    }),
+    'libraries/new/raw/a.txt': 'A word on plums',
+  });
+  expect(await importLibrary(home, file)).toMatchObject({ status: 200 });
+  await expect.poll(() => find(home, 'new', 'plums')).toEqual(['a.txt']);
 });
 
 describe('a package', () => {

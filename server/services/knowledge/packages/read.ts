@@ -15,6 +15,8 @@ export const FORMAT = 'vantrel-library';
 export const MANIFEST = 'manifest.json';
 export const ROWS = 'libraries-dbrows.json';
 export const vectorsOf = (id: string): string => `library-vectors/${id}.json`;
+/** What was read in the files that have no vectors. */
+export const textsOf = (id: string): string => `library-texts/${id}.json`;
 
 /** Of what is read into the memory: more than any library needs. */
 const MAX_BYTES = new Map([

@@ -104,8 +104,8 @@ export interface HealTriage {
   blocked: boolean;
 }
 
-/** A chunk with its vector, as packages carry it. */
-export interface VectorExportRow {
+/** A chunk as packages carry it. */
+export interface TextExportRow {
   id: string;
   library_id: string;
   entry_id: string;
@@ -114,6 +114,9 @@ export interface VectorExportRow {
   media_type: string;
   channel?: Channel;
   created_at: string;
+}
+
+export interface VectorExportRow extends TextExportRow {
   /** 512 little-endian single-precision numbers in Base64. */
   vector_b64: string;
 }

@@ -25,7 +25,7 @@ import {
   searchChunks,
   searchChunksScoped,
 } from './search.ts';
-import { exchangeWaiting, exportChunksByLibrary, importChunks } from './transfer.ts';
+import { exchangeWaiting, exportChunksByLibrary, exportTextsByLibrary, importChunks } from './transfer.ts';
 import {
   chunkEntriesWithPoisonNorm,
   compactChunksVecIfNeeded,
@@ -69,6 +69,7 @@ const operations = {
   reembedMemory,
   compactChunksVecIfNeeded,
   exportChunksByLibrary,
+  exportTextsByLibrary,
   importChunks,
   exchangeWaiting,
 };

@@ -10,13 +10,13 @@ export async function packLibraries(ids: string[], stage: Stage): Promise<SizedM
     packed.push(
       await collectLibrary(id, stage).catch(error => {
         console.warn('[AppPackage] 向量导出失败:', messageOf(error));
-        return collectLibrary(id, stage, { withVectors: false });
+        return collectLibrary(id, stage, { withFound: false });
       }),
     );
   }
   if (packed.length === 0) return [];
   const members: SizedMember[] = [];
-  for (const member of packed.flatMap(({ files, vectors }) => [...files, ...vectors])) {
+  for (const member of packed.flatMap(({ files, found }) => [...files, ...found])) {
     // No workbench takes what programs have written there.
     if (`/${member.path}/`.includes('/runtime-data/')) continue;
     members.push({ ...member, bytes: member.file ? (await stat(member.file)).size : 0 });

@@ -1,12 +1,13 @@
 import { type EntryRow, getEntryRow, upsertEntry } from '../../../../models/libraries.ts';
-import { embeddings } from '../../../../runtime/embeddings/index.ts';
+import { canEmbed, embeddings } from '../../../../runtime/embeddings/index.ts';
 import { FileError, type FileReader } from '../../reading/index.ts';
-import { vectorStore } from '../../store/index.ts';
+import { type TextToEmbed, vectorStore } from '../../store/index.ts';
 import { filePath } from '../folder.ts';
 import { replaceChunksOf } from '../indexing/chunks.ts';
 import { isCurrent, stampOf } from '../indexing/fileStamp.ts';
 import { marksOf, withMarks } from '../indexing/indexFile.ts';
 import { readFile } from '../indexing/readFile.ts';
+import { renewNeighbours } from '../neighbours.ts';
 
 const EMBEDDED_AT_ONCE = 32;
 
@@ -18,14 +19,32 @@ export async function embedAgain(
 ): Promise<boolean> {
   const { retext, restamp, blocked } = await vectorStore.triageEntryForHeal(entryId, isPoisoned);
   if (blocked) return false;
+  await embedPieces(retext, signal);
+  await vectorStore.restampChunkVersion(restamp);
+  return true;
+}
+
+/** Gives the texts that came into a library without vectors theirs; answers whether there were any. */
+export async function embedTexts(libraryId: string, signal: AbortSignal): Promise<boolean> {
+  if (!canEmbed()) return false;
+  const changed: string[] = [];
+  for (const [id, { holes }] of await vectorStore.entryStates(libraryId)) {
+    if (holes === 0) continue;
+    const { retext } = await vectorStore.triageEntryForHeal(id);
+    await embedPieces(retext, signal);
+    if (retext.length > 0) changed.push(id);
+  }
+  await renewNeighbours(libraryId, changed, signal);
+  return changed.length > 0;
+}
+
+async function embedPieces(retext: TextToEmbed[], signal: AbortSignal): Promise<void> {
   for (let start = 0; start < retext.length; start += EMBEDDED_AT_ONCE) {
     signal.throwIfAborted();
     const pieces = retext.slice(start, start + EMBEDDED_AT_ONCE);
     const vectors = await embeddings.embedTexts(pieces.map(({ text }) => text));
     await Promise.all(pieces.map((piece, index) => vectorStore.reembedChunkText(piece, vectors[index]!)));
   }
-  await vectorStore.restampChunkVersion(restamp);
-  return true;
 }
 
 /**
