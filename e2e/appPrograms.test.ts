@@ -5,6 +5,7 @@ import { shownApp } from '../testing/appPages.ts';
 import { appCalls, withApps } from '../testing/apps.ts';
 import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
 import { say, withModel } from '../testing/chat.ts';
+import { addJob } from '../testing/jobs.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 
 const env = { VANTREL_APP_PLATFORM: 'darwin-arm64' };
@@ -144,4 +145,39 @@ test('a page that waits for a folder leads to where it is allowed, and comes by 
   await dialog.getByRole('checkbox', { name: 'Allow external resource board' }).check();
   await dialog.getByRole('button', { name: 'Done' }).click();
   await shownApp(page).getByText('Tent 42').waitFor();
+});
+
+test('what a composed page has started can be stopped beside it, and in the chat by the name of the app', async () => {
+  await using model = await startModelServer();
+  model.answerAlways([{ text: 'Looking for tents' }, { wait: 60_000 }]);
+  await using workbench = await openWorkbench(withApps(withModel(model)));
+  const { backend, page } = workbench;
+  const { read } = appCalls(() => backend);
+  const job = await addJob(backend, [{ title: 'Compare' }], { title: 'Source' });
+  const form = { ...FORM, on: { onSubmit: { action: 'runWorkflow' } } };
+  const uiSchema = { version: 1, layout: { type: 'rows', children: [form] } };
+  await read('POST ', { ...COMPOSED, title: 'Tents', uiSchema, workflows: [{ jobId: job.id }] });
+  await openApp(workbench, 'Tents');
+  const submit = shownApp(page).getByRole('button', { name: 'Submit' });
+  const cancel = page.getByRole('main').getByRole('button', { name: 'Cancel run' });
+  await submit.click();
+  await cancel.click();
+  await cancel.waitFor({ state: 'detached' });
+
+  await submit.click();
+  await cancel.waitFor();
+  await openScreen(page, 'Chat');
+  await page.locator('.msgs').getByRole('button', { name: 'Cancel' }).click();
+  await page.getByText('Stop the job “Tents”?').waitFor();
+  await page.getByRole('button', { name: 'Stop', exact: true }).click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await openScreen(page, 'Mini Apps');
+  await cancel.waitFor({ state: 'detached' });
+
+  await page.getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  const told = page.getByText('Mini App deleted');
+  await told.first().waitFor();
+  await page.getByText('No Mini Apps yet').waitFor();
+  expect(await told.count()).toBe(1);
 });

@@ -1,3 +1,5 @@
+import type { AppRecord } from '../../server/shared/records/apps.ts';
+import { api } from '../shared/api/index.ts';
 import { askToConfirm } from '../shared/dialogs/index.ts';
 import { translate as t } from '../shared/i18n.ts';
 import { useBoardStore } from '../shared/stores/board.ts';
@@ -8,11 +10,16 @@ import { describeCloseout, describeWake } from './wakes.ts';
 export interface Work {
   kind: 'job' | 'trigger' | 'business';
   name: string;
+  /** A job that the board doesn't show: it belongs to a mini app, by whose title users know it. */
+  hiddenJob?: string;
 }
 
 export function findWork({ messages }: Pick<ChatSession, 'messages'>, reply: ChatMessage): Work | undefined {
   const { jobId, taskId } = reply;
-  if (jobId) return { kind: 'job', name: findJobTitle(reply) ?? jobId };
+  if (jobId) {
+    const title = findJobTitle(reply);
+    return title ? { kind: 'job', name: title } : { kind: 'job', name: jobId, hiddenJob: jobId };
+  }
   const card = messages.findLast(message => taskId && message.taskId === taskId && message !== reply);
   if (card?.kind === 'node_closeout') return { kind: 'business', name: describeCloseout(card.text).place };
   if (card?.kind !== 'hook') return undefined;
@@ -25,10 +32,18 @@ export const findJobTitle = ({ jobId, jobTitle }: ChatMessage): string | undefin
   useBoardStore().jobs.find(({ id }) => id === jobId)?.title ?? jobTitle;
 
 /** The user may have meant to stop the agent in the chat, and not what it does for somebody else. */
-export const mayStop = ({ kind, name }: Work): Promise<boolean> =>
-  askToConfirm({
-    title: t(`chat.stop.${kind}`, { name }),
+export async function mayStop({ kind, name, hiddenJob }: Work): Promise<boolean> {
+  const app = hiddenJob && (await findApp(hiddenJob).catch(() => undefined));
+  return askToConfirm({
+    title: t(`chat.stop.${kind}`, { name: app ? app.title : name }),
     text: t('chat.stop.text'),
     confirm: t('chat.stop.confirm'),
     danger: true,
   });
+}
+
+async function findApp(jobId: string): Promise<AppRecord | undefined> {
+  const { apps = [] } = await api.getApps();
+  const lists = await Promise.all(apps.map(({ id }) => api.getAppWorkflows(id)));
+  return apps.find((_, at) => lists[at]!.workflows.some(workflow => workflow.jobId === jobId));
+}

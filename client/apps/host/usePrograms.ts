@@ -2,7 +2,7 @@ import { useEventListener } from '@vueuse/core';
 import { onBeforeUnmount, shallowRef } from 'vue';
 import type { ProgramStatus } from '../../../server/shared/records/appPrograms.ts';
 import { api, type RequestError } from '../../shared/api/index.ts';
-import { translate as t } from '../../shared/i18n.ts';
+import { clientI18n, translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 
 type State = Pick<ProgramStatus, 'status' | 'entryUrl' | 'error' | 'errorDetail'>;
@@ -52,4 +52,9 @@ export function usePrograms(appId: string) {
   return { state, ensure };
 }
 
-export const programFault = ({ error }: State): string => error || t('apps.container.runtimeFailed');
+/** What the user can mend is told in words for them. */
+export function programFault({ error, errorDetail }: State): string {
+  const key = `apps.import.runtimeIssues.${errorDetail?.code}`;
+  if (errorDetail?.code.startsWith('EXTERNAL_') && clientI18n.global.te(key)) return t(key);
+  return error || t('apps.container.runtimeFailed');
+}

@@ -6,6 +6,7 @@ import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { useToast } from '../../shared/toast.ts';
 import { areAppsShown, loaded } from '../loaded.ts';
+import { cancelRun } from './cancelRun.ts';
 
 const POLL_MS = 2000;
 
@@ -64,17 +65,7 @@ export function useRuns(app: () => AppRecord, alias: () => string) {
     }
   }
 
-  /** Each workflow runs in a job of its own. */
-  async function cancel(): Promise<void> {
-    try {
-      const { workflows } = await api.getAppWorkflows(app().id);
-      const own = workflows.find(workflow => workflow.alias === alias());
-      await api.cancelJob(own?.jobId ?? app().id);
-      toast.success(t('apps.toast.cancelSent'));
-    } catch (error) {
-      toast.error(t('apps.toast.cancelFailed', { msg: (error as Error).message }));
-    }
-  }
+  const cancel = () => cancelRun(app().id, alias());
 
   return reactive({
     list: list.content,

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import type { Job } from '../../../server/shared/records/jobs.ts';
-import { newInput, publishDraft, publishFields } from './draft.ts';
+import { newInput, publishDraft, publishFields, sharesKey } from './draft.ts';
 
 test('a save keeps what the form does not show, and leaves out what has no key', () => {
   const stored = {
@@ -32,4 +32,9 @@ test('a save keeps what the form does not show, and leaves out what has no key',
       { key: 'b', label: 'B', type: 'text', required: false },
     ],
   });
+});
+
+test('two inputs can not have one key', () => {
+  const inputs = (...keys: string[]) => keys.map(key => ({ ...newInput(), key }));
+  expect([inputs('a', ' a '), inputs('a', 'b', '', '')].map(sharesKey)).toEqual([true, false]);
 });

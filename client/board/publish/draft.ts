@@ -34,6 +34,12 @@ export const newInput = (): InputDraft => ({
 export const lacksKey = ({ key, label, options }: InputDraft): boolean =>
   !key.trim() && Boolean(label.trim() || options.trim());
 
+/** Whether two of them have one key: what is typed into one would stand in the other. */
+export function sharesKey(inputs: InputDraft[]): boolean {
+  const keys = inputs.map(({ key }) => key.trim()).filter(Boolean);
+  return new Set(keys).size < keys.length;
+}
+
 export function publishDraft({ title, appMeta }: Job): PublishDraft {
   const meta: AppMeta = appMeta ?? {};
   return {

@@ -160,6 +160,7 @@ export default {
       inputsHintAfter:
         ' can be referenced in step descriptions; leave empty to use the inputs defined in the Plandeck',
       keyPlaceholder: 'key (English)',
+      keyShared: 'Two inputs have the same key; each needs one of its own',
       keyMissing: 'Each input needs a key, by which steps refer to it',
       labelPlaceholder: 'Display name',
       typeText: 'Text',

@@ -144,6 +144,7 @@ export default {
       inputsHintBefore: '运行前需要用户填写的内容，',
       inputsHintAfter: ' 可在步骤描述中引用；留空则使用Plandeck中定义的输入项',
       keyPlaceholder: 'key（英文）',
+      keyShared: '有两个输入项的 key 相同，每项需要自己的 key',
       keyMissing: '每个输入项都需要 key，步骤通过它引用该项',
       labelPlaceholder: '显示名称',
       typeText: '单行文本',

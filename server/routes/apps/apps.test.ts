@@ -21,6 +21,11 @@ test('a job becomes an app, is run from its form, and a job again', async () => 
   expect(await ask(`GET /${job.id}`)).toMatchObject([404, { success: false, error: '轻应用不存在或未发布' }]);
   const inputs = [{ key: 'topic', label: '主题', required: true }, { key: 'tone' }];
   const events = await backend.events();
+  const twice = [{ key: 'topic' }, { key: ' topic' }];
+  expect(await ask(`PUT /${job.id}/publish`, { inputs: twice })).toMatchObject([
+    400,
+    { code: 'APP_INPUT_KEY_SHARED' },
+  ]);
   expect(await read(`PUT /${job.id}/publish`, { icon: '📰', inputs })).toEqual({
     success: true,
     published: true,

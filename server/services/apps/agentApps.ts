@@ -2,7 +2,7 @@ import { t } from '../../i18n/index.ts';
 import type { AgentApps, AuthoredApp } from '../../runtime/tools/apps/types.ts';
 import { workspacePath } from '../agents/index.ts';
 import { createContainer } from './authoring/create.ts';
-import { checkEvents } from './authoring/draft.ts';
+import { checkNews } from './authoring/draft.ts';
 import { importRuntimeFiles } from './authoring/importFiles.ts';
 import { changeApp, publishedApp } from './authoring/line.ts';
 import { updateContainer } from './authoring/update.ts';
@@ -20,7 +20,7 @@ const asAuthored = (view: object): AuthoredApp => view as AuthoredApp;
 /** What the tools of agents do with mini apps. */
 export const agentApps: AgentApps = {
   async create(payload) {
-    checkEvents(payload.uiSchema);
+    checkNews(payload);
     return createContainer(payload);
   },
   read: async appId => asAuthored((await changeApp(appId, () => readBack(publishedApp(appId)))).view),

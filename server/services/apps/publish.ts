@@ -7,7 +7,7 @@ import { Refusal } from '../../shared/refusal.ts';
 import { credentialKeys, keepCredentials, valuesForPrograms } from './authoring/credentials.ts';
 import { changeApp, publishedApp } from './authoring/line.ts';
 import { endChatsOf } from './bridge/chat.ts';
-import { readInputs } from './manifest/index.ts';
+import { readInputs, sharedKey } from './manifest/index.ts';
 import { renewPrograms, stop } from './programs/index.ts';
 import { refuse } from './refusals.ts';
 import { invalidate } from './verification/index.ts';
@@ -19,6 +19,8 @@ type PublishSettings = Record<string, unknown>;
 export const publish = (jobId: string, settings: PublishSettings): Promise<void> =>
   changeApp(jobId, async () => {
     const stored: AppMeta = anyJob(jobId).appMeta ?? {};
+    const key = sharedKey(settings.inputs);
+    if (key) throw refuse('inputKeyShared', { params: { key } });
     const text = (name: string) => String(settings[name] ?? '');
     const keys = credentialKeys(stored);
     const appMeta: AppMeta = {

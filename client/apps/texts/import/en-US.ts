@@ -72,6 +72,8 @@ export default {
   runtimeUnavailable: 'This app is unavailable on the current device.',
   runtimePower:
     'These programs can do on this computer whatever you can do, those in Node.js too: the fence around them guards against mistakes, not against intent.',
+  runtimeNotAllowed:
+    'Not allowed yet: {list}. You can allow it below, or later in the permissions of the app.',
   runtimeIssue: 'Reason: {message}',
   runtimeConfirm: 'Start declared resident processes and run local verification after import',
   externalTitle: 'Connect local resources',

@@ -69,6 +69,7 @@ export default {
   runtimeAvailable: '当前系统具备启动配置；导入后仍需你明确确认才会运行。',
   runtimeUnavailable: '当前轻应用不可用。',
   runtimePower: '这些程序在本机上能做你能做的一切，Node.js 程序也一样：对它们的限制只防失误，不防恶意。',
+  runtimeNotAllowed: '尚未获准使用：{list}。可以在下面授权，也可以稍后在应用权限中授权。',
   runtimeIssue: '原因：{message}',
   runtimeConfirm: '导入后立即启动声明的常驻程序并执行本机验收',
   externalTitle: '连接本机资源',

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import type { ImportPreview } from '../../../../server/shared/records/appPackages.ts';
-import { choicesOf, importForm, localInputs } from './form.ts';
+import { choicesOf, importForm, localInputs, notAllowedYet } from './form.ts';
 import { startOf } from './startOf.ts';
 
 const PREVIEW = {
@@ -127,6 +127,24 @@ test('the new version of an app begins with what was chosen for the old one', ()
   // A stored key stays, unless there is a new one.
   form.inputDefaults.OTHER = 'new';
   expect(choicesOf(preview, form).inputDefaults).toMatchObject({ KEY: '***', OTHER: 'new' });
+});
+
+test('an API is where its package says, until the user names another place', () => {
+  const api = { id: 'shop', kind: 'api', url: 'https://shop.example', required: true } as const;
+  const own = { id: 'own', kind: 'api', url: '{{input.URL}}' } as const;
+  const preview = { ...PREVIEW, runtime: { external: [api, own] } } as unknown as ImportPreview;
+  const form = importForm(preview);
+  expect(form.runtimeBindings).toEqual({ shop: 'https://shop.example' });
+  expect(notAllowedYet(preview.runtime!, form)).toEqual(['shop']);
+  form.external.push('shop');
+  expect(notAllowedYet(preview.runtime!, form)).toEqual([]);
+  // The next version may name another address.
+  expect(choicesOf(preview, form)).toMatchObject({
+    runtimeBindings: {},
+    grantedPermissions: { runtimeExternal: ['shop'] },
+  });
+  form.runtimeBindings.shop = 'https://mine.example';
+  expect(choicesOf(preview, form).runtimeBindings).toEqual({ shop: 'https://mine.example' });
 });
 
 test('what an MCP server runs is told in full, whatever stands in it', () => {

@@ -59,7 +59,7 @@ export function importForm(preview: ImportPreview): ImportForm {
     inputDefaults: Object.fromEntries(
       (app.inputs ?? []).filter(hasDefault).map(each => [each.key, filledIn(each)]),
     ),
-    runtimeBindings: { ...installed?.runtimeBindings },
+    runtimeBindings: { ...addressesOf(preview), ...installed?.runtimeBindings },
     external: [],
     allowed: {
       network: isAllowed('network'),
@@ -75,6 +75,14 @@ export function importForm(preview: ImportPreview): ImportForm {
     modes: Object.fromEntries(withModes.map(id => [id, (granted(id) as PermissionMode) ?? 'allow'])),
     startsPrograms: true,
   };
+}
+
+/** The package may name the addresses of its APIs. */
+function addressesOf({ runtime }: ImportPreview): Record<string, string> {
+  const named = (runtime?.external ?? []).flatMap(resource =>
+    resource.kind === 'api' && /^https?:/.test(resource.url ?? '') ? [[resource.id, resource.url!]] : [],
+  );
+  return Object.fromEntries(named);
 }
 
 const hasDefault = (input: AppInput): boolean => Object.hasOwn(input, 'default');
@@ -109,10 +117,16 @@ export const choicesOf = (preview: ImportPreview, form: ImportForm) => ({
   itemConflicts: form.itemConflicts,
   agentChoices: form.agentChoices,
   inputDefaults: { ...form.inputDefaults, ...keptKeys(preview, form) },
-  runtimeBindings: form.runtimeBindings,
+  runtimeBindings: chosenPlaces(preview, form),
   verify: preview.runtime ? form.startsPrograms : true,
   ...(asksForPermissions(preview) && { grantedPermissions: grantsOf(preview, form) }),
 });
+
+/** An address that is left as the package names it may be another one in its next version. */
+function chosenPlaces(preview: ImportPreview, { runtimeBindings }: ImportForm): Record<string, string> {
+  const named = addressesOf(preview);
+  return Object.fromEntries(Object.entries(runtimeBindings).filter(([id, place]) => place !== named[id]));
+}
 
 const keptKeys = (preview: ImportPreview, { inputDefaults }: ImportForm) =>
   Object.fromEntries(
@@ -141,6 +155,14 @@ function grantsOf({ permissions, runtime }: ImportPreview, form: ImportForm) {
       .filter(resource => form.external.includes(resource.id) && isPlace(resource, form))
       .map(({ id }) => id),
   };
+}
+
+/** What the programs need that the user has not allowed them yet. */
+export function notAllowedYet({ external }: { external: ExternalResource[] }, form: ImportForm): string[] {
+  const needed = external.filter(({ required }) => required === true);
+  return (needed.length > 0 ? needed : external)
+    .filter(resource => !isPlace(resource, form) || !form.external.includes(resource.id))
+    .map(({ id }) => id);
 }
 
 /** Whether the user has named a place where an outside resource can be; nothing else is stored. */

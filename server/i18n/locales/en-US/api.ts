@@ -41,6 +41,7 @@ export default {
     workflowStartFailed: 'Failed to start workflow',
     runNotFound: 'Run record not found',
     titleRequired: 'App name is required',
+    inputKeyShared: 'Two inputs have the key "{key}"; each needs one of its own',
     workflowsRequired: 'Select at least one workflow',
     workflowSourceInvalid: 'Workflow not found, already an app, or already attached to another app',
     workflowSourceNoSteps: 'Selected workflow has no steps',

@@ -40,6 +40,7 @@ export default {
     workflowStartFailed: '工作流启动失败',
     runNotFound: '运行记录不存在',
     titleRequired: '应用名称不能为空',
+    inputKeyShared: '有两个输入项的 key 都是“{key}”，每项需要自己的 key',
     workflowsRequired: '至少选择一个工作流',
     workflowSourceInvalid: '所选工作流不存在、已是应用或已是其他应用的工作流',
     workflowSourceNoSteps: '所选工作流没有步骤，无法挂载',

@@ -144,6 +144,9 @@ test('a page that an agent writes has no button that does nothing', async () => 
   expect(await call('update_vnxapp', { app_id: id, ...page('Form', 'submit') })).toContain('onSubmit');
   expect(await ask('update_vnxapp', { app_id: id, ...page('Form', 'onSubmit') })).toMatchObject({ id });
 
+  const inputs_json = '[{"key": "a"}, {"key": "a "}]';
+  expect(await call('update_vnxapp', { app_id: id, inputs_json })).toContain('“a”');
+
   // One that was stored before goes on as it is.
   const file = join(DATA_DIR, 'app-data', id, 'ui/app.json');
   writeFileSync(file, page('Form', 'submit').ui_schema_json);

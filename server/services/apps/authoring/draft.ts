@@ -8,7 +8,8 @@ import type { AppManifest, AppMeta, AppUi, AppVerification } from '../../../shar
 import { Refusal } from '../../../shared/refusal.ts';
 import { emptyPage } from '../../../shared/rules/appForms.ts';
 import { disk } from '../disk/index.ts';
-import { formatVersionFor, normalizeRuntime, normalizeUi } from '../manifest/index.ts';
+import { formatVersionFor, normalizeRuntime, normalizeUi, sharedKey } from '../manifest/index.ts';
+import { refuse } from '../refusals.ts';
 import { FORMAT, findDeadEvents, validateManifest, validateUiSchema } from '../validator/index.ts';
 import { readBindings } from './bindings.ts';
 
@@ -66,8 +67,13 @@ export function checkDeclaration(draft: Draft): void {
   refuseFaults(errors);
 }
 
-/** Refuses a page on which a button would do nothing. */
-export const checkEvents = (page: unknown): void => refuseFaults(findDeadEvents(page));
+/** Refuses what an agent writes anew and would do nothing. What was stored before goes on as it is. */
+export function checkNews(next: AuthoringPayload, now: AuthoringPayload = {}): void {
+  const isNew = (name: string) => JSON.stringify(next[name]) !== JSON.stringify(now[name]);
+  if (isNew('uiSchema')) refuseFaults(findDeadEvents(next.uiSchema));
+  const key = isNew('inputs') && sharedKey(next.inputs);
+  if (key) throw refuse('inputKeyShared', { params: { key } });
+}
 
 /** Blocks of the app's own that the page names, and whose source doesn't come with it. */
 function missingSources({ page, components }: Draft): string[] {

@@ -1,6 +1,6 @@
 import { updated } from '../../../events/apps.ts';
 import { replaceSteps, workflowForUpdate } from '../workflows/index.ts';
-import { type AuthoringPayload, checkEvents } from './draft.ts';
+import { type AuthoringPayload, checkNews } from './draft.ts';
 import { changeApp, publishedApp } from './line.ts';
 import { save } from './save.ts';
 import { type AuthoringView, readBack } from './view.ts';
@@ -20,7 +20,7 @@ export async function updateContainer(
     if (workflow) plan();
     const { view } = await readBack(publishedApp(appId));
     const next = change(view);
-    if (JSON.stringify(next.uiSchema) !== JSON.stringify(view.uiSchema)) checkEvents(next.uiSchema);
+    checkNews(next, { ...view });
     await save(publishedApp(appId), { ...next, selfGrant: false }, () => {
       if (!workflow) return;
       const { job, steps } = plan();

@@ -28,6 +28,12 @@ export function readInputs(inputs: unknown): AppInput[] {
   });
 }
 
+/** A key that two fields have: what is typed into one would stand in both. */
+export function sharedKey(inputs: unknown): string | undefined {
+  const keys = readInputs(inputs).map(({ key }) => key);
+  return keys.find((key, at) => keys.indexOf(key) < at);
+}
+
 function readInput(key: string, input: Record<string, unknown>): AppInput {
   const type = INPUT_TYPES.find(name => name === input.type) ?? 'text';
   const options = Array.isArray(input.options) ? input.options : [];
