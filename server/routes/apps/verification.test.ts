@@ -9,9 +9,10 @@ import { descendantsOf, hasEnded } from '../../../testing/processes.ts';
 /** The clean places are in there, and those of no other backend. */
 const temporary = mkdtempSync(join(tmpdir(), 'vantrel-verification-'));
 let backend: TestBackend;
+const env = { VANTREL_LOCALE: 'zh-CN', VANTREL_APP_PLATFORM: 'darwin-arm64', TMPDIR: temporary };
+const dataDir = mkdtempSync(join(temporary, 'data-'));
 beforeAll(async () => {
-  const env = { VANTREL_LOCALE: 'zh-CN', VANTREL_APP_PLATFORM: 'darwin-arm64', TMPDIR: temporary };
-  backend = await startBackend({ env });
+  backend = await startBackend({ env, dataDir });
 }, 60_000);
 afterAll(async () => {
   await backend[Symbol.asyncDispose]();
@@ -63,7 +64,7 @@ test('an app is ready once its package has worked in a clean place', async () =>
   expect(local).toMatchObject({
     ready: false,
     localReady: true,
-    exportable: { status: 'passed' },
+    exportable: { status: 'not_applicable', message: '本次未生成真实安装包' },
     cleanImport: { status: 'not_applicable' },
     reason: '仅完成本机验收，尚未完成真实导出与干净实例验收',
   });
@@ -82,19 +83,22 @@ test('an app is ready once its package has worked in a clean place', async () =>
   expect(readdirSync(temporary).filter(name => name.startsWith('vnxapp-'))).toEqual([]);
   expect(readdirSync(join(backend.dataDir, 'exports/apps'))).toEqual([]);
   expect(await latest(id)).toMatchObject({ ready: true, stale: false });
-  // An agent has looked at its page.
+  // It is used.
   write(id, 'browser-shots/1.png', 'picture');
-  expect(await latest(id)).toMatchObject({ ready: true });
-  const running = descendantsOf(backend.process.pid!);
+  write(id, 'kv.json', '{}');
+  await read(`POST /${id}/runtime/stop`, {});
+  const look = read(`POST /${id}/runtime/ensure`, { clientId: 'page-1' });
+  await read(`POST /${id}/runtime/release`, { clientId: 'page-1' });
+  await look;
+  await read(`POST /${id}/runtime/restart`, {});
+  expect(await latest(id)).toMatchObject({ ready: true, stale: false });
+  await backend.stop();
+  backend = await startBackend({ env, dataDir });
+  expect(await latest(id)).toMatchObject({ ready: true, stale: false });
 
   // Whatever changes, the proof no longer holds.
   write(id, 'runtime/server.js', `${SERVER}\n`);
   expect(await latest(id)).toMatchObject({ ready: false, stale: true, staleReason: 'content_changed' });
-  write(id, 'runtime/server.js', SERVER);
-  await verify(id, SEEN);
-  await read(`POST /${id}/runtime/restart`, {});
-  expect(await latest(id)).toMatchObject({ ready: false, stale: true });
-  await waitUntil(() => descendantsOf(backend.process.pid!).length <= running.length);
 }, 60_000);
 
 test('what is missing or wrong is named', async () => {

@@ -6,6 +6,7 @@ export default {
   pageNotSeen: "The page wasn't looked at this time",
   noPage: 'The app has no page of its own',
   noChecksRun: 'No checks were run this time',
+  noPackage: 'No package was made this time',
   notImported: "It wasn't imported into a clean place this time",
   canPack: 'A package can be made of it; whether it works is another question',
   cannotPack: 'Programs or what they need are missing',

@@ -6,6 +6,7 @@ export default {
   pageNotSeen: '本次未执行界面验收',
   noPage: '此应用没有独立界面',
   noChecksRun: '本次未执行业务检查',
+  noPackage: '本次未生成真实安装包',
   notImported: '本次未执行干净实例导入',
   canPack: '静态内容可生成安装包；不代表本机可运行或交付就绪',
   cannotPack: '运行文件或依赖闭包不完整',

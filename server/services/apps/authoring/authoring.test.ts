@@ -15,6 +15,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { setLocale } from '../../../i18n/index.ts';
 import { initDb } from '../../../models/db.ts';
 import { getJob, updateJob } from '../../../models/job.ts';
+import { createStep } from '../../../models/jobSteps.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { endDisk, endSlowDisk } from '../disk/index.ts';
 import { checkStatically, contentRevision, latest, storeResult } from '../verification/index.ts';
@@ -154,10 +155,14 @@ test('what was found out about an app holds until the app changes', async () => 
     exportable: { status: 'passed' },
     status: 'unverified',
   });
-  write(folder, { 'runtime-data/log': 'is no content' });
+  write(folder, { 'runtime-data/log': 'is no content', 'kv.json': '{}', 'orders.csv': 'tea' });
   expect(await latest(id)).toMatchObject({ stale: false, ready: true });
-  write(folder, { 'kv.json': '{}' });
+  write(folder, { 'ui/app.json': '{}' });
   expect(await latest(id)).toMatchObject({ stale: true, staleReason: 'content_changed', ready: false });
+  await examine();
+  // Its package brings the steps of its workflows.
+  createStep({ jobId: id, title: 'Another' });
+  expect(await latest(id)).toMatchObject({ staleReason: 'content_changed' });
   await examine();
   await saveContainer(id, { ui, title: 'Renamed' });
   expect(await latest(id)).toMatchObject({ staleReason: 'authoring_changed' });

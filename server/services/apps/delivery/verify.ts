@@ -6,7 +6,7 @@ import type { Job } from '../../../shared/records/jobs.ts';
 import { canHaveBrowser } from '../../../shared/rules/browser.ts';
 import { normalizeRuntime, normalizeUi } from '../manifest/index.ts';
 import { ensureRunning, status } from '../programs/index.ts';
-import { checkStatically, contentRevision, storeResult } from '../verification/index.ts';
+import { checkStatically, contentRevision, lossesOf, storeResult } from '../verification/index.ts';
 import { checksOf, judgeChecks, runBusinessChecks } from './checks.ts';
 import { tryPackage } from './package.ts';
 import { judgePage, lookInBrowser, type PageFindings } from './page.ts';
@@ -35,6 +35,7 @@ export async function verify(job: Job, wish: VerifyWish): Promise<VerificationRe
   const ui = normalizeUi(job.appMeta?.ui, job.appMeta?.runtime);
 
   const runtimeReady = runtime && isSaved ? await startPrograms(job, wish.hold) : found.runtimeReady;
+  const losses = lossesOf(job.id);
   const declared = checksOf(job).filter(({ kind }) => !skipUi || kind !== 'ui');
   const page = skipUi || !ui ? null : await lookAtPage(job, wish, isSaved, runtimeReady);
   const results = [...(isSaved ? await runBusinessChecks(job) : []), ...(page?.checks ?? [])];
@@ -49,13 +50,11 @@ export async function verify(job: Job, wish: VerifyWish): Promise<VerificationRe
   const worksHere = operationalReady && (!ui || hasPassed(uiVerified));
 
   const packed = mode === 'full' && worksHere ? await tryPackage(job, found.cleanImport) : null;
-  const { exportable, cleanImport } = packed ?? found;
-  const staleReason = await changeSince(
-    job,
-    revision,
-    runtimeRunId,
-    runtime !== null && hasPassed(runtimeReady),
-  );
+  const { exportable, cleanImport } = packed ?? {
+    exportable: stage('not_applicable', 'noPackage'),
+    cleanImport: found.cleanImport,
+  };
+  const staleReason = await changeSince(job, revision, losses);
   const localReady = worksHere && !staleReason;
   const ready = mode === 'full' && localReady && hasPassed(exportable) && hasPassed(cleanImport);
   const stages = { saved: found.saved, runtimeReady, uiVerified, businessReady, exportable, cleanImport };
@@ -120,19 +119,11 @@ async function lookAtPage(
   return judgePage(ui, assertions, uiEvidence);
 }
 
-/** What the result no longer describes; null when the app is still what was examined. */
-async function changeSince(
-  job: Job,
-  revision: string,
-  runId: string | null,
-  wasRunning: boolean,
-): Promise<string | null> {
-  const now = getJob(job.id);
+/** Why the result no longer describes the app; null when that is still what was examined. */
+async function changeSince({ id }: Job, revision: string, losses: number): Promise<string | null> {
+  const now = getJob(id);
   if (!now || (await contentRevision(now)) !== revision) return 'content_changed_during_verification';
-  const programs = status(now);
-  // Those that were stopped because the user allows less keep the name of their start.
-  const runsOn = programs.runId === runId && (!wasRunning || programs.status === 'running');
-  return runsOn ? null : 'runtime_changed_during_verification';
+  return lossesOf(id) === losses ? null : 'runtime_changed_during_verification';
 }
 
 /** Whether a package needs nothing that it doesn't bring. */

@@ -20,12 +20,14 @@ export function listMembers(source: string): PackedFile[] {
   const root = realpathSync(source);
   const members: PackedFile[] = [];
   const walk = (place: string, path: string, above: string[]): void => {
-    const stats = lstatSync(place);
+    // The app's programs and pages may remove files at any time.
+    const stats = unlessGone(() => lstatSync(place));
+    if (!stats) return;
     if (stats.isSymbolicLink()) {
       const named = unlessGone(() => realpathSync(place));
       if (named && inside(named, root) && !above.includes(named)) walk(named, path, above);
     } else if (stats.isDirectory()) {
-      const names = readdirSync(place).filter(canTravel).sort();
+      const names = (unlessGone(() => readdirSync(place)) ?? []).filter(canTravel).sort();
       if (names.length === 0) members.push({ path: `${path}/`, bytes: 0 });
       for (const name of names) walk(join(place, name), path ? `${path}/${name}` : name, [...above, place]);
     } else if (stats.isFile()) members.push({ path, file: place, bytes: stats.size });

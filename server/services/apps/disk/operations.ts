@@ -5,7 +5,7 @@ import { type FileCheckOptions, validateFiles, validateRuntime } from '../declar
 import { reportTo } from '../faults.ts';
 import { listAttempts, queryLogs } from '../logs/read.ts';
 import { type ManifestOptions, validateManifest } from '../validator/index.ts';
-import { hashContent, hashPage } from './content.ts';
+import { hashPackage, hashPage, hashWhole } from './content.ts';
 import { copy, measure, planCopies } from './copies.ts';
 import { listMembers, sizeOf } from './members.ts';
 import { revisionOf } from './revision.ts';
@@ -28,7 +28,8 @@ export const diskOperations = {
     const check = { ...options, importMode: true };
     return { declared, files, ...validateFiles(runtime, folder, reportTo(files), check) };
   },
-  hashContent,
+  hashPackage,
+  hashWhole,
   hashPage,
   queryLogs,
   listAttempts,

@@ -23,5 +23,9 @@ export function normalizeUi(ui: unknown, runtime: unknown): AppUi | null {
   return structuredClone(ui) as AppUi;
 }
 
+/** Some sites refuse to be shown there, and nobody can tell. */
+export const isWebsiteInFrame = (ui: AppUi | null): boolean =>
+  ui?.type === 'web' && ui.source === 'remote' && ui.renderer !== 'webview';
+
 /** Whether a page is declared in the form that only newer workbenches know. */
 export const isV5Ui = (ui: unknown): boolean => isRecord(ui) && ui.type === 'web';

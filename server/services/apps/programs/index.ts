@@ -24,14 +24,21 @@ export async function release(job: Job, clientId?: string): Promise<ProgramStatu
 
 /** The next one who needs the programs gets them as the app declares them now. */
 export function programsChanged(appId: string): void {
-  const run = runs.get(appId);
-  if (run) run.needsRestart = true;
+  outdateRun(appId);
   invalidate(appId, 'runtime_declaration_changed');
 }
 
-/** Those that run start anew at once: a worker that nobody asks for anything would keep a key that is no longer valid. */
+function outdateRun(appId: string): void {
+  const run = runs.get(appId);
+  if (run) run.needsRestart = true;
+}
+
+/**
+ * The same programs are to know other values. Those that run start anew at once: a worker that nobody asks for anything
+ * would keep a key that is no longer valid.
+ */
 export function renewPrograms(job: Job): void {
-  programsChanged(job.id);
+  outdateRun(job.id);
   const run = runs.get(job.id);
   if (run && isActive(run)) void ensureRunning(job);
 }

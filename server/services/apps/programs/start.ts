@@ -76,9 +76,9 @@ function refuseCancelled(run: Run): void {
 
 async function takeFailure(run: Run, error: unknown): Promise<void> {
   await endResidents(run);
-  invalidate(run.job.id, 'runtime_start_failed');
   // Whoever stops it says how it ends.
   if (isEnding(run)) return;
+  invalidate(run.job.id, 'runtime_start_failed');
   const { code = 'START_FAILED', retryable = false, details } = error as Partial<ProgramFailure>;
   Object.assign(run, { status: 'error' }, normalizeError(error, { code, retryable, details, runId: run.id }));
   announce(run);

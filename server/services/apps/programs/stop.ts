@@ -1,6 +1,5 @@
 import type { ProgramStatus } from '../../../shared/records/appPrograms.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
-import { invalidate } from '../verification/record.ts';
 import { isActive, type Run, runs } from './records.ts';
 import { endResidents } from './residents.ts';
 import { announce, status } from './status.ts';
@@ -18,7 +17,6 @@ export function endRun(run: Run): Promise<void> {
 }
 
 async function end(run: Run): Promise<void> {
-  const wasActive = isActive(run);
   run.ending.abort();
   Object.assign(run, { status: 'stopping', clients: new Set(), isHeld: false });
   announce(run);
@@ -28,7 +26,6 @@ async function end(run: Run): Promise<void> {
   const rest = { error: null, errorDetail: null };
   for (const resident of run.residents.values()) Object.assign(resident, { status: 'stopped', ...rest });
   Object.assign(run, { status: 'stopped', startedAt: null, ...rest });
-  if (wasActive) invalidate(run.job.id, 'runtime_stopped');
   announce(run);
 }
 

@@ -1,8 +1,13 @@
-import type { AppManifest } from '../../../shared/records/apps.ts';
+import type { AppDependencies, AppManifest } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { slowDisk } from '../disk/index.ts';
 import { formatVersionFor, normalizeRuntime, normalizeUi } from '../manifest/index.ts';
+import { definitionsOf } from '../packages/export/documents.ts';
+import { ownFolders } from '../packages/export/files.ts';
+import { buildManifest } from '../packages/export/manifest.ts';
+import type { Rewrites } from '../packages/export/rewrites.ts';
+import { collectReferences } from '../packages/references.ts';
 import { FORMAT } from '../validator/format.ts';
 import { workflowsOf } from '../workflows/index.ts';
 
@@ -24,6 +29,31 @@ export function manifestOf(job: Job): AppManifest {
   };
 }
 
-/** Names the content of an app: another one stands for another content. */
-export const contentRevision = (job: Job): Promise<string> =>
-  slowDisk.hashContent(JSON.stringify(manifestOf(job)), workspaceDir(job.id));
+/**
+ * Names the content of an app, which is what its package carries: its page and programs, and the definitions that it works
+ * with. What the app keeps while it is used is none of it.
+ */
+export function contentRevision(job: Job): Promise<string> {
+  const references = collectReferences(job);
+  const runtime = normalizeRuntime(job.appMeta?.runtime);
+  const content = {
+    references,
+    rewrites: AS_IT_IS,
+    runtime,
+    dependencies: NO_DEPENDENCIES,
+    declaredTools: [],
+  };
+  const { exportedAt, exportedFrom, ...manifest } = buildManifest(content);
+  const definitions = definitionsOf(references, AS_IT_IS).map(({ path, text }) => [path, text]);
+  return slowDisk.hashPackage(JSON.stringify([manifest, definitions]), ownFolders(manifest));
+}
+
+const AS_IT_IS: Rewrites = { paths: [], secrets: [], inputs: [], resources: new Map() };
+const NO_DEPENDENCIES: AppDependencies = {
+  bundled: { mcpServers: [], skills: [], libraries: [], docs: [], resources: [] },
+  external: [],
+};
+
+/** How earlier versions have named it. */
+export const earlierRevision = (job: Job): Promise<string> =>
+  slowDisk.hashWhole(JSON.stringify(manifestOf(job)), workspaceDir(job.id));

@@ -1,20 +1,26 @@
 import { getJob } from '../../../models/job.ts';
 import type { VerificationResult } from '../../../shared/records/apps.ts';
-import { status } from '../programs/index.ts';
-import { contentRevision } from './content.ts';
-import { invalidate } from './record.ts';
+import type { Job } from '../../../shared/records/jobs.ts';
+import { isWebsiteInFrame, normalizeUi } from '../manifest/index.ts';
+import { contentRevision, earlierRevision } from './content.ts';
+import { invalidate, storeResult } from './record.ts';
 
 /** The last result, which is stale as soon as the app is no longer what was examined; null before the first one. */
 export async function latest(appId: string): Promise<VerificationResult | null> {
   const job = getJob(appId);
   const result = job?.appMeta?.verificationResult ?? null;
   if (!job || !result || result.stale) return result;
-  if (job.appMeta?.runtime && result.runtimeRunId && status(job).runId !== result.runtimeRunId) {
-    return invalidate(appId, 'runtime_run_changed');
-  }
   const revision = await contentRevision(job);
+  const isSame = revision === result.contentRevision;
+  const isEarlier = !isSame && (await earlierRevision(job)) === result.contentRevision;
   const now = getJob(appId)?.appMeta?.verificationResult ?? null;
   // It may have been examined anew in the meantime.
-  if (now?.checkedAt !== result.checkedAt || revision === result.contentRevision) return now;
-  return invalidate(appId, 'content_changed');
+  if (now?.checkedAt !== result.checkedAt || now.stale || isSame) return now;
+  if (!isEarlier) return invalidate(appId, 'content_changed');
+  if (!result.ready || isWebsite(job)) return invalidate(appId, 'examined_by_earlier_version');
+  storeResult(appId, { ...result, contentRevision: revision });
+  return getJob(appId)?.appMeta?.verificationResult ?? null;
 }
+
+/** Earlier versions believed that a website is there when its frame has loaded. */
+const isWebsite = ({ appMeta }: Job) => isWebsiteInFrame(normalizeUi(appMeta?.ui, appMeta?.runtime));

@@ -8,8 +8,14 @@ export function storeResult(appId: string, result: VerificationResult): void {
   if (appMeta) updateJob(appId, { appMeta: { ...appMeta, verificationResult: result } });
 }
 
+/** How often the results of each app have lost their worth: one that is still being found out loses it, too. */
+const losses = new Map<string, number>();
+
+export const lossesOf = (appId: string): number => losses.get(appId) ?? 0;
+
 /** Says that the last result no longer describes the app; null when there is none. */
 export function invalidate(appId: string, reason = 'verification_invalidated'): VerificationResult | null {
+  losses.set(appId, lossesOf(appId) + 1);
   const result = getJob(appId)?.appMeta?.verificationResult;
   if (!result) return null;
   const stale: VerificationResult = {
