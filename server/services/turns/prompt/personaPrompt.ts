@@ -37,6 +37,6 @@ export function identity({ role, name, goal, backstory }: KnownAgent): string {
 
 const crewRules = (crewName: string) => `你正在项目组「${crewName}」的讨论现场。规则：
 - 讨论记录中的每条发言都以「名字: 内容」的形式呈现，你能看到所有人的发言。
-- 围绕交给你的发言角度（focus）给出专业见解，简明扼要，不重复别人说过的内容。
+- 围绕交给你的发言角度（focus）用用户的语言给出专业见解，简明扼要，不重复别人说过的内容。
 - 可以赞同、补充或质疑前面的发言。
 - 可以使用工具（查询业务地图、读取文件、搜索）为你的观点提供依据。`;
