@@ -5,7 +5,7 @@ import { isCancellation, isConfirmation, isRestIntent } from './intents.ts';
 const MEANT = {
   confirms: `
     OK | yes | Yes. | Yes, please. | Yes please! | Sure, go ahead | sure thing, thanks | Okay great, let’s do it! | Go for it :)
-    That works for me | Sounds good. Thank you! | Yes, make it a workflow | 👍🏽 | Ok 👌
+    That works for me | Sounds good. Thank you! | Yes, make it a workflow | Yes please, turn this plan into a workflow | 👍🏽 | Ok 👌
     好的 | 好的。 | 好的，谢谢 | 好的谢谢！ | 可以，开始吧 | 可以开始吧 | 没问题啊 | 嗯嗯，好的呀～ | 行，就这么办。 | 是的，需要 | ok的 | 对对 | 好，制作成工作流吧
     那就开始吧 | 同意！辛苦了 | 需要。`,
   cancels: `
@@ -13,7 +13,7 @@ const MEANT = {
     取消 | 取消吧。 | 不用了，谢谢！ | 算了算了 | 不 | 先不用，谢谢 | 停！ | 好了，停 | 那就算了吧`,
   rests: `
     休息一下 | 我们都休息一下吧 | 大家先休息吧，辛苦了 | 暂停。 | 好了，别说了 | 今天就到这里吧，谢谢大家！ | 安静！
-    Quiet, please. | OK, that's enough for now | Let's take a break, everyone | Pause | Thanks all, that's all for today!`,
+    Quiet, please. | OK, that's enough for now | Let's take a break, everyone | Pause | Thank you, that's all. | Thanks all, that's all for today!`,
   'is work': `
     Cancellation of contract no. 4711: please translate the letter into French. | Cancel the order of Mr. Miller
     Stop sending reminders to paying customers | stopwatch | Stop? | No. 4711 is still open, who takes it? | Now | No idea, ask Ben
