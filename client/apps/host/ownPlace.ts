@@ -26,12 +26,20 @@ export const frameAround = (place: string): string => `<!doctype html>
   iframe { display: block; width: 100vw; height: 100vh; border: 0 }
 </style>`;
 
+/** Through a frame of another scheme, no page would show the ground of the workbench. */
+export function wearScheme({ contentDocument }: HTMLIFrameElement): void {
+  const { colorScheme } = getComputedStyle(document.documentElement);
+  if (contentDocument) contentDocument.documentElement.style.colorScheme = colorScheme;
+}
+
 /** Loads the page into the frame around it. Whoever is to hear the page listens before that. */
 export function fillFrame(
-  { contentDocument, contentWindow, title }: HTMLIFrameElement,
+  around: HTMLIFrameElement,
   address: string,
   listen: (frame: HTMLIFrameElement) => void,
 ): HTMLIFrameElement {
+  const { contentDocument, contentWindow, title } = around;
+  wearScheme(around);
   const frame = contentDocument!.createElement('iframe');
   frame.setAttribute('sandbox', FRAME_SANDBOX);
   frame.title = title;
