@@ -59,11 +59,17 @@ test('a user connects all platforms, and decides about a reply that was refused'
   await press(page, 'Feishu', 'Enable');
   await card(page, 'Feishu').getByText('Running').waitFor();
 
+  await press(page, 'Feishu', 'Log in again');
+  await press(page, 'Feishu', 'Cancel');
+  await card(page, 'Feishu').getByText('Running').waitFor();
+
   model.answerAlways('The tents are sold out.');
   wecom.refusal = { errcode: 60020, errmsg: 'not allowed to access from your ip' };
   wecom.say('c1', '@Agent ann Ridge 2 帐篷还有多少？Please answer in English, the whole group reads along');
   await card(page, 'WeCom').getByText('Connection and version management').click();
   await card(page, 'WeCom').getByText('Ridge 2').waitFor();
+  await card(page, 'WeCom').getByText('ann · Chat c1 · @Agent ann').waitFor();
+  await page.getByRole('button', { name: 'System 1', exact: true }).waitFor();
   wecom.refusal = null;
   await press(page, 'WeCom', 'Retry');
   await page.getByRole('dialog').getByRole('button', { name: 'Retry' }).press('Enter');

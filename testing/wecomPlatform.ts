@@ -48,7 +48,7 @@ export interface WecomPlatform {
   /** What the bot has said in each chat. */
   sent: (chatId: string) => string[];
   /** Somebody writes in a chat. */
-  say: (chatId: string, content: string) => void;
+  say: (chatId: string, content: string, userid?: string) => void;
   /** Ends all chats: each is one more that the connector reads. */
   clear: () => void;
   /** Paths of the commands so far. */
@@ -150,7 +150,7 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
     onSend: () => {},
     sent: chatId =>
       (chats.get(chatId) ?? []).flatMap(({ userid, text }) => (userid === 'bot' ? text.content : [])),
-    say: (chatId, content) => add(chatId, 'ann', content),
+    say: (chatId, content, userid = 'ann') => add(chatId, userid, content),
     clear: () => chats.clear(),
     calls: [],
     clockMs: 0,

@@ -3,11 +3,10 @@ import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 
-const OWNER = 'ann@im.wechat';
-
 export interface WeixinPlatform {
   /** For the backend's environment. */
   env: Record<string, string>;
+  /** Who scans the next code, and writes unless another sender is named. */
   owner: string;
   /** What the service says of the code that was asked for last: `confirmed` once it is scanned. */
   login: { status: string; [more: string]: unknown };
@@ -66,7 +65,11 @@ export async function startWeixinPlatform(): Promise<WeixinPlatform> {
     if (query.get('qrcode') !== `ticket-${tickets}`) return { status: 'expired' };
     for (let waited = 0; platform.login.status === 'wait' && waited < 350; waited++) await pause(100);
     if (platform.login.status !== 'confirmed') return platform.login;
-    const bot = { bot_token: `secret-${platform.bot}`, ilink_bot_id: platform.bot, ilink_user_id: OWNER };
+    const bot = {
+      bot_token: `secret-${platform.bot}`,
+      ilink_bot_id: platform.bot,
+      ilink_user_id: platform.owner,
+    };
     return { status: 'confirmed', baseurl: address(), ...bot };
   }
 
@@ -105,12 +108,12 @@ export async function startWeixinPlatform(): Promise<WeixinPlatform> {
 
   const platform: WeixinPlatform = {
     env: { VANTREL_WEIXIN_API_URL: address() },
-    owner: OWNER,
+    owner: 'ann@im.wechat',
     login: { status: 'wait' },
     digits: null,
     bot: 'bot-1',
     say(content, message = {}) {
-      const from_user_id = (message as { from_user_id?: string }).from_user_id ?? OWNER;
+      const from_user_id = (message as { from_user_id?: string }).from_user_id ?? platform.owner;
       messages++;
       waiting.push({
         message_id: `7392815503217${String(messages).padStart(6, '0')}`,
@@ -122,7 +125,7 @@ export async function startWeixinPlatform(): Promise<WeixinPlatform> {
       });
       news.resolve();
     },
-    sent: (to = OWNER) => sent.filter(message => message.to === to).map(message => message.text),
+    sent: (to = platform.owner) => sent.filter(message => message.to === to).map(message => message.text),
     onSend: () => undefined,
     refusal: null,
     async setOnline(isOnline) {

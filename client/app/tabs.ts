@@ -18,6 +18,7 @@ import { translate } from '../shared/i18n.ts';
 import { laterScreen } from '../shared/laterScreen.ts';
 import { settingsPages } from '../shared/settingsPages.ts';
 import { useBoardStore } from '../shared/stores/board.ts';
+import { useConnectorsStore } from '../shared/stores/connectors.ts';
 import { useLibraryStore } from '../shared/stores/library.ts';
 import { useLibraryPackages } from '../shared/stores/libraryPackages.ts';
 import { useMailStore } from '../shared/stores/mail.ts';
@@ -46,6 +47,10 @@ export interface TabBadge {
 
 const unreadMessages = () => ({ count: useChatStore().totalUnread, title: translate('nav.badge.unread') });
 const unreadMail = () => ({ count: useMailStore().unread, title: translate('nav.badge.mailUnread') });
+const undecidedMessages = () => ({
+  count: useConnectorsStore().undecided,
+  title: translate('nav.badge.undecided'),
+});
 const runningJobs = () => ({
   text: useBoardStore().jobs.some(job => job.status === 'in-progress') ? translate('nav.badge.running') : '',
   tone: 'ok' as const,
@@ -125,6 +130,7 @@ export const tabGroups: { id: 'workspace' | 'settings'; tabs: Tab[] }[] = [
         id: 'settings',
         icon: Settings,
         screen: laterScreen(() => import('../settings/Settings.vue')),
+        badge: undecidedMessages,
       },
     ],
   },

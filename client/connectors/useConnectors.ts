@@ -1,66 +1,39 @@
-import { reactive, ref, shallowRef } from 'vue';
+import { storeToRefs } from 'pinia';
+import { reactive } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { ConnectorStatus } from '../../server/shared/records/connectors.ts';
-import { api, Unreachable } from '../shared/api/index.ts';
-import { sseBus } from '../shared/live/liveEvents.ts';
-import { sharedRead } from '../shared/live/sharedRead.ts';
+import { isRefusedWith, Unreachable } from '../shared/api/index.ts';
 import { whileShown } from '../shared/live/whileShown.ts';
+import { useConnectorsStore } from '../shared/stores/connectors.ts';
 import { useToast } from '../shared/toast.ts';
 
 export type Connectors = ReturnType<typeof useConnectors>;
 
-/** The connectors as the backend last told of them, and what the user does with them. */
+/** What the user does with the connectors. */
 export function useConnectors() {
   const { t } = useI18n();
   const { toast } = useToast();
-  /** Null until the backend has answered. */
-  const connectors = shallowRef<ConnectorStatus[] | null>(null);
-  const failure = ref('');
-  /** When the backend was last heard; null while it is there. */
-  const awaySince = ref<Date | null>(null);
-  let heardAt = new Date();
-  /** An install takes minutes, and the other connectors go on meanwhile. */
+  const store = useConnectorsStore();
+  const { load, take, noteLoss } = store;
+  /** What is under way: an install takes minutes, and neither other connectors nor their messages wait for it. */
   const busy = reactive(new Set<string>());
-
-  /** News replaces what is shown, unless that is newer. */
-  function take(news: Partial<ConnectorStatus>): void {
-    heardAt = new Date();
-    const known = connectors.value?.find(({ id }) => id === news.id);
-    if (!known || !news.toldAt || news.toldAt < known.toldAt) return;
-    connectors.value = connectors.value!.map(own => (own === known ? (news as ConnectorStatus) : own));
-  }
-
-  const read = sharedRead(api.getConnectors, answer => {
-    connectors.value ??= answer.connectors;
-    answer.connectors.forEach(take);
-    failure.value = '';
-    awaySince.value = null;
-  });
-  const load = () =>
-    read().catch((error: Error) => {
-      failure.value = error.message;
-    });
 
   whileShown(() => {
     void load();
-    return sseBus.follow(
-      { connector_updated: take, system_ready: load },
-      { onReconnected: load, onReconnect: noteLoss },
-    );
+    return () => {};
   });
 
-  function noteLoss(): void {
-    awaySince.value ??= heardAt;
-  }
-
-  /** Does something with a connector and shows what came of it; answers whether it went well. */
+  /**
+   * Does something, once at a time, and shows what came of it; answers whether it went well. `name`: the connector, or what
+   * of it can be done beside everything else.
+   */
   async function act(
-    id: string,
+    name: string,
     work: () => Promise<Partial<ConnectorStatus>>,
     success = '',
   ): Promise<boolean> {
-    if (busy.has(id)) return false;
-    busy.add(id);
+    if (busy.has(name)) return false;
+    busy.add(name);
     try {
       const answer = await work();
       if (answer.id) take(answer);
@@ -69,12 +42,14 @@ export function useConnectors() {
       return true;
     } catch (error) {
       if (error instanceof Unreachable) noteLoss();
-      toast.error(t('connectors.actionFailed', { error: (error as Error).message }));
+      // The user has given it up.
+      if (!isRefusedWith(error, 'CONNECTOR_LOGIN_CANCELLED'))
+        toast.error(t('connectors.actionFailed', { error: (error as Error).message }));
       return false;
     } finally {
-      busy.delete(id);
+      busy.delete(name);
     }
   }
 
-  return { connectors, failure, awaySince, busy, load, take, act };
+  return { ...storeToRefs(store), busy, load, take, act };
 }

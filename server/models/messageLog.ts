@@ -12,6 +12,9 @@ export const IS_SAID = `type NOT GLOB 'workflow_*' AND type NOT GLOB 'message_*'
   AND (from_agent IS NOT 'system' OR type IN ('node_closeout', '${CHAT_NOTE}'))`;
 /** The notices of a crew's jobs stand in its chat. */
 const IS_OF_JOB = `(from_agent IS 'system' AND job_id IS NOT NULL)`;
+/** It came from a chat platform, or answers what did. The plus keeps the column's type from hiding the index. */
+const IS_BROUGHT = `(type = 'connector_message' OR EXISTS (SELECT 1 FROM message_log AS question
+  WHERE question.type = 'connector_message' AND ${QUESTION_TASK} = +message_log.task_id))`;
 /** What an agent says in its crews has no place in its own chat. */
 const OUTSIDE_CREWS = `crew_id IS NULL AND (to_agent IS NULL OR to_agent NOT GLOB 'crew-*')`;
 
@@ -71,13 +74,15 @@ export function isReplyToUser(taskId: string): boolean {
   return queryGet(sql, [taskId]) !== null;
 }
 
-/** Nobody has answered a message of the user, nor will. */
+/** Nobody has answered a message, nor will. */
 export function dropQuestion(taskId: string): void {
-  queryRun(
-    `UPDATE message_log SET details_json = json_set(details_json, '$.state', 'dropped')
-      WHERE from_agent = 'dashboard' AND ${QUESTION_TASK} = ?`,
-    [taskId],
-  );
+  for (const isQuestion of [`from_agent = 'dashboard'`, `type = 'connector_message'`]) {
+    queryRun(
+      `UPDATE message_log SET details_json = json_set(details_json, '$.state', 'dropped')
+        WHERE ${isQuestion} AND ${QUESTION_TASK} = ?`,
+      [taskId],
+    );
+  }
 }
 
 /** What waited when the backend ended waits no more. */
@@ -122,6 +127,21 @@ export function listAgentMessages(agentId: string, limit: number, condition = 'T
     ],
     limit,
   );
+}
+
+/**
+ * What an agent's own chat shows: so much of what the user has said and heard there, and beside it the newest questions of people
+ * on chat platforms with their answers. Neither pushes the other out.
+ */
+export function listAgentChat(agentId: string, limit: number): MessageRow[] {
+  const own = listAgentMessages(agentId, limit, `${IS_SAID} AND NOT ${IS_BROUGHT}`);
+  const questions = listAgentMessages(agentId, Math.ceil(limit / 2), `type = 'connector_message'`);
+  const answers = queryAll<MessageRow>(
+    `SELECT * FROM message_log WHERE from_agent = ? AND ${OUTSIDE_CREWS} AND task_id IN
+      (SELECT ${QUESTION_TASK} FROM message_log WHERE id IN (SELECT value FROM json_each(?)))`,
+    [agentId, JSON.stringify(questions.map(({ id }) => id))],
+  );
+  return [...own, ...questions, ...answers].sort((a, b) => timeOf(b) - timeOf(a));
 }
 
 /** What the user and the agent said to each other outside crews and workflows, oldest first. */

@@ -10,7 +10,7 @@ const SEND = 'send_agent_message';
  */
 export function visibleMessages(messages: ChatMessage[]): ChatMessage[] {
   const visible: ChatMessage[] = [];
-  for (const message of messages) {
+  for (const message of withAnswers(messages)) {
     if (!hasContent(message)) continue;
     if (isPlainNote(message)) {
       if (!isReplyThatSent(visible.at(-1), message.agentFrom)) visible.push(message);
@@ -24,6 +24,25 @@ export function visibleMessages(messages: ChatMessage[]): ChatMessage[] {
     else visible[note] = message;
   }
   return visible;
+}
+
+/** Puts what somebody on a chat platform has asked above its answer, as many may have asked since. */
+function withAnswers(messages: ChatMessage[]): ChatMessage[] {
+  const isQuestion = ({ kind }: ChatMessage) => kind === 'connector_message';
+  const questions = new Map(
+    messages.flatMap(message => (isQuestion(message) && message.taskId ? [[message.taskId, message]] : [])),
+  );
+  if (questions.size === 0) return messages;
+  const answers = new Map<string, ChatMessage>();
+  for (const message of messages) {
+    const { taskId = '' } = message;
+    if (!isQuestion(message) && questions.has(taskId) && !answers.has(taskId)) answers.set(taskId, message);
+  }
+  return messages.flatMap(message => {
+    const { taskId = '' } = message;
+    if (isQuestion(message)) return answers.has(taskId) ? [] : [message];
+    return answers.get(taskId) === message ? [questions.get(taskId)!, message] : [message];
+  });
 }
 
 function hasContent({ sender, isStreaming, end, text, segments, steps }: ChatMessage): boolean {

@@ -70,7 +70,8 @@ export function useCards(
     );
   }
 
-  function onConnectorMessage({ messageId, connector, to, content, timestamp }: ConnectorMessage): void {
+  function onConnectorMessage(message: ConnectorMessage): void {
+    const { messageId, connector, to, content, timestamp, details = {} } = message;
     const session = to ? sessionOfAgent(to) : undefined;
     if (!session || session.messages.some(({ id }) => id === messageId)) return;
     append(session, {
@@ -79,6 +80,9 @@ export function useCards(
       kind: 'connector_message',
       connectorType: connector,
       text: content ?? '',
+      taskId: details.taskId,
+      state: details.state,
+      origin: details.origin,
       ...(timestamp && { timestamp }),
     });
     noteActivity(session);

@@ -1,11 +1,25 @@
 import type { ChatMessage, ChatSession } from './records.ts';
 
-/** As many as the history has after a reload. */
+/** As many as the history has after a reload: of the user's own talk, and of questions that chat platforms have brought. */
 const KEPT = 50;
+const KEPT_QUESTIONS = 25;
 
 /** The page may stay open for weeks: older messages go, but for what the user is reading and what isn't finished. */
 export function keepNewest(session: Pick<ChatSession, 'isReadUp'>, messages: ChatMessage[]): ChatMessage[] {
-  const older = messages.length - KEPT;
-  if (older <= 0 || session.isReadUp) return messages;
-  return messages.filter(({ isStreaming, state }, at) => at >= older || isStreaming || state === 'waiting');
+  if (messages.length <= KEPT || session.isReadUp) return messages;
+  const isQuestion = ({ kind }: ChatMessage) => kind === 'connector_message';
+  const questions = messages.filter(isQuestion);
+  const tasks = new Set(questions.map(({ taskId }) => taskId));
+  const isBrought = (message: ChatMessage) =>
+    isQuestion(message) || (message.taskId !== undefined && tasks.has(message.taskId));
+  const own = messages.filter(message => !isBrought(message));
+  const left = new Set(questions.slice(-KEPT_QUESTIONS).map(({ taskId }) => taskId));
+  const kept = new Set([...own.slice(-KEPT), ...questions.slice(-KEPT_QUESTIONS)]);
+  return messages.filter(
+    message =>
+      kept.has(message) ||
+      (message.taskId !== undefined && left.has(message.taskId)) ||
+      message.isStreaming ||
+      message.state === 'waiting',
+  );
 }

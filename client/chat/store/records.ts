@@ -8,6 +8,7 @@ import type {
   ToolStep,
   TurnSegment,
 } from '../../../server/shared/records/chat.ts';
+import type { MessageOrigin } from '../../../server/shared/records/connectors.ts';
 
 /** One conversation. Its fields change in place, and its messages are replaced by a longer list. */
 export interface ChatSession {
@@ -54,7 +55,7 @@ export interface ChatMessage {
   sender: string;
   /** The agent that speaks. */
   agentId?: string;
-  /** The task that a reply answers, or that the user's message became. */
+  /** The task that a reply answers, or that a message became. */
   taskId?: string;
   text: string;
   /** ISO 8601. */
@@ -72,15 +73,16 @@ export interface ChatMessage {
   /** Files that the user sent along. */
   attachments?: Attachment[];
   quote?: Quote;
-  /** The user's message waits for its turn, or was given up. */
+  /** The message waits for its turn, or was given up. */
   state?: MessageDetails['state'];
   /** Why a reply ends where it does, unless it is finished. */
   end?: ReplyEnd;
   /** From whom and to whom, between agents. */
   agentFrom?: string;
   agentTo?: string;
-  /** The chat platform that brought the message. */
+  /** The chat platform that brought the message, and from whom. */
   connectorType?: string;
+  origin?: MessageOrigin;
   /** The node of the business map that the agent works for. */
   nodeId?: string;
   /** A notice that something went wrong. */

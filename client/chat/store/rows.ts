@@ -94,7 +94,8 @@ function agentChatFields(
   const from = row.from_agent ?? '';
   if (row.type === 'connector_message') {
     const connectorType = from.startsWith('connector:') ? from.slice('connector:'.length) : 'connector';
-    return { sender: 'user', kind: 'connector_message', connectorType };
+    const { taskId, state, origin } = detailsOf(row);
+    return { sender: 'user', kind: 'connector_message', connectorType, taskId, state, origin };
   }
   if (from === 'hook') return { sender: t('chat.hooks.title'), kind: 'hook' };
   if (row.type === 'agent_msg') {

@@ -154,7 +154,7 @@ function openQuestions({ messages }: ChatSession): ChatMessage[] {
     messages.some(message => message.sender !== 'user' && message.taskId === taskId && !message.isStreaming);
   const isOpen = ({ sender, kind, state, taskId }: ChatMessage) =>
     sender === 'user' && !kind && state !== 'dropped' && taskId && !hasEnded(taskId);
-  const newest = messages.findLast(({ sender }) => sender === 'user');
+  const newest = messages.findLast(({ sender, kind }) => sender === 'user' && !kind);
   // One that is on its way has no task yet.
   return messages.filter(
     message => isOpen(message) || (message === newest && !message.taskId && !message.id),

@@ -25,6 +25,7 @@ export const connectorsApi = {
     request<Changed & { qrRefreshed?: boolean }>('POST', url`/api/connectors/${id}/login/poll`, { code }),
   completeConnectorLogin: (id: string) =>
     request<Changed>('POST', url`/api/connectors/${id}/login/complete`, {}, SLOW),
+  cancelConnectorLogin: (id: string) => request<Changed>('POST', url`/api/connectors/${id}/login/cancel`, {}),
   logoutConnector: (id: string) => request<Changed>('POST', url`/api/connectors/${id}/logout`, {}),
   getConnectorQr: (id: string) => requestBlob(url`/api/connectors/${id}/qr`),
 

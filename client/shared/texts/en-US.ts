@@ -20,6 +20,7 @@ export default {
     badge: {
       unread: 'Unread messages',
       mailUnread: 'Unread mail',
+      undecided: 'Messages from chat platforms that need you',
       running: 'Running',
       runningTitle: 'A job is running',
       importing: 'Importing',
@@ -50,6 +51,8 @@ export default {
   },
   common: {
     deletedAgent: '{name} (deleted)',
+    privateChat: 'Private chat',
+    groupChat: 'Group {id}',
     save: 'Save',
     cancel: 'Cancel',
     delete: 'Delete',

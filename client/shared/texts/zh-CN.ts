@@ -19,6 +19,7 @@ export default {
     logPathCopied: '日志路径已复制',
     badge: {
       unread: '未读消息',
+      undecided: '需要你处理的聊天平台消息',
       mailUnread: '未读邮件',
       running: '执行中',
       runningTitle: '有工作正在执行',
@@ -49,6 +50,8 @@ export default {
     updated: '工作台已更新，请刷新此页面。',
   },
   common: {
+    privateChat: '私聊',
+    groupChat: '群聊 {id}',
     deletedAgent: '{name}（已删除）',
     save: '保存',
     cancel: '取消',

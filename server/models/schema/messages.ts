@@ -3,7 +3,7 @@ import { addColumns } from './columns.ts';
 
 /** Whether a message of the user waits. An index holds it, so a damaged row must not raise an error. */
 export const STATE = `CASE WHEN json_valid(details_json) THEN details_json ->> '$.state' END`;
-/** The task that a message of the user became; an index holds it, too. */
+/** The task that a message became, of the user or from a chat platform; indexes hold it, too. */
 export const QUESTION_TASK = `CASE WHEN json_valid(details_json) THEN details_json ->> '$.taskId' END`;
 
 /**
@@ -50,6 +50,8 @@ export function createMessageTable(db: Database): void {
   );
   db.exec(`CREATE INDEX IF NOT EXISTS idx_message_log_question ON message_log (${QUESTION_TASK})
     WHERE from_agent = 'dashboard'`);
+  db.exec(`CREATE INDEX IF NOT EXISTS idx_message_log_brought ON message_log (${QUESTION_TASK})
+    WHERE type = 'connector_message'`);
   db.exec(`CREATE TABLE IF NOT EXISTS running_replies (
     task_id TEXT,
     agent_id TEXT,

@@ -119,3 +119,25 @@ test('keeps messages that the page reports itself', async () => {
   expect(await backend.json('/api/messages', { body })).toEqual({ success: true });
   expect(await contents('crewId=crew-9')).toEqual(['{"text":"Hello"}']);
 });
+
+test('questions from chat platforms don’t push out what the user and the agent have said', async () => {
+  const minute = (at: number) => new Date(Date.UTC(2026, 0, 5, 8, at)).toISOString();
+  const question = (at: number) => ({
+    type: 'connector_message',
+    ...{ from_agent: 'connector:wecom', to_agent: 'eva', content: `q${at}`, timestamp: minute(at) },
+    details_json: JSON.stringify({ taskId: `t${at}` }),
+  });
+  const answer = (at: number) => {
+    const chat = { from_agent: 'eva', to_agent: 'dashboard', timestamp: minute(100 + at) };
+    return { ...chat, content: `a${at}`, task_id: `t${at}` };
+  };
+  const asked = Array.from({ length: 60 }, (_, at) => at);
+  const mine = { from_agent: 'dashboard', to_agent: 'eva', content: 'mine', timestamp: minute(0) };
+  insert([mine, ...asked.map(question), ...asked.map(answer)]);
+  const newest = asked.slice(-25);
+  expect(await contents('agentId=eva')).toEqual([
+    'mine',
+    ...newest.map(at => `q${at}`),
+    ...newest.map(at => `a${at}`),
+  ]);
+});

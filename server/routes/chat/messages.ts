@@ -3,7 +3,7 @@ import { tellFailuresAs } from '../../middleware/errors.ts';
 import { listClearings, listLatestMessages } from '../../models/latestMessages.ts';
 import {
   findLatestByTaskId,
-  IS_SAID,
+  listAgentChat,
   listAgentMessages,
   listAllMessages,
   listCrewMessages,
@@ -71,14 +71,13 @@ export function setupMessagesRoutes(app: Express): void {
   app.get('/api/messages/history', (req, res) => {
     const { type, crewId, agentId } = req.query;
     const limit = countOf(req.query.limit, HISTORY_LENGTH);
-    // The system says nothing but notices, which are left out of the chats of agents.
     const newest =
       type === 'system'
         ? listSystemMessages(limit)
         : crewId
           ? listCrewMessages(String(crewId), limit)
           : agentId
-            ? listAgentMessages(bare(agentId), limit, bare(agentId) === 'system' ? undefined : IS_SAID)
+            ? listChat(bare(agentId), limit)
             : listAllMessages(limit);
     const running = crewId
       ? runningRepliesOf({ crewId: String(crewId) })
@@ -100,6 +99,10 @@ export function setupMessagesRoutes(app: Express): void {
     res.json({ message: findLatestByTaskId(req.params.taskId) });
   });
 }
+
+/** The system says nothing but notices, which are left out of the chats of agents. */
+const listChat = (agentId: string, limit: number) =>
+  (agentId === 'system' ? listAgentMessages : listAgentChat)(agentId, limit);
 
 /** What the page shows of a message, and shows again after a reload. */
 function readShown(body: Record<string, unknown>): SendMessageBody['shown'] {

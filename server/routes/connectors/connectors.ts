@@ -38,6 +38,10 @@ export function setupConnectorsRoutes(app: Express): void {
     '/:id/login/complete',
     answer((manager, { params: { id } }) => manager.completeLogin(id)),
   );
+  routes.post(
+    '/:id/login/cancel',
+    answer((manager, { params: { id } }) => manager.cancelLogin(id)),
+  );
   routes.get('/:id/qr', sendQrCode);
 
   routes.get(

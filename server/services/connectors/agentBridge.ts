@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
 import { addMessage, findTerminalByTaskId } from '../../models/messageLog.ts';
-import type { HistoryItem } from '../../shared/records/chat.ts';
-import type { ConnectorId } from '../../shared/records/connectors.ts';
+import type { HistoryItem, MessageDetails } from '../../shared/records/chat.ts';
+import type { ConnectorId, MessageOrigin } from '../../shared/records/connectors.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { parseAgentMd } from '../../storage/personas/index.ts';
 import { onTaskEnd, send } from '../turns/index.ts';
@@ -21,7 +21,11 @@ export interface AgentBridge {
 
 interface PlatformMessage {
   agentId: string;
+  /** What the agent reads. */
   content: string;
+  /** What was written. */
+  text: string;
+  origin: MessageOrigin;
   /** What this chat and this agent have said so far. */
   history?: HistoryItem[];
 }
@@ -43,10 +47,11 @@ export function createAgentBridge(source: ConnectorId): AgentBridge {
   }
 
   return {
-    async invoke({ agentId, content, history = [] }, signal) {
+    async invoke({ agentId, content, text, origin, history = [] }, signal) {
       if (signal.aborted) throw new BridgeFailure('Agent invocation aborted', 'invokeUncertain');
       const id = bare(agentId);
       if (!parseAgentMd(id)) throw new BridgeFailure(t('chat.agentDeleted'), 'permanent');
+      const messageId = randomUUID();
       try {
         const { taskId } = await send(id, {
           type: 'chat',
@@ -55,7 +60,8 @@ export function createAgentBridge(source: ConnectorId): AgentBridge {
           preempt: false,
           deliveryMode: 'inter',
           isAwaited: true,
-          keep: () => recordInbound(id, content, source),
+          messageId,
+          keep: taskId => recordInbound(id, text, source, { messageId, details: { taskId, origin } }),
           onAccepted: acceptance => follow(acceptance.taskId),
         });
         return taskId;
@@ -88,13 +94,21 @@ async function unlessStopped<Result>(work: Promise<Result> | Result, signal: Abo
 }
 
 /** Puts the question into the agent's chat. Without that it is answered all the same. */
-function recordInbound(to: string, content: string, connector: ConnectorId): void {
-  const message = { type: 'connector_message', from: `connector:${connector}`, to, content };
-  const id = randomUUID();
+function recordInbound(
+  to: string,
+  content: string,
+  connector: ConnectorId,
+  { messageId, details }: { messageId: string; details: MessageDetails },
+): void {
   const timestamp = new Date().toISOString();
+  const from = `connector:${connector}`;
+  const message = {
+    ...{ type: 'connector_message', from, to, content, timestamp },
+    details: { ...details, state: 'waiting' as const },
+  };
   try {
-    addMessage({ id, timestamp, ...message });
-    broadcast('connector_message', { messageId: id, connector, timestamp, ...message });
+    addMessage({ id: messageId, ...message });
+    broadcast('connector_message', { messageId, connector, ...message });
   } catch (error) {
     console.warn('[Connector] 入站消息落库失败:', (error as Error).message);
   }

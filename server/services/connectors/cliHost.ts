@@ -65,6 +65,7 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
   }
 
   abstract beginLogin(): Promise<ConnectorStatus>;
+  abstract cancelLogin(): Promise<ConnectorStatus>;
   abstract logout(): Promise<void>;
   abstract getStatus(): ConnectorStatus;
   /** Checks that everything is there, and begins to receive messages. */
@@ -183,13 +184,15 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
 
   protected commonStatus() {
     const { enabled, agents } = this.settings.current;
+    const queueCounts = countQueue(this.state.current);
     return {
       id: this.id,
       type: this.id,
       toldAt: nextTelling(),
       enabled,
       agents,
-      queueCounts: countQueue(this.state.current),
+      queueCounts,
+      undecided: queueCounts.deadLetters,
       cliVersions: this.tool.cli.getStatus(),
     };
   }

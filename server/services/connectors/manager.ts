@@ -50,6 +50,7 @@ export class ConnectorManager {
     return host.pollLogin ? host.pollLogin(code) : host.getStatus();
   }
 
+  cancelLogin = async (id: string) => this.get(id).cancelLogin();
   completeLogin = async (id: string) => this.#offering(id, 'completeLogin', 'noCompletion').completeLogin();
   configure = async (id: string, patch: Record<string, unknown>) =>
     this.#offering(id, 'configure', 'noRouting').configure(patch);

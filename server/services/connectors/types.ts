@@ -13,6 +13,8 @@ export interface ConnectorHost {
   /** `code`: the digits that the login wants. */
   pollLogin?: (code?: string) => Promise<ConnectorStatus>;
   completeLogin?: () => Promise<ConnectorStatus>;
+  /** Gives up a login that is under way; what was connected before goes on. */
+  cancelLogin: () => Promise<ConnectorStatus>;
   logout: () => Promise<void>;
   configure?: (patch: Record<string, unknown>) => Promise<ConnectorStatus>;
   queue?: () => QueueView;

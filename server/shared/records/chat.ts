@@ -1,5 +1,7 @@
 // What a conversation consists of, from the turn that makes it to the screen that shows it.
 
+import type { MessageOrigin } from './connectors.ts';
+
 /** One row of `message_log`, the history of every chat; JSON columns arrive as text. */
 export interface MessageRow {
   id: string;
@@ -40,8 +42,10 @@ export interface MessageDetails {
   attachments?: Attachment[];
   /** The task that the user's message became. */
   taskId?: string;
-  /** The user's message waits for its turn, or was given up before that came. */
+  /** The message waits for its turn, or was given up before that came. */
   state?: 'waiting' | 'dropped';
+  /** Where a message comes from that a chat platform brought. */
+  origin?: MessageOrigin;
   /** When the turn began whose reply this is, or the user said this to a crew: there it stands in the chat. */
   startedAt?: string;
   /** Why the reply ends where it does, unless it is finished. */
@@ -378,6 +382,7 @@ export interface ConnectorMessage {
   to?: string;
   content?: string;
   timestamp?: string;
+  details?: MessageDetails;
 }
 
 /** A message between agents, or from a trigger, as the chat shows it. */

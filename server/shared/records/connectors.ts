@@ -19,6 +19,8 @@ export interface ConnectorStatus {
   /** Which agent each chat talks to, in the form of the platform. */
   bindings: Record<string, unknown>;
   queueCounts: { pending: number; deadLetters: number };
+  /** How many messages wait for what the user decides about them. */
+  undecided: number;
   capabilities: {
     qrLogin: boolean;
     oauthLogin?: boolean;
@@ -58,10 +60,19 @@ export interface CliVersions {
 
 export type QueueStatus = 'queued' | 'invoking' | 'waiting' | 'sending' | 'uncertain' | 'failed';
 
-/** A message that has not been answered yet, as the user sees it. */
-export interface QueueEntry {
-  key: string;
+/** Who wrote a message on a chat platform, and where. The platform may tell no names. */
+export interface MessageOrigin {
+  senderId: string | null;
+  senderName?: string;
   chatId: string;
+  chatName?: string;
+  /** Others read and write there, too. */
+  isGroup?: boolean;
+}
+
+/** A message that has not been answered yet, as the user sees it. */
+export interface QueueEntry extends MessageOrigin {
+  key: string;
   agentId: string;
   taskId: string | null;
   status: QueueStatus;

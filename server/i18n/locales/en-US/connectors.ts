@@ -8,7 +8,6 @@ export default {
     empty: 'The agent ended without an answer',
   },
   wecomBot: 'WeCom bot',
-  wecomLoginFailed: 'The WeCom login wasn’t finished (exit code {code})',
   wecomGap:
     'Something was said in the WeCom chat “{name}” at {time}, but its history doesn’t have it. The connector keeps trying; if this stays, check the bot’s permission to read messages.',
   wecomMoreGaps: ' {count} more chats have the same problem.',
@@ -94,7 +93,6 @@ export default {
     bindingsNoObject: 'bindings must be an object',
     feishuUnknownBinding: 'A chat is bound to an unknown agent',
     feishuBotNotReady: 'The Feishu app and its bot aren’t authorised yet. Finish the first step',
-    feishuSetupFailed: 'The Feishu app wasn’t created (exit code {code})',
     feishuBotNotEffective: 'The Feishu app’s authorisation has no effect yet. Do the first step again',
     feishuNoDeviceCode: 'Feishu gave no valid code or official address for the login',
     feishuNoSession: 'This login has ended. Begin the Feishu login again',
@@ -102,6 +100,12 @@ export default {
     feishuVerificationFailed: 'The Feishu login couldn’t be checked: {error}',
     feishuBotLost: 'The Feishu app is no longer authorised. Do the first step again',
     feishuNoUser: 'No Feishu user is signed in. Log in again',
+    loginUnreachable:
+      'The platform can’t be reached. Check the network connection, then begin the login again',
+    loginRunOut: 'The code has run out. Begin the login again',
+    loginUnfinished: 'The login wasn’t finished. Begin it again',
+    loginCancelled: 'The login was cancelled',
+    feishuPending: 'Feishu doesn’t know of your login yet. Finish it on the page that was opened',
     noCodeYet: 'The code isn’t there yet. Try again in a moment',
     weixinNotConnected: 'Connect WeChat first by scanning the code',
     weixinNoAgents: 'Create an agent first',

@@ -26,6 +26,8 @@ export interface RunOptions {
   maxOutput?: number;
   /** Without it the standard input stays open. */
   input?: string;
+  /** Ends the command before it is done. */
+  signal?: AbortSignal;
 }
 
 export interface CliResult {
@@ -90,12 +92,17 @@ export class ManagedProcess {
   }
 
   async run(args: string[], options: RunOptions = {}): Promise<CliResult> {
-    const { timeoutMs = 30_000, maxOutput = 2 * 1024 * 1024, input } = options;
+    const { timeoutMs = 30_000, maxOutput = 2 * 1024 * 1024, input, signal } = options;
+    signal?.throwIfAborted();
     const program = this.spawn(args, options);
     const { stdin, stdout, stderr } = program.process;
     const said = keepText(stdout!, maxOutput);
-    const complained = keepText(stderr!, MAX_ERROR_OUTPUT);
+    const complained = keepText(stderr!);
     if (input !== undefined) stdin!.end(input);
+
+    const stop = () => void program.stop();
+    signal?.addEventListener('abort', stop, { once: true });
+    void program.closed.then(() => signal?.removeEventListener('abort', stop));
 
     let end: Awaited<Program['closed']> | undefined;
     await atMost(
@@ -107,6 +114,7 @@ export class ManagedProcess {
       setTimeout(program.kill, FAREWELL_MS).unref();
       throw new Error(`CLI command timed out after ${timeoutMs}ms`);
     }
+    signal?.throwIfAborted();
     if (program.process.pid === undefined) throw new Error(`${this.executable}: ${end.code}`);
     if (end.code !== 0) throw new CliError(end, said(), complained());
     return { stdout: said(), stderr: complained(), code: 0 };
@@ -121,7 +129,7 @@ export class ManagedProcess {
 }
 
 /** Gathers the beginning of an output as text. */
-function keepText(stream: NodeJS.ReadableStream, maxLength: number): () => string {
+export function keepText(stream: NodeJS.ReadableStream, maxLength = MAX_ERROR_OUTPUT): () => string {
   let text = '';
   stream.setEncoding('utf8').on('data', (piece: string) => {
     if (text.length < maxLength) text = (text + piece).slice(0, maxLength);

@@ -6,7 +6,8 @@ import type { AgentBridge } from '../agentBridge.ts';
 import { BridgeFailure } from '../bridgeFailure.ts';
 import { safeError } from '../safeError.ts';
 import { timeLeft } from '../timeLeft.ts';
-import { newRecord, noticeKey, type QueueRecord, type QueueState } from './records.ts';
+import { newRecord, noticeKey, originOf, type QueueRecord, type QueueState } from './records.ts';
+import { spokenText } from './speaker.ts';
 
 const MAX_PROCESSED = 5000;
 /** Twelve questions with their answers. */
@@ -163,10 +164,11 @@ export class DeliveryQueue {
   }
 
   async #ask(record: QueueRecord, signal: AbortSignal): Promise<void> {
-    const { agentId, text: content } = record;
+    const { agentId, text } = record;
     this.#enter(record, 'invoking');
     const history = this.state.histories[historyKey(record)];
-    record.taskId = await this.platform.bridge.invoke({ agentId, content, history }, signal);
+    const message = { agentId, text, content: spokenText(record), history, origin: originOf(record) };
+    record.taskId = await this.platform.bridge.invoke(message, signal);
     this.#enter(record, 'waiting');
   }
 
@@ -203,7 +205,7 @@ export class DeliveryQueue {
     const { histories } = this.state;
     const said = [
       ...(histories[historyKey(record)] ?? []),
-      { role: 'user' as const, content: record.text },
+      { role: 'user' as const, content: spokenText(record) },
       { role: 'assistant' as const, content: record.reply },
     ];
     histories[historyKey(record)] = said.slice(-MAX_HISTORY);
@@ -236,9 +238,9 @@ export class DeliveryQueue {
     delete pending[key];
     const notice = noticeKey(key);
     if (record.reply || !record.expectsWord || this.knows(notice)) return;
-    const { chatId, senderId, agentId, text } = record;
+    const { agentId, text } = record;
     const reply = t('connectors.unanswered');
-    pending[notice] = { ...newRecord({ chatId, senderId, agentId, text }), reply, isNotice: true };
+    pending[notice] = { ...newRecord({ ...originOf(record), agentId, text }), reply, isNotice: true };
   }
 }
 

@@ -1,12 +1,14 @@
 import type { HistoryItem } from '../../../shared/records/chat.ts';
-import type { QueueEntry, QueueStatus, QueueView } from '../../../shared/records/connectors.ts';
+import type {
+  MessageOrigin,
+  QueueEntry,
+  QueueStatus,
+  QueueView,
+} from '../../../shared/records/connectors.ts';
 import { type Dictionary, dictionary } from '../dictionary.ts';
 
 /** A message that was taken from a platform, until its sender has the answer. */
-export interface QueueRecord {
-  /** Where it came from, and where the answer goes. */
-  chatId: string;
-  senderId: string | null;
+export interface QueueRecord extends MessageOrigin {
   agentId: string;
   text: string;
   status: QueueStatus;
@@ -46,9 +48,7 @@ export const emptyQueue = (): QueueState => ({
   histories: dictionary(),
 });
 
-export function newRecord(
-  message: Pick<QueueRecord, 'chatId' | 'senderId' | 'agentId' | 'text'>,
-): QueueRecord {
+export function newRecord(message: MessageOrigin & Pick<QueueRecord, 'agentId' | 'text'>): QueueRecord {
   return {
     ...message,
     status: 'queued',
@@ -61,6 +61,21 @@ export function newRecord(
 
 /** The key of the notice about a message. Platforms tell it from the answer, which may still come; they take only short ones. */
 export const noticeKey = (key: string) => `${key}:no`;
+
+/** Where a message came from; the answer goes there, too. */
+export const originOf = ({
+  senderId,
+  senderName,
+  chatId,
+  chatName,
+  isGroup,
+}: MessageOrigin): MessageOrigin => ({
+  senderId,
+  ...(senderName && { senderName }),
+  chatId,
+  ...(chatName && { chatName }),
+  ...(isGroup && { isGroup }),
+});
 
 /** Where a record goes on: what has been reached is never done again. */
 export function resumeStatus({ reply, taskId }: QueueRecord): QueueStatus {
@@ -92,14 +107,14 @@ export function dismissDeadLetters(state: QueueState): number {
 }
 
 function viewRecord([key, record]: [string, QueueRecord]): QueueEntry {
-  const { chatId, agentId, taskId = null, reply, attempts, createdAt, lastError = null, text } = record;
+  const { agentId, taskId = null, reply, attempts, createdAt, lastError = null, text } = record;
   // With a reply it waits for the platform.
   const isWaiting = record.status === 'waiting' || record.status === 'queued';
   const status = reply && isWaiting ? 'sending' : record.status;
   const needsReconciliation = record.needsReconciliation === true;
   return {
     key,
-    chatId,
+    ...originOf(record),
     agentId,
     taskId,
     status,

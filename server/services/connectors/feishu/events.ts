@@ -8,6 +8,8 @@ export interface FeishuMessage {
   messageId: string;
   chatId: string;
   senderId: string | null;
+  senderName?: string;
+  chatName?: string;
   chatType: string;
   messageType: string;
   content: string;
@@ -31,6 +33,8 @@ export function readEvent(event: unknown): FeishuMessage {
     messageId: String(messageId),
     chatId: String(chatId),
     senderId: either('sender_id', 'senderId'),
+    senderName: either('sender_name', 'senderName') ?? undefined,
+    chatName: either('chat_name', 'chatName') ?? undefined,
     chatType: either('chat_type', 'chatType') ?? 'p2p',
     messageType: either('message_type', 'messageType') ?? 'text',
     content: typeof rest.content === 'string' ? rest.content : '',

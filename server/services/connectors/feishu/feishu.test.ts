@@ -59,10 +59,8 @@ test('creates the app, then signs the user in', async () => {
     botStatus: 'authorized',
     userStatus: 'missing',
   });
-  expect(await post('login/complete')).toEqual({
-    success: false,
-    error: 'CLI exited with code 1: authorization_pending',
-  });
+  const pending = { success: false, code: 'CONNECTOR_FEISHU_PENDING' };
+  expect(await post('login/complete')).toMatchObject(pending);
 
   // A link that is about to expire is replaced; one that has expired makes room for another.
   platform.codeSeconds = 10;
@@ -84,6 +82,12 @@ test('creates the app, then signs the user in', async () => {
   const connected = { authStatus: 'authorized', loginStatus: 'connected', userLabel: 'Ann', lastError: null };
   expect(await post('login/complete')).toMatchObject(connected);
   expect(await post('start')).toMatchObject({ success: true, status: 'running' });
+
+  // Pressed by mistake, it changes nothing.
+  expect(await post('login')).toMatchObject({ loginStatus: 'waiting', status: 'running' });
+  const asBefore = { ...connected, status: 'running', verificationUrl: null };
+  expect(await post('login/cancel')).toMatchObject(asBefore);
+  expect(await post('login/poll')).toMatchObject(asBefore);
 });
 
 test('answers in groups and alone, whoever was named last', async () => {
@@ -166,9 +170,10 @@ test('tells people that a kill has taken their answer, which the platform doesnâ
   const cut = () => model.answer([{ text: 'Half' }, { until: new Promise(() => {}) }]);
   cut();
   cut();
+  const requests = model.requests.length;
   platform.say('oc_old', '@Agent ann from before');
   platform.say('oc_new', '@Agent ben from now');
-  await expect.poll(open, PATIENCE).toEqual({ 'from before': 'waiting', 'from now': 'waiting' });
+  await expect.poll(() => model.requests.length, PATIENCE).toBe(requests + 2);
   await backend.stop('SIGKILL');
   // Whoever wrote before people were told will not be told now.
   const file = join(backend.dataDir, 'connectors', 'feishu', 'state.json');

@@ -118,7 +118,9 @@ export class FeishuHost extends CliHost<FeishuSettings, FeishuState> {
       this.touch();
       return;
     }
-    const record = { ...message, ...newRecord({ chatId, senderId, agentId, text }), explicit };
+    const { senderName, chatName } = message;
+    const origin = { senderId, senderName, chatId, chatName, isGroup: type !== 'p2p' };
+    const record = { ...message, ...newRecord({ ...origin, agentId, text }), explicit };
     this.delivery.add(messageId, record);
   }
 
@@ -157,7 +159,7 @@ export class FeishuHost extends CliHost<FeishuSettings, FeishuState> {
   protected async disconnect(): Promise<void> {
     const listening = this.#listening;
     this.#listening = null;
-    await Promise.all([this.#login.cancel(), listening && atMost(STOP_MS, listening)]);
+    await Promise.all([this.#login.stopSetup(), listening && atMost(STOP_MS, listening)]);
     // A service of the tool goes on without it.
     if (!listening || !this.tool.cli.current()) return;
     await this.tool
@@ -181,12 +183,16 @@ export class FeishuHost extends CliHost<FeishuSettings, FeishuState> {
     return this.getStatus();
   }
 
+  async cancelLogin(): Promise<ConnectorStatus> {
+    await this.#login.cancel();
+    return this.getStatus();
+  }
+
   async logout(): Promise<void> {
-    await this.stop({ disable: true });
+    await Promise.all([this.#login.cancel(), this.stop({ disable: true })]);
     if (this.tool.cli.current()) {
       await this.tool.run(['auth', 'logout', '--json'], { timeoutMs: 15_000 }).catch(() => {});
     }
-    this.#login.forget();
     rmSync(this.tool.configFolder, { recursive: true, force: true });
     this.state.reset();
     this.tell();

@@ -4,6 +4,7 @@ import type { Program } from '../../../shared/program.ts';
 import { CliError } from '../cli/managedProcess.ts';
 import type { OfficialTool } from '../cli/officialTool.ts';
 import { parseJsonOutput } from '../cli/output.ts';
+import { explainLogin } from '../loginFailure.ts';
 import { refuse } from '../refusals.ts';
 import { safeError } from '../safeError.ts';
 import { refreshIdentities } from './identities.ts';
@@ -16,6 +17,7 @@ const MAX_OUTPUT = 65_536;
 const COMPLETION_MS = 360_000;
 /** A link that is about to expire is replaced. */
 const EXPIRES_SOON_MS = 15_000;
+const PENDING = /authorization_pending/;
 const EXPIRED = /20082|expired|过期|device_code is invalid|restart the device authorization flow/i;
 
 interface DeviceAuthorisation {
@@ -41,6 +43,8 @@ export class FeishuLogin {
   #setup: Program | null = null;
   /** Proves that it was us who asked for the user's consent; it is neither stored nor shown. */
   #deviceCode: string | null = null;
+  /** Ends the commands of the login that is under way. */
+  #attempt = new AbortController();
 
   constructor(account: Account) {
     this.#account = account;
@@ -68,12 +72,12 @@ export class FeishuLogin {
     });
     const setup = this.#account.tool.spawn(['config', 'init', '--new', '--lang', 'zh']);
     this.#setup = setup;
-    this.#followLink(setup);
-    void setup.closed.then(({ code, signal }) => this.#endSetup(setup, code ?? signal));
+    const said = this.#followLink(setup);
+    void setup.closed.then(({ code }) => this.#endSetup(setup, code, said()));
   }
 
-  /** Shows the link that the tool prints. */
-  #followLink({ process: { stdout, stderr } }: Program): void {
+  /** Shows the link that the tool prints; answers what else it has said. */
+  #followLink({ process: { stdout, stderr } }: Program): () => string {
     let said = '';
     for (const output of [stdout!, stderr!]) {
       output.setEncoding('utf8').on('data', (piece: string) => {
@@ -84,13 +88,14 @@ export class FeishuLogin {
           this.#account.note({ verificationUrl: link });
       });
     }
+    return () => said;
   }
 
-  async #endSetup(setup: Program, code: number | string | null): Promise<void> {
+  async #endSetup(setup: Program, code: number | string | null, said: string): Promise<void> {
     if (this.#setup !== setup) return;
     this.#setup = null;
     try {
-      if (code !== 0) throw refuse('feishuSetupFailed', { code });
+      if (code !== 0) throw explainLogin(said);
       await this.#askUser('feishuBotNotEffective');
     } catch (error) {
       this.#account.note({ loginStatus: 'idle', lastError: safeError(error) });
@@ -110,14 +115,11 @@ export class FeishuLogin {
   }
 
   async #beginDeviceAuth(): Promise<void> {
-    const { stdout } = await this.#account.tool.run([
-      'auth',
-      'login',
-      '--scope',
-      SCOPE,
-      '--no-wait',
-      '--json',
-    ]);
+    const { signal } = this.#attempt;
+    const command = ['auth', 'login', '--scope', SCOPE, '--no-wait', '--json'];
+    const { stdout } = await this.#account.tool.run(command, { signal }).catch(error => {
+      throw error instanceof CliError && error.isUnconnected ? refuse('loginUnreachable') : error;
+    });
     const answer = parseJsonOutput<DeviceAuthorisation>(stdout);
     const { device_code: code, verification_url, expires_in = 0, expires_at = '' } = answer;
     const verificationUrl = safeConsoleUrl(verification_url);
@@ -145,9 +147,12 @@ export class FeishuLogin {
     const code = this.#deviceCode;
     if (!code) throw refuse('feishuNoSession');
     const { tool } = this.#account;
+    const { signal } = this.#attempt;
     try {
-      await tool.run(['auth', 'login', '--device-code', code, '--json'], { timeoutMs: COMPLETION_MS });
+      const command = ['auth', 'login', '--device-code', code, '--json'];
+      await tool.run(command, { timeoutMs: COMPLETION_MS, signal });
     } catch (error) {
+      signal.throwIfAborted();
       await this.#explainRefusal(error);
     }
     this.#deviceCode = null;
@@ -163,6 +168,8 @@ export class FeishuLogin {
       await this.#beginDeviceAuth().catch(failure => this.#fail(failure));
       throw refuse('feishuCodeExpired');
     }
+    if (PENDING.test(stdout + stderr)) throw refuse('feishuPending');
+    if (error instanceof CliError && error.isUnconnected) throw refuse('loginUnreachable');
     const consoleUrl = error instanceof CliError ? safeConsoleUrl(error.consoleUrl) : null;
     this.#account.note({ consoleUrl });
     return this.#fail(error);
@@ -181,15 +188,22 @@ export class FeishuLogin {
     this.#fail(refuse(botStatus === 'authorized' ? 'feishuNoUser' : 'feishuBotLost'));
   }
 
-  /** Forgets a login that is under way. */
-  async cancel(): Promise<void> {
+  /** Ends the creation of an app that is under way. */
+  async stopSetup(): Promise<void> {
     const setup = this.#setup;
     this.#setup = null;
     await setup?.stop();
   }
 
-  forget(): void {
+  /** Forgets a login that is under way; whoever was signed in before still is. */
+  async cancel(): Promise<void> {
+    this.#attempt.abort(refuse('loginCancelled'));
+    this.#attempt = new AbortController();
     this.#deviceCode = null;
+    await this.stopSetup();
+    const { userStatus } = this.#account.state();
+    const loginStatus = userStatus === 'authorized' ? 'connected' : 'idle';
+    this.#account.note({ loginStatus, verificationUrl: null, deviceAuthExpiresAt: null, lastError: null });
   }
 
   #fail(error: unknown): never {

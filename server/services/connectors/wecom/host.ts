@@ -5,12 +5,13 @@ import { WECOM_PAUSE_MS } from '../../../config.ts';
 import { t } from '../../../i18n/index.ts';
 import type { Program } from '../../../shared/program.ts';
 import type { ConnectorStatus } from '../../../shared/records/connectors.ts';
-import type { RunOptions } from '../cli/managedProcess.ts';
+import { keepText, type RunOptions } from '../cli/managedProcess.ts';
 import { OfficialTool } from '../cli/officialTool.ts';
 import { wecomDescriptor } from '../cli/releases.ts';
 import { CliHost, type HostSettings } from '../cliHost.ts';
 import type { QueueRecord } from '../delivery/records.ts';
 import { dictionary } from '../dictionary.ts';
+import { explainLogin } from '../loginFailure.ts';
 import { refuse } from '../refusals.ts';
 import { safeError } from '../safeError.ts';
 import { splitText } from '../splitText.ts';
@@ -136,19 +137,31 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
     // It writes nowhere else than in its working folder.
     const login = this.tool.spawn(command, dirname(this.#qrFile));
     this.#login = login;
-    for (const output of [login.process.stdout, login.process.stderr]) output?.resume();
-    void login.ended.then(({ code, signal }) => {
-      if (this.#login === login) this.#endLogin(code ?? signal);
+    const outputs = [login.process.stdout!, login.process.stderr!].map(output => keepText(output));
+    void login.closed.then(({ code }) => {
+      if (this.#login !== login) return;
+      this.#login = null;
+      if (code === 0) this.#welcome();
+      else void this.#failLogin(outputs.map(said => said()).join('\n'));
     });
     return this.getStatus();
   }
 
-  #endLogin(code: number | string | null): void {
+  /** What was connected before still is. */
+  async #failLogin(output: string): Promise<void> {
+    await this.pollLogin();
+    this.#save({ lastError: explainLogin(output).message });
+  }
+
+  async cancelLogin(): Promise<ConnectorStatus> {
+    const login = this.#login;
     this.#login = null;
-    if (code !== 0) {
-      this.#save({ loginStatus: 'idle', lastError: t('connectors.wecomLoginFailed', { code }) });
-      return;
-    }
+    await login?.stop();
+    rmSync(this.#qrFile, { force: true });
+    return this.pollLogin();
+  }
+
+  #welcome(): void {
     this.#save({ authStatus: 'authorized', loginStatus: 'connected', lastError: null });
     if (this.settings.current.enabled) this.start().catch(error => this.noteFault(error));
   }

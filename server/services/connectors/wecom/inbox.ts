@@ -13,7 +13,7 @@ const FOLDED = { ignoreCase: true };
 /** Hands a message to the agent it is meant for, once, however often the history has it. */
 export function takeMessage(
   { state, agents, delivery }: { state: WecomState; agents: ConnectorAgents; delivery: DeliveryQueue },
-  { id: chatId, notBefore }: WecomSession,
+  { id: chatId, notBefore, name, type }: WecomSession,
   message: WecomMessage,
   wasSaidBefore = false,
 ): void {
@@ -27,7 +27,11 @@ export function takeMessage(
     delivery.rememberProcessed(key);
     return;
   }
-  delivery.add(key, newRecord({ chatId, senderId: message.userid ?? null, agentId, text: question }));
+  const senderId = message.userid ?? null;
+  const chatName = name === chatId ? undefined : name;
+  // A chat with one person has the name of that person.
+  const names = type === 'single' ? { senderName: chatName } : { chatName, isGroup: true };
+  delivery.add(key, newRecord({ senderId, chatId, ...names, agentId, text: question }));
 }
 
 const NOBODY: Mention = { agentId: null, text: '' };

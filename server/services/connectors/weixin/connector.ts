@@ -15,6 +15,7 @@ import {
   type WeixinSettings,
   type WeixinState,
 } from './records.ts';
+import { leaveToUser } from './repairs.ts';
 import { stateWriter } from './stateText.ts';
 
 interface Owner {
@@ -36,9 +37,10 @@ export class WeixinConnector {
 
   constructor(folder: string, owner: Owner) {
     this.#owner = owner;
-    this.settings = new StoredState(join(folder, 'config.json'), defaultSettings);
-    this.state = new StoredState(join(folder, 'state.json'), emptyState, stateWriter());
-    this.login = new WeixinLogin(folder, credentials => this.#welcome(credentials));
+    this.settings = new StoredState(join(folder, 'config.json'), defaultSettings, { isShared: true });
+    const stateOptions = { toText: stateWriter(), isShared: true };
+    this.state = new StoredState(join(folder, 'state.json'), emptyState, stateOptions);
+    this.login = new WeixinLogin(folder, (credentials, before) => this.#welcome(credentials, before));
     this.#delivery = new WeixinDelivery({
       state: () => this.state.current,
       settings: () => this.settings.current,
@@ -51,13 +53,18 @@ export class WeixinConnector {
   /** Takes messages and has them answered until the run ends; settles when nothing of it goes on any more. */
   async work(credentials: WeixinCredentials, run: AbortSignal, { isOnce = false } = {}): Promise<void> {
     recoverRecords(this.state.current, credentials);
-    this.kick(run);
-    await keepReceiving(run, {
-      isOnce,
-      receive: () => this.#receive(credentials, run),
-      onFault: fault => this.noteFault(fault),
-    });
-    await this.#delivery.settled();
+    this.state.isHeld = true;
+    try {
+      this.kick(run);
+      await keepReceiving(run, {
+        isOnce,
+        receive: () => this.#receive(credentials, run),
+        onFault: fault => this.noteFault(fault),
+      });
+      await this.#delivery.settled();
+    } finally {
+      this.state.isHeld = false;
+    }
   }
 
   /** Goes on with what waits. */
@@ -79,16 +86,32 @@ export class WeixinConnector {
     }
   }
 
-  /** Another bot has other messages. */
-  #welcome(credentials: WeixinCredentials): void {
+  /** Another bot has other messages, and whoever has connected it takes the place of the one before. */
+  #welcome({ ilink_bot_id: bot, ilink_user_id: owner }: WeixinCredentials, before: string | null): void {
     const state = this.state.current;
-    if (state.syncBotId !== credentials.ilink_bot_id) state.syncBuf = '';
-    state.syncBotId = credentials.ilink_bot_id;
-    const { allowFrom } = this.settings.current;
-    if (!allowFrom.includes(credentials.ilink_user_id)) allowFrom.push(credentials.ilink_user_id);
+    const settings = this.settings.current;
+    // Earlier versions forgot who it was. With nobody else on the list, it is clear.
+    const onlyOne = state.syncBotId && settings.allowFrom.length === 1 ? settings.allowFrom[0] : undefined;
+    const former = before ?? settings.formerOwner ?? onlyOne;
+    if (state.syncBotId !== bot) state.syncBuf = '';
+    state.syncBotId = bot;
+    delete settings.formerOwner;
+    const allowed = settings.allowFrom.map(id => (id === former ? owner : id));
+    settings.allowFrom = [...new Set([...allowed, owner])];
+    if (former && former !== owner) leaveToUser(state, former);
     this.clearFault();
     this.note();
     this.#owner.onLogin();
+  }
+
+  /** Forgets the login, but not whose place the next one takes. */
+  logout(): void {
+    const owner = this.login.credentials()?.ilink_user_id;
+    if (owner) {
+      this.settings.current.formerOwner = owner;
+      this.settings.save();
+    }
+    this.login.logout();
   }
 
   /** What keeps messages from coming. */

@@ -144,7 +144,8 @@ export class WeixinDelivery {
     state().tasks[key] = task;
     save();
     try {
-      task.taskId = await bridge.invoke({ agentId, content: text, history }, run);
+      const origin = { senderId: message.from_user_id, chatId: message.from_user_id };
+      task.taskId = await bridge.invoke({ agentId, content: text, text, history, origin }, run);
       task.invokeState = 'accepted';
     } catch (error) {
       const mark = error instanceof BridgeFailure ? error.mark : null;

@@ -7,6 +7,7 @@ import { refuse } from '../refusals.ts';
 import { RunSwitch } from '../runSwitch.ts';
 import { safeError } from '../safeError.ts';
 import type { ConnectorHost, OperatorOptions } from '../types.ts';
+import { WeixinSilence } from './api.ts';
 import { configured } from './configure.ts';
 import { WeixinConnector } from './connector.ts';
 import { operateQueue } from './operate.ts';
@@ -37,7 +38,7 @@ export class WeixinHost implements ConnectorHost {
     this.#connector = new WeixinConnector(folder, {
       bridge: this.#bridge,
       onChange: () => this.#tell(),
-      onLogin: () => this.#startIfEnabled(),
+      onLogin: () => this.#startAgain(),
     });
   }
 
@@ -88,42 +89,46 @@ export class WeixinHost implements ConnectorHost {
     this.#tell();
   }
 
-  #startIfEnabled(): void {
+  /** With the new login. */
+  #startAgain(): void {
     if (!this.#connector.settings.current.enabled) return;
-    this.start().catch(error => this.#connector.noteFault({ message: safeError(error) }));
+    this.stop({ disable: false })
+      .then(() => this.start())
+      .catch(error => this.#connector.noteFault({ message: safeError(error) }));
   }
 
-  /** Before anything is changed: a daemon of the command-line tool that still works on the folder makes room, once. */
+  /** Before anything is changed: a daemon of the command-line tool that works on the folder makes room. */
   async #takeFolder(): Promise<void> {
     const { settings, state } = this.#connector;
     settings.expectSound();
     state.expectSound();
-    this.#taking ??= endOtherWriter(this.#folder).then(hasEnded => {
-      if (hasEnded) state.read();
-    });
-    try {
-      await this.#taking;
-    } catch (error) {
+    this.#taking ??= endOtherWriter(this.#folder).finally(() => {
       this.#taking = null;
-      throw error;
-    }
+    });
+    await this.#taking;
   }
 
+  /** Until somebody has scanned the code, what is connected goes on. */
   async beginLogin(): Promise<{ status: 'waiting' }> {
     await this.#takeFolder();
-    if (this.#run) await this.stop({ disable: false });
-    await this.#connector.login.create();
-    this.#connector.clearFault();
+    await this.#connector.login.create().catch(explainSilence);
+    if (!this.#connector.state.current.lastError?.isLoggedOut) this.#connector.clearFault();
     this.#connector.note();
     return { status: 'waiting' };
   }
 
+  async cancelLogin(): Promise<ConnectorStatus> {
+    this.#connector.login.cancel();
+    this.#tell();
+    return this.getStatus();
+  }
+
   async pollLogin(code?: string) {
     const { login } = this.#connector;
-    const loginResult = await login.poll(code);
+    const loginResult = await login.poll(code).catch(explainSilence);
     const qrRefreshed = loginResult === 'expired';
     if (qrRefreshed) {
-      await login.create();
+      await login.create().catch(explainSilence);
       this.#tell();
     }
     return { ...this.getStatus(), loginResult, qrRefreshed };
@@ -132,7 +137,7 @@ export class WeixinHost implements ConnectorHost {
   async logout(): Promise<void> {
     await this.#takeFolder();
     await this.stop({ disable: true });
-    this.#connector.login.logout();
+    this.#connector.logout();
     this.#tell();
   }
 
@@ -184,4 +189,9 @@ export class WeixinHost implements ConnectorHost {
     const isRunning = this.#run !== null;
     return describe({ settings: settings.current, state: state.current, login, fault, isRunning });
   }
+}
+
+/** The user reads it beside the code. */
+function explainSilence(error: unknown): never {
+  throw error instanceof WeixinSilence ? refuse('loginUnreachable') : error;
 }

@@ -20,18 +20,20 @@ interface PendingLogin {
 
 export type LoginResult = 'waiting' | 'confirmed' | 'expired' | (string & {});
 
+/** Hears of it as soon as the service knows who has scanned the code; `before`: who was connected until then. */
+type Confirmed = (credentials: WeixinCredentials, before: string | null) => void;
+
 /** The login by a code that the user scans. Its files lie in the connector's folder. */
 export class WeixinLogin {
   readonly #file: string;
   readonly #credentials: string;
   readonly qrFile: string;
-  readonly #onConfirmed: (credentials: WeixinCredentials) => void;
+  readonly #onConfirmed: Confirmed;
   #question: { settled: Promise<void>; controller: AbortController } | null = null;
   #result: LoginResult = 'waiting';
   #failure: unknown = null;
 
-  /** `onConfirmed` hears of it as soon as the service knows who has scanned the code. */
-  constructor(folder: string, onConfirmed: (credentials: WeixinCredentials) => void) {
+  constructor(folder: string, onConfirmed: Confirmed) {
     this.#onConfirmed = onConfirmed;
     this.#file = join(folder, 'login.json');
     this.#credentials = join(folder, 'credentials.json');
@@ -111,9 +113,10 @@ export class WeixinLogin {
       ilink_user_id: String(answer.ilink_user_id),
       baseUrl: answer.baseurl ? String(answer.baseurl) : baseUrl,
     };
+    const before = this.credentials()?.ilink_user_id ?? null;
     writeJsonFile(this.#credentials, credentials, { ownerOnly: true });
     this.#end('confirmed');
-    this.#onConfirmed(credentials);
+    this.#onConfirmed(credentials, before);
   }
 
   #end(result: LoginResult): LoginResult {
@@ -129,9 +132,15 @@ export class WeixinLogin {
     this.#failure = null;
   }
 
-  logout(): void {
+  /** Gives up the code; whoever was connected before still is. */
+  cancel(): void {
     this.#forgetQuestion();
-    for (const file of [this.#credentials, this.#file, this.qrFile]) rmSync(file, { force: true });
+    for (const file of [this.#file, this.qrFile]) rmSync(file, { force: true });
+  }
+
+  logout(): void {
+    this.cancel();
+    rmSync(this.#credentials, { force: true });
   }
 
   #pending(): PendingLogin {

@@ -24,17 +24,17 @@ export function isAlive(pid: number): boolean {
   }
 }
 
-/** Ends that daemon, as a folder has one writer. Answers whether there was one. */
-export async function endOtherWriter(folder: string): Promise<boolean> {
+/** Ends that daemon, as a folder has one writer. */
+export async function endOtherWriter(folder: string): Promise<void> {
   const pid = daemonOf(folder);
   const file = join(folder, 'daemon.pid');
   if (!pid) {
     rmSync(file, { force: true });
-    return false;
+    return;
   }
   if (process.platform === 'win32') throw refuse('weixinForeignWriter');
   const command = await commandOf(pid);
-  if (command === null) return true;
+  if (command === null) return;
   // Its number may have gone to another program, which is nobody's to end.
   if (!isConnectorDaemon(command)) throw refuse('weixinUnknownWriter');
   process.kill(pid, 'SIGTERM');
@@ -43,7 +43,6 @@ export async function endOtherWriter(folder: string): Promise<boolean> {
     await sleep(LOOK_MS);
   }
   rmSync(file, { force: true });
-  return true;
 }
 
 export const isConnectorDaemon = (command: string) => /vnx-weixin.*\bdaemon\b.*\brun\b/.test(command);

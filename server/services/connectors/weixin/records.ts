@@ -31,6 +31,8 @@ export interface WeixinSettings {
   agents: ConnectorAgents;
   /** Who may reach an agent; nobody named means the one who scanned the code. */
   allowFrom: string[];
+  /** Who had scanned the code of the last login that has ended. */
+  formerOwner?: string;
   pendingMaxAttempts: number;
   pendingMaxAgeHours: number;
   /** For the tool of the command line alone: where it finds the backend. */

@@ -31,6 +31,15 @@ export function quarantineMessage(
   delete state.pending[key];
 }
 
+/** What somebody has asked who may no longer ask anything goes to no agent by itself. */
+export function leaveToUser(state: WeixinState, sender: string): void {
+  for (const [key, { message, isNotice }] of Object.entries(state.pending)) {
+    if (message.from_user_id !== sender) continue;
+    if (isNotice) delete state.pending[key];
+    else quarantineMessage(state, key, 'manual_review');
+  }
+}
+
 /** Tells whoever has asked, once, that there is no answer: before anything else in their lane. */
 export function addNotice(state: WeixinState, key: string): void {
   const record = state.pending[key] ?? (state.deadLetters[key] as WeixinRecord);
@@ -157,6 +166,7 @@ export function viewQueue(state: WeixinState): QueueView {
     const needsReconciliation = isUnclear && invokeState !== 'rejected' && status !== 'invoking';
     return {
       key,
+      senderId: record.message?.from_user_id ?? null,
       chatId: record.message?.from_user_id ?? '',
       agentId: agentId ?? record.agentId ?? '',
       taskId: taskId ?? record.taskId ?? null,

@@ -18,10 +18,14 @@ export function describe({ settings, state, login, fault, isRunning }: Parts): C
   const { enabled, agents, allowFrom } = settings;
   const { bindings, deadLetters, lastError: stored } = state;
   const isConnection = stored && (stored.source ?? 'poll') === 'poll';
-  const lastError = fault ?? (isConnection ? safeError(stored) : null);
+  const isWaiting = login.isPending();
+  // A new login is the way out of one that has ended.
+  const isShown = isConnection && !(isWaiting && stored.isLoggedOut);
+  const lastError = fault ?? (isShown ? safeError(stored) : null);
   const credentials = login.credentials();
   const isAuthorized = credentials !== null && !stored?.isLoggedOut;
-  const isWaiting = login.isPending();
+  const pending = askedIn(state);
+  const letters = Object.values(deadLetters).filter(isVisible).length;
   return {
     id: 'weixin',
     type: 'weixin',
@@ -29,15 +33,13 @@ export function describe({ settings, state, login, fault, isRunning }: Parts): C
     enabled,
     status: isRunning && !stored?.isLoggedOut ? 'running' : lastError ? 'degraded' : 'stopped',
     authStatus: isAuthorized ? 'authorized' : isWaiting ? 'waiting' : 'unauthorized',
-    loginStatus: isAuthorized ? 'connected' : isWaiting ? 'waiting' : 'idle',
+    loginStatus: isWaiting ? 'waiting' : isAuthorized ? 'connected' : 'idle',
     accountLabel: credentials?.ilink_bot_id ?? null,
     agents,
     bindings,
     allowFrom,
-    queueCounts: {
-      pending: askedIn(state).length,
-      deadLetters: Object.values(deadLetters).filter(isVisible).length,
-    },
+    queueCounts: { pending: pending.length, deadLetters: letters },
+    undecided: letters + pending.filter(([, { blocked }]) => blocked).length,
     capabilities: { qrLogin: true, inboundAutoRouting: true, proactiveSend: true, recovery: true },
     lastError,
     wantsLoginCode: login.wantsDigits,

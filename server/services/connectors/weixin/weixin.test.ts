@@ -182,3 +182,35 @@ test('says that the code has to be scanned again, and another bot begins anew', 
   await answered('to again', 'to unheard');
   expect(await status()).toMatchObject({ accountLabel: 'bot-2', lastError: null });
 });
+
+test('whoever connects the bot takes the place of the one before, and what other programs have written stays', async () => {
+  await post('stop');
+  const change = (name: string, more: object) =>
+    writeFileSync(file(name), JSON.stringify({ ...JSON.parse(readFileSync(file(name), 'utf8')), ...more }));
+  const former = platform.owner;
+  change('config.json', { allowFrom: [former, 'eve'] });
+  change('state.json', { processed: ['seen elsewhere'] });
+  expect(await status()).toMatchObject({ allowFrom: [former, 'eve'] });
+  await backend.json('/api/connectors/weixin', { method: 'PATCH', body: { bindings: {} } });
+  expect(JSON.parse(readFileSync(file('state.json'), 'utf8')).processed).toEqual(['seen elsewhere']);
+
+  await post('logout');
+  platform.owner = 'bob@im.wechat';
+  platform.bot = 'bot-3';
+  await post('login');
+  await expect.poll(() => post('login/poll'), PATIENCE).toMatchObject({ loginResult: 'confirmed' });
+  expect(await post('start')).toMatchObject({ allowFrom: [platform.owner, 'eve'] });
+
+  // Until the next one has scanned the code, this one is answered.
+  platform.login = { status: 'wait' };
+  await post('login');
+  expect(await status()).toMatchObject({ status: 'running', loginStatus: 'waiting' });
+  platform.say('@ben from before', { from_user_id: former });
+  platform.say('@ben from now');
+  await expect.poll(() => platform.sent(), PATIENCE).toEqual(['to from now']);
+  expect(platform.sent(former)).toHaveLength(seen);
+  expect(await post('login/cancel')).toMatchObject({ status: 'running', loginStatus: 'connected' });
+  await platform.setOnline(false);
+  expect(await post('login')).toMatchObject({ success: false, code: 'CONNECTOR_LOGIN_UNREACHABLE' });
+  await platform.setOnline(true);
+});
