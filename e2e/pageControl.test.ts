@@ -236,6 +236,14 @@ test('what stands in a row belongs to its record, also when the list hands it ov
   const { i: index } = elements[1]!;
   await expect(run(shop.page, buildActionScript({ action: 'click', index }))).rejects.toThrow('已变化');
   expect(await shop.page.title()).toBe('Mail 3');
+
+  // A mail comes in when the mouse is there already.
+  await shop.page.evaluate(
+    "onmousemove = () => { onmousemove = null; mails.unshift(['Mail 6', 'now']); draw(); }",
+  );
+  const [newest] = (await shop.look()).elements;
+  await expect(wipe(newest!)).rejects.toThrow('目标元素已变化，请重新快照');
+  expect(await shop.page.title()).toBe('Mail 3');
 });
 
 test.each([

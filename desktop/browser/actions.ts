@@ -7,6 +7,7 @@ import type { ActRequest } from '../../server/shared/records/browser.ts';
 import {
   buildElementScript,
   buildGuardScript,
+  buildMetScript,
   buildSliderScript,
   buildTypedScript,
   hasArrived,
@@ -35,7 +36,7 @@ export async function executeAction(send: Send, action: ActRequest): Promise<{ d
   if (action.action === 'type' && !isText(action.text, LONGEST_TEXT)) throw invalid('输入文本无效');
   const { point, isFilled, isBare, isSlider } = await prepare(send, action);
   if (point) await click(send, point);
-  if (action.action === 'enter') await press(send, ENTER);
+  if (action.action === 'enter') await untilMet(send, press(send, ENTER));
   if (isBare) await selectAll(send);
   if (isSlider) await slide(send, action);
   else if (action.action === 'type' && !isFilled) await type(send, action);
@@ -87,7 +88,19 @@ async function click(send: Send, point: { x: number; y: number }): Promise<void>
   const clicked = mouse('mousePressed', { ...button, buttons: 1 }).then(() =>
     mouse('mouseReleased', { ...button, buttons: 0 }),
   );
-  await untilBox(clicked);
+  await untilMet(send, clicked);
+}
+
+/** The page may have changed in the last moment: then it has kept the input from what stands there now. */
+async function untilMet(send: Send, input: Promise<unknown>): Promise<void> {
+  let hasMet = true;
+  const look = async () => {
+    await input;
+    // After the last click or key, another page may be there.
+    hasMet = await runScript<boolean>(send, buildMetScript()).catch(() => true);
+  };
+  await untilBox(look());
+  if (!hasMet) throw new BrowserActionError('STALE_ELEMENT', '目标元素已变化，请重新快照');
 }
 
 const untilBox = (input: Promise<unknown>) => atMost(BOX_MS, input);

@@ -8,6 +8,7 @@ import changes from './scripts/library/changes.js?raw';
 import elements from './scripts/library/elements.js?raw';
 import fields from './scripts/library/fields.js?raw';
 import records from './scripts/library/records.js?raw';
+import shield from './scripts/library/shield.js?raw';
 import texts from './scripts/library/texts.js?raw';
 import way from './scripts/library/way.js?raw';
 import probe from './scripts/probe.js?raw';
@@ -27,18 +28,11 @@ export type ScriptAnswer<Value> = { value: Value } | { error: { code: string; me
 /** The formatter ends each of the functions with a semicolon. */
 const functionIn = (text: string) => text.trim().replace(/;$/, '');
 
+const LIBRARY = [way, texts, elements, records, changes, aim, shield, fields];
 /** What all scripts share; each part finds the others' functions in `page`, when it is run. */
-const PAGE_CONTROL_PRELUDE = `(page => Object.assign(page, ${[
-  way,
-  texts,
-  elements,
-  records,
-  changes,
-  aim,
-  fields,
-]
-  .map(part => `(${functionIn(part)})(page)`)
-  .join(', ')}))({ sensitiveWords: ${JSON.stringify(SENSITIVE_WORDS)} })`;
+const PAGE_CONTROL_PRELUDE = `(page => Object.assign(page, ${LIBRARY.map(
+  part => `(${functionIn(part)})(page)`,
+).join(', ')}))({ sensitiveWords: ${JSON.stringify(SENSITIVE_WORDS)} })`;
 
 const build = (script: string, request: object) => `(() => {
   try {
@@ -78,6 +72,8 @@ export function buildActionScript(request: ActRequest): string {
 /** Checks a page and makes it ready for trusted input. What `isInView` has been scrolled to, and is clicked where it is. */
 export const buildGuardScript = (request: ActRequest, isInView = false) =>
   build(guard, { ...withLimit(request), isInView });
+/** Whether a click or a key has got to the element for which it was meant. */
+export const buildMetScript = () => build('page => page.hasMet()', {});
 /** Whether a text has arrived. */
 export const buildTypedScript = ({ index, selector, text }: ActRequest) =>
   build(typed, { index, selector, text });

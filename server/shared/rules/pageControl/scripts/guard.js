@@ -10,7 +10,10 @@
 
   const prepareClick = element => {
     const { point, part, obstacle } = page.aimAt(element);
-    if (point) return { point, isMoving: isMoved(element) };
+    if (point) {
+      page.shield(element, request, part);
+      return { point, isMoving: isMoved(element) };
+    }
     if (obstacle === 'hidden') page.fail('ELEMENT_HIDDEN', '目标自身或祖先容器不可见，请重新快照');
     if (!request.isInView) {
       part.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
@@ -30,6 +33,7 @@
     const isInput = element.localName === 'input';
     if (isInput && element.type === 'file') page.fail('INVALID_ACTION', '文件输入框只能使用上传动作');
     takeFocus(element);
+    page.shield(element, request);
     if (element.readOnly) page.fail('INVALID_ACTION', '目标元素不可编辑');
     if (page.fillSpecial(element, request.text)) return { isFilled: true };
     if (page.isTextField(element)) {
@@ -73,6 +77,7 @@
       return prepareTyping(target);
     default:
       takeFocus(target);
+      page.shield(target, request);
       return {};
   }
 };

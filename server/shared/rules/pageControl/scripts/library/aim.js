@@ -75,8 +75,8 @@ page => {
     for (const { part, point } of inWindow) {
       const met = elementAt(point) ?? part;
       if (!page.isWithin(part, met)) continue;
-      reached ??= { point, met };
-      if (!isOtherControl(met, part, element)) return { point, met };
+      reached ??= { part, point, met };
+      if (!isOtherControl(met, part, element)) return { part, point, met };
     }
     return reached ?? { part, obstacle: 'cover' };
   };

@@ -40,9 +40,10 @@ page => {
       page.normalize(element.title || element.alt || element.querySelector('img[alt]')?.alt)
     );
   };
-  const labels = new WeakMap();
   /** It is asked for several times, and costs a walk through all that is in the element. */
   const labelFor = element => {
+    page.labels ??= new WeakMap();
+    const { labels } = page;
     if (!labels.has(element)) labels.set(element, readLabel(element));
     return labels.get(element);
   };

@@ -42,14 +42,17 @@ page => {
     const isBeside = part => Math.abs(part.getBoundingClientRect().top - top) < 1;
     return [...grid.querySelectorAll(`[role="row"][aria-rowindex="${number}"]`)].filter(isBeside);
   };
-  const known = new WeakMap();
   const sentencesOf = record => {
-    if (!known.has(record)) {
-      const sentences = partsOf(record).flatMap(part => page.sentencesIn(part, TOLD_LENGTH));
-      known.set(record, sentences);
+    page.sentences ??= new WeakMap();
+    const { sentences } = page;
+    if (!sentences.has(record)) {
+      const said = partsOf(record).flatMap(part => page.sentencesIn(part, TOLD_LENGTH));
+      sentences.set(record, said);
     }
-    return known.get(record);
+    return sentences.get(record);
   };
+  /** Forgets what was read, as the page may say something else by now. */
+  const readAnew = () => Object.assign(page, { labels: null, sentences: null });
   /** What a record says, in pieces that change on their own. */
   const wordsOf = record =>
     sentencesOf(record)
@@ -131,5 +134,5 @@ page => {
 
   const firstWords = text => firstOf(text.split(BREAK));
 
-  return { CELLS, recordOf, wordsOf, firstWords, findRedrawn, isInSameRecord, recordName };
+  return { CELLS, recordOf, wordsOf, firstWords, readAnew, findRedrawn, isInSameRecord, recordName };
 };
