@@ -2,9 +2,13 @@ import { isAbsolute } from 'node:path';
 import { t } from '../i18n/index.ts';
 import { isRecord } from './isRecord.ts';
 import { isFilled } from './isText.ts';
-import { BROWSER_PERMISSIONS, FS_ACCESS, LOCAL_PERMISSION_IDS } from './rules/appPermissions.ts';
+import {
+  BROWSER_PERMISSIONS,
+  FS_ACCESS,
+  LOCAL_PERMISSION_IDS,
+  SWITCHED_PERMISSIONS,
+} from './rules/appPermissions.ts';
 
-const FLAGS = ['network', 'knowledge', 'browser'];
 const ASKED_OF_USERS = [...BROWSER_PERMISSIONS.map(({ id }) => id), ...LOCAL_PERMISSION_IDS];
 
 const isTexts = (value: unknown) => Array.isArray(value) && value.every(isFilled);
@@ -39,9 +43,9 @@ export function validatePermissions(permissions: unknown, errors: string[]): voi
       if (!(FS_ACCESS as readonly unknown[]).includes(access)) report(place, 'access');
     }
   } else if (fs !== undefined) report('.fs', 'list');
-  expectFlags(FLAGS.slice(0, 1));
+  expectFlags(SWITCHED_PERMISSIONS.slice(0, 1));
   if (agents !== undefined && agents !== '*' && !isTexts(agents)) report('.agents', 'agents');
-  expectFlags(FLAGS.slice(1));
+  expectFlags(SWITCHED_PERMISSIONS.slice(1));
   expectFlags(ASKED_OF_USERS);
   if (runtimeExternal !== undefined && !isTexts(runtimeExternal)) report('.runtimeExternal', 'external');
 }

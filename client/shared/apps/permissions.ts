@@ -5,6 +5,8 @@ import {
   BROWSER_PERMISSIONS,
   LOCAL_PERMISSION_IDS,
   PERMISSION_MODES,
+  SWITCHED_PERMISSIONS,
+  type SwitchedPermission,
 } from '../../../server/shared/rules/appPermissions.ts';
 import { agentName } from '../agents.ts';
 import { translate as t } from '../i18n.ts';
@@ -13,10 +15,7 @@ import { joinList } from '../text.ts';
 
 type Declared = Record<string, unknown> | null | undefined;
 
-/** The permissions that are on or off. */
-export const GENERAL_PERMISSIONS = ['network', 'knowledge', 'browser'] as const;
-
-const TEXTS: Record<string, string> = {
+const TEXTS: Record<SwitchedPermission | (typeof LOCAL_PERMISSION_IDS)[number], string> = {
   network: 'permNetwork',
   knowledge: 'permKnowledge',
   browser: 'permBrowser',
@@ -28,7 +27,7 @@ const TEXTS: Record<string, string> = {
 
 /** What an app may do with a permission, in the user's words. */
 export const permissionLabel = (id: string): string =>
-  TEXTS[id] ? t(`apps.import.${TEXTS[id]}`) : t(`chat.browser.permissions.${id}`);
+  id in TEXTS ? t(`apps.import.${TEXTS[id as keyof typeof TEXTS]}`) : t(`chat.browser.permissions.${id}`);
 
 /** What an app asks for, of what it can do with this computer, */
 export const askedLocally = (declared: Declared) =>
@@ -51,7 +50,7 @@ export function needsPermissionConsent({
 }: Pick<AppRecord, 'permissions' | 'externalResources'>) {
   const { fs, runtimeExternal } = permissions ?? {};
   return (
-    GENERAL_PERMISSIONS.some(id => permissions?.[id] === true) ||
+    SWITCHED_PERMISSIONS.some(id => permissions?.[id] === true) ||
     askedAgents(permissions) !== null ||
     [askedLocally(permissions), askedByPages(permissions), fs, runtimeExternal, externalResources].some(
       list => Array.isArray(list) && list.length > 0,

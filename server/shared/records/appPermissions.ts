@@ -1,5 +1,6 @@
 // What a mini app may do: what it asks for, and what its user has chosen.
 
+import type { SwitchedPermission } from '../rules/appPermissions.ts';
 import type { PermissionMode } from './config.ts';
 
 export interface FsScope {
@@ -9,39 +10,29 @@ export interface FsScope {
 }
 
 /** Beside these members, each permission of a web page or of the local computer is asked for with `true`. */
-export interface AppPermissions {
+export interface AppPermissions extends Partial<Record<SwitchedPermission, boolean>> {
   fs?: FsScope[];
-  network?: boolean;
   /** `*`: all of them. Without it, the agents of its own workflows. */
   agents?: '*' | string[];
-  knowledge?: boolean;
-  /** Agents may read and operate its page. */
-  browser?: boolean;
   /** The outside resources of its programs, by id. */
   runtimeExternal?: string[];
   [permission: string]: unknown;
 }
 
 /** As it is stored; what no longer stands in the declaration counts for nothing. */
-export interface AppGrants {
+export interface AppGrants extends Partial<Record<SwitchedPermission, boolean>> {
   fs?: FsScope[];
-  network?: boolean;
   /** Null: the agents of its own workflows, whatever it asks for. */
   agents?: '*' | string[] | null;
-  knowledge?: boolean;
-  browser?: boolean;
   runtimeExternal?: string[];
   [permission: string]: unknown;
 }
 
 /** What the choices of the user come to. */
-export interface EffectiveGrants {
+export interface EffectiveGrants extends Record<SwitchedPermission, boolean> {
   fs: FsScope[];
-  network: boolean;
   /** Absent: the agents of its own workflows. */
   agents?: '*' | string[];
-  knowledge: boolean;
-  browser: boolean;
   runtimeExternal: string[];
   [permission: string]: PermissionMode | unknown;
 }

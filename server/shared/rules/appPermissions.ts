@@ -16,6 +16,10 @@ export const BROWSER_PERMISSIONS = [
 
 export const PERMISSION_MODES: readonly PermissionMode[] = ['allow', 'ask', 'deny'];
 
+/** What is on or off for a mini app. With `browser`, agents may read and operate its page. */
+export const SWITCHED_PERMISSIONS = ['network', 'knowledge', 'browser'] as const;
+export type SwitchedPermission = (typeof SWITCHED_PERMISSIONS)[number];
+
 /** What a mini app may ask to do with this computer, beside files and programs. */
 export const LOCAL_PERMISSION_IDS = [
   'localDirectory',

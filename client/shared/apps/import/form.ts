@@ -3,6 +3,10 @@ import type { FsScope } from '../../../../server/shared/records/appPermissions.t
 import type { ExternalResource } from '../../../../server/shared/records/appRuntime.ts';
 import type { AppInput } from '../../../../server/shared/records/apps.ts';
 import type { PermissionMode } from '../../../../server/shared/records/config.ts';
+import {
+  SWITCHED_PERMISSIONS,
+  type SwitchedPermission,
+} from '../../../../server/shared/rules/appPermissions.ts';
 import { MASK } from '../../../../server/shared/rules/mask.ts';
 import { askedAgents, askedByPages, askedLocally } from '../permissions.ts';
 
@@ -22,7 +26,7 @@ export interface ImportForm {
   /** and which of them the app may use. */
   external: string[];
   /** What is on or off. */
-  allowed: Record<'network' | 'knowledge' | 'agents' | 'browser', boolean>;
+  allowed: Record<SwitchedPermission | 'agents', boolean>;
   folders: (FsScope & { isAllowed: boolean })[];
   modes: Record<string, PermissionMode>;
   /** Its programs start as soon as it is here. */
@@ -62,12 +66,13 @@ export function importForm(preview: ImportPreview): ImportForm {
     runtimeBindings: { ...addressesOf(preview), ...installed?.runtimeBindings },
     external: [],
     allowed: {
-      network: isAllowed('network'),
-      knowledge: isAllowed('knowledge'),
+      ...(Object.fromEntries(SWITCHED_PERMISSIONS.map(id => [id, isAllowed(id)])) as Record<
+        SwitchedPermission,
+        boolean
+      >),
       agents:
         permissions?.agents === '*' &&
         (installed?.permissions?.agents !== '*' || installed.granted.agents === '*'),
-      browser: isAllowed('browser'),
     },
     folders: (Array.isArray(permissions?.fs) ? permissions.fs : [])
       .filter(({ path }) => path !== 'workspace')
@@ -137,7 +142,7 @@ const keptKeys = (preview: ImportPreview, { inputDefaults }: ImportForm) =>
 
 /** What was refused is said, too: whatever is left out would be allowed as soon as the app changes. */
 function grantsOf({ permissions, runtime }: ImportPreview, form: ImportForm) {
-  const { network, knowledge, browser } = form.allowed;
+  const { browser, agents: allAgents, ...reach } = form.allowed;
   const agents = askedAgents(permissions);
   return {
     fs: [
@@ -146,9 +151,8 @@ function grantsOf({ permissions, runtime }: ImportPreview, form: ImportForm) {
         .filter(({ isAllowed }) => isAllowed)
         .map(({ path, access }) => ({ path, access: access === 'read-write' ? access : 'read' })),
     ],
-    network,
-    knowledge,
-    ...(agents && { agents: agents === '*' && !form.allowed.agents ? null : agents }),
+    ...reach,
+    ...(agents && { agents: agents === '*' && !allAgents ? null : agents }),
     ...(permissions?.browser === true && { browser }),
     ...form.modes,
     runtimeExternal: (runtime?.external ?? [])

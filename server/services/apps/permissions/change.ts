@@ -1,6 +1,10 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { AppGrants, AppPermissions } from '../../../shared/records/appPermissions.ts';
-import { FS_ACCESS, LOCAL_PERMISSION_IDS } from '../../../shared/rules/appPermissions.ts';
+import {
+  FS_ACCESS,
+  LOCAL_PERMISSION_IDS,
+  SWITCHED_PERMISSIONS,
+} from '../../../shared/rules/appPermissions.ts';
 import {
   type Asking,
   declaredOf,
@@ -41,7 +45,7 @@ function change(job: Asking, grant: Record<string, unknown>): AppGrants {
 function checkGrant(key: string, value: unknown, declared: AppPermissions): void {
   const refuse = () => denied('undeclared', { key });
   const isLocal = LOCAL_PERMISSION_IDS.some(id => id === key);
-  const isFlag = ['network', 'knowledge', 'browser'].includes(key);
+  const isFlag = SWITCHED_PERMISSIONS.some(id => id === key);
   if (isWebPermission(key) || isLocal || isFlag) {
     if (declared[key] !== true) throw refuse();
     if (isWebPermission(key) && value !== true && !isMode(value)) throw invalid('webPermission');

@@ -11,6 +11,8 @@ import {
   BROWSER_PERMISSIONS,
   LOCAL_PERMISSION_IDS,
   PERMISSION_MODES,
+  SWITCHED_PERMISSIONS,
+  type SwitchedPermission,
 } from '../../../shared/rules/appPermissions.ts';
 
 /** An app as far as its permissions go. */
@@ -26,7 +28,7 @@ export const grantedOf = ({ appMeta }: Asking): AppGrants =>
 /** What the app may do now. */
 export function effectiveGrants(job: Asking): EffectiveGrants {
   const [declared, granted] = [declaredOf(job), grantedOf(job)];
-  const isOn = (id: string) => declared[id] === true && granted[id] === true;
+  const switches = SWITCHED_PERMISSIONS.map(id => [id, declared[id] === true && granted[id] === true]);
   const asked = (ids: readonly string[], modeOf: (id: string) => PermissionMode) =>
     Object.fromEntries(ids.filter(id => declared[id] === true).map(id => [id, modeOf(id)]));
   const external = listOf(declared.runtimeExternal);
@@ -37,10 +39,8 @@ export function effectiveGrants(job: Asking): EffectiveGrants {
     ),
     ...asked(LOCAL_PERMISSION_IDS, id => (granted[id] === 'ask' ? 'ask' : 'allow')),
     fs: grantedScopes(declared, granted),
-    network: isOn('network'),
+    ...(Object.fromEntries(switches) as Record<SwitchedPermission, boolean>),
     agents: chosenAgents(declared, granted),
-    knowledge: isOn('knowledge'),
-    browser: isOn('browser'),
     runtimeExternal: listOf(granted.runtimeExternal).filter(id => external.includes(id)),
   };
 }

@@ -1,13 +1,17 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { AppGrants, FsScope } from '../../../shared/records/appPermissions.ts';
-import { BROWSER_PERMISSIONS, LOCAL_PERMISSION_IDS } from '../../../shared/rules/appPermissions.ts';
+import {
+  BROWSER_PERMISSIONS,
+  LOCAL_PERMISSION_IDS,
+  SWITCHED_PERMISSIONS,
+} from '../../../shared/rules/appPermissions.ts';
 import { isMode, listOf, OWN_FOLDER } from './effective.ts';
 
 /** What is stored, with the choices of `grant` put over it; what isn't a choice changes nothing. */
 export function mergeGrants(stored: unknown, grant: unknown): AppGrants {
   const merged: AppGrants = isRecord(stored) ? { ...stored } : {};
   if (!isRecord(grant)) return merged;
-  for (const id of ['network', 'knowledge', 'browser']) {
+  for (const id of SWITCHED_PERMISSIONS) {
     if (typeof grant[id] === 'boolean') merged[id] = grant[id];
   }
   for (const { id } of BROWSER_PERMISSIONS) {

@@ -1,6 +1,10 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { AppGrants, AppPermissions, FsScope } from '../../../shared/records/appPermissions.ts';
-import { BROWSER_PERMISSIONS, LOCAL_PERMISSION_IDS } from '../../../shared/rules/appPermissions.ts';
+import {
+  BROWSER_PERMISSIONS,
+  LOCAL_PERMISSION_IDS,
+  SWITCHED_PERMISSIONS,
+} from '../../../shared/rules/appPermissions.ts';
 import { boundScope, isMode, listOf, scopesOf } from './effective.ts';
 
 interface ReconcileOptions {
@@ -22,7 +26,7 @@ export function reconcileGrants(
   const stored: AppGrants = isRecord(existing) ? existing : {};
   const before: AppPermissions = isRecord(previous) ? previous : {};
   const granted: AppGrants = {};
-  for (const id of ['network', 'knowledge', 'browser']) {
+  for (const id of SWITCHED_PERMISSIONS) {
     if (declared[id] === true) granted[id] = typeof stored[id] === 'boolean' ? stored[id] : true;
   }
   for (const { id } of BROWSER_PERMISSIONS) {

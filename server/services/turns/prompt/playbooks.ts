@@ -1,9 +1,17 @@
+import {
+  BROWSER_PERMISSIONS,
+  LOCAL_PERMISSION_IDS,
+  SWITCHED_PERMISSIONS,
+} from '../../../shared/rules/appPermissions.ts';
+
 /** A recipe for some tools; a turn gets it when it has one of them. */
 export interface CapabilityPlaybook {
   id: string;
   anyOf: string[];
   text: string;
 }
+
+const FLAGS = [...SWITCHED_PERMISSIONS, ...LOCAL_PERMISSION_IDS, ...BROWSER_PERMISSIONS.map(({ id }) => id)];
 
 const CORE = `[Capability Selection & Tool Playbooks]
 Use only the recipe that matches the current request and the tools you have this turn. Discover once, reuse the returned ids and fresh content, then execute and verify.
@@ -98,7 +106,7 @@ Example — publishing an article: a card "Publish article" with the steps draft
 - verification_json: {checks: [{id, kind: http, component, path, expect: {includes}} | {id, kind: process, component: a one-shot, expect: {exitCode, file, includes}} | {id, kind: ui, selector, expect: {present: true}}]}. Check the work, not the health; ui needs webview.
 - The stages of a verification stand for themselves; an unproven app can be exported, with ready=false.
 - When programs fail, read get_vnxapp_runtime_logs; earlier starts stay there.
-- permissions_json: fs [{path: workspace, access}], agents "*" or ids, runtimeExternal ids; true for network, knowledge, browser, localDirectory, saveAs, clipboardImageRead, clipboardImageWrite, media, geolocation, notifications, clipboard-read, clipboard-sanitized-write, fullscreen, display-capture, download, upload, sensitive. All but runtimeExternal is granted at once; what the user chose stays.
+- permissions_json: fs [{path: workspace, access}], agents "*" or ids, runtimeExternal ids; true for ${FLAGS.join(', ')}. All but runtimeExternal is granted at once; what the user chose stays.
 - The page has vnx.fs (writeFile, saveAs, pickDirectory, listPickedDirectory, readPickedFile) and vnx.clipboard (readImage, writeImage).
 - Composed page: ui_json {type: composed}; ui_schema_json {version: 1, layout: {type: rows|cols, children}, components: {Name: components/name.js}}. Blocks: Form {fields as inputs_json, submitLabel} with onSubmit; FileList {path} with onSelect; WorkflowBoard {workflow, showOutput} with onCompleted; ChatPanel {agent: id, also in permissions_json}; MarkdownView {content}; MediaView {src}; custom:Name. {type: Form, id: form, props: {fields: [{key: topic}]}, on: {onSubmit: {action: runWorkflow, inputs: {topic: "{{form.values.topic}}"}}}}. Other actions: chat {target, message}, setProps {component, props}, openUrl {url}, requestPermission {permission}; other templates: {{files.selected}}, {{board.status}}.
 - components_json modules export default create(el, props, ctx), and ask the app's service by ctx.vnx.runtime.request(path, {method, body}).
