@@ -24,7 +24,10 @@ test.each([
   ],
   [['{"apiKey": "a b", "host": "h"}'], ['{"apiKey": "", "host": "h"}']],
   [['postgres://ann:p@ss@db:5432/shop'], ['postgres://ann:@db:5432/shop']],
-  [['push ghp_0123456789abcdefghij'], ['push ']],
+  [
+    ['push ghp_0123456789abcdefghij', 'sk-0123456789abcdefghij'],
+    ['push ', ''],
+  ],
   [['--password', 'decided'], null],
   [['--max-tokens', '100', '--tokenizer=fast', '--sort-key', 'name', '--token', '--keyboard', 'us'], null],
   [['--tls-key', './server.key', '--api-key', '$API_KEY', '--no-password', 'x'], null],

@@ -30,6 +30,8 @@ const NAMED =
   /(?<![\w./-])(-{0,2}[a-z][\w.-]*)(?=(=["']?|["']?\s*:\s*["']?|\s+(?!-))((?<=")[^"]+|(?<=')[^']+|(?:(?:basic|bearer)\s+)?[^\s"',;&}]+))/dgi;
 /** `https://user:password@host` */
 const LOGIN = /:\/\/[^\s/:@]*:([^\s/]+)@/dg;
+/** In other texts, names of styles look like these. */
+const SHORT_KEY = /(?<![\w-])(sk-[\w-]{16,})/dg;
 
 type Span = [start: number, end: number];
 
@@ -37,9 +39,11 @@ function keysIn(text: string): Span[] {
   const named = [...text.matchAll(NAMED)]
     .filter(([, name = '', sign = '']) => isKeyName(name) && (name.startsWith('-') || sign.trim() !== ''))
     .map(({ indices }) => indices![3]!);
-  const logins = [...text.matchAll(LOGIN)].map(({ indices }) => indices![1]!);
+  const others = [LOGIN, SHORT_KEY].flatMap(pattern =>
+    [...text.matchAll(pattern)].map(({ indices }) => indices![1]!),
+  );
   const tokens = findTokens(text).map(({ index, value }): Span => [index, index + value.length]);
-  return [...named, ...logins, ...tokens];
+  return [...named, ...others, ...tokens];
 }
 
 /**
@@ -47,7 +51,7 @@ function keysIn(text: string): Span[] {
  * author has decided. Everything else stays.
  */
 export function withoutKeys(
-  { args, url, ...server }: McpServerEntry,
+  { command, args, url, ...server }: McpServerEntry,
   isDecided: (value: string) => boolean,
 ): McpServerEntry {
   const mayStay = (value: string) => isPlain(value) || isDecided(value);
@@ -72,6 +76,7 @@ export function withoutKeys(
 
   return {
     ...server,
+    ...(typeof command === 'string' && { command: portable(command) }),
     ...(typeof url === 'string' && { url: portable(url) }),
     ...(Array.isArray(args) && { args: args.map((arg, at) => portableArgument(String(arg), at)) }),
   };
