@@ -194,6 +194,31 @@ test('a start says why it fails, and can be cancelled', async () => {
   expect(await starting).toMatchObject({ status: 'stopped', error: null });
 }, 30_000);
 
+test('a new key reaches programs of which nobody asks anything, and other changes of the form end none', async () => {
+  const shop = { id: 'shop', kind: 'api', url: 'https://shop.example', credentialInput: 'KEY' };
+  const inputs = [{ key: 'KEY', default: 'old' }, { key: 'topic' }];
+  const permissions = { network: true, runtimeExternal: ['shop'] };
+  const runtime = { processes: [web], primary: 'web', external: [shop] };
+  const id = await make([web], {}, { permissions, inputs, runtime });
+  const { ui } = await read(`GET /${id}/container`);
+  const save = (changes: object) =>
+    read(`PUT /${id}/container`, { ui, permissions, runtime, inputs, ...changes });
+  const { runId } = await ensure(id);
+  const keyNow = async () => (await call(id)).env.VNXAPP_EXTERNAL_SHOP_CREDENTIAL;
+  expect(await keyNow()).toBe('old');
+
+  await save({ inputs: [{ key: 'KEY', default: '***' }, { key: 'subject' }], title: 'Renamed' });
+  await save({ inputs: [{ key: 'subject' }] });
+  expect([await keyNow(), (await stateOf(id)).runId]).toEqual(['old', runId]);
+
+  await save({ inputs: [{ key: 'KEY', default: 'new' }] });
+  await waitUntil(async () => {
+    const state = await stateOf(id);
+    return state.runId !== runId && state.status === 'running';
+  }, 30_000);
+  expect(await keyNow()).toBe('new');
+});
+
 test('nothing runs on when its app or the backend has ended', async () => {
   const readiness = { type: 'file', path: 'pid' };
   const [deleted, left] = [

@@ -1,4 +1,4 @@
-import type { AppMeta } from '../../../shared/records/apps.ts';
+import type { AppInput, AppMeta } from '../../../shared/records/apps.ts';
 import { readInputs } from '../manifest/index.ts';
 import { credentialKeys, keepCredentials } from './credentials.ts';
 import { type AuthoringPayload, type Draft, permissionsOf, verificationOf } from './draft.ts';
@@ -30,6 +30,12 @@ export function savedMeta(stored: AppMeta, draft: Draft, payload: AuthoringPaylo
   }
   const known = stored.inputs ?? [];
   const inputs = payload.inputs === undefined ? stored.inputs : readInputs(payload.inputs);
-  if (inputs) meta.inputs = keepCredentials(inputs, known, credentialKeys(stored), credentialKeys(meta));
+  const keys = credentialKeys(meta);
+  if (inputs) meta.inputs = keepCredentials(inputs, known, credentialKeys(stored), keys);
+  // Whoever writes other fields anew needn't know that a key is kept in one.
+  const isLost = (input: AppInput) =>
+    keys.has(input.key) && !meta.inputs?.some(({ key }) => key === input.key);
+  const lost = known.filter(isLost);
+  if (lost.length > 0) meta.inputs = [...(meta.inputs ?? []), ...lost];
   return meta;
 }
