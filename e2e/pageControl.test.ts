@@ -267,6 +267,16 @@ test.each([
   ).toBe(isSame || 'STALE_ELEMENT');
 });
 
+test('a field can be used on while it suggests something', async () => {
+  await using shop =
+    await openShop(`<ul><li>Home</li><li><form onsubmit="document.title = 'sent'; return false">
+    <input aria-label="Search" oninput="more.innerHTML = '<li>Tents for two</li>'"><ul id="more"></ul><button>Go</button></form></li></ul>`);
+  await shop.look();
+  await shop.act('type', 'Search', { text: 'tent' });
+  await shop.act('enter', 'Search');
+  expect(await shop.page.title()).toBe('sent');
+});
+
 test('what is drawn anew is found again, if it is still there', async () => {
   await using shop = await openShop(`<title></title><ul></ul><script>
     let price = 23;

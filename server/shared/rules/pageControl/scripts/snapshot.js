@@ -118,24 +118,7 @@
     next++;
   }
 
-  const records = new Map();
-  for (const alike of Object.values(Object.groupBy(elements, ({ text }) => text))) {
-    const isRepeated = alike.length > 1 || alike[0].text === '';
-    const names = alike.map(({ i, text }) => {
-      const element = state.marked.get(i);
-      const record = page.recordOf(element, isRepeated);
-      if (record && !records.has(record)) records.set(record, page.wordsOf(record));
-      Object.assign(state.listed.get(element), { record, words: records.get(record) });
-      return page.recordName(element, record, text, isRepeated);
-    });
-    const tellsApart = alike.length === 1 || new Set(names).size > 1;
-    for (const [place, name] of names.entries()) {
-      if (!name || !tellsApart) continue;
-      alike[place].in = name;
-      state.listed.get(state.marked.get(alike[place].i)).name = name;
-    }
-  }
-  state.records = [...records.values()];
+  page.noteRecords(elements);
   // Without this, the page of an error looks like any other.
   const status = performance.getEntriesByType('navigation')[0]?.responseStatus;
   return {

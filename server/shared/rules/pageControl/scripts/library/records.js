@@ -8,9 +8,9 @@ page => {
   const NAME_LENGTH = 60;
   /** What has more controls of a kind is a part of the page. */
   const MOST_ALIKE = 20;
-  /** Where a name ends in a sentence, and a price or an age begins. */
+  /** Where a name ends in a sentence, and a price, a number of things or an age begins. */
   const BREAK =
-    /\s*[,;|·•]\s+|[，；、]|\s[-–—]\s|\s(?=[€$£¥]?\d+[.,]\d\d?\b)|\s*(?=\d+ ?(?:[a-z]+ ago\b|\p{L}+前))/iu;
+    /\s*[,;|·•]\s+|[，；、]|\s[-–—]\s|\s(?=[€$£¥]?\d+[.,]\d\d?\b|\(\d+\))|\s*(?=\d+ ?(?:[a-z]+ ago\b|\p{L}+前))/iu;
 
   /** Lists are also made of elements that don't say so: then the next one has the same control in it. */
   const isOneOfMany = (record, element) => {
@@ -46,7 +46,9 @@ page => {
     page.sentences ??= new WeakMap();
     const { sentences } = page;
     if (!sentences.has(record)) {
-      const said = partsOf(record).flatMap(part => page.sentencesIn(part, TOLD_LENGTH));
+      // Of a tree, each branch speaks for itself, and what a field suggests comes and goes.
+      const isOther = node => node.matches(`${RECORD}, [role="listbox"]`);
+      const said = partsOf(record).flatMap(part => page.sentencesIn(part, TOLD_LENGTH, isOther));
       sentences.set(record, said);
     }
     return sentences.get(record);
@@ -65,7 +67,7 @@ page => {
   const countKept = (then, now) => then.filter(words => now.includes(words)).length;
   /** Whether an element still stands in the record in which the snapshot has seen it; what changes in there doesn't matter. */
   const isInSameRecord = (element, { record, words: then }) => {
-    if (!record) return true;
+    if (!record || then.length === 0) return true;
     if (!record.isConnected || !page.isWithin(record, element)) return false;
     const now = wordsOf(record);
     if (String(now) === String(then)) return true;
@@ -78,8 +80,7 @@ page => {
     const hasCome = records.some(other => other !== then && isAlike(other) && countKept(other, now) >= kept);
     const hasGone = () =>
       [...record.getRootNode().querySelectorAll(record.localName)]
-
-        .filter(other => other !== record && other.textContent.includes(then[0]))
+        .filter(other => !other.contains(record) && other.textContent.includes(then[0]))
         .map(wordsOf)
         .some(other => isAlike(other) && countKept(then, other) > kept);
     return !hasCome && !hasGone();
@@ -103,6 +104,29 @@ page => {
     const telling = others.filter((other, place) => isLead(place) || !isInControl(other));
     const name = telling.map(({ text }) => text).join(', ');
     return name.slice(0, NAME_LENGTH).trim();
+  };
+
+  /** Notes to which records the elements of a snapshot belong, and names them where that tells elements apart. */
+  const noteRecords = elements => {
+    const { listed, marked } = page.control();
+    const records = new Map();
+    for (const alike of Object.values(Object.groupBy(elements, ({ text }) => text))) {
+      const isRepeated = alike.length > 1 || alike[0].text === '';
+      const names = alike.map(({ i, text }) => {
+        const element = marked.get(i);
+        const record = recordOf(element, isRepeated);
+        if (record && !records.has(record)) records.set(record, wordsOf(record));
+        Object.assign(listed.get(element), { record, words: records.get(record) });
+        return recordName(element, record, text, isRepeated);
+      });
+      if (alike.length > 1 && new Set(names).size === 1) continue;
+      for (const [place, name] of names.entries()) {
+        if (!name) continue;
+        alike[place].in = name;
+        listed.get(marked.get(alike[place].i)).name = name;
+      }
+    }
+    page.control().records = [...records.values()];
   };
 
   /** Some pages draw all anew each second: then what is meant is what says and does the same, if there is only one. */
@@ -134,5 +158,5 @@ page => {
 
   const firstWords = text => firstOf(text.split(BREAK));
 
-  return { CELLS, recordOf, wordsOf, firstWords, readAnew, findRedrawn, isInSameRecord, recordName };
+  return { CELLS, firstWords, readAnew, noteRecords, findRedrawn, isInSameRecord };
 };

@@ -24,7 +24,7 @@ page => {
     return visibility === 'hidden' || display === 'none';
   };
   /** The texts below an element as they are read, with what they stand in, until there are more letters than asked for. */
-  const sentencesIn = (root, enough = Number.POSITIVE_INFINITY) => {
+  const sentencesIn = (root, enough = Number.POSITIVE_INFINITY, isLeftOut = () => false) => {
     const parts = [];
     let length = 0;
     const walk = node => {
@@ -43,7 +43,7 @@ page => {
           sentence += child.data;
         } else if (child.nodeType === Node.ELEMENT_NODE) {
           take();
-          if (!isSilent(child)) walk(child);
+          if (!isSilent(child) && !isLeftOut(child)) walk(child);
         }
       }
       take();
