@@ -21,20 +21,20 @@ export const runsWhenOpened = (path: string, platform: NodeJS.Platform = process
  */
 export function openWithSystem(path: string): Promise<void> {
   const opener = { win32: 'explorer', darwin: 'open' }[process.platform as string] ?? 'xdg-open';
-  const refuse = (reason: string) => new Refusal(500, reason, { code: 'NOT_OPENED' });
+  const refusal = (reason: string) => new Refusal(500, reason, { code: 'NOT_OPENED' });
   return new Promise((resolve, reject) => {
     const program = spawn(opener, [path], { stdio: 'ignore', detached: true });
     program.unref();
     const timer = setTimeout(resolve, OPEN_AFTER_MS);
     program.once('error', error => {
       clearTimeout(timer);
-      reject(refuse(error.message));
+      reject(refusal(error.message));
     });
     program.once('exit', code => {
       clearTimeout(timer);
       // The Windows file manager often ends with 1 after it has opened the path.
       if (code === 0 || (process.platform === 'win32' && code === 1)) resolve();
-      else reject(refuse(`${opener} could not open ${path} (code ${code})`));
+      else reject(refusal(`${opener} could not open ${path} (code ${code})`));
     });
   });
 }

@@ -132,8 +132,8 @@ function readShown(body: Record<string, unknown>): SendMessageBody['shown'] {
 
 /** A message needs an agent that is there, and speaks in the chat that belongs to it. */
 function refuseStranger({ adapterName, agentId, isBuiltIn }: Recipient, body: Record<string, unknown>): void {
-  const refuse = (text: string) => new Refusal(400, text, { form: 'only-error' });
-  if (!canNameAgent(agentId)) throw refuse('Invalid agentId');
-  if (isBuiltIn && !isSessionOf(body)) throw refuse('chatSessionId does not match agentId');
-  if (!isBuiltIn && !activeAdapters.has(adapterName)) throw refuse(`Adapter not found: ${adapterName}`);
+  const refusal = (text: string) => new Refusal(400, text, { form: 'only-error' });
+  if (!canNameAgent(agentId)) throw refusal('Invalid agentId');
+  if (isBuiltIn && !isSessionOf(body)) throw refusal('chatSessionId does not match agentId');
+  if (!isBuiltIn && !activeAdapters.has(adapterName)) throw refusal(`Adapter not found: ${adapterName}`);
 }

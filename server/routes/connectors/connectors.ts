@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import express, { type Express, type Request, type RequestHandler } from 'express';
 import { blameRequest, tellFailuresAs } from '../../middleware/errors.ts';
-import { type ConnectorManager, connectors, refuse } from '../../services/connectors/index.ts';
+import { type ConnectorManager, connectors, refusal } from '../../services/connectors/index.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import { expectShapes } from '../input.ts';
 
@@ -99,6 +99,6 @@ const sendQrCode: RequestHandler<{ id: string }> = async ({ params: { id } }, re
   const path = connectors().get(id).qrPath?.();
   if (!path) return void res.status(404).end();
   const picture = await readFile(path).catch(() => null);
-  if (!picture?.subarray(-PNG_END.length).equals(PNG_END)) throw refuse('noCodeYet', {}, 404);
+  if (!picture?.subarray(-PNG_END.length).equals(PNG_END)) throw refusal('noCodeYet', {}, 404);
   res.type('png').set('Cache-Control', 'no-store').send(picture);
 };

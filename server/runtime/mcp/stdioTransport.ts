@@ -35,7 +35,7 @@ export function openStdio(server: McpServerEntry): StdioTransport {
       program = startServer(server);
       const { process: child, closed } = program;
       child.on('error', error => transport.onerror?.(error));
-      child.stdout!.on('data', readLines(read, refuse));
+      child.stdout!.on('data', readLines(read, tellTooLarge));
       void closed.then(async () => {
         const words = await program!.lastWords();
         if (words) console.log(`[MCP] '${server.name}' stderr: ${words.slice(-500)}`);
@@ -73,7 +73,7 @@ export function openStdio(server: McpServerEntry): StdioTransport {
   }
 
   /** Without an answer, the call would wait for its time-out. */
-  function refuse(excerpt: string): void {
+  function tellTooLarge(excerpt: string): void {
     const id = answeredCall(excerpt);
     if (id === null) return;
     const error = { code: -32603, message: 'The answer is too large to be read' };

@@ -6,7 +6,7 @@ import { getStepsForJob } from '../../models/jobSteps.ts';
 import { changeApp, publishedApp } from './authoring/line.ts';
 import { assertAuthoringRevision } from './authoring/save.ts';
 import { authoringRevision, readBack } from './authoring/view.ts';
-import { refuse } from './refusals.ts';
+import { refusal } from './refusals.ts';
 import { invalidate } from './verification/index.ts';
 import { attachWorkflow, isRunning, portableSteps, replaceSteps, workflowsOf } from './workflows/index.ts';
 
@@ -50,9 +50,9 @@ export const removeWorkflow = (appId: string, alias: string, expectedRevision?: 
       const app = publishedApp(appId);
       const all = workflowsOf(app);
       const workflow = all.find(entry => entry.alias === alias);
-      if (!workflow) throw refuse('workflowNotFound', { status: 404 });
-      if (workflow.jobId === appId) throw refuse('workflowDefaultUndetachable');
-      if (!app.appMeta?.ui && all.length <= 1) throw refuse('workflowLastOne');
+      if (!workflow) throw refusal('workflowNotFound', { status: 404 });
+      if (workflow.jobId === appId) throw refusal('workflowDefaultUndetachable');
+      if (!app.appMeta?.ui && all.length <= 1) throw refusal('workflowLastOne');
       refuseRunning(workflow.jobId);
       return workflow;
     };
@@ -71,10 +71,10 @@ export const renewWorkflow = (appId: string, alias: string, expectedRevision?: u
   changeApp(appId, async () => {
     const check = () => {
       const copy = getByAlias(publishedApp(appId).id, alias);
-      if (!copy) throw refuse('workflowNotFound', { status: 404 });
-      if (!copy.source_job_id) throw refuse('workflowSyncNoSource');
+      if (!copy) throw refusal('workflowNotFound', { status: 404 });
+      if (!copy.source_job_id) throw refusal('workflowSyncNoSource');
       const steps = getStepsForJob(copy.source_job_id);
-      if (steps.length === 0) throw refuse('workflowSyncSourceGone');
+      if (steps.length === 0) throw refusal('workflowSyncSourceGone');
       refuseRunning(copy.workflow_job_id);
       return { jobId: copy.workflow_job_id, steps };
     };
@@ -86,7 +86,7 @@ export const renewWorkflow = (appId: string, alias: string, expectedRevision?: u
   });
 
 function refuseRunning(jobId: string): void {
-  if (isRunning(getJob(jobId))) throw refuse('runInProgress', { status: 409 });
+  if (isRunning(getJob(jobId))) throw refusal('runInProgress', { status: 409 });
 }
 
 async function announce(appId: string, reason: string): Promise<string> {

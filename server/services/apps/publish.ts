@@ -9,7 +9,7 @@ import { changeApp, publishedApp } from './authoring/line.ts';
 import { endChatsOf } from './bridge/chat.ts';
 import { readInputs, sharedKey } from './manifest/index.ts';
 import { renewPrograms, stop } from './programs/index.ts';
-import { refuse } from './refusals.ts';
+import { refusal } from './refusals.ts';
 import { invalidate } from './verification/index.ts';
 import { isRunning, workflowsOf } from './workflows/index.ts';
 
@@ -20,7 +20,7 @@ export const publish = (jobId: string, settings: PublishSettings): Promise<void>
   changeApp(jobId, async () => {
     const stored: AppMeta = anyJob(jobId).appMeta ?? {};
     const key = sharedKey(settings.inputs);
-    if (key) throw refuse('inputKeyShared', { params: { key } });
+    if (key) throw refusal('inputKeyShared', { params: { key } });
     const text = (name: string) => String(settings[name] ?? '');
     const keys = credentialKeys(stored);
     const appMeta: AppMeta = {
@@ -73,11 +73,11 @@ async function endPrograms(job: Job, why: 'unpublishFailed' | 'deleteFailed'): P
   try {
     await stop(job);
   } catch (error) {
-    throw refuse(why, { status: 500, params: { message: messageOf(error) } });
+    throw refusal(why, { status: 500, params: { message: messageOf(error) } });
   }
 }
 
 function refuseWhileRunning(app: Job): void {
   const jobs = [app, ...workflowsOf(app).map(({ jobId }) => getJob(jobId))];
-  if (jobs.some(isRunning)) throw refuse('runInProgress', { status: 409 });
+  if (jobs.some(isRunning)) throw refusal('runInProgress', { status: 409 });
 }

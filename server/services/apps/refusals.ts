@@ -13,7 +13,7 @@ interface RefuseOptions {
 }
 
 /** What can't be done with an app. The page knows it by its code: `workflowLastOne` is `APP_WORKFLOW_LAST_ONE`. */
-export function refuse(why: Reason, { status = 400, params, details }: RefuseOptions = {}): Refusal {
+export function refusal(why: Reason, { status = 400, params, details }: RefuseOptions = {}): Refusal {
   const code = `APP_${why.replace(/[A-Z]/g, letter => `_${letter}`).toUpperCase()}`;
   return new Refusal(status, t(`api.apps.${why}`, params), { code, details });
 }

@@ -55,7 +55,7 @@ async function start(
     answer: Promise.withResolvers(),
   };
   const mode = audit?.mode;
-  if (mode === 'deny') throw refuse(pending);
+  if (mode === 'deny') throw noteRefusal(pending);
   if (act?.action.files?.some(isSecret)) throw failure('FILE_IS_SECRET', '密钥和密码文件不能上传');
 
   if (operation.kind === 'snapshot') pending.snapshotSeq = ++session.snapshotSeq;
@@ -134,7 +134,7 @@ function guard(
 }
 
 /** The user has decided so for this chat. */
-function refuse(request: PendingRequest): Refusal {
+function noteRefusal(request: PendingRequest): Refusal {
   const { chatSessionId, audit } = request;
   const permission = audit?.permission ?? '';
   const code = 'PERMISSION_DENIED';

@@ -11,7 +11,7 @@ import { WecomHost } from './wecom/host.ts';
 import { WeixinHost } from './weixin/host.ts';
 
 export type { ConnectorManager } from './manager.ts';
-export { refuse } from './refusals.ts';
+export { refusal } from './refusals.ts';
 
 /** A platform that doesn't answer holds up the start of the backend no longer than this. */
 const PREPARE_MS = 15_000;

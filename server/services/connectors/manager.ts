@@ -1,7 +1,7 @@
 import { atMost } from '../../shared/atMost.ts';
 import type { ConnectorStatus, QueueView } from '../../shared/records/connectors.ts';
 import type { CliResult } from './cli/managedProcess.ts';
-import { refuse } from './refusals.ts';
+import { refusal } from './refusals.ts';
 import type { ConnectorHost, ConnectorSession, OperatorOptions } from './types.ts';
 
 /** All parts of the backend together have eight seconds to end. */
@@ -18,7 +18,7 @@ export class ConnectorManager {
 
   get(id: string): ConnectorHost {
     const host = this.#hosts.find(known => known.id === id);
-    if (!host) throw refuse('unknown', {}, 404);
+    if (!host) throw refusal('unknown', {}, 404);
     return host;
   }
 
@@ -78,9 +78,9 @@ export class ConnectorManager {
   runCli = async (id: string, args: string[], cwd: string): Promise<CliResult> =>
     this.#offering(id, 'run', 'noTool').run(args, { cwd, timeoutMs: AGENT_COMMAND_MS });
 
-  #offering(id: string, operation: keyof ConnectorHost, refusal: Parameters<typeof refuse>[0]) {
+  #offering(id: string, operation: keyof ConnectorHost, why: Parameters<typeof refusal>[0]) {
     const host = this.get(id);
-    if (!host[operation]) throw refuse(refusal);
+    if (!host[operation]) throw refusal(why);
     return host as Required<ConnectorHost>;
   }
 }

@@ -1,5 +1,5 @@
 import { Lines } from '../../shared/lines.ts';
-import { refuse } from './refusals.ts';
+import { refusal } from './refusals.ts';
 
 interface Connection {
   isRunning: () => boolean;
@@ -23,7 +23,7 @@ export class RunSwitch {
   async start(): Promise<void> {
     if (this.#connection.isRunning()) return;
     if (!this.#starting) {
-      this.#run.abort(refuse('stopped'));
+      this.#run.abort(refusal('stopped'));
       const run = new AbortController();
       this.#run = run;
       const begin = async () => {
@@ -40,7 +40,7 @@ export class RunSwitch {
 
   /** `disable`: also after a restart. A start that is under way fails. */
   stop(options: { disable: boolean }): Promise<void> {
-    this.#run.abort(refuse('stopped'));
+    this.#run.abort(refusal('stopped'));
     this.#starting = null;
     return this.#steps.run('', () => this.#connection.end(options));
   }

@@ -3,7 +3,7 @@ import { basename, dirname } from 'node:path';
 import { isRecord } from '../../shared/isRecord.ts';
 import { isDamagedJsonFile, readJsonFile, replaceFile, writeJsonFile } from '../../storage/jsonFile.ts';
 import { dictionary } from './dictionary.ts';
-import { refuse } from './refusals.ts';
+import { refusal } from './refusals.ts';
 
 interface Options<State> {
   toText?: (state: State) => string;
@@ -105,7 +105,7 @@ export class StoredState<State extends object> {
   }
 
   #refusal() {
-    return refuse('damagedFile', { file: basename(this.#file), folder: basename(dirname(this.#file)) });
+    return refusal('damagedFile', { file: basename(this.#file), folder: basename(dirname(this.#file)) });
   }
 }
 

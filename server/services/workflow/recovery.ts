@@ -11,7 +11,7 @@ import { inheritedContext } from './launchContext.ts';
 
 export type Failure = { success: false; error: string };
 
-export const refuse = (error: string): Failure => ({ success: false, error });
+export const failed = (error: string): Failure => ({ success: false, error });
 
 interface FoundStep {
   success: true;
@@ -24,10 +24,10 @@ interface FoundStep {
 
 export function findStep(jobId: string, stepId: string): FoundStep | Failure {
   const job = getJob(jobId);
-  if (!job) return refuse('Job not found');
+  if (!job) return failed('Job not found');
   const steps = getStepsForJob(jobId);
   const index = steps.findIndex(({ id }) => id === stepId);
-  if (index < 0) return refuse('Step not found');
+  if (index < 0) return failed('Step not found');
   return { success: true, job, steps, step: steps[index]!, position: index + 1 };
 }
 
@@ -48,7 +48,7 @@ export async function recover<Answer>(
   } catch (error) {
     console.error('[Workflow] A run could not go on:', error);
     if (executionId) await failForError({ jobId, executionId, agent }, error as Error);
-    return refuse((error as Error).message);
+    return failed((error as Error).message);
   }
 }
 

@@ -9,7 +9,7 @@ import { watchRetriedExecution } from '../map/index.ts';
 import { resolveAgentDisplayName, resolveStepAgent } from './agents.ts';
 import { pursue } from './engine.ts';
 import { sendSystemMessageToChat } from './notices.ts';
-import { type Failure, findStep, recover, refuse, succeed } from './recovery.ts';
+import { type Failure, failed, findStep, recover, succeed } from './recovery.ts';
 import { addNote } from './stepNotes.ts';
 
 const BEGUN = ['error', 'in-progress'];
@@ -22,9 +22,9 @@ export async function retryStep(jobId: string, stepId: string, note: string | nu
   if (!found.success) return found;
   const { job, steps, step, position } = found;
   const canRun = step.status === 'pending' ? hasStoppedAt(jobId, position) : BEGUN.includes(step.status);
-  if (!canRun) return refuse(t('workflow.retry.onlyError'));
+  if (!canRun) return failed(t('workflow.retry.onlyError'));
   const agent = resolveStepAgent(step, job);
-  if (!agent) return refuse(t('workflow.retry.noAgent'));
+  if (!agent) return failed(t('workflow.retry.noAgent'));
 
   const replaceRun = () => {
     const previousId = getWorkflowState(jobId)?.execution_id;

@@ -9,7 +9,7 @@ import { completeRun, failRun } from './endings.ts';
 import { pursue } from './engine.ts';
 import { findUnsettled, isSettled } from './nextStep.ts';
 import { sendSystemMessageToChat } from './notices.ts';
-import { type Failure, findStep, recover, refuse, succeed } from './recovery.ts';
+import { type Failure, failed, findStep, recover, succeed } from './recovery.ts';
 
 /** How the texts of a decision are called. */
 type Decision = 'skip' | 'completeStep';
@@ -59,7 +59,7 @@ async function settleStep(
     } else if (!agent) {
       const error = t('workflow.retry.noAgent');
       await failRun(run, error);
-      return refuse(error);
+      return failed(error);
     } else {
       announce(job, decision, position, next, steps.length, agent);
       await pursue({ job, executionId, position: next, agent });

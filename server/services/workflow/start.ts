@@ -33,22 +33,22 @@ export async function startWorkflow(
   options: Omit<LaunchContext, 'vars'> = {},
 ): Promise<StartAnswer> {
   const job = getJob(jobId);
-  if (!job) return refuse('Job not found');
+  if (!job) return failed('Job not found');
   const nodeId = options.nodeId || onlyNodeOf(jobId);
   const returnWorker = validateReturnWorker(nodeId, options.returnToAgentId ?? null);
   if (!returnWorker.success) return returnWorker;
-  if (job.status === 'in-progress' || starting.has(jobId)) return refuse(JOB_IN_PROGRESS);
+  if (job.status === 'in-progress' || starting.has(jobId)) return failed(JOB_IN_PROGRESS);
 
   try {
     const launched = await launch(job, userInput || null, vars, { ...options, nodeId: nodeId ?? undefined });
     return 'error' in launched ? launched : await begin(job, launched, userInput);
   } catch (error) {
     console.error('[Workflow] Error starting workflow:', error);
-    return refuse((error as Error).message);
+    return failed((error as Error).message);
   }
 }
 
-const refuse = (error: string) => ({ success: false as const, error });
+const failed = (error: string) => ({ success: false as const, error });
 
 /** Makes a new run the job's current one; until then nobody else can start it. */
 async function launch(
@@ -63,7 +63,7 @@ async function launch(
     resetSteps(jobId);
     const [first] = getStepsForJob(jobId);
     const agent = first ? resolveStepAgent(first, job) : job.agent;
-    if (!agent) return refuse(t('workflow.error.noAgent'));
+    if (!agent) return failed(t('workflow.error.noAgent'));
 
     const { nodeId = null } = options;
     const knowledge = nodeId
@@ -76,7 +76,7 @@ async function launch(
 
     const error = knowledge.error || '必带知识装配失败';
     await failRun(run, error);
-    return { ...refuse(error), executionId, code: 'MAP_KNOWLEDGE_PREFLIGHT_FAILED' };
+    return { ...failed(error), executionId, code: 'MAP_KNOWLEDGE_PREFLIGHT_FAILED' };
   } finally {
     starting.delete(jobId);
   }

@@ -4,7 +4,7 @@ import { Refusal } from '../../shared/refusal.ts';
 import { BROWSER_PERMISSIONS, PERMISSION_MODES } from '../../shared/rules/appPermissions.ts';
 import { changeConfig, loadConfig } from './appFile.ts';
 
-const refuse = (code: string, message: string) => new Refusal(400, message, { code });
+const refusal = (code: string, message: string) => new Refusal(400, message, { code });
 const isMode = (mode: unknown): mode is PermissionMode => PERMISSION_MODES.includes(mode as PermissionMode);
 
 /** What would give a website something of the user's, who is asked each time. */
@@ -25,8 +25,8 @@ export const modeFor = (chatId: string, permission: string): PermissionMode =>
 
 export function update(chatId: string, permission: unknown, mode: unknown): BrowserPermission[] {
   const known = BROWSER_PERMISSIONS.find(({ id }) => id === permission);
-  if (!known) throw refuse('INVALID_PERMISSION', '未知浏览器权限');
-  if (!isMode(mode)) throw refuse('INVALID_PERMISSION_MODE', '权限模式必须是 allow | ask | deny');
+  if (!known) throw refusal('INVALID_PERMISSION', '未知浏览器权限');
+  if (!isMode(mode)) throw refusal('INVALID_PERMISSION_MODE', '权限模式必须是 allow | ask | deny');
   const { agentBrowserPermissions: all = {} } = loadConfig();
   changeConfig({ agentBrowserPermissions: { ...all, [chatId]: { ...all[chatId], [known.id]: mode } } });
   return list(chatId);

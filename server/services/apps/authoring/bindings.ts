@@ -13,17 +13,17 @@ export function readBindings(
 ): Record<string, string> | undefined {
   if (bindings === undefined) return undefined;
   if (bindings === null) return {};
-  if (!isRecord(bindings)) throw refuse('bindingsObject');
+  if (!isRecord(bindings)) throw refusal('bindingsObject');
   const entries = Object.entries(bindings).map(([id, value]): [string, string] => {
     const resource = runtime?.external?.find(declared => declared?.id === id);
-    if (!resource || typeof value !== 'string' || value.length > MAX_LENGTH) throw refuse('binding', id);
+    if (!resource || typeof value !== 'string' || value.length > MAX_LENGTH) throw refusal('binding', id);
     const place = value.trim();
-    if (place && resource.kind === 'project' && !isAbsolute(place)) throw refuse('projectBinding', id);
-    if (place && resource.kind === 'api' && !/^https?:\/\//.test(place)) throw refuse('apiBinding', id);
+    if (place && resource.kind === 'project' && !isAbsolute(place)) throw refusal('projectBinding', id);
+    if (place && resource.kind === 'api' && !/^https?:\/\//.test(place)) throw refusal('apiBinding', id);
     return [id, place];
   });
   return Object.fromEntries(entries.filter(([, place]) => place));
 }
 
-const refuse = (why: string, id?: string): Refusal =>
+const refusal = (why: string, id?: string): Refusal =>
   new Refusal(400, t(`appAuthoring.${why}`, { id }), { code: 'INVALID_BINDING' });

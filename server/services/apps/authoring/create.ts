@@ -9,7 +9,7 @@ import { canNameFile } from '../../../shared/rules/fileName.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { startChange } from '../files/change.ts';
 import { getAppInputs, readInputs } from '../manifest/index.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import {
   attachWorkflow,
   cloneSnapshot,
@@ -41,14 +41,14 @@ const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/;
  */
 export async function createContainer(payload: AuthoringPayload): Promise<CreatedApp> {
   const title = typeof payload.title === 'string' ? payload.title.trim() : '';
-  if (!title) throw refuse('titleRequired');
+  if (!title) throw refusal('titleRequired');
   const plan = planWorkflows(payload, title);
-  if (!payload.ui && plan.aliases.length === 0) throw refuse('workflowsRequired');
+  if (!payload.ui && plan.aliases.length === 0) throw refusal('workflowsRequired');
   const id = UUID.test(String(payload.newId)) ? String(payload.newId) : randomUUID();
   const draft = readDraft(payload, { id: 'draft', title, aliases: plan.aliases });
   checkDeclaration(draft);
   const workflows = await changeApp(id, async () => {
-    if (getJob(id)) throw refuse('idTaken', { status: 409 });
+    if (getJob(id)) throw refusal('idTaken', { status: 409 });
     return make(id, { ...payload, title }, draft, plan);
   });
   created(id);

@@ -9,7 +9,7 @@ import { Refusal } from '../../../shared/refusal.ts';
 import { emptyPage } from '../../../shared/rules/appForms.ts';
 import { disk } from '../disk/index.ts';
 import { formatVersionFor, normalizeRuntime, normalizeUi, sharedKey } from '../manifest/index.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { FORMAT, findDeadEvents, validateManifest, validateUiSchema } from '../validator/index.ts';
 import { readBindings } from './bindings.ts';
 
@@ -72,7 +72,7 @@ export function checkNews(next: AuthoringPayload, now: AuthoringPayload = {}): v
   const isNew = (name: string) => JSON.stringify(next[name]) !== JSON.stringify(now[name]);
   if (isNew('uiSchema')) refuseFaults(findDeadEvents(next.uiSchema));
   const key = isNew('inputs') && sharedKey(next.inputs);
-  if (key) throw refuse('inputKeyShared', { params: { key } });
+  if (key) throw refusal('inputKeyShared', { params: { key } });
 }
 
 /** Blocks of the app's own that the page names, and whose source doesn't come with it. */

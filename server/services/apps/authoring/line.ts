@@ -1,7 +1,7 @@
 import { getJob } from '../../../models/job.ts';
 import { Lines } from '../../../shared/lines.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 
 const lines = new Lines();
 
@@ -14,6 +14,6 @@ export const isPublished = (job: Job | null): job is Job => Boolean(job?.appMeta
 /** The app as it is now. */
 export function publishedApp(id: string): Job {
   const job = getJob(id);
-  if (!isPublished(job)) throw refuse('notFound', { status: 404 });
+  if (!isPublished(job)) throw refusal('notFound', { status: 404 });
   return job;
 }

@@ -7,7 +7,7 @@ import { startChange } from '../files/change.ts';
 import { normalizeRuntime, normalizeUi } from '../manifest/index.ts';
 import { effectiveGrants } from '../permissions/index.ts';
 import { permissionsChanged, programsChanged, renewPrograms, stop } from '../programs/index.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { invalidate } from '../verification/index.ts';
 import { workflowsOf } from '../workflows/index.ts';
 import { valuesForPrograms } from './credentials.ts';
@@ -36,7 +36,7 @@ export async function assertAuthoringRevision(job: Job, expected: unknown): Prom
   if (expected === undefined) return;
   const currentRevision = await authoringRevision(job);
   if (expected !== currentRevision)
-    throw refuse('revisionConflict', { status: 409, details: { currentRevision } });
+    throw refusal('revisionConflict', { status: 409, details: { currentRevision } });
 }
 
 /**

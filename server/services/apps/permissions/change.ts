@@ -43,11 +43,11 @@ function change(job: Asking, grant: Record<string, unknown>): AppGrants {
 }
 
 function checkGrant(key: string, value: unknown, declared: AppPermissions): void {
-  const refuse = () => denied('undeclared', { key });
+  const refusal = () => denied('undeclared', { key });
   const isLocal = LOCAL_PERMISSION_IDS.some(id => id === key);
   const isFlag = SWITCHED_PERMISSIONS.some(id => id === key);
   if (isWebPermission(key) || isLocal || isFlag) {
-    if (declared[key] !== true) throw refuse();
+    if (declared[key] !== true) throw refusal();
     if (isWebPermission(key) && value !== true && !isMode(value)) throw invalid('webPermission');
     if (isFlag && typeof value !== 'boolean') throw invalid('flag', { key });
     if (isLocal && value !== true && value !== 'allow' && value !== 'ask') throw invalid('localPermission');
@@ -55,20 +55,20 @@ function checkGrant(key: string, value: unknown, declared: AppPermissions): void
     const asked = declared.agents;
     // Its own agents are always the app's to speak with.
     if (value === null) return;
-    if (asked !== '*' && !Array.isArray(asked)) throw refuse();
+    if (asked !== '*' && !Array.isArray(asked)) throw refusal();
     if (value !== '*' && !isTexts(value)) throw invalid('agents');
-    if (asked !== '*' && (value === '*' || !value.every(id => asked.includes(id)))) throw refuse();
+    if (asked !== '*' && (value === '*' || !value.every(id => asked.includes(id)))) throw refusal();
   } else if (key === 'fs') {
     if (!isScopes(value)) throw invalid('fs');
     for (const { path, access } of value) {
       const scope = scopesOf(declared).find(entry => entry.path === path);
       const isAsked = scope && (access === 'read' || scope.access === 'read-write');
-      if (path !== 'workspace' && !isAsked) throw refuse();
+      if (path !== 'workspace' && !isAsked) throw refusal();
     }
   } else if (key === 'runtimeExternal') {
     if (!isTexts(value)) throw invalid('runtimeExternal');
-    if (!value.every(id => listOf(declared.runtimeExternal).includes(id))) throw refuse();
-  } else throw refuse();
+    if (!value.every(id => listOf(declared.runtimeExternal).includes(id))) throw refusal();
+  } else throw refusal();
 }
 
 const isTexts = (value: unknown): value is string[] =>

@@ -2,7 +2,7 @@ import { finalOutput, getExecution, listExecutionsOfJob } from '../../../models/
 import { getStepsForJob } from '../../../models/jobSteps.ts';
 import type { ExecutionStatus, Job, JobExecution } from '../../../shared/records/jobs.ts';
 import { getWorkflowStatus } from '../../workflow/index.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { isEmpty, targetOf } from './target.ts';
 
 const MAX_RUNS = 20;
@@ -25,7 +25,7 @@ export function listRuns(app: Job, alias: unknown) {
 export function readRun(app: Job, runId: string, alias: unknown) {
   const target = targetOf(app, alias);
   const execution = getExecution(runId);
-  if (execution?.job_id !== target.id) throw refuse('runNotFound', { status: 404 });
+  if (execution?.job_id !== target.id) throw refusal('runNotFound', { status: 404 });
   return describe(target, execution);
 }
 

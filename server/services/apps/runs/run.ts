@@ -11,7 +11,7 @@ import { credentialKeys, hasValue } from '../authoring/credentials.ts';
 import { publishedApp } from '../authoring/line.ts';
 import { getAppInputs } from '../manifest/index.ts';
 import { renewPrograms } from '../programs/index.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { isRunning } from '../workflows/index.ts';
 import { isEmpty, targetOf } from './target.ts';
 
@@ -23,9 +23,9 @@ interface RunWish extends Pick<LaunchContext, 'nodeId' | 'returnToAgentId'> {
 
 /** Runs a workflow of the app with what its user has filled in; answers the id of the run. */
 export async function runApp(app: Job, wish: RunWish): Promise<string | null> {
-  if (isEmpty(app)) throw refuse('workflowNotConfigured', { status: 409 });
+  if (isEmpty(app)) throw refusal('workflowNotConfigured', { status: 409 });
   const target = targetOf(app, wish.workflow);
-  if (isRunning(target)) throw refuse('runInProgress');
+  if (isRunning(target)) throw refusal('runInProgress');
 
   refuseMissing(getAppInputs(app), givenBy(wish), credentialKeys(app.appMeta));
   const check = validateMapLaunch(app.id, wish.nodeId ?? null);
@@ -81,7 +81,7 @@ function refuseMissing(fields: AppInput[], given: Record<string, unknown>, keys:
     .map(({ key, label }) => label || key);
   if (missing.length === 0) return;
   const params = { fields: missing.join(t('api.apps.listSep')) };
-  throw refuse('missingRequired', { params, details: { fields: missing } });
+  throw refusal('missingRequired', { params, details: { fields: missing } });
 }
 
 /** One line for each value, as the agent and the list of runs read it. */

@@ -1,5 +1,5 @@
 import type { Job } from '../../../shared/records/jobs.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { resolveWorkflowJob, workflowsOf } from '../workflows/index.ts';
 
 /** Whether the app is a shell that nobody has given a workflow yet. */
@@ -9,6 +9,6 @@ export const isEmpty = (app: Job): boolean =>
 /** The job that runs under a name. */
 export function targetOf(app: Job, alias: unknown): Job {
   const job = resolveWorkflowJob(app, alias ? String(alias) : null);
-  if (!job) throw refuse('workflowNotFound', { status: 404 });
+  if (!job) throw refusal('workflowNotFound', { status: 404 });
   return job;
 }

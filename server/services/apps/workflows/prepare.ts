@@ -4,7 +4,7 @@ import { countSteps } from '../../../models/jobSteps.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { WORKFLOW_ALIAS } from '../../../shared/rules/appForms.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import type { WorkflowSnapshot } from './snapshots.ts';
 import { stepsForWrite, textOf } from './steps.ts';
 
@@ -30,8 +30,8 @@ export function makeAlias(title: string, isTaken: (alias: string) => boolean): s
 
 /** Refuses a name that can't be used. */
 export function checkAlias(alias: unknown, isTaken: (alias: string) => boolean): string {
-  if (typeof alias !== 'string' || !WORKFLOW_ALIAS.test(alias)) throw refuse('workflowAliasInvalid');
-  if (isTaken(alias)) throw refuse('workflowAliasTaken');
+  if (typeof alias !== 'string' || !WORKFLOW_ALIAS.test(alias)) throw refusal('workflowAliasInvalid');
+  if (isTaken(alias)) throw refusal('workflowAliasTaken');
   return alias;
 }
 
@@ -43,8 +43,8 @@ function eligibleSource(jobId: unknown): Job | null {
 
 export function sourceWithSteps(jobId: unknown): Job {
   const source = eligibleSource(jobId);
-  if (!source) throw refuse('workflowSourceInvalid');
-  if (countSteps(source.id) === 0) throw refuse('workflowSourceNoSteps');
+  if (!source) throw refusal('workflowSourceInvalid');
+  if (countSteps(source.id) === 0) throw refusal('workflowSourceNoSteps');
   return source;
 }
 
@@ -66,7 +66,7 @@ export function prepareWorkflowSnapshots(
   refs: Pick<WorkflowRef, 'alias'>[],
 ): Omit<WorkflowSnapshot, 'isDefault'>[] {
   if (snapshots === undefined) return [];
-  if (!Array.isArray(snapshots)) throw refuse('workflowSnapshotsList');
+  if (!Array.isArray(snapshots)) throw refusal('workflowSnapshotsList');
   const taken = new Set(refs.map(({ alias }) => alias));
   return snapshots.map(given => {
     const snapshot = isRecord(given) ? given : {};

@@ -2,7 +2,7 @@ import { syncCopyFromSource } from '../../../models/appWorkflows.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { Job, JobStep } from '../../../shared/records/jobs.ts';
 import { bare } from '../../../shared/rules/agentId.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { isRunning, resolveWorkflowJob } from './list.ts';
 
 /** A step as editors and agents write it. */
@@ -19,7 +19,7 @@ export interface WrittenStep {
 
 /** The steps as they are stored; a workflow has at least one. */
 export function stepsForWrite(steps: unknown): WrittenStep[] {
-  if (!Array.isArray(steps) || steps.length === 0) throw refuse('workflowSourceNoSteps');
+  if (!Array.isArray(steps) || steps.length === 0) throw refusal('workflowSourceNoSteps');
   return steps.map((given, position) => {
     const step = isRecord(given) ? given : {};
     return {
@@ -89,8 +89,8 @@ export function workflowForUpdate(
   steps: unknown,
 ): { job: Job; steps: WrittenStep[] } {
   const job = resolveWorkflowJob(app, alias ? String(alias) : null);
-  if (!job) throw refuse('workflowNotFound');
-  if (isRunning(job)) throw refuse('runInProgress', { status: 409 });
+  if (!job) throw refusal('workflowNotFound');
+  if (isRunning(job)) throw refusal('runInProgress', { status: 409 });
   return { job, steps: stepsForWrite(steps) };
 }
 

@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import type { CliVersions } from '../../../shared/records/connectors.ts';
 import { readJsonFile, writeJsonFile } from '../../../storage/jsonFile.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import type { ManagedProcess } from './managedProcess.ts';
 import { type CliDescriptor, type CliRelease, firstOf } from './releases.ts';
 import { openToolSource, type ToolSource } from './source.ts';
@@ -83,24 +83,24 @@ export class ManagedCli {
   }
 
   async activate(version: unknown): Promise<ActiveCli> {
-    if (!isVersion(version)) throw refuse('badVersion');
+    if (!isVersion(version)) throw refusal('badVersion');
     const folder = join(this.#versions, version);
     const binary = existsSync(folder) && findBinary(folder, this.#tool.binary);
-    if (!binary) throw refuse('versionMissing');
+    if (!binary) throw refusal('versionMissing');
     return this.#use(version, binary, await this.#verify(binary));
   }
 
   /** Goes back to the version that was in use before; a second time, it comes back to this one. */
   async rollback(): Promise<ActiveCli> {
     const before = this.current();
-    if (!before?.previousVersion) throw refuse('noPreviousVersion');
+    if (!before?.previousVersion) throw refusal('noPreviousVersion');
     return this.activate(before.previousVersion);
   }
 
   async #resolve(version: string, source: ToolSource): Promise<CliRelease> {
-    if (!isVersion(version)) throw refuse('badVersion');
+    if (!isVersion(version)) throw refusal('badVersion');
     const release = await this.#tool.resolve(version, source);
-    if (!isVersion(release.version)) throw refuse('badOfficialVersion');
+    if (!isVersion(release.version)) throw refusal('badOfficialVersion');
     return release;
   }
 
@@ -108,7 +108,7 @@ export class ManagedCli {
     const { version, urls, integrity, archiveType } = release;
     const folder = join(this.#versions, version);
     if (existsSync(folder)) {
-      if (!findBinary(folder, this.#tool.binary)) throw refuse('versionDamaged');
+      if (!findBinary(folder, this.#tool.binary)) throw refusal('versionDamaged');
       return this.activate(version);
     }
     const random = randomBytes(5).toString('hex');
@@ -122,7 +122,7 @@ export class ManagedCli {
       });
       await unpackArchive(archive, staging, archiveType);
       const binary = findBinary(staging, this.#tool.binary);
-      if (!binary) throw refuse('toolMissing');
+      if (!binary) throw refusal('toolMissing');
       chmodSync(binary, 0o700);
       const versionOutput = await this.#verify(binary);
       mkdirSync(this.#versions, { recursive: true, mode: 0o700 });
@@ -145,7 +145,7 @@ export class ManagedCli {
     for (const [args, ...mentioned] of this.#tool.checks) {
       const help = await tool.run(args, { timeoutMs: CHECK_MS, maxOutput: MAX_HELP_OUTPUT });
       const missing = mentioned.find(text => !`${help.stdout}\n${help.stderr}`.includes(text));
-      if (missing) throw refuse('toolIncompatible', { missing });
+      if (missing) throw refusal('toolIncompatible', { missing });
     }
     return stdout.trim().slice(0, 200);
   }

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { ManagedCli } from './managedCli.ts';
 import { type CliResult, ManagedProcess, type RunOptions } from './managedProcess.ts';
 import type { CliDescriptor } from './releases.ts';
@@ -14,7 +14,7 @@ interface ToolPlace {
   /** Tells the tool its configuration folder. */
   variable: string;
   /** What is answered while there is no tool. */
-  notInstalled: Parameters<typeof refuse>[0];
+  notInstalled: Parameters<typeof refusal>[0];
 }
 
 /** The official tool of a platform as its connector uses it. */
@@ -24,7 +24,7 @@ export class OfficialTool {
   readonly configFolder: string;
   readonly #folder: string;
   readonly #variable: string;
-  readonly #notInstalled: Parameters<typeof refuse>[0];
+  readonly #notInstalled: Parameters<typeof refusal>[0];
   #commands: ManagedProcess | null = null;
 
   constructor({ folder, descriptor, variable, notInstalled }: ToolPlace) {
@@ -53,7 +53,7 @@ export class OfficialTool {
   /** Runs the version that is in use now. */
   commands(): ManagedProcess {
     const active = this.cli.current();
-    if (!active) throw refuse(this.#notInstalled);
+    if (!active) throw refusal(this.#notInstalled);
     if (this.#commands?.executable !== active.binary) this.#commands = this.#runnerOf(active.binary);
     mkdirSync(this.configFolder, { recursive: true, mode: 0o700 });
     return this.#commands;

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/isRecord.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { CODE_HOST_URL, type ToolSource } from './source.ts';
 
 /** One version of an official tool for this computer. */
@@ -52,7 +52,7 @@ export const wecomDescriptor: CliDescriptor = {
   ],
   async resolve(wanted, source) {
     const { version, dist } = await describePackage(forThisPlatform(WECOM_PACKAGES), wanted, source);
-    if (!version || !dist?.tarball || !dist.integrity) throw refuse('packageIncomplete');
+    if (!version || !dist?.tarball || !dist.integrity) throw refusal('packageIncomplete');
     return { version, urls: [dist.tarball], integrity: dist.integrity, archiveType: 'tgz' };
   },
 };
@@ -69,7 +69,7 @@ export const feishuDescriptor: CliDescriptor = {
     const suffix = forThisPlatform(FEISHU_ASSETS);
     const described = await describePackage('@larksuite/cli', wanted, source);
     const version = String(described.version ?? '').replace(/^v/, '');
-    if (!version) throw refuse('packageWithoutVersion');
+    if (!version) throw refusal('packageWithoutVersion');
     const asset = `lark-cli-${version}-${suffix}`;
     const folders = [
       source.mirror && new URL(`-/binary/lark-cli/v${version}/`, withSlash(source.mirror)).href,
@@ -88,7 +88,7 @@ export const feishuDescriptor: CliDescriptor = {
 function forThisPlatform(platforms: Platforms): string {
   const key = `${process.platform}-${process.arch}`;
   const found = platforms[key];
-  if (!found) throw refuse('noToolForPlatform', { key });
+  if (!found) throw refusal('noToolForPlatform', { key });
   return found;
 }
 
@@ -129,6 +129,6 @@ export async function firstOf<Result>(
 function integrityOf(file: string, checksums: string): string {
   const entries = checksums.split('\n').map(line => line.trim().split(/\s+/));
   const digest = entries.find(([, name]) => name?.replace(/^\*/, '') === file)?.[0] ?? '';
-  if (!/^[0-9a-f]{64}$/i.test(digest)) throw refuse('noChecksum');
+  if (!/^[0-9a-f]{64}$/i.test(digest)) throw refusal('noChecksum');
   return `sha256-${Buffer.from(digest, 'hex').toString('base64')}`;
 }

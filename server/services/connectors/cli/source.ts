@@ -7,7 +7,7 @@ import {
   readJson,
   saveToFile,
 } from '../../../shared/outside/index.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 
 export const CODE_HOST_URL = 'https://github.com/';
 const CODE_HOSTS = [
@@ -46,19 +46,19 @@ export function openToolSource(fetch: Fetch = fetchOutside): ToolSource {
   async function request(url: string | URL, accept = '*/*'): Promise<Response> {
     let next = new URL(url);
     for (let asked = 0; asked < MAX_REQUESTS; asked++) {
-      if (!isOfficial(next)) throw refuse('unofficialSource', { host: next.host });
+      if (!isOfficial(next)) throw refusal('unofficialSource', { host: next.host });
       const headers = { 'User-Agent': 'Vantrel-Connector/1.0', Accept: accept };
       const answer = await fetch(next, { redirect: 'manual', headers, silenceMs: SILENCE_MS });
       const location = answer.headers.get('location');
       if (!REDIRECTS.includes(answer.status) || !location) {
         if (answer.ok) return answer;
         await answer.body?.cancel();
-        throw refuse('sourceFailed', { status: answer.status });
+        throw refusal('sourceFailed', { status: answer.status });
       }
       await answer.body?.cancel();
       next = new URL(location, next);
     }
-    throw refuse('tooManyRedirects');
+    throw refusal('tooManyRedirects');
   }
 
   return {
@@ -68,9 +68,11 @@ export function openToolSource(fetch: Fetch = fetchOutside): ToolSource {
     fetchText: async url => (await request(url)).text(),
     async download(url, file) {
       const answer = await request(url);
-      if (!answer.body) throw refuse('noArchive');
+      if (!answer.body) throw refusal('noArchive');
       await saveToFile(answer, file, MAX_ARCHIVE_BYTES).catch(error => {
-        throw error instanceof OutsideFault && error.code === 'TOO_LARGE' ? refuse('archiveTooLarge') : error;
+        throw error instanceof OutsideFault && error.code === 'TOO_LARGE'
+          ? refusal('archiveTooLarge')
+          : error;
       });
     },
   };

@@ -1,7 +1,7 @@
 import { t } from '../../../i18n/index.ts';
 import { findLatestByTaskId } from '../../../models/messageLog.ts';
 import type { QueueStatus } from '../../../shared/records/connectors.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import type { OperatorOptions } from '../types.ts';
 import type { DeliveryQueue } from './queue.ts';
 import { dismissDeadLetters, type QueueRecord, resumeStatus } from './records.ts';
@@ -36,15 +36,15 @@ export async function operateQueue(
 ): Promise<{ success: true }> {
   const { pending, deadLetters } = queue.state;
   const record = pending[key] ?? deadLetters[key];
-  if (!record) throw refuse('noSuchMessage');
+  if (!record) throw refusal('noSuchMessage');
 
   switch (action) {
     case 'discard':
-      if (confirm !== true) throw refuse('confirmDiscard');
+      if (confirm !== true) throw refusal('confirmDiscard');
       queue.discard(key);
       break;
     case 'retry':
-      if (record.needsReconciliation && confirm !== true) throw refuse('confirmRetry');
+      if (record.needsReconciliation && confirm !== true) throw refusal('confirmRetry');
       // An agent that has ended without an answer is asked anew.
       if (!record.reply && record.taskId && !queue.platform.bridge.mayAnswer(record.taskId))
         delete record.taskId;
@@ -56,13 +56,13 @@ export async function operateQueue(
       break;
     case 'recover':
       if (confirm !== true || typeof taskId !== 'string' || !findLatestByTaskId(taskId))
-        throw refuse('confirmRecover');
+        throw refusal('confirmRecover');
       queue.withdrawNotice(key);
       record.taskId = taskId;
       revive(queue, key, record, 'waiting');
       break;
     default:
-      throw refuse('noSuchAction');
+      throw refusal('noSuchAction');
   }
   queue.platform.save();
   queue.kick(key);
@@ -73,7 +73,7 @@ export async function clearQueue(
   queue: DeliveryQueue,
   { confirm }: OperatorOptions,
 ): Promise<{ cleared: number }> {
-  if (confirm !== true) throw refuse('confirmClear');
+  if (confirm !== true) throw refusal('confirmClear');
   const cleared = dismissDeadLetters(queue.state);
   queue.platform.save();
   return { cleared };

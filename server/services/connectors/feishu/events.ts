@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import { afterName, readMention } from '../mentions.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import type { FeishuSettings } from './state.ts';
 
 /** A message as the event stream tells of it. */
@@ -28,7 +28,7 @@ export function readEvent(event: unknown): FeishuMessage {
   const { chat_id, chatId = chat_id, ...rest } = isRecord(event) ? event : {};
   const either = (snake: string, camel: string) => (rest[snake] ?? rest[camel] ?? null) as string | null;
   const messageId = either('message_id', 'messageId');
-  if (!messageId || !chatId) throw refuse('feishuEventWithoutIds');
+  if (!messageId || !chatId) throw refusal('feishuEventWithoutIds');
   return {
     messageId: String(messageId),
     chatId: String(chatId),

@@ -7,7 +7,7 @@ import { OfficialTool } from '../cli/officialTool.ts';
 import { feishuDescriptor } from '../cli/releases.ts';
 import { CliHost } from '../cliHost.ts';
 import { newRecord, type QueueRecord } from '../delivery/records.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { safeError } from '../safeError.ts';
 import { StoredState } from '../storedState.ts';
 import { configured } from './configure.ts';
@@ -62,8 +62,8 @@ export class FeishuHost extends CliHost<FeishuSettings, FeishuState> {
   }
 
   protected async connect(run: AbortSignal): Promise<void> {
-    if (this.updateAgents() === 0) throw refuse('feishuNoAgents');
-    if (this.state.current.authStatus !== 'authorized') throw refuse('feishuNotAuthorized');
+    if (this.updateAgents() === 0) throw refusal('feishuNoAgents');
+    if (this.state.current.authStatus !== 'authorized') throw refusal('feishuNotAuthorized');
     this.settings.current.enabled = true;
     this.settings.save();
     const { started, ended } = listen({

@@ -1,7 +1,7 @@
 import { t } from '../../../i18n/index.ts';
 import type { OfficialTool } from '../cli/officialTool.ts';
 import { parseJsonOutput } from '../cli/output.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import type { FeishuState } from './state.ts';
 
 interface Identity {
@@ -26,8 +26,8 @@ export async function refreshIdentities(tool: OfficialTool, state: FeishuState):
   const { stdout } = await tool.run(['auth', 'status', '--json', '--verify']);
   const answer = parseJsonOutput<IdentityReport>(stdout);
   const { bot, user } = answer.identities ?? {};
-  if ([answer, bot, user].some(part => part?.status === UNREACHABLE)) throw refuse('feishuUnreachable');
-  if (!bot || !user) throw refuse('feishuNoIdentities');
+  if ([answer, bot, user].some(part => part?.status === UNREACHABLE)) throw refusal('feishuUnreachable');
+  if (!bot || !user) throw refusal('feishuNoIdentities');
 
   const isReady = ({ available, verified }: Identity) => available === true && verified !== false;
   const [hasBot, hasUser] = [isReady(bot), isReady(user)];

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { t } from '../../../i18n/index.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { OfficialTool } from '../cli/officialTool.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { safeError } from '../safeError.ts';
 import { safeConsoleUrl } from './links.ts';
 import type { FeishuState } from './state.ts';
@@ -49,8 +49,8 @@ async function keepListening(
     const identities = await checkIdentities().catch(fail);
     run.throwIfAborted();
     if (identities) {
-      if (identities.botStatus !== 'authorized') throw refuse('feishuBotMissing');
-      if (identities.userStatus !== 'authorized') throw refuse('feishuUserMissing');
+      if (identities.botStatus !== 'authorized') throw refusal('feishuBotMissing');
+      if (identities.userStatus !== 'authorized') throw refusal('feishuUserMissing');
       await listenOnce(options, succeed, fail);
       pause = PAUSE_MS;
     }
@@ -67,7 +67,7 @@ async function listenOnce(
 ): Promise<void> {
   let wasReady = false;
   let reported: string | null = null;
-  const slow = setTimeout(() => fail(refuse('feishuNotReady')), READY_MS);
+  const slow = setTimeout(() => fail(refusal('feishuNotReady')), READY_MS);
   const stream = openStream(tool, {
     onEvent,
     onReady() {
@@ -94,6 +94,6 @@ async function listenOnce(
   run.throwIfAborted();
   const code = end.code ?? end.signal;
   fail(
-    reported ? new Error(reported) : refuse(wasReady ? 'feishuStreamEnded' : 'feishuStreamFailed', { code }),
+    reported ? new Error(reported) : refusal(wasReady ? 'feishuStreamEnded' : 'feishuStreamFailed', { code }),
   );
 }

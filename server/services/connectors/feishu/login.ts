@@ -5,7 +5,7 @@ import { CliError } from '../cli/managedProcess.ts';
 import type { OfficialTool } from '../cli/officialTool.ts';
 import { parseJsonOutput } from '../cli/output.ts';
 import { explainLogin } from '../loginFailure.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { safeError } from '../safeError.ts';
 import { refreshIdentities } from './identities.ts';
 import { safeConsoleUrl } from './links.ts';
@@ -107,9 +107,9 @@ export class FeishuLogin {
     const { tool, state } = this.#account;
     await refreshIdentities(tool, state());
     if (state().botStatus !== 'authorized') {
-      const refusal = refuse(withoutBot);
-      this.#account.note({ loginStatus: 'idle', lastError: refusal.message });
-      throw refusal;
+      const failure = refusal(withoutBot);
+      this.#account.note({ loginStatus: 'idle', lastError: failure.message });
+      throw failure;
     }
     await this.#beginDeviceAuth();
   }
@@ -118,12 +118,12 @@ export class FeishuLogin {
     const { signal } = this.#attempt;
     const command = ['auth', 'login', '--scope', SCOPE, '--no-wait', '--json'];
     const { stdout } = await this.#account.tool.run(command, { signal }).catch(error => {
-      throw error instanceof CliError && error.isUnconnected ? refuse('loginUnreachable') : error;
+      throw error instanceof CliError && error.isUnconnected ? refusal('loginUnreachable') : error;
     });
     const answer = parseJsonOutput<DeviceAuthorisation>(stdout);
     const { device_code: code, verification_url, expires_in = 0, expires_at = '' } = answer;
     const verificationUrl = safeConsoleUrl(verification_url);
-    if (!code || !verificationUrl) throw refuse('feishuNoDeviceCode');
+    if (!code || !verificationUrl) throw refusal('feishuNoDeviceCode');
     const expiresAt = expires_in > 0 ? Date.now() + expires_in * 1000 : Date.parse(expires_at);
     this.#deviceCode = String(code);
     this.#account.note({
@@ -145,7 +145,7 @@ export class FeishuLogin {
   /** The user says that the consent is given. */
   async complete(): Promise<void> {
     const code = this.#deviceCode;
-    if (!code) throw refuse('feishuNoSession');
+    if (!code) throw refusal('feishuNoSession');
     const { tool } = this.#account;
     const { signal } = this.#attempt;
     try {
@@ -166,10 +166,10 @@ export class FeishuLogin {
     const { message, stdout = '', stderr = '' } = error as CliError;
     if (EXPIRED.test([message, stdout, stderr].join('\n'))) {
       await this.#beginDeviceAuth().catch(failure => this.#fail(failure));
-      throw refuse('feishuCodeExpired');
+      throw refusal('feishuCodeExpired');
     }
-    if (PENDING.test(stdout + stderr)) throw refuse('feishuPending');
-    if (error instanceof CliError && error.isUnconnected) throw refuse('loginUnreachable');
+    if (PENDING.test(stdout + stderr)) throw refusal('feishuPending');
+    if (error instanceof CliError && error.isUnconnected) throw refusal('loginUnreachable');
     const consoleUrl = error instanceof CliError ? safeConsoleUrl(error.consoleUrl) : null;
     this.#account.note({ consoleUrl });
     return this.#fail(error);
@@ -180,12 +180,12 @@ export class FeishuLogin {
     try {
       await refreshIdentities(tool, state());
     } catch (error) {
-      this.#fail(refuse('feishuVerificationFailed', { error: safeError(error) }));
+      this.#fail(refusal('feishuVerificationFailed', { error: safeError(error) }));
     }
     const { botStatus, userStatus } = state();
     if (botStatus === 'authorized' && userStatus === 'authorized') return;
     this.#account.note({ loginStatus: 'idle' });
-    this.#fail(refuse(botStatus === 'authorized' ? 'feishuNoUser' : 'feishuBotLost'));
+    this.#fail(refusal(botStatus === 'authorized' ? 'feishuNoUser' : 'feishuBotLost'));
   }
 
   /** Ends the creation of an app that is under way. */
@@ -197,7 +197,7 @@ export class FeishuLogin {
 
   /** Forgets a login that is under way; whoever was signed in before still is. */
   async cancel(): Promise<void> {
-    this.#attempt.abort(refuse('loginCancelled'));
+    this.#attempt.abort(refusal('loginCancelled'));
     this.#attempt = new AbortController();
     this.#deviceCode = null;
     await this.stopSetup();

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { OfficialTool } from '../cli/officialTool.ts';
 import { parseJsonOutput } from '../cli/output.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import type { ConnectorSession } from '../types.ts';
 import { officialTime } from './times.ts';
 
@@ -71,7 +71,7 @@ export async function readHistory(
     messages.push(...recordsIn(answer.messages));
     cursor = answer.has_more === true ? String(answer.next_cursor ?? '') : '';
     if (!cursor) return messages;
-    if (cursors.has(cursor)) throw refuse('wecomRepeatedCursor');
+    if (cursors.has(cursor)) throw refusal('wecomRepeatedCursor');
     cursors.add(cursor);
   }
 }

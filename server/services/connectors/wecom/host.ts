@@ -12,7 +12,7 @@ import { CliHost, type HostSettings } from '../cliHost.ts';
 import type { QueueRecord } from '../delivery/records.ts';
 import { dictionary } from '../dictionary.ts';
 import { explainLogin } from '../loginFailure.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { safeError } from '../safeError.ts';
 import { splitText } from '../splitText.ts';
 import { StoredState } from '../storedState.ts';
@@ -70,9 +70,9 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
   protected async connect(run: AbortSignal): Promise<void> {
     if (!(await isAuthorized(this.tool))) {
       this.#save({ authStatus: 'unauthorized', loginStatus: 'idle' });
-      throw refuse('wecomNotAuthorized');
+      throw refusal('wecomNotAuthorized');
     }
-    if (this.updateAgents() === 0) throw refuse('wecomNoAgents');
+    if (this.updateAgents() === 0) throw refusal('wecomNoAgents');
     const poll = createPoll({
       tool: this.tool,
       state: () => this.state.current,
@@ -198,11 +198,11 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
   listSessions = (): Promise<ConnectorSession[]> => listSessions(this.tool);
 
   async sendMessage(chatId: unknown, text: unknown): Promise<{ success: true }> {
-    if (typeof chatId !== 'string' || !chatId) throw refuse('wecomNoChat');
-    if (typeof text !== 'string' || !text.trim()) throw refuse('emptyMessage');
-    if (Buffer.byteLength(text) > MAX_MESSAGE_BYTES) throw refuse('wecomMessageTooLong');
+    if (typeof chatId !== 'string' || !chatId) throw refusal('wecomNoChat');
+    if (typeof text !== 'string' || !text.trim()) throw refusal('emptyMessage');
+    if (Buffer.byteLength(text) > MAX_MESSAGE_BYTES) throw refusal('wecomMessageTooLong');
     const sessions = await this.listSessions();
-    if (!sessions.some(session => session.chatId === chatId)) throw refuse('wecomChatGone');
+    if (!sessions.some(session => session.chatId === chatId)) throw refusal('wecomChatGone');
     await this.run(sendArgs(chatId, text));
     return { success: true };
   }

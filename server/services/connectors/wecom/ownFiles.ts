@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os';
 import { resolve } from 'node:path';
 import { leadsInto } from '../../../storage/places.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 
 /** Here the tool reads and writes too, whatever its working folder is. */
 const TEMPORARY = ['/tmp', tmpdir()];
@@ -12,7 +12,7 @@ export function expectOwnFiles(args: string[], folder: string): void {
     const path = resolve(folder, text);
     return leadsInto(path, ...TEMPORARY) && !leadsInto(path, folder);
   });
-  if (foreign) throw refuse('foreignFile', { path: foreign });
+  if (foreign) throw refusal('foreignFile', { path: foreign });
 }
 
 /** An argument may name a file by itself, after its option, or in JSON. */

@@ -2,7 +2,7 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import type { Dictionary } from '../dictionary.ts';
 import { dictionary } from '../dictionary.ts';
 import { readAgents, readIds } from '../patches.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import type { WeixinSettings, WeixinState } from './records.ts';
 
 /** What the user has changed; a patch of which a part is wrong changes nothing. */
@@ -16,10 +16,10 @@ export function configured(
   for (const name of ['pendingMaxAttempts', 'pendingMaxAgeHours'] as const) {
     if (patch[name] === undefined) continue;
     const value = Number(patch[name]);
-    if (!(value > 0 && value < Number.POSITIVE_INFINITY)) throw refuse('weixinNotPositive', { name });
+    if (!(value > 0 && value < Number.POSITIVE_INFINITY)) throw refusal('weixinNotPositive', { name });
     next[name] = value;
   }
   if (patch.bindings === undefined) return { settings: next };
-  if (!isRecord(patch.bindings)) throw refuse('bindingsNoObject');
+  if (!isRecord(patch.bindings)) throw refusal('bindingsNoObject');
   return { settings: next, bindings: dictionary(patch.bindings) as Dictionary<{ agentId: string }> };
 }

@@ -3,7 +3,7 @@ import { atMost } from '../../../shared/atMost.ts';
 import type { ConnectorStatus } from '../../../shared/records/connectors.ts';
 import { createAgentBridge } from '../agentBridge.ts';
 import { aliasAgents, followAgents } from '../agents.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import { RunSwitch } from '../runSwitch.ts';
 import { safeError } from '../safeError.ts';
 import type { ConnectorHost, OperatorOptions } from '../types.ts';
@@ -64,8 +64,8 @@ export class WeixinHost implements ConnectorHost {
     await this.#takeFolder();
     this.#updateAgents();
     const credentials = login.credentials();
-    if (!credentials) throw refuse('weixinNotConnected');
-    if (Object.keys(settings.current.agents).length === 0) throw refuse('weixinNoAgents');
+    if (!credentials) throw refusal('weixinNotConnected');
+    if (Object.keys(settings.current.agents).length === 0) throw refusal('weixinNoAgents');
     run.throwIfAborted();
     settings.current.enabled = true;
     settings.save();
@@ -165,7 +165,7 @@ export class WeixinHost implements ConnectorHost {
   }
 
   async clearDeadLetters({ confirm }: OperatorOptions): Promise<{ cleared: number }> {
-    if (confirm !== true) throw refuse('confirmClear');
+    if (confirm !== true) throw refusal('confirmClear');
     await this.#takeFolder();
     const cleared = dismissDeadLetters(this.#connector.state.current);
     this.#connector.touch();
@@ -193,5 +193,5 @@ export class WeixinHost implements ConnectorHost {
 
 /** The user reads it beside the code. */
 function explainSilence(error: unknown): never {
-  throw error instanceof WeixinSilence ? refuse('loginUnreachable') : error;
+  throw error instanceof WeixinSilence ? refusal('loginUnreachable') : error;
 }

@@ -1,5 +1,5 @@
 import { findLatestByTaskId } from '../../../models/messageLog.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import type { OperatorOptions } from '../types.ts';
 import type { WeixinState } from './records.ts';
 import { attachPendingTask, discardMessage, retryMessage } from './repairs.ts';
@@ -21,10 +21,10 @@ export function operateQueue(
       return { status: 'discarded' };
     case 'recover':
       if (confirm !== true || typeof taskId !== 'string' || !findLatestByTaskId(taskId))
-        throw refuse('weixinConfirmRecover');
+        throw refusal('weixinConfirmRecover');
       attachPendingTask(state, key, taskId);
       return { status: 'attached' };
     default:
-      throw refuse('noSuchAction');
+      throw refusal('noSuchAction');
   }
 }

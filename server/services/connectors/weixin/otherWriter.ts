@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { readJsonFile } from '../../../storage/jsonFile.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 
 const FAREWELL_MS = 8000;
 const LOOK_MS = 100;
@@ -32,14 +32,14 @@ export async function endOtherWriter(folder: string): Promise<void> {
     rmSync(file, { force: true });
     return;
   }
-  if (process.platform === 'win32') throw refuse('weixinForeignWriter');
+  if (process.platform === 'win32') throw refusal('weixinForeignWriter');
   const command = await commandOf(pid);
   if (command === null) return;
   // Its number may have gone to another program, which is nobody's to end.
-  if (!isConnectorDaemon(command)) throw refuse('weixinUnknownWriter');
+  if (!isConnectorDaemon(command)) throw refusal('weixinUnknownWriter');
   process.kill(pid, 'SIGTERM');
   for (let waited = 0; isAlive(pid); waited += LOOK_MS) {
-    if (waited >= FAREWELL_MS) throw refuse('weixinOtherWriter');
+    if (waited >= FAREWELL_MS) throw refusal('weixinOtherWriter');
     await sleep(LOOK_MS);
   }
   rmSync(file, { force: true });

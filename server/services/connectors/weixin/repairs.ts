@@ -1,7 +1,7 @@
 import { t } from '../../../i18n/index.ts';
 import type { QueueEntry, QueueStatus, QueueView } from '../../../shared/records/connectors.ts';
 import { noticeKey } from '../delivery/records.ts';
-import { refuse } from '../refusals.ts';
+import { refusal } from '../refusals.ts';
 import {
   askedIn,
   isVisible,
@@ -63,7 +63,7 @@ function isOpen(state: WeixinState, key: string): boolean {
 /** Tries again from where it failed. `mayAnswer`: an agent that ended without an answer is asked anew. */
 export function retryMessage(state: WeixinState, key: string, mayAnswer: (taskId: string) => boolean): void {
   expectRevivable(state, key);
-  if (isOpen(state, key)) throw refuse('weixinOpenOutcome');
+  if (isOpen(state, key)) throw refusal('weixinOpenOutcome');
   const task = taskOf(state, key);
   if (task?.taskId && !task.reply && !mayAnswer(task.taskId)) delete state.tasks[key];
   requeue(state, key);
@@ -71,10 +71,10 @@ export function retryMessage(state: WeixinState, key: string, mayAnswer: (taskId
 
 /** Gives a message up. That runs nothing, and takes back nothing that has arrived. */
 export function discardMessage(state: WeixinState, key: string, isConfirmed: boolean): void {
-  if (!isConfirmed) throw refuse('weixinConfirmDiscard');
+  if (!isConfirmed) throw refusal('weixinConfirmDiscard');
   if (state.pending[key]) quarantineMessage(state, key, 'manual_discard');
   const letter = state.deadLetters[key];
-  if (!letter) throw refuse('noSuchMessage');
+  if (!letter) throw refusal('noSuchMessage');
   Object.assign(letter, { discarded: true, discardedAt: new Date().toISOString(), reason: 'manual_discard' });
 }
 
@@ -88,10 +88,10 @@ export function attachPendingTask(state: WeixinState, key: string, taskId: strin
 
 function expectRevivable(state: WeixinState, key: string): void {
   const letter = state.deadLetters[key];
-  if (!letter && !state.pending[key]) throw refuse('noSuchMessage');
-  if (letter?.discarded) throw refuse('weixinDiscarded');
+  if (!letter && !state.pending[key]) throw refusal('noSuchMessage');
+  if (letter?.discarded) throw refusal('weixinDiscarded');
   const hasAgent = state.tasks[key] || letter?.agentId || letter?.reply !== undefined;
-  if (letter && !hasAgent) throw refuse('weixinNoAgent');
+  if (letter && !hasAgent) throw refusal('weixinNoAgent');
 }
 
 /** The task of a message; that of a dead letter from an earlier version may have to be put together. */

@@ -63,7 +63,7 @@ export function createHeartbeatPayload(extraHints: string[] = []): HeartbeatPayl
 /** Takes over what the company server answered, also when it says in the same breath that something failed. */
 export function applyHeartbeat(reply: unknown): Applied {
   if (!isRecord(reply) || reply.protocol_version !== PROTOCOL_VERSION) {
-    return refuse(isRecord(reply) ? reply : {});
+    return takeRefusal(isRecord(reply) ? reply : {});
   }
   const stored = readChannelFile().keys;
   const hasFailed = reply.token_unavailable === true || reply.success === false;
@@ -71,7 +71,7 @@ export function applyHeartbeat(reply: unknown): Applied {
   const hasNewKey = received.some(({ apiKey }) => !stored.some(key => key.apiKey === apiKey));
   return runTransaction(() => {
     storeChannel(keys, readSnapshot({ ...reply, confirmed: true }));
-    if (hasFailed) return refuse(reply);
+    if (hasFailed) return takeRefusal(reply);
     noteArrival();
     const settled = settleReports(isRecord(reply.report) ? reply.report.results : null);
     releaseInflight();
@@ -80,7 +80,7 @@ export function applyHeartbeat(reply: unknown): Applied {
   });
 }
 
-function refuse({ error, sync_error }: Record<string, unknown>): Applied {
+function takeRefusal({ error, sync_error }: Record<string, unknown>): Applied {
   const reason = String(error || 'token_unavailable');
   releaseInflight();
   markUnavailable(String(sync_error || reason));

@@ -12,7 +12,7 @@ export function onlyNodeOf(jobId: string): string | null {
 /** Whether a job may be started for a node. */
 export function validateMapLaunch(jobId: string, nodeId: string | null): Check {
   const isMounted = !nodeId || listMounts(nodeId, 'app', 'workflow').some(({ item_id: id }) => id === jobId);
-  return isMounted ? { success: true } : refuse('workflow or app must be mounted on this node');
+  return isMounted ? { success: true } : failed('workflow or app must be mounted on this node');
 }
 
 /** Whether an agent may take over what is done for a node. */
@@ -21,13 +21,13 @@ export function validateReturnWorker(
   returnToAgentId: string | null,
 ): { success: true; agentId: string | null } | { success: false; error: string } {
   if (!returnToAgentId) return { success: true, agentId: null };
-  if (!nodeId) return refuse('nodeId is required when returnToAgentId is set');
+  if (!nodeId) return failed('nodeId is required when returnToAgentId is set');
   const agentId = returnToAgentId.slice(returnToAgentId.indexOf(':') + 1);
-  if (!parseAgentMd(agentId)) return refuse('return Worker no longer exists');
+  if (!parseAgentMd(agentId)) return failed('return Worker no longer exists');
   const isOnDuty = listMounts(nodeId, 'agent').some(({ item_id: id }) => id === agentId);
   return isOnDuty
     ? { success: true, agentId }
-    : refuse('return Worker must be a resident agent of this node');
+    : failed('return Worker must be a resident agent of this node');
 }
 
-const refuse = (error: string) => ({ success: false as const, error });
+const failed = (error: string) => ({ success: false as const, error });

@@ -56,14 +56,14 @@ export function replaceNodeKnowledge(nodeId: string, given: unknown, replaces?: 
 }
 
 function readPolicy(given: unknown, pool: string[], seen: Set<string>) {
-  const refuse = (text: string) => new Refusal(400, text);
+  const refusal = (text: string) => new Refusal(400, text);
   const { dataRefId, mode, query = null } = isRecord(given) ? given : {};
-  if (typeof dataRefId !== 'string' || !dataRefId) throw refuse('dataRefId required');
-  if (seen.has(dataRefId)) throw refuse('duplicate knowledge reference');
-  if (!pool.includes(dataRefId)) throw refuse('knowledge reference must belong to the node business');
-  if (mode !== 'required' && mode !== 'on_demand') throw refuse('mode must be required or on_demand');
-  if (query !== null && typeof query !== 'string') throw refuse('query must be a string');
+  if (typeof dataRefId !== 'string' || !dataRefId) throw refusal('dataRefId required');
+  if (seen.has(dataRefId)) throw refusal('duplicate knowledge reference');
+  if (!pool.includes(dataRefId)) throw refusal('knowledge reference must belong to the node business');
+  if (mode !== 'required' && mode !== 'on_demand') throw refusal('mode must be required or on_demand');
+  if (query !== null && typeof query !== 'string') throw refusal('query must be a string');
   const words = query?.trim() ?? '';
-  if (words.length > MAX_QUERY_CHARS) throw refuse(`query must be at most ${MAX_QUERY_CHARS} characters`);
+  if (words.length > MAX_QUERY_CHARS) throw refusal(`query must be at most ${MAX_QUERY_CHARS} characters`);
   return { dataRefId, mode: mode as KnowledgeMode, query: words || null };
 }

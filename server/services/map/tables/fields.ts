@@ -48,18 +48,18 @@ export function readFieldSpec(
   tableId: string,
   isTable = (id: string) => getTable(id) !== null,
 ): fields.NewField {
-  const refuse = (text: string) => new Refusal(400, text);
-  if (!isRecord(given)) throw refuse('invalid field');
+  const refusal = (text: string) => new Refusal(400, text);
+  if (!isRecord(given)) throw refusal('invalid field');
   const { name, options, refTableId, required } = given;
-  if (typeof name !== 'string' || !name.trim()) throw refuse('field name required');
+  if (typeof name !== 'string' || !name.trim()) throw refusal('field name required');
   const type = FIELD_TYPES.find(each => each === (given.type || 'text'));
-  if (!type) throw refuse(`unknown field type: ${given.type}`);
+  if (!type) throw refusal(`unknown field type: ${given.type}`);
   const fault = type === 'select' && findOptionFault(options);
-  if (fault) throw refuse(fault);
+  if (fault) throw refusal(fault);
   if (type === 'relation') {
-    if (!refTableId) throw refuse('relation field requires refTableId');
-    if (refTableId === tableId) throw refuse('relation field cannot reference its own table');
-    if (!isTable(String(refTableId))) throw refuse(`ref table not found: ${refTableId}`);
+    if (!refTableId) throw refusal('relation field requires refTableId');
+    if (refTableId === tableId) throw refusal('relation field cannot reference its own table');
+    if (!isTable(String(refTableId))) throw refusal(`ref table not found: ${refTableId}`);
   }
   return {
     name: name.trim(),
@@ -72,12 +72,12 @@ export function readFieldSpec(
 
 /** What is absent stays. Rows in a state that gets another name go with it; to be called in a transaction. */
 export function changeField(field: TableField, changes: Given): void {
-  const refuse = (text: string) => new Refusal(400, text);
+  const refusal = (text: string) => new Refusal(400, text);
   const { name = null, options = null, required = null, renamedOptions = null } = changes;
-  if (name !== null && (typeof name !== 'string' || !name.trim())) throw refuse('field name required');
-  if (options !== null && field.type !== 'select') throw refuse('options only apply to select fields');
+  if (name !== null && (typeof name !== 'string' || !name.trim())) throw refusal('field name required');
+  if (options !== null && field.type !== 'select') throw refusal('options only apply to select fields');
   const fault = options !== null && findOptionFault(options);
-  if (fault) throw refuse(fault);
+  if (fault) throw refusal(fault);
   const states = options === null ? field.options : normalizeOptions(options);
   fields.changeField(field.id, {
     name: name?.trim(),
@@ -87,7 +87,7 @@ export function changeField(field: TableField, changes: Given): void {
   if (renamedOptions === null) return;
   const isState = (value: unknown) => states?.some(option => option.value === value) ?? false;
   if (!isRecord(renamedOptions) || !Object.values(renamedOptions).every(isState)) {
-    throw refuse('renamedOptions must name the new options by the old ones');
+    throw refusal('renamedOptions must name the new options by the old ones');
   }
   renameStates(field, fields.listFields(field.table_id), renamedOptions as Record<string, string>);
 }

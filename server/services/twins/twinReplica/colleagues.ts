@@ -10,7 +10,7 @@ import { canonicalStringify } from '../../../shared/twinProtocol/index.ts';
 import { identity } from '../identity.ts';
 import { type Meeting, meet } from './meeting.ts';
 import type { TwinRecords } from './records.ts';
-import { refuse } from './refusals.ts';
+import { takeRefusal } from './refusals.ts';
 import { isMadeBy, keysOf, TOO_LATE, writtenBy } from './standing.ts';
 import { requireTwin } from './twins.ts';
 
@@ -73,7 +73,7 @@ export function settleAfter(fact: TwinFact): void {
     if (isMadeBy(fact, key) && !records.find('entities', key)) {
       for (const { factId } of behind) removeFromOutbox(twinId, factId);
     } else if (isOfRow(fact)) settleSince(twinId, key, baseVersion);
-    else for (const item of behind) if (item.status === 'pending') refuse(item, TOO_LATE);
+    else for (const item of behind) if (item.status === 'pending') takeRefusal(item, TOO_LATE);
   }
 }
 
@@ -82,7 +82,7 @@ function settle(key: string, row: Seen, records: TwinRecords, waiting: OutboxIte
   const met = meet({ ...row, key, now: records.find('entities', key) }, items);
   for (const { item, fact, isLate } of met) {
     changeOutboxFact(fact, canonicalStringify(fact));
-    if (isLate) refuse({ ...item, fact }, TOO_LATE);
+    if (isLate) takeRefusal({ ...item, fact }, TOO_LATE);
   }
   return met.length > 0;
 }

@@ -8,7 +8,7 @@ import {
 } from '../../../models/twins/outbox.ts';
 import { settleSince } from './colleagues.ts';
 import { isServerFault, refusesFact, sendFact } from './company.ts';
-import { refuse } from './refusals.ts';
+import { takeRefusal } from './refusals.ts';
 import { standings, TOO_LATE } from './standing.ts';
 import { requireTwin } from './twins.ts';
 
@@ -65,5 +65,5 @@ function settleRefusal(sent: OutboxItem, code: string): void {
     // It goes out again on the row as it is now. What an earlier version has stored was never fitted to it.
     if (item.fact.baseVersion !== baseVersion || settleSince(twinId, entityKey, baseVersion)) return;
   }
-  refuse(item, code);
+  takeRefusal(item, code);
 }

@@ -32,7 +32,7 @@ export async function awaitingAnswer<Result>(
 }
 
 /** The company won't have a change. The user decides what becomes of it, if there is anything to decide. */
-export function refuse({ factId, fact }: OutboxItem, code: string): void {
+export function takeRefusal({ factId, fact }: OutboxItem, code: string): void {
   const { twinId } = fact;
   const isOver = isUselessEnd(fact, code);
   if (isOver) removeFromOutbox(twinId, factId);

@@ -12,7 +12,7 @@ import { Refusal } from '../../../../shared/refusal.ts';
 import { changeApp } from '../../authoring/line.ts';
 import { verify } from '../../delivery/verify.ts';
 import { ensureRunning, status, stop } from '../../programs/index.ts';
-import { refuse } from '../../refusals.ts';
+import { refusal } from '../../refusals.ts';
 import { isRunning, workflowsOf } from '../../workflows/index.ts';
 import { takeInLater, tellInstalled } from './afterwards.ts';
 import { commitImport, type ImportChoices, type Installed } from './commit.ts';
@@ -62,7 +62,7 @@ function targetOf({ manifest }: AppPackage, conflict: unknown): Target {
 
 function refuseWhileRunning(app: Job): void {
   const jobs = [app, ...workflowsOf(app).map(({ jobId }) => getJob(jobId))];
-  if (jobs.some(isRunning)) throw refuse('runInProgress');
+  if (jobs.some(isRunning)) throw refusal('runInProgress');
 }
 
 /** An app that is replaced doesn't run meanwhile, and goes on if nothing comes of it. */

@@ -49,7 +49,7 @@ export interface LaunchPlan {
 }
 
 /** Says why this program can't be started. */
-export type Refuse = (
+export type RefusalOf = (
   code: string,
   why: FailureText,
   params?: Record<string, unknown>,
@@ -60,28 +60,28 @@ export type Refuse = (
 export function createLaunchPlan({ job, runtime, component, context, ...launch }: Launch): LaunchPlan {
   const { id } = component;
   const platform = launch.platform ?? currentPlatform();
-  const refuse: Refuse = (code, why, params, facts) =>
+  const refusal: RefusalOf = (code, why, params, facts) =>
     new ProgramFailure(code, `${id}: ${t(`appPrograms.${why}`, params)}`, facts);
   const declared = component.packages?.[platform];
-  if (!declared) throw refuse('PLATFORM_UNAVAILABLE', 'platformMissing', { platform });
-  if (declared.external && declared.system === true) throw refuse('INVALID_RUNTIME', 'externalAndSystem');
+  if (!declared) throw refusal('PLATFORM_UNAVAILABLE', 'platformMissing', { platform });
+  if (declared.external && declared.system === true) throw refusal('INVALID_RUNTIME', 'externalAndSystem');
   for (const resource of runtime.external ?? []) {
     const problem = resource.required === true && externalProblem(job, resource);
     if (problem) throw new ProgramFailure(problem.code, `${id}: ${problem.message}`, { retryable: false });
   }
 
-  const place = findPlace(declared, { job, runtime, folder: context.pkgDir }, refuse);
+  const place = findPlace(declared, { job, runtime, folder: context.pkgDir }, refusal);
   const expand = expander(job, runtime, context);
   const env = environmentFor(declared, { job, runtime, componentId: id }, context, expand);
   const given = (declared.args ?? []).map(arg => expand(String(arg)));
-  const program = programOf({ component, declared, place }, refuse, () =>
-    nodeOptions({ component, root: place.root! }, { job, runtime }, context, refuse),
+  const program = programOf({ component, declared, place }, refusal, () =>
+    nodeOptions({ component, root: place.root! }, { job, runtime }, context, refusal),
   );
   return {
     executable: program.executable,
     args: [...program.args, ...given],
     env: { ...env, ...program.env },
-    cwd: workingFolder(place, declared.cwd, context.defaultCwd, refuse),
+    cwd: workingFolder(place, declared.cwd, context.defaultCwd, refusal),
     package: declared,
     root: place.root,
   };
@@ -95,16 +95,16 @@ interface Located {
 
 function programOf(
   { component, declared, place }: Located,
-  refuse: Refuse,
+  refusal: RefusalOf,
   limits: () => string[],
 ): Pick<LaunchPlan, 'executable' | 'args' | 'env'> {
   const { entry, interpreter, executable } = declared;
   if (component.profile === 'node') {
-    const script = findFile(place, entry, refuse);
+    const script = findFile(place, entry, refusal);
     return { executable: process.execPath, args: [...limits(), script], env: { [SCRIPT_SWITCH]: '1' } };
   }
   if (component.profile === 'python') {
-    const script = findFile(place, entry, refuse);
+    const script = findFile(place, entry, refusal);
     const root = place.root!;
     const env = {
       PYTHONHOME: root,
@@ -112,7 +112,7 @@ function programOf(
       PYTHONIOENCODING: 'utf-8',
       PYTHONDONTWRITEBYTECODE: '1',
     };
-    return { executable: findFile(place, interpreter, refuse), args: [script], env };
+    return { executable: findFile(place, interpreter, refusal), args: [script], env };
   }
-  return { executable: place.command ?? findFile(place, executable, refuse), args: [], env: {} };
+  return { executable: place.command ?? findFile(place, executable, refusal), args: [], env: {} };
 }

@@ -2,7 +2,7 @@ import { realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { AppProcess, AppRuntime } from '../../../../shared/records/appRuntime.ts';
 import { type AppSettings, externalBinding, inside } from '../../declaration/index.ts';
-import type { LaunchContext, Refuse } from './index.ts';
+import type { LaunchContext, RefusalOf } from './index.ts';
 import { usableExternal } from './placeholders.ts';
 
 /** Whether the Node that runs the backend, and the scripts of apps, knows an option. */
@@ -18,15 +18,15 @@ export function nodeOptions(
   { component, root }: Script,
   { job, runtime }: { job: AppSettings; runtime: AppRuntime },
   { sharedDataDir }: LaunchContext,
-  refuse: Refuse,
+  refusal: RefusalOf,
 ): string[] {
   const capabilities = component.capabilities ?? [];
   const { permissions, granted } = job?.appMeta ?? {};
   if (capabilities.includes('network') && !(permissions?.network === true && granted?.network === true)) {
-    throw refuse('NETWORK_GRANT_REQUIRED', 'networkNotGranted');
+    throw refusal('NETWORK_GRANT_REQUIRED', 'networkNotGranted');
   }
   if (capabilities.includes('child-process') && !knows('--allow-child-process')) {
-    throw refuse('CHILD_PROCESS_UNSUPPORTED', 'noChildProcesses');
+    throw refusal('CHILD_PROCESS_UNSUPPORTED', 'noChildProcesses');
   }
   const projects = findProjects(job, runtime);
   const writable = new Set([

@@ -3,7 +3,7 @@ import { mkdirSync, openSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { writeJsonFile } from '../../../../storage/jsonFile.ts';
-import { refuse } from '../../refusals.ts';
+import { refusal } from '../../refusals.ts';
 import type { WeixinConnector } from '../connector.ts';
 import { commandOf, daemonOf, isAlive, isConnectorDaemon } from '../otherWriter.ts';
 import type { Outcome } from './output.ts';
@@ -68,7 +68,7 @@ export async function stopDaemon(folder: string): Promise<Outcome> {
   if (!pid) return { data: { status: 'stopped' } };
   // Its number may have gone to another program, which is nobody's to end.
   const command = await commandOf(pid);
-  if (command !== null && !isConnectorDaemon(command)) throw refuse('weixinUnknownWriter');
+  if (command !== null && !isConnectorDaemon(command)) throw refusal('weixinUnknownWriter');
   process.kill(pid, 'SIGTERM');
   for (let waited = 0; isAlive(pid); waited += LOOK_MS) {
     if (waited >= STOP_MS) {
