@@ -23,6 +23,8 @@ const web = {
 };
 const APP = {
   title: 'Notes',
+  // As an agent may write them.
+  permissions: { knowledge: true, fs: [{ path: 'workspace', access: 'read-write' }], network: true },
   ui: { type: 'web', source: 'runtime', renderer: 'iframe', entry: '/' },
   runtime: { primary: 'web', processes: [web] },
   runtimeFiles: { 'runtime/server.js': SERVER },
@@ -61,17 +63,36 @@ test.each([
 
   // What the page keeps for itself is no change of its author's.
   await read(`POST /${id}/bridge/storage`, { op: 'set', key: 'a', value: 1 });
-  const { inputs, runtimeFiles, ...container } = await read(`GET /${id}/container`);
-  const programs = container.runtime && { runtimeFiles };
-  const { authoringRevision, ...whole } = { ...container, ...programs, inputs };
-  await read(`PUT /${id}/container`, { ...whole, title: 'Notes of the editor' });
+  const editor = await page.context().newPage();
+  await editor.goto(backend.url);
+  await openApp({ ...workbench, page: editor }, 'Notes');
+  await editor.getByRole('button', { name: 'Compose' }).click();
+  await editor.getByRole('button', { name: 'Back to basic info' }).click();
+  await editor.getByLabel('App name').fill('Notes of the editor');
+  await editor.getByLabel('App name').press('Enter');
+  await editor.getByRole('button', { name: 'Save', exact: true }).click();
   await isCalled('Notes of the editor');
+  await editor.close();
+  const { inputs } = await read(`GET /${id}/container`);
   await read(`PUT /${id}/publish`, { title: 'Notes of the board', inputs });
   await isCalled('Notes of the board');
   const change = { name: 'update_vnxapp', arguments: { app_id: id, title: 'Notes of the agent' } };
   model.answer([{ toolCall: change }], 'Done.');
   await say(backend, 'agent-001', 'Give the app another name.');
   await isCalled('Notes of the agent');
+});
+
+test('a page that an app serves comes anew when an agent has mended its program', async () => {
+  await using workbench = await openWorkbench(withApps({ env }));
+  const { backend, page } = workbench;
+  const { read } = appCalls(() => backend);
+  const { id } = await read('POST ', APP);
+  await openApp(workbench, 'Notes');
+  await shownApp(page).getByLabel('Note').waitFor();
+  const { ui, runtime, permissions, runtimeFiles } = await read(`GET /${id}/container`);
+  const mended = { 'runtime/server.js': runtimeFiles['runtime/server.js'].replace('"Note"', '"Notes"') };
+  await read(`PUT /${id}/container`, { ui, runtime, permissions, runtimeFiles: mended });
+  await shownApp(page).getByLabel('Notes').waitFor();
 });
 
 test('the author types a key in the editor, and the programs alone get it', async () => {

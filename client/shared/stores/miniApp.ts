@@ -199,9 +199,9 @@ export const useMiniAppStore = defineStore('miniApp', () => {
 });
 
 /** What decides how the page of an app works; with another title it goes on, and what was typed there stays. */
-function pageOf(app: AppRecord) {
-  const { title, description, app: texts, paused, contentRevision, verification, ...others } = app;
-  return { ...others, verificationDeclaration: null };
-}
+const pageOf = (app: AppRecord) => {
+  const { ui, runtime, inputs, workflows, granted, externalResources, pageRevision } = app;
+  return { ui, runtime, inputs, workflows, granted, externalResources, pageRevision };
+};
 
 const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);

@@ -60,9 +60,9 @@ export interface AppRecord {
   inputs: AppInput[];
   ui: AppUi | null;
   runtime: AppRuntime | null;
-  /** Names the content of the app; only with a single one, */
+  /** Names the content of the app; like the next, only with a single one. */
   contentRevision?: string;
-  /** as the name of the files of its page. */
+  /** Names the files of its page and its programs. */
   pageRevision?: string;
   verificationDeclaration: AppMeta['verification'] | null;
   verification: {

@@ -97,7 +97,7 @@ async function tellPrograms(before: AppMeta, hasOtherFiles: boolean, job: Job | 
   // What is stored may say the same in an older form, or more briefly.
   const differ = (read: (meta: AppMeta) => unknown) =>
     JSON.stringify(read(before) ?? null) !== JSON.stringify(read(now) ?? null);
-  const isAllowedOther = differ(meta => meta.permissions) || differ(appMeta => effectiveGrants({ appMeta }));
+  const isAllowedOther = differ(appMeta => effectiveGrants({ appMeta }));
   const isOther =
     differ(meta => normalizeRuntime(meta.runtime)) || differ(meta => meta.runtimeBindings ?? {});
   invalidate(job.id, 'authoring_changed');

@@ -31,10 +31,10 @@ export function hashWhole(declared: string, folder: string): string {
   return `sha256:${hash.digest('hex')}`;
 }
 
-/** Names the files that its page is loaded from, without what the page itself keeps beside them. */
+/** Names the files of its page and its programs, without what these keep beside them. */
 export function hashPage(folder: string): string {
   const hash = createHash('sha256');
-  for (const name of ['ui', 'ui-vendor']) addFolder(join(folder, name), `${name}/`, hash);
+  for (const name of ['runtime', 'ui', 'ui-vendor']) addFolder(join(folder, name), `${name}/`, hash);
   return hash.digest('hex');
 }
 
