@@ -42,12 +42,13 @@ async function ask(
   res: ServerResponse,
   signal: AbortSignal,
 ): Promise<void> {
-  if (model.vendor.protocol === 'openai') {
+  const { protocol } = model.vendor;
+  if (protocol === 'openai') {
     await passOn(model, request, res, signal);
   } else {
     // Most people need no library of a vendor.
     const { translate } = await import('./translate/index.ts');
-    await translate(model, request, res, signal);
+    await translate(model, protocol, request, res, signal);
   }
 }
 

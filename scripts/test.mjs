@@ -9,6 +9,7 @@ const needsBrowser = only.length === 0 || only.some(path => path.includes('e2e')
 const browser = needsBrowser ? findOrInstallBrowser() : '';
 await setUp(build);
 
+// TypeScript 7 is the faster one, but vue-tsc builds on the programming interface that only version 6 has.
 const checks = [
   ['Lint', 'biome', ['check', '--error-on-warnings', '.']],
   ['Types of the programs', 'node', ['node_modules/typescript-7/bin/tsc', '-p', '.']],

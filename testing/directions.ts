@@ -25,7 +25,10 @@ interface Import {
 
 /** Every import that goes against the directions of ARCHITECTURE.md, with what to do about it. */
 export function findWrongDirections(root: string): string[] {
-  const files = globSync('{client,desktop,server}/**/*.{ts,vue}', { cwd: root, exclude: ['client/dist'] })
+  const files = globSync('{client,desktop,gateway,server}/**/*.{ts,vue}', {
+    cwd: root,
+    exclude: ['client/dist'],
+  })
     .map(file => file.replaceAll(sep, '/'))
     .filter(file => !file.endsWith('.test.ts'));
   const all = new Set(files);
@@ -80,10 +83,11 @@ function judge({ from, to, isType }: Import, all: Set<string>): string | null {
     return 'it lies on a floor above; move what both need down, or let the caller hand it in.';
   }
   // What runs in a process of its own loads no more than it needs.
-  if (from.includes('/program/') || from.endsWith('/program.ts')) return null;
+  if (/^gateway\/|\/program(\/|\.ts$)/.test(from)) return null;
   if (from.startsWith('server/') && to.startsWith('desktop/')) {
     return 'the backend also runs without the desktop shell; speak to it through lifecycle/parentPort.ts.';
   }
+  if (to.startsWith('gateway/')) return 'the gateway is a program of its own; speak to it over HTTP.';
   const area = AREA.exec(to)?.[0];
   const door = `${area}index.ts`;
   if (area && !isType && to !== door && all.has(door) && !from.startsWith(area)) {

@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import type { ToolSchema, WireMessage } from '../../server/runtime/llm/types.ts';
+import type { ForeignProtocol } from '../../server/runtime/llmProxy/vendors.ts';
 import { GatewayError, type Model, withoutSecrets } from '../models.ts';
 import { type RequestBody, refusedParameter, withoutParameter } from '../refusedParameters.ts';
 import { answerTranslator, toCompletion } from './answer.ts';
@@ -21,16 +22,19 @@ interface ChatRequest {
 }
 
 /** By protocol: one vendor's signatures mean nothing to another. */
-const origins = { anthropic: new CallOrigins(), gemini: new CallOrigins() };
+const origins: Record<ForeignProtocol, CallOrigins> = {
+  anthropic: new CallOrigins(),
+  gemini: new CallOrigins(),
+};
 
 /** Asks a vendor with a protocol of its own, and answers in the chat-completions protocol. */
 export async function translate(
   model: Model,
+  protocol: ForeignProtocol,
   request: RequestBody,
   res: ServerResponse,
   signal: AbortSignal,
 ): Promise<void> {
-  const protocol = model.vendor.protocol === 'anthropic' ? 'anthropic' : 'gemini';
   const stream = await openAnswer(model, request, protocol, signal);
   const parts = readParts(stream, origins[protocol].follow());
   const { model: name, stream: isStream, stream_options: options } = request as Partial<ChatRequest>;
@@ -78,10 +82,10 @@ async function* readParts(
 async function openAnswer(
   model: Model,
   request: RequestBody,
-  protocol: keyof typeof origins,
+  protocol: ForeignProtocol,
   signal: AbortSignal,
 ): Promise<ReadableStream<AnswerPart>> {
-  const library = await vendorModel(model);
+  const library = await vendorModel(model, protocol);
   const allowed = [...model.refused].reduce(withoutParameter, request);
   try {
     const call = vendorRequest(allowed as unknown as ChatRequest, protocol, model.vendor.isOriginal);
@@ -99,11 +103,7 @@ async function openAnswer(
   }
 }
 
-function vendorRequest(
-  request: ChatRequest,
-  protocol: keyof typeof origins,
-  isOriginal: boolean,
-): VendorRequest {
+function vendorRequest(request: ChatRequest, protocol: ForeignProtocol, isOriginal: boolean): VendorRequest {
   const { messages, tools, reasoning_effort: effort } = request;
   const reasoning = effort && protocol === 'anthropic' && !knowsReasoning(messages) ? 'none' : effort;
   return {

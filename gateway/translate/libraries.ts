@@ -1,6 +1,7 @@
 import { pipeline, Readable } from 'node:stream';
 import type { AnthropicProvider } from '@ai-sdk/anthropic';
 import { refusal } from '../../server/runtime/llm/errors.ts';
+import type { ForeignProtocol } from '../../server/runtime/llmProxy/vendors.ts';
 import { readAnswer } from '../../server/shared/modelAnswer.ts';
 import { callVendor } from '../callVendor.ts';
 import type { ModelParameters } from '../configFile.ts';
@@ -15,20 +16,30 @@ export type PromptMessage = Prompt[number];
 export type AnswerPart =
   Awaited<ReturnType<VendorModel['doStream']>>['stream'] extends ReadableStream<infer Part> ? Part : never;
 
-/** The library that speaks the vendor's protocol, loaded at its first use. */
-export async function vendorModel({ vendor, parameters }: Model): Promise<VendorModel> {
-  const settings = {
+interface Settings {
+  baseURL: string;
+  apiKey: string;
+  headers?: Record<string, string>;
+  fetch: typeof fetch;
+}
+
+/** The libraries that speak the protocols, each loaded at its first use. */
+const LIBRARIES: Record<ForeignProtocol, (settings: Settings) => Promise<(model: string) => VendorModel>> = {
+  anthropic: async settings => (await import('@ai-sdk/anthropic')).createAnthropic(settings),
+  gemini: async settings => (await import('@ai-sdk/google')).createGoogle(settings),
+};
+
+export async function vendorModel(
+  { vendor, parameters }: Model,
+  protocol: ForeignProtocol,
+): Promise<VendorModel> {
+  const speak = await LIBRARIES[protocol]({
     baseURL: vendor.baseUrl,
     apiKey: parameters.api_key,
     headers: parameters.extra_headers,
     fetch: vendorFetch(parameters),
-  };
-  if (vendor.protocol === 'anthropic') {
-    const { createAnthropic } = await import('@ai-sdk/anthropic');
-    return createAnthropic(settings)(vendor.model);
-  }
-  const { createGoogle } = await import('@ai-sdk/google');
-  return createGoogle(settings)(vendor.model);
+  });
+  return speak(vendor.model);
 }
 
 /** Lets the libraries use the gateway's own connections, and tells all refusals in the same form. */

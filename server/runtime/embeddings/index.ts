@@ -4,7 +4,7 @@ import { runElsewhere } from '../../shared/remote.ts';
 import { missingModelFiles } from './modelFiles.ts';
 import type { Embeddings } from './program.ts';
 
-export { PICTURE_SIZE, type Picture, TEXT_TOKEN_BUDGET } from './records.ts';
+export { type Picture, TEXT_TOKEN_BUDGET } from './records.ts';
 
 /** The models take about a gigabyte of memory, and a few seconds to load. */
 const IDLE_MS = 10 * 60_000;

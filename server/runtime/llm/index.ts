@@ -1,6 +1,5 @@
 export {
   type Asked,
-  type AskOptions,
   askModel,
   emptyAnswer,
   hasOutput,
@@ -13,4 +12,3 @@ export { keepBooks } from './metering.ts';
 export { retryFacts, translateLlmError } from './modelErrors.ts';
 export { fitReasoning, needsReasoning, withReasoningContract } from './reasoningContract.ts';
 export { streamChat } from './streamChat.ts';
-export { createThinkSplitter } from './thinkSplitter.ts';

@@ -2,6 +2,8 @@ import presets from '../../data/model-presets.json' with { type: 'json' };
 
 /** The protocols that the gateway speaks with vendors. */
 type Protocol = 'openai' | 'anthropic' | 'gemini';
+/** Those that are translated: each needs its library in the gateway. */
+export type ForeignProtocol = Exclude<Protocol, 'openai'>;
 
 export interface Vendor {
   protocol: Protocol;

@@ -2,14 +2,7 @@
 export { askText } from './askText.ts';
 export { catalogModels } from './catalogModels.ts';
 export { getModelCatalog } from './modelCatalog.ts';
-export {
-  contextLimitOf,
-  maxToolsOf,
-  openModelRoute,
-  resolveContextLimit,
-  resolveLlm,
-  windowOf,
-} from './modelRoute.ts';
+export { contextLimitOf, maxToolsOf, openModelRoute, resolveLlm, windowOf } from './modelRoute.ts';
 export { applyModelsUpdate } from './modelsUpdate.ts';
 export * as officialChannel from './officialChannel/index.ts';
 export { testLLM } from './testModel.ts';

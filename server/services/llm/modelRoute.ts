@@ -28,7 +28,7 @@ export function resolveLlm(agent: AgentPersona | null): LlmEntry {
 }
 
 /** The size of the window in tokens that an agent's turns may fill. */
-export function resolveContextLimit(agentId: string): number {
+function resolveContextLimit(agentId: string): number {
   const agent = parseAgentMd(agentId);
   return contextLimitOf(agent, resolveLlm(agent));
 }

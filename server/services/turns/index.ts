@@ -3,7 +3,6 @@
 export { endDeletedAgents } from './endDeleted.ts';
 export { relayProgress, settleEnd } from './intake.ts';
 export {
-  type AwaitedReply,
   type CancelAnswer,
   cancel,
   cancelAgent,

@@ -47,7 +47,7 @@ export async function send(agentId: string, message: TurnMessage): Promise<Accep
   return acceptance;
 }
 
-export type AwaitedReply =
+type AwaitedReply =
   | { success: boolean; status: TaskEnd['type']; taskId: string; output: string; error: string | null }
   /** The message was never taken. */
   | { success: false; status: 'error' | 'cancelled'; error: string };

@@ -5,7 +5,6 @@ export default {
   outsideScopes: 'the app may not go there: {path}',
   programs: 'the page of an app may not change programs: {path}',
   agent: 'the app may not talk to this agent: {id}',
-  network: 'the app may not use the network',
   browser: 'agents may not operate the page of this app (permissions.browser)',
   webActionDenied: 'this app may not do that in the browser',
   webActionUndeclared: "the app doesn't ask for this permission of the browser",

@@ -5,7 +5,6 @@ export default {
   outsideScopes: '路径不在授权范围: {path}',
   programs: '应用页面不能修改程序: {path}',
   agent: '未授权与该 Agent 对话: {id}',
-  network: '未授予联网权限',
   browser: '未授予 AI 页面操作权限（permissions.browser）',
   webActionDenied: '当前应用不允许该浏览器操作',
   webActionUndeclared: '应用未声明该浏览器权限',

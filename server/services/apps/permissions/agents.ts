@@ -9,7 +9,7 @@ import { effectiveGrants } from './effective.ts';
 import { denied } from './refusals.ts';
 
 /** Whoever works in the app: on its own steps, on those of its workflow copies, or in its crew. */
-export function containerAgentIds(job: Job): string[] {
+function containerAgentIds(job: Job): string[] {
   const copies = listForApp(job.id).flatMap(copy => getJob(copy.workflow_job_id) ?? []);
   const workers = [job, ...copies].flatMap(each =>
     getStepsForJob(each.id).map(step => resolveStepAgent(step, each)),

@@ -2,10 +2,6 @@ import type { Job } from '../../../shared/records/jobs.ts';
 import { type Asking, declaredOf, effectiveGrants, webPermissionMode } from './effective.ts';
 import { denied } from './refusals.ts';
 
-export function checkNetwork(job: Asking): void {
-  if (!effectiveGrants(job).network) throw denied('network');
-}
-
 /** Whether agents may read and operate its page. */
 export function checkBrowser(job: Asking): void {
   if (!effectiveGrants(job).browser) throw denied('browser');

@@ -3,7 +3,7 @@ import { getJob } from '../../../models/job.ts';
 import { countSteps } from '../../../models/jobSteps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 
-export interface AppWorkflowRef {
+interface AppWorkflowRef {
   alias: string;
   /** The job that runs it. */
   jobId: string;

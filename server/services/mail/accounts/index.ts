@@ -16,7 +16,6 @@ import { cleanupUploads, uploadIds } from '../uploads.ts';
 import { accountRow } from './accountRow.ts';
 import { type AccountSettings, accountSettings } from './settings.ts';
 
-export { accountRow } from './accountRow.ts';
 export { providers } from './providers.ts';
 
 /** Older versions kept another secret of some accounts under this name. */

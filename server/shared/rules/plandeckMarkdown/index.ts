@@ -1,6 +1,5 @@
-export { _parseAppInputs } from './appInputs.ts';
 export { changePlandeckMd } from './change.ts';
-export { _migrateConventions, _parseConventionsBlock } from './conventions.ts';
+export { _migrateConventions } from './conventions.ts';
 export { fillPlandeckMd } from './fill.ts';
 export { tagsOf, withFrontMatter } from './frontMatter.ts';
 export { type CardGap, findGaps } from './gaps.ts';
