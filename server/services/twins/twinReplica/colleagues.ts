@@ -14,9 +14,16 @@ import { takeRefusal } from './refusals.ts';
 import { isMadeBy, keysOf, TOO_LATE, writtenBy } from './standing.ts';
 import { requireTwin } from './twins.ts';
 
-type Seen = Pick<Meeting, 'version' | 'seen' | 'isChanged'>;
+type Seen = Pick<Meeting, 'version' | 'seen' | 'news'>;
 
 const isOfRow = ({ type }: TwinFact): boolean => type.startsWith('row.');
+
+/** What this device has written, or had seen, is no news. */
+function take(row: Seen, fact: TwinFact, key: string, isKnown: boolean): void {
+  const values = writtenBy(fact, key) ?? {};
+  if (isKnown) row.seen = { ...row.seen, ...values };
+  else row.news = new Set([...(row.news ?? []), ...Object.keys(values)]);
+}
 
 /** The rows that this device has changed and the team doesn't know yet, while news of them is taken over. */
 export class RowsAtWork {
@@ -26,7 +33,7 @@ export class RowsAtWork {
     for (const { fact } of listOutbox(twinId)) {
       for (const key of isOfRow(fact) ? keysOf(fact) : []) {
         const { version = 0, values = {} } = records?.find('entities', key) ?? {};
-        this.#rows.set(key, { version, seen: values, isChanged: false });
+        this.#rows.set(key, { version, seen: values });
       }
     }
   }
@@ -35,14 +42,13 @@ export class RowsAtWork {
   note(fact: TwinFact, isOwn: boolean): void {
     for (const key of isOfRow(fact) ? keysOf(fact) : []) {
       const row = this.#rows.get(key);
-      if (row && isOwn) row.seen = { ...row.seen, ...writtenBy(fact, key) };
-      else if (row) row.isChanged = true;
+      if (row) take(row, fact, key, isOwn);
     }
   }
 
   /** Fits what waits to the rows as they are now; `isAll` when the company has forgotten something of them. */
   settle(twinId: string, records: TwinRecords, isAll = false): void {
-    const changed = [...this.#rows].filter(([, { isChanged }]) => isAll || isChanged);
+    const changed = [...this.#rows].filter(([, { news }]) => isAll || news);
     if (changed.length === 0) return;
     const items = listOutbox(twinId);
     for (const [key, row] of changed) settle(key, row, records, items);
@@ -52,12 +58,11 @@ export class RowsAtWork {
 /** The same for a row that others have changed since one of its versions; answers whether anything waits otherwise now. */
 export function settleSince(twinId: string, key: string, version: number): boolean {
   const { memberId, instanceId } = identity() ?? {};
-  const row: Seen = { version, seen: {}, isChanged: false };
+  const row: Seen = { version, seen: {} };
   for (const fact of listRowFacts(twinId, key)) {
     const isLater = fact.entityKey === key && (fact.baseVersion ?? 0) >= version;
     const isOwn = fact.actor.memberId === memberId && fact.actor.instanceId === instanceId;
-    if (isLater && !isOwn) row.isChanged = true;
-    else row.seen = { ...row.seen, ...writtenBy(fact, key) };
+    take(row, fact, key, isOwn || !isLater);
   }
   return settle(key, row, requireTwin(twinId).records, listOutbox(twinId));
 }

@@ -11,8 +11,8 @@ export interface Meeting {
   /** and its values. */
   seen: TwinValues;
   now?: TwinRow;
-  /** Whether somebody else has changed it since. */
-  isChanged: boolean;
+  /** The fields that others have written since, if they have changed it at all. */
+  news?: Set<string>;
 }
 
 /** A change that must go out otherwise than it was made, or not at all. */
@@ -26,7 +26,7 @@ export interface Met {
  * What becomes of the changes of a row that aren't out yet when a colleague has changed it, too. They go out on the row as
  * it is now; one that would replace a value that its writer hasn't seen is too late, and so is a deletion.
  */
-export function meet({ key, version: known, seen, now, isChanged }: Meeting, items: OutboxItem[]): Met[] {
+export function meet({ key, version: known, seen, now, news }: Meeting, items: OutboxItem[]): Met[] {
   const met: Met[] = [];
   const own: TwinValues[] = [];
   let version = now?.version ?? 0;
@@ -36,7 +36,7 @@ export function meet({ key, version: known, seen, now, isChanged }: Meeting, ite
     if (values) own.push(values);
     if (status === 'conflict') continue;
     if (status === 'pending' && !isMadeBy(fact, key)) {
-      const isLate = now?.deleted || version === 0 || (isChanged && !(values && isKnown(values)));
+      const isLate = now?.deleted || version === 0 || (news && !(values && isKnown(values)));
       if (isLate) {
         met.push({ item, fact: { ...fact, baseVersion: known || 1 }, isLate });
         continue;
@@ -52,6 +52,7 @@ export function meet({ key, version: known, seen, now, isChanged }: Meeting, ite
     return Object.keys(changes).every(field => {
       const text = textOf(now?.values, field);
       return (
+        !news?.has(field) ||
         textOf(seen, field) === text ||
         own.some(values => Object.hasOwn(values, field) && textOf(values, field) === text)
       );

@@ -66,7 +66,7 @@ test.each<[string, [...Case, standing: string][]]>([
 
 const row = (version: number, values: TwinValues, deleted = false) =>
   ({ version, values, deleted }) as TwinRow;
-const seen = { version: 1, seen: { title: 'Tents', state: 'draft' } };
+const seen = { version: 1, seen: { title: 'Tents', state: 'draft' }, news: new Set(['title', 'state']) };
 
 test.each<[string, object, Case[], [number | undefined, boolean][]]>([
   [
@@ -120,6 +120,12 @@ test.each<[string, object, Case[], [number | undefined, boolean][]]>([
     [[1, true]],
   ],
   [
+    'a value that went back by itself, as after a restored backup: the change goes out',
+    { now: row(2, { title: 'Old', state: 'ready' }), news: new Set(['state']) },
+    [[update({ title: 'Red' }, 5), 'pending']],
+    [[2, false]],
+  ],
+  [
     'what is on its way counts',
     { now: row(2, { title: 'Tents', state: 'ready' }) },
     [
@@ -129,6 +135,6 @@ test.each<[string, object, Case[], [number | undefined, boolean][]]>([
     [[3, false]],
   ],
 ])('changes meet: %s', (_name, meeting, cases, expected) => {
-  const met = meet({ key: 'offers:a', ...seen, isChanged: true, ...meeting }, asItems(cases));
+  const met = meet({ key: 'offers:a', ...seen, ...meeting }, asItems(cases));
   expect(met.map(each => [each.fact.baseVersion, each.isLate])).toEqual(expected);
 });
