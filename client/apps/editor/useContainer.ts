@@ -50,7 +50,9 @@ export function useContainer(appId: string | null, owner: Owner) {
     });
   const now = () => ({ texts: texts.value ?? '', files: files.value ?? '' });
   const isDirty = computed(
-    () => jsonText.value !== null || texts.value !== saved.value.texts || files.value !== saved.value.files,
+    () =>
+      draft.value !== null &&
+      (jsonText.value !== null || texts.value !== saved.value.texts || files.value !== saved.value.files),
   );
 
   function take(container: AppContainer): void {

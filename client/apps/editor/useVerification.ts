@@ -1,38 +1,66 @@
-import { until } from '@vueuse/core';
-import { computed, reactive, ref, type ShallowRef, shallowRef } from 'vue';
-import type { RenderStatus } from '../../../server/shared/records/appBridge.ts';
-import type { VerificationResult } from '../../../server/shared/records/apps.ts';
+import { until, useEventListener } from '@vueuse/core';
+import { computed, onScopeDispose, reactive, ref, type ShallowRef } from 'vue';
+import type { PageStatus } from '../../../server/shared/records/apps.ts';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { sseBus } from '../../shared/live/liveEvents.ts';
 import { useToast } from '../../shared/toast.ts';
+import { loaded } from '../loaded.ts';
+import { endingOf } from './endingOf.ts';
 import type { Container } from './useContainer.ts';
 
 const WARNING_MS = 6000;
-/** The canvas draws a page anew once it is saved, and then says how that went. */
-const DRAWING_MS = 5000;
+/** The programs that serve a page may take half a minute to start. */
+const LOADING_MS = 40_000;
 
-/** Tries out whether the app can be handed on. */
-export function useVerification(container: Container, drawn: ShallowRef<Partial<RenderStatus> | null>) {
+/** What the canvas says of the page as it is saved; null until that is there. */
+export type PageEvidence = Partial<PageStatus> | null;
+
+/** Tries out whether the app can be handed on, and follows whether that still holds. */
+export function useVerification(container: Container, seen: ShallowRef<PageEvidence>) {
   const { toast } = useToast();
   const isRunning = ref(false);
-  const own = shallowRef<VerificationResult | null>(null);
+  /** Counts how often the canvas was asked to show the saved page anew. */
+  const looks = ref(0);
+
+  // A draft has no proof; once it is saved, that of the app before it no longer counts.
+  const proof = loaded(() => (container.isDirty ? null : container.id), api.getAppProof);
+  const look = () => void (proof.content.value?.stale === false && proof.loadSoon());
+  onScopeDispose(
+    sseBus.follow({
+      app_updated: ({ appId }) => void (appId === container.id && proof.loadSoon()),
+      job_updated: ({ jobId }) => void (jobId === container.id && proof.loadSoon()),
+      // Its package also brings these, and agents may write into its files.
+      step_updated: look,
+      plandeck_updated: look,
+      agent_updated: look,
+      crew_updated: look,
+      agent_status: look,
+    }),
+  );
+  // Other programs may have done so, too.
+  useEventListener(window, 'focus', look);
 
   async function verify(): Promise<void> {
     if (isRunning.value) return;
     if ((!container.id || container.isDirty) && !(await container.save())) return;
     isRunning.value = true;
     try {
-      await until(drawn).toBeTruthy({ timeout: container.draft?.kind === 'none' ? 0 : DRAWING_MS });
-      const { verification } = await api.verifyApp(container.id!, drawn.value ?? undefined);
-      own.value = verification;
+      if (container.draft?.kind !== 'none') {
+        seen.value = null;
+        looks.value += 1;
+        await until(() => seen.value !== null || container.isDirty).toBe(true, { timeout: LOADING_MS });
+      }
+      // Whoever goes on writing has another app in mind.
+      if (container.isDirty) return;
+      const { verification } = await api.verifyApp(container.id!, seen.value ?? undefined);
+      await proof.load();
       if (verification.ready) toast.success(t('apps.editor.verifyReady'));
-      else toast.warn(t('apps.editor.verifyIncomplete'), WARNING_MS);
+      else toast.warn(endingOf(verification) || t('apps.editor.verifyIncomplete'), WARNING_MS);
     } finally {
       isRunning.value = false;
     }
   }
 
-  /** Of the state that is stored now. */
-  const result = computed(() => (container.isDirty ? null : (own.value ?? container.stored?.verification)));
-  return reactive({ isRunning, result, verify });
+  return reactive({ isRunning, looks, result: computed(() => proof.content.value), verify });
 }

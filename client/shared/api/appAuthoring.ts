@@ -38,6 +38,10 @@ export const appAuthoringApi = {
       { uiEvidence },
       PATIENT,
     ),
+  /** What was found out about it, and whether that still holds; null before the first time. */
+  getAppProof: async (id: string) =>
+    (await request<{ verification: VerificationResult | null }>('GET', url`/api/apps/${id}/runtime`))
+      .verification,
   restartAppRuntime: (id: string) =>
     request<{ runtime: ProgramStatus }>('POST', url`/api/apps/${id}/runtime/restart`, {}, PATIENT),
   getAppLogs: (id: string, componentId: string) =>

@@ -2,7 +2,13 @@ import type { WorkflowState } from '../../../server/shared/records/appBridge.ts'
 import type { AppScan, ImportResult, PreparedImport } from '../../../server/shared/records/appPackages.ts';
 import type { EffectiveGrants } from '../../../server/shared/records/appPermissions.ts';
 import type { ProgramStatus } from '../../../server/shared/records/appPrograms.ts';
-import type { AppInput, AppRecord, AppRun, PublishTexts } from '../../../server/shared/records/apps.ts';
+import type {
+  AppInput,
+  AppRecord,
+  AppRun,
+  PageStatus,
+  PublishTexts,
+} from '../../../server/shared/records/apps.ts';
 import type { PermissionMode } from '../../../server/shared/records/config.ts';
 import type { HealthReport } from '../../../server/shared/records/health.ts';
 import { downloadPackage, uploadFiles } from './files.ts';
@@ -91,9 +97,11 @@ export const appsApi = {
   getAppWorkflows: (id: string) =>
     request<{ workflows: { alias: string; jobId: string }[] }>('GET', url`/api/apps/${id}/workflows`),
 
-  /** Tells an agent who has asked for the app whether it is open. */
-  appOpenReady: (id: string, report: { openId: string; ok: boolean; error?: string }) =>
-    request('POST', url`/api/apps/${id}/open/ready`, report),
+  /** Tells an agent who has asked for the app whether it is open, and what its page is like. */
+  appOpenReady: (
+    id: string,
+    report: { openId: string; ok: boolean; error?: string; page?: Partial<PageStatus> },
+  ) => request('POST', url`/api/apps/${id}/open/ready`, report),
   /** How many pages of the workbench are open, in all windows and on all devices. */
   countPages: async () => (await request<HealthReport>('GET', '/health/detailed')).components.sse.clients,
   /** What became of an agent's wish. */

@@ -42,7 +42,8 @@ export const useMiniAppStore = defineStore('miniApp', () => {
   let newest: { appId: string } | null = null;
 
   const refuse = (appId: string, openId: string, error: string) => {
-    if (openId) api.appOpenReady(appId, { openId, ok: false, error }).catch(() => {});
+    if (!openId) return;
+    api.appOpenReady(appId, { openId, ok: false, error, page: { unseen: true } }).catch(() => {});
   };
 
   /** Shows an app: for the user, or for the agent that waits under `openId`. Answers false when something newer came between. */
@@ -71,6 +72,8 @@ export const useMiniAppStore = defineStore('miniApp', () => {
   function show(app: AppRecord, openId: string): void {
     const now = session.value;
     if (now?.app.id === app.id) {
+      // Whoever has just changed it asks for what it is now.
+      if (!isSame(pageOf(now.app), pageOf(app))) now.contentRevision += 1;
       takeOver(now, app);
       now.presented = true;
       now.isUsed ||= !openId;

@@ -34,7 +34,8 @@ export const agentApps: AgentApps = {
     });
     return { ...imported, platform: currentPlatform() };
   },
-  verify: (appId, chatSessionId) => verify(publishedApp(appId), { mode: 'full', hold: true, chatSessionId }),
+  verify: (appId, chatSessionId = null) =>
+    verify(publishedApp(appId), { mode: 'full', hold: true, chatSessionId }),
   start: (appId, options) => (options.restart ? restart : ensureRunning)(publishedApp(appId), { hold: true }),
   stop: appId => stop(publishedApp(appId)),
   runtime: async appId => ({ runtime: status(publishedApp(appId)), verification: await latest(appId) }),

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { broadcast } from '../../events/sse.ts';
+import { broadcast, sseClients } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
+import { isRecord } from '../../shared/isRecord.ts';
+import type { PageStatus } from '../../shared/records/apps.ts';
 import type { Job } from '../../shared/records/jobs.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { normalizeError } from './logs/index.ts';
@@ -12,23 +14,40 @@ interface Opening {
   openId: string;
   /** How many wait for it. */
   waiting: number;
-  outcome: PromiseWithResolvers<void>;
+  outcome: PromiseWithResolvers<Outcome>;
   timer: NodeJS.Timeout;
+}
+
+interface Outcome {
+  /** Why the app isn't open; empty when it is. */
+  fault: string;
+  page: Partial<PageStatus>;
 }
 
 const openings = new Map<string, Opening>();
 
 /** Has the app opened in the workbench, and waits until it is. Whoever asks meanwhile waits for the same. */
 export async function openApp({ id, title }: Pick<Job, 'id' | 'title'>, signal: AbortSignal) {
-  const opening = openings.get(id) ?? beginOpening(id);
+  const { fault } = await open(id, signal);
+  if (fault) throw new Refusal(500, fault, { code: 'UPSTREAM_ERROR', form: 'coded-error' });
+  return { appId: id, title, opened: true };
+}
+
+/** The same for who wants to know what its page is like. Without a window of the workbench, nobody sees it. */
+export async function showPage(appId: string): Promise<Partial<PageStatus>> {
+  if (sseClients.size === 0) return { unseen: true };
+  return (await open(appId)).page;
+}
+
+function open(appId: string, signal?: AbortSignal): Promise<Outcome> {
+  const opening = openings.get(appId) ?? beginOpening(appId);
   opening.waiting += 1;
-  signal.addEventListener('abort', () => {
+  signal?.addEventListener('abort', () => {
     opening.waiting -= 1;
     // Nobody wants to know any more: the next one asks anew.
-    if (opening.waiting === 0) endOpening(id, opening);
+    if (opening.waiting === 0) endOpening(appId, opening);
   });
-  await opening.outcome.promise;
-  return { appId: id, title, opened: true };
+  return opening.outcome.promise;
 }
 
 interface OpenReport {
@@ -36,27 +55,34 @@ interface OpenReport {
   /** False: it could not be opened, for the reason of `error`. */
   ok?: unknown;
   error?: unknown;
+  /** What its page is like, where that says more. */
+  page?: unknown;
 }
 
 /** What the page says that was asked to open it. */
-export function reportOpened(appId: string, { openId, ok, error }: OpenReport): void {
+export function reportOpened(appId: string, { openId, ok, error, page }: OpenReport): void {
   const opening = openings.get(appId);
   if (!opening || opening.openId !== openId) {
     throw new Refusal(404, t('api.apps.openUnknown'), { code: 'NOT_FOUND', form: 'coded-error' });
   }
   endOpening(appId, opening);
-  if (ok !== false) opening.outcome.resolve();
-  else opening.outcome.reject(failed(normalizeError(error || t('api.apps.openFailed')).error));
+  const isOpen = ok !== false;
+  const fault = isOpen ? '' : normalizeError(error || t('api.apps.openFailed')).error;
+  const seen = { loaded: isOpen, bridgeReady: isOpen, errors: fault ? [fault] : [] };
+  opening.outcome.resolve({ fault, page: { ...seen, ...(isRecord(page) && page) } });
 }
 
 function beginOpening(appId: string): Opening {
   const timer = setTimeout(() => {
     endOpening(appId, opening);
-    opening.outcome.reject(failed(t('api.apps.openTimeout')));
+    opening.outcome.resolve({ fault: t('api.apps.openTimeout'), page: { unseen: true } });
   }, PATIENCE_MS);
-  const opening = { openId: randomUUID(), waiting: 0, outcome: Promise.withResolvers<void>(), timer };
-  // It may fail when all who waited have left.
-  opening.outcome.promise.catch(() => {});
+  const opening = {
+    openId: randomUUID(),
+    waiting: 0,
+    outcome: Promise.withResolvers<Outcome>(),
+    timer,
+  };
   openings.set(appId, opening);
   broadcast('vnxapp_open', { appId, openId: opening.openId });
   return opening;
@@ -66,6 +92,3 @@ function endOpening(appId: string, opening: Opening): void {
   clearTimeout(opening.timer);
   if (openings.get(appId) === opening) openings.delete(appId);
 }
-
-const failed = (message: string): Refusal =>
-  new Refusal(500, message, { code: 'UPSTREAM_ERROR', form: 'coded-error' });

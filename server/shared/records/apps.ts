@@ -202,6 +202,20 @@ export interface VerificationStage {
   details?: unknown;
 }
 
+/** What whoever shows the page of an app says about it. */
+export interface PageStatus {
+  loaded: boolean;
+  /** Whether a composed page has got its document. */
+  bridgeReady: boolean;
+  errors: string[];
+  /** Of what has to be on the page. */
+  checks?: { id: string; passed: boolean; message?: string }[];
+  /** A website in a frame: it may refuse to be shown there, and nobody can tell. */
+  unverified?: boolean;
+  /** The page wasn't shown at all. */
+  unseen?: boolean;
+}
+
 /** What was found out about an app that is to be handed on. */
 export interface VerificationResult {
   appId: string;

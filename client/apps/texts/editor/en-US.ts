@@ -15,6 +15,15 @@ export default {
   verify_cleanImport: 'Clean-room import',
   verifyReady: 'Real export and clean-room verification passed',
   verifyIncomplete: 'Verification is incomplete; review each stage',
+  verifyEnded_changed: 'The app has changed since it was verified. Verify it again.',
+  verifyEnded_permissions: 'What the app may do has changed since it was verified. Verify it again.',
+  verifyEnded_crashed: 'A program of the app has crashed since it was verified. Verify it again.',
+  verifyEnded_silent:
+    'The local service of the app no longer answered after it was verified. Verify it again.',
+  verifyEnded_notStarted:
+    'The programs of the app could not be started after it was verified. Verify it again.',
+  verifyEnded_meanwhile: 'The app changed while it was being verified. Verify it again.',
+  verifyEnded_earlier: 'The app was verified by an earlier version of the workbench. Verify it again.',
   saved: 'Saved',
   saveFailed: 'Save failed: {msg}',
   savedWithNewer: 'The submitted snapshot was saved. Changes made while saving are still unsaved',

@@ -31,7 +31,7 @@ export interface AgentApps {
     mappings: unknown,
     options: { agentId: string; mode?: unknown },
   ) => Promise<object>;
-  /** Its page is opened in the browser of the chat, if there is one. */
+  /** Its page is opened in the browser of the chat or, where that can't show it, in the workbench. */
   verify: (appId: string, chatSessionId?: string | null) => Promise<object>;
   start: (appId: string, options: { restart: boolean }) => Promise<object>;
   stop: (appId: string) => Promise<object>;

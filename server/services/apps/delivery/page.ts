@@ -12,9 +12,13 @@ export interface PageFindings {
 
 /** What whoever shows the page says about it. Without that, nobody has seen it. */
 export function judgePage(ui: AppUi, declared: AppCheck[], evidence: unknown): PageFindings {
-  if (!isRecord(evidence)) return { uiVerified: stage('not_applicable', 'pageUnseen'), checks: [] };
+  const { errors: told, unseen } = isRecord(evidence) ? evidence : { unseen: true };
+  const errors = Array.isArray(told) ? told : [];
+  if (!isRecord(evidence) || unseen === true) {
+    const why = errors.length > 0 ? errors : undefined;
+    return { uiVerified: stage('not_applicable', 'pageUnseen', why), checks: [] };
+  }
   const isComposed = ui.type === 'composed';
-  const errors = Array.isArray(evidence.errors) ? evidence.errors : [];
   const talks = !isComposed || evidence.bridgeReady === true;
   const found = Array.isArray(evidence.checks) ? evidence.checks.filter(isRecord) : [];
   const checks = declared.map(({ id, kind }) => ({
@@ -39,12 +43,18 @@ function judgeAssertion(found?: Record<string, unknown>): VerificationStage {
     : stage('failed', 'assertionFailed');
 }
 
-/** Looks at a page in the browser of the chat in which the agent works. That tells nothing of what the app does. */
+/** The chat has no browser now, or the user works in it. */
+const HAS_NO_BROWSER = ['HOST_NOT_READY', 'HOST_DISCONNECTED', 'USER_TAKEOVER'];
+
+/**
+ * Looks at a page in the browser of the chat in which the agent works; null when that can't show it. It tells nothing of
+ * what the app does.
+ */
 export async function lookInBrowser(
   appId: string,
   ui: WebUi,
   { chatSessionId, baseUrl }: { chatSessionId: string; baseUrl: string },
-): Promise<VerificationStage> {
+): Promise<VerificationStage | null> {
   const { open, request } = await import('../../browser/index.ts');
   try {
     await open(chatSessionId, addressOf(appId, ui, baseUrl));
@@ -52,6 +62,7 @@ export async function lookInBrowser(
     if (status) throw new Error(`HTTP ${status}`);
     return stage('passed', 'pageSeen', { title, url });
   } catch (error) {
+    if (HAS_NO_BROWSER.includes((error as { code?: string }).code ?? '')) return null;
     return stage('failed', 'pageNotShown', undefined, { reason: normalizeError(error).error });
   }
 }

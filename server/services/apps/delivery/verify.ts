@@ -4,7 +4,8 @@ import type { AppRuntime } from '../../../shared/records/appRuntime.ts';
 import type { VerificationResult, VerificationStage } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { canHaveBrowser } from '../../../shared/rules/browser.ts';
-import { normalizeRuntime, normalizeUi } from '../manifest/index.ts';
+import { isWebsiteInFrame, normalizeRuntime, normalizeUi } from '../manifest/index.ts';
+import { showPage } from '../opening.ts';
 import { ensureRunning, status } from '../programs/index.ts';
 import { checkStatically, contentRevision, lossesOf, storeResult } from '../verification/index.ts';
 import { checksOf, judgeChecks, runBusinessChecks } from './checks.ts';
@@ -17,7 +18,7 @@ export interface VerifyWish {
   mode: 'local' | 'full';
   /** What the page of the workbench says that shows the app. */
   uiEvidence?: unknown;
-  /** Without that, its page is opened in the browser of this chat. */
+  /** An agent asks, who can't see its page by himself: in this chat, or in none. */
   chatSessionId?: string | null;
   /** Nobody can see a page where this is done. */
   skipUi?: boolean;
@@ -111,12 +112,16 @@ async function lookAtPage(
   });
   if (isServed && runtimeReady.status !== 'passed') return unseen('pageWithoutPrograms');
   if (!isSaved) return unseen('pageUnsaved');
-  if (!uiEvidence && canHaveBrowser(chatSessionId) && ui.type === 'web') {
-    const baseUrl = status(job).baseUrl ?? '';
-    return { uiVerified: await lookInBrowser(job.id, ui, { chatSessionId, baseUrl }), checks: [] };
-  }
   const assertions = checksOf(job).filter(({ kind }) => kind === 'ui');
-  return judgePage(ui, assertions, uiEvidence);
+  if (uiEvidence || chatSessionId === undefined) return judgePage(ui, assertions, uiEvidence);
+  if (isWebsiteInFrame(ui)) return judgePage(ui, assertions, { unverified: true });
+  // The browser of the chat doesn't look for what has to be on the page.
+  if (canHaveBrowser(chatSessionId) && ui.type === 'web' && assertions.length === 0) {
+    const baseUrl = status(job).baseUrl ?? '';
+    const uiVerified = await lookInBrowser(job.id, ui, { chatSessionId, baseUrl });
+    if (uiVerified) return { uiVerified, checks: [] };
+  }
+  return judgePage(ui, assertions, await showPage(job.id));
 }
 
 /** Why the result no longer describes the app; null when that is still what was examined. */

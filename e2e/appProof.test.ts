@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest';
+import { appCalls, withApps } from '../testing/apps.ts';
+import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
+import { startAgent } from '../testing/browsingAgent.ts';
+
+const env = { VANTREL_APP_PLATFORM: 'darwin-arm64' };
+const SERVER = `require('node:http').createServer((req, res) => {
+  res.end(req.url === '/sum' ? '42' : 'ok');
+}).listen(process.env.PORT, '127.0.0.1')`;
+const packages = { 'darwin-arm64': { entry: 'server.js' } };
+const programs = {
+  runtime: { primary: 'web', processes: [{ id: 'web', kind: 'service', profile: 'node', packages }] },
+  runtimeFiles: { 'runtime/server.js': SERVER },
+  verification: {
+    checks: [{ id: 'sum', kind: 'http', component: 'web', path: '/sum', expect: { includes: '42' } }],
+  },
+};
+/** A block of the app's own; where it lies says whether the page is a draft. */
+const composed = (title: string, source = '') => ({
+  title,
+  ui: { type: 'composed' },
+  uiSchema: {
+    version: 1,
+    layout: { type: 'rows', children: [{ type: 'custom:Sum', id: 'sum' }] },
+    components: { Sum: 'components/sum.js' },
+  },
+  components: {
+    'components/sum.js': `const isDraft = !import.meta.url.startsWith('http');
+${source}
+export default el => { el.textContent = 'Sums'; };`,
+  },
+  ...programs,
+});
+const SELF_CONTAINED = 'Self-contained';
+
+function editorOf({ page }: Workbench) {
+  const main = page.getByRole('main');
+  const press = (name: string) => main.getByRole('button', { name, exact: true }).press('Enter');
+  return {
+    main,
+    press,
+    async edit(title: string) {
+      await openScreen(page, 'Mini Apps');
+      await main.getByRole('button', { name: title }).press('Enter');
+      await press('Compose');
+    },
+  };
+}
+
+test('the editor shows a proof as long as it holds, and says what has ended it', async () => {
+  await using workbench = await openWorkbench(withApps({ env }));
+  const { read } = appCalls(() => workbench.backend);
+  const { main, press, edit } = editorOf(workbench);
+  const { id } = await read('POST ', composed('Sums'));
+  await edit('Sums');
+  await press('Verify');
+  await main.getByText(SELF_CONTAINED).waitFor();
+
+  // A look from elsewhere starts and ends its programs.
+  await read(`POST /${id}/runtime/restart`, {});
+  await read(`POST /${id}/runtime/stop`, {});
+  expect((await read(`GET /${id}/runtime`)).verification.ready).toBe(true);
+  expect(await main.getByText(SELF_CONTAINED).count()).toBe(1);
+
+  await read(`PUT /${id}/container`, composed('Sums', 'let anything;'));
+  await main.getByText('The app has changed since it was verified. Verify it again.').waitFor();
+  expect(await main.getByText(SELF_CONTAINED).count()).toBe(0);
+  expect(await main.getByText('Real package').count()).toBe(0);
+});
+
+test.each([
+  ['isDraft', SELF_CONTAINED],
+  ['!isDraft', 'The page could not be loaded'],
+])('of an unsaved page that breaks if %s, what is saved is verified', async (condition, found) => {
+  await using workbench = await openWorkbench(withApps({ env }));
+  const { page, backend } = workbench;
+  const { main, press, edit } = editorOf(workbench);
+  await appCalls(() => backend).read(
+    'POST ',
+    composed('Sums', `if (${condition}) throw new Error('Breaks');`),
+  );
+  await edit('Sums');
+  await press('Back to basic info');
+  await main.getByLabel('App name').fill('Better sums');
+  await main.getByLabel('App name').press('Enter');
+  const draft = page.frameLocator('iframe').last().frameLocator('iframe');
+  await draft.getByText(condition === 'isDraft' ? /Breaks/ : 'Sums').waitFor();
+  await press('Verify');
+  await main.getByText(found).waitFor();
+});
+
+test('an agent proves a composed page that the workbench shows, and takes no page from its user', async () => {
+  await using agent = await startAgent('verify');
+  const { env: agentEnv, ...options } = agent.options;
+  await using workbench = await openWorkbench(withApps({ ...options, env: { ...agentEnv, ...env } }));
+  const { page, backend } = workbench;
+  const { read } = appCalls(() => backend);
+  const { id } = await read('POST ', composed('Sums'));
+  const verify = () => agent.use(page, 'vnxapp', { app_id: id });
+  expect(await verify()).toMatchObject({ ready: true, uiVerified: { status: 'passed' } });
+  // It shows what the app is now.
+  await read(`PUT /${id}/container`, composed('Sums', "throw new Error('Breaks');"));
+  expect(await verify()).toMatchObject({ ready: false, uiVerified: { status: 'failed' } });
+
+  await read('POST ', composed('Mine'));
+  await openScreen(page, 'Mini Apps');
+  const main = page.getByRole('main');
+  await main.getByRole('button', { name: 'Back to Mini Apps' }).press('Enter');
+  await main.getByRole('button', { name: 'Mine' }).press('Enter');
+  await page.locator('[data-mini-app][aria-label="Mine"]').waitFor();
+  expect(await verify()).toMatchObject({ uiVerified: { status: 'not_applicable' } });
+  expect(await page.locator('[data-mini-app][aria-label="Mine"]').count()).toBe(1);
+});
