@@ -23,6 +23,7 @@ createServer((req, res) => {
   if (req.url === '/busy') for (const end = Date.now() + 2500; Date.now() < end; );
   if (req.url === '/crash') process.exit(7);
   if (req.url === '/ill') globalThis.isIll = true;
+  if (req.url === '/tell') console.log('Asked with ' + process.env.VNXAPP_EXTERNAL_SHOP_CREDENTIAL);
   res.statusCode = globalThis.isIll && req.url === '/health' ? 503 : 200;
   res.setHeader('Content-Type', 'application/json');
   res.end(JSON.stringify({ pid: process.pid, env: process.env }));
@@ -211,12 +212,15 @@ test('a new key reaches programs of which nobody asks anything, and other change
   await save({ inputs: [{ key: 'subject' }] });
   expect([await keyNow(), (await stateOf(id)).runId]).toEqual(['old', runId]);
 
-  await save({ inputs: [{ key: 'KEY', default: 'new' }] });
+  await save({ inputs: [{ key: 'KEY', default: 'new-key-of-mine' }] });
   await waitUntil(async () => {
     const state = await stateOf(id);
     return state.runId !== runId && state.status === 'running';
   }, 30_000);
-  expect(await keyNow()).toBe('new');
+  expect(await keyNow()).toBe('new-key-of-mine');
+  await call(id, '/tell');
+  const { entries } = await read(`GET /${id}/runtime/logs?componentId=web`);
+  expect(entries.at(-1).text).toBe('Asked with ***');
 });
 
 test('nothing runs on when its app or the backend has ended', async () => {

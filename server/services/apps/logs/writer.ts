@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import { t } from '../../../i18n/index.ts';
+import { MASK } from '../../../shared/rules/mask.ts';
 import { dataDir } from '../files/folders.ts';
 import {
   type LogRecord,
@@ -18,7 +19,12 @@ interface Attempt {
   runId: string;
   /** Which start of the program in this run. */
   attempt?: number;
+  /** What it was given and mustn't be read in its log, which agents look through. */
+  keys?: string[];
 }
+
+/** Shorter ones stand in many words. */
+const SHORTEST_KEY = 8;
 
 interface Ending {
   /** With which it has ended, */
@@ -34,6 +40,8 @@ export type LogWriter = ReturnType<typeof createWriter>;
 export function createWriter(start: Attempt) {
   const { appId, componentId, runId } = start;
   const attempt = start.attempt || 1;
+  const keys = (start.keys ?? []).filter(key => key.length >= SHORTEST_KEY);
+  const withoutKeys = (text: string) => keys.reduce((rest, key) => rest.replaceAll(key, MASK), text);
   const logs = join(dataDir(appId), 'logs');
   const folder = join(logs, safeName(componentId));
   const name = `${safeName(runId)}-${attempt}`;
@@ -70,7 +78,7 @@ export function createWriter(start: Attempt) {
       seq: cursor + 1,
       timestamp: new Date().toISOString(),
     };
-    const line = `${JSON.stringify({ ...record, stream, text: text.slice(0, MAX_LINE_CHARS), ...more })}\n`;
+    const line = `${JSON.stringify({ ...record, stream, text: withoutKeys(text).slice(0, MAX_LINE_CHARS), ...more })}\n`;
     const size = Buffer.byteLength(line);
     if (!isLast && attemptBytes + size > MAX_ATTEMPT_BYTES) {
       isTruncated = true;

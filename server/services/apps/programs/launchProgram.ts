@@ -29,7 +29,8 @@ const MAX_PRINTED = 8192;
 /** Starts a program of an app, and keeps what it prints. */
 export function launchProgram(plan: LaunchPlan, attempt: Parameters<typeof createWriter>[0]): Launched {
   const { executable, args, cwd, env } = plan;
-  const writer = createWriter(attempt);
+  const given = Object.entries(env).filter(([name]) => /^VNXAPP_EXTERNAL_.+_CREDENTIAL$/.test(name));
+  const writer = createWriter({ ...attempt, keys: given.map(([, key]) => key) });
   // Arguments and variables may hold keys.
   writer.host(t('appPrograms.started', { path: executable }), { executable, argCount: args.length });
   const program = startProgram(executable, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'] });
