@@ -160,9 +160,12 @@ const SLOW_SITE = `<!doctype html><title>Start</title><a href="/slow">Slow</a><a
   <button type="button" onclick="for (;;);">Compute</button><button type="button" onclick="alert('Sure?')">Ask</button>`;
 
 test('an agent sees where a click leads, and goes on after a page that hangs', async () => {
+  const asked: string[] = [];
   const server = createServer((req, res) => {
     const page = (text: string) => res.setHeader('Content-Type', 'text/html').end(text);
+    asked.push(req.url ?? '');
     if (req.url === '/slow') setTimeout(page, 700, '<title>Slow</title>');
+    else if (req.url === '/late') setTimeout(page, 6000, '<title>Late</title>');
     else if (req.url === '/file')
       res.setHeader('Content-Disposition', 'attachment; filename="a.csv"').end('a');
     else page(SLOW_SITE);
@@ -173,7 +176,7 @@ test('an agent sees where a click leads, and goes on after a page that hangs', a
   await using desktop = await startDesktop(agent.options);
   const page = await openChat(desktop);
   const window = page.getByRole('region', { name: 'Controlled browser' });
-  const go = () => agent.use(page, 'open', { url: site });
+  const go = (path = '') => agent.use(page, 'open', { url: site + path });
 
   await go();
   await act(agent, page, 'click', 'Slow');
@@ -188,6 +191,18 @@ test('an agent sees where a click leads, and goes on after a page that hangs', a
     expect(await agent.use(page, 'snapshot', {})).toMatchObject({ title: 'Start' });
   }
   expect(await window.getByText('failed to navigate').count()).toBe(0);
+
+  // A page that is only slow is waited for, unless the user goes elsewhere.
+  expect(await go('late')).toMatchObject({ opened: true });
+  expect(asked.filter(path => path === '/late')).toHaveLength(1);
+  const given = go('late');
+  await waitPatiently(() => asked.filter(path => path === '/late').length === 2);
+  const address = window.getByRole('textbox');
+  await address.fill(`${site}slow`);
+  await address.press('Enter');
+  expect(await given).toContain('[USER_TAKEOVER]');
+  await window.getByRole('button', { name: 'Return to Agent' }).click();
+  expect(await agent.use(page, 'snapshot', {})).toMatchObject({ title: 'Slow' });
   server.closeAllConnections();
   server.close();
 });

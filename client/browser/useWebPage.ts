@@ -19,7 +19,6 @@ const BLANK = 'about:blank';
 const OTHER_PAGE_MS = 1000;
 /** A page that gives no sign of life for so long can't be left. */
 const STUCK_MS = 5000;
-const SIGN_PAUSE_MS = 250;
 /** Any page can do this. */
 const SIGN_OF_LIFE = '({ value: true })';
 
@@ -44,6 +43,7 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
   let readyTimer: ReturnType<typeof setTimeout> | undefined;
   const loads = new Set<PromiseWithResolvers<void>>();
   const arrivals = watchArrivals();
+  let lastLoad = '';
   /** The backend has heard that the page is another one. */
   let isInvalidated: Promise<unknown> = Promise.resolve();
 
@@ -194,35 +194,35 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
 
   async function load(url: string): Promise<void> {
     const own = pending;
-    const left = view.value;
-    if (left) void replaceIfStuck(left, url);
+    const shown = view.value;
+    if (!shown) return;
+    lastLoad = url;
+    // A page that computes without end, or waits for an answer, can't be left: a new view takes its place.
+    const isStuck = !(await givesSign(shown));
+    if (lastLoad !== url || own !== pending || shown !== view.value) return;
+    if (isStuck) {
+      show(createWebView(shown.getAttribute('partition')!, url));
+      return;
+    }
     try {
-      await left?.loadURL(url);
+      await shown.loadURL(url);
     } catch {
-      if (left !== view.value) return;
       // An event has told why; but for a load that was given up, such as a download, there is no page to tell of.
       await new Promise(done => setTimeout(done, OTHER_PAGE_MS));
       if (own && own === pending && own.state === 'loading') noteFailure();
     }
   }
 
-  /** A page that computes without end, or waits for an answer, would hold up every other one: a new view takes its place. */
-  async function replaceIfStuck(left: WebView, url: string): Promise<void> {
-    const own = arrivals.pagesSeen();
-    const isThere = () => left === view.value && own === arrivals.pagesSeen();
-    const limit = Promise.withResolvers<void>();
-    const timer = setTimeout(limit.resolve, STUCK_MS);
-    let isAlive = false;
-    const look = async () => {
-      while (!isAlive && isThere()) {
-        const sign = await webPages!.runAgentBrowserScript(chatId, left.getWebContentsId(), SIGN_OF_LIFE);
-        isAlive = 'result' in sign;
-        if (!isAlive) await new Promise(done => setTimeout(done, SIGN_PAUSE_MS));
-      }
-    };
-    await Promise.race([look().catch(() => {}), limit.promise]);
+  async function givesSign(shown: WebView): Promise<boolean> {
+    // On its way to another page, it would say nothing.
+    if (arrivals.isLeaving()) shown.stop();
+    const sign = webPages!.runAgentBrowserScript(chatId, shown.getWebContentsId(), SIGN_OF_LIFE);
+    const limit = Promise.withResolvers<false>();
+    const timer = setTimeout(limit.resolve, STUCK_MS, false);
+    const answered = () => true;
+    const isThere = await Promise.race([sign.then(answered, answered), limit.promise]);
     clearTimeout(timer);
-    if (!isAlive && isThere()) show(createWebView(left.getAttribute('partition')!, url));
+    return isThere;
   }
 
   /** Looks at the page to which the last one leads, once the backend knows of it. */

@@ -74,7 +74,6 @@ export function watchArrivals() {
       for (const name of ['dom-ready', 'did-stop-loading', 'render-process-gone']) on(name, arrive);
     },
     isLeaving: () => leaving !== null,
-    pagesSeen: () => pagesSeen,
     /** Looks at the page once it is there, and again if that was left meanwhile. */
     async look<Seen>(work: () => Promise<Seen>): Promise<Seen> {
       for (;;) {
