@@ -9,11 +9,14 @@ import type { Send } from '../desktop/browser/debugging.ts';
 import type { ActRequest, PageSnapshot, SnapshotElement } from '../server/shared/records/browser.ts';
 import {
   buildActionScript,
+  buildKeyScript,
   buildProbeScript,
   buildReadScript,
+  buildSliderScript,
   buildTypedScript,
   buildUploadAwareSnapshotScript,
   buildWaitScript,
+  moveSlider,
 } from '../server/shared/rules/pageControl/index.ts';
 import { launchBrowser } from '../testing/browser.ts';
 
@@ -371,6 +374,23 @@ test.each([['trusted input'], ['scripts']])(
     await expect(clicked).rejects.toThrow('目标元素已禁用');
   },
 );
+
+test('a slider that its page draws is moved by keys, and says where it stops', async () => {
+  await using shop = await openShop(`<div role="slider" tabindex="0" aria-label="Days" aria-valuenow="3"
+    onkeydown="ariaValueNow = Math.min(30, +ariaValueNow + ({ ArrowLeft: -3, ArrowRight: 3 }[event.key] ?? 0))">
+    o</div>`);
+  await shop.look();
+  const place = () => shop.page.getByRole('slider').getAttribute('aria-valuenow');
+  await shop.act('type', 'Days', { text: '24' });
+  expect(await place()).toBe('24');
+  await expect(shop.act('type', 'Days', { text: '99' })).rejects.toThrow('滑块停在 30');
+
+  const action = { action: 'type' as const, index: 0, text: '6' };
+  expect(await run(shop.page, buildActionScript(action))).toEqual({ isSlider: true });
+  const read = () => run<number>(shop.page, buildSliderScript(action));
+  expect(await moveSlider(6, read, key => run(shop.page, buildKeyScript(action, key)))).toBe(6);
+  expect(await place()).toBe('6');
+});
 
 test('a click moves the page only to what can’t be reached, and aims at it once it stands', async () => {
   // The list lies over the page, and turns to the other side of its field a moment after the page has moved.
