@@ -221,10 +221,10 @@ test('an agent fills in prices in the table in which the user types and pastes',
       return (await backend.request(`/api/docs/${id}`, { method: 'PATCH', body })).ok;
     }, 30_000);
   await cell(1, 1).click();
-  await page.keyboard.type('green');
+  await page.keyboard.type('green ');
   await fillIn([/(Tea.*) \|/, '$1 5 |'], [/(Cups.*) \|/, '$1 7 |']);
   await cell(2, 2).getByText('7').waitFor();
-  await page.keyboard.type(' leaves');
+  await page.keyboard.type('leaves');
   await cell(3, 0).click();
   await paste(page, { 'text/plain': 'Pots\tblue\nPans\t"two\nsizes"' });
   await page.keyboard.type('!');

@@ -9,13 +9,21 @@ interface Block {
   text: string;
 }
 
+/** How a paragraph is stored: two that are stored in the same way needn't be the same while one is being written. */
+type TextOf = (paragraph: Node) => string;
+
 /**
  * The step that brings what others have written into an open editor. It changes only the words, cells and items that they
  * have changed: the cursor and a running composition stay, and the user only undoes their own steps.
  */
-export function replaceBlocks(state: EditorState, shown: Block[], next: Block[]): Transaction {
+export function replaceBlocks(
+  state: EditorState,
+  shown: Block[],
+  next: Block[],
+  textOf?: TextOf,
+): Transaction {
   const step = state.tr.setMeta('addToHistory', false);
-  changeChildren(step, 0, shown, next);
+  changeChildren(step, 0, shown, next, textOf);
   const { selection, storedMarks } = state;
   if (selection instanceof TextSelection) {
     // What others write right at the cursor stands behind it.
@@ -29,7 +37,13 @@ export function replaceBlocks(state: EditorState, shown: Block[], next: Block[])
 }
 
 /** Goes from the last to the first, so that the places of those that follow hold. */
-function changeChildren(step: Transaction, start: number, shown: Block[], next: Block[]): void {
+function changeChildren(
+  step: Transaction,
+  start: number,
+  shown: Block[],
+  next: Block[],
+  textOf?: TextOf,
+): void {
   const starts = [start];
   for (const { node } of shown) starts.push(starts.at(-1)! + node.nodeSize);
   const [words, nextWords] = [shown, next].map(blocks =>
@@ -46,10 +60,10 @@ function changeChildren(step: Transaction, start: number, shown: Block[], next: 
     const place = places[at];
     if (place === undefined) continue;
     const [old, now] = [shown[at]!, next[place]!];
-    const isSame = old.text === now.text;
+    const isSame = old.text.trimEnd() === now.text.trimEnd();
     if (!isSame && !canBecome(old.node, now.node)) continue;
     replaceBetween(at + 1, place + 1);
-    if (!isSame) changeBlock(step, starts[at]!, old.node, now.node);
+    if (!isSame) changeBlock(step, starts[at]!, old.node, now.node, textOf);
     [end, nextEnd] = [at, place];
   }
   replaceBetween(0, 0);
@@ -60,17 +74,25 @@ const canBecome = (node: Node, next: Node): boolean =>
   (node.type === next.type || (node.isTextblock && next.isTextblock && next.type.validContent(node.content)));
 
 /** Changes a block that stands at a place into another of its kind. */
-export function changeBlock(step: Transaction, start: number, node: Node, next: Node): void {
+export function changeBlock(
+  step: Transaction,
+  start: number,
+  node: Node,
+  next: Node,
+  textOf: TextOf = JSON.stringify,
+): void {
   if (!node.sameMarkup(next)) step.setNodeMarkup(start, next.type, next.attrs, next.marks);
   if (node.isTextblock) changeWords(step, start + 1, node, next);
-  else changeChildren(step, start + 1, blocksOf(node), blocksOf(next));
+  else changeChildren(step, start + 1, blocksOf(node, textOf), blocksOf(next, textOf), textOf);
 }
 
-const blocksOf = ({ children }: Node): Block[] =>
-  children.map(node => ({ node, text: JSON.stringify(node) }));
+const blocksOf = ({ children }: Node, textOf: TextOf): Block[] =>
+  children.map(node => ({ node, text: node.isTextblock ? textOf(node) : JSON.stringify(node) }));
 
 function changeWords(step: Transaction, start: number, node: Node, next: Node): void {
   const [shown, written] = [wordsOf(node), wordsOf(next)];
+  // A blank at the end isn't stored; somebody is about to write another word.
+  if (/\s$/.test(node.textContent) && !/\s$/.test(next.textContent)) shown.words.pop();
   for (const { buffer1, buffer2 } of diffIndices(shown.words, written.words).toReversed()) {
     const [from, to] = [buffer1[0], buffer1[0] + buffer1[1]].map(at => shown.starts[at]!);
     const [first, last] = [buffer2[0], buffer2[0] + buffer2[1]].map(at => written.starts[at]!);

@@ -47,7 +47,7 @@ export async function openEditor(
   function show(text: string): void {
     const shown = current().blocks;
     const next = take(text);
-    const step = replaceBlocks(view.state, shown, next.blocks);
+    const step = replaceBlocks(view.state, shown, next.blocks, markdown.write);
     stored = next;
     view.dispatch(step);
   }

@@ -28,10 +28,13 @@ export const clipboard = ({ markdown, pictures, copyPicture }: Options) =>
   new Plugin({
     props: {
       clipboardTextSerializer: ({ content }) => textOf(content, markdown()),
-      clipboardTextParser(text, _$place, _isPlain, { state }) {
+      clipboardTextParser(given, { parentOffset }, _isPlain, { state }) {
+        const text = parentOffset > 0 ? given : given.replace(/^ {1,3}(?=\S)/, '');
         const areCells = isInTable(state) && text.includes('\t');
         return Slice.maxOpen(
-          areCells ? Fragment.from(rowsOfText(text, state.schema)) : splitLines(markdown().readPasted(text)),
+          areCells
+            ? Fragment.from(rowsOfText(text, state.schema))
+            : withBlanks(text, splitLines(markdown().readPasted(text))),
         );
       },
       transformPastedHTML: cleanHtml,
@@ -60,6 +63,17 @@ function pasteText({ tr, selection }: EditorState, slice: Slice): Transaction {
   const end = Selection.near(tr.doc.resolve(tr.mapping.map(selection.to)), -1);
   const isText = end instanceof TextSelection && !end.$head.parent.type.spec.code;
   return isText ? tr.setSelection(end) : tr;
+}
+
+/** Markdown has no blanks around a text; words that are pasted between others keep theirs. */
+function withBlanks(text: string, blocks: Fragment): Fragment {
+  const { firstChild: only, childCount } = blocks;
+  if (childCount !== 1 || only!.type.name !== 'paragraph') return blocks;
+  const [start, end] = [/^[^\S\r\n]+/, /[^\S\r\n]+$/].map(blanks => {
+    const found = blanks.exec(text)?.[0];
+    return Fragment.from(found ? only!.type.schema.text(found) : null);
+  });
+  return Fragment.from(only!.copy(start!.append(only!.content).append(end!)));
 }
 
 /** A few words of one paragraph as they are, cells for a spreadsheet, and all else in Markdown. */
