@@ -1,4 +1,5 @@
 import { api } from '../../shared/api/index.ts';
+import { textOfCode } from '../../shared/api/request.ts';
 import type { ListedRequest } from '../../shared/api/teamTwins.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
@@ -47,5 +48,6 @@ export async function repeatWork(twinId: string, left: ListedRequest): Promise<v
 function tellEnd(action: string, { error }: { error?: string }): void {
   const { toast } = useToast();
   if (action === 'completed') toast.success(t('mapSharing.team.executionStarted'));
-  if (action === 'failed') toast.error(t('mapSharing.team.executionFailed', { message: error ?? '' }));
+  if (action === 'failed')
+    toast.error(t('mapSharing.team.executionFailed', { message: textOfCode(error) ?? error ?? '' }));
 }

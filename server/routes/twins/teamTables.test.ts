@@ -110,6 +110,29 @@ test('several rows change in one exchange, and a row moves on with the one that 
   expect((await ada.map(`GET /rows/${moved.spawnedId}`)).row).toMatchObject({ table_id: customers });
 });
 
+test('a batch says how many rows colleagues have just changed, and leaves nothing of them to be settled', async () => {
+  const rows = [
+    await ada.addOffer({ title: 'One', amount: 1 }),
+    await ada.addOffer({ title: 'Two', amount: 1 }),
+  ];
+  let isFaster = true;
+  shared.disturbed.set(MEMBER.member_id, (req, res, body) => {
+    if (isFaster && req.method === 'POST') {
+      isFaster = false;
+      const { fact } = JSON.parse(String(body));
+      const actor = { ...fact.actor, memberId: 'member-2', instanceId: 'inst-ben' };
+      shared.accept('twin-1', { ...fact, actor, factId: 'faster', payload: { values: { amount: 7 } } });
+    }
+    shared.answer(req, res, body);
+  });
+  const rowIds = rows.map(({ id }) => id);
+  const update = await ada.map(`POST /tables/${table}/rows/batch-update`, { rowIds, values: { amount: 2 } });
+  expect(update).toEqual({ success: true, updated: 1, pending: 0, conflicts: 1 });
+  shared.disturbed.clear();
+  expect((await ada.twin('GET /outbox')).items).toEqual([]);
+  expect(await ada.offers()).toMatchObject({ One: { amount: 7 }, Two: { amount: 2 } });
+});
+
 test('a row that is deleted without the company stays until it knows', async () => {
   const { id } = await ada.addOffer({ title: 'Old' });
   shared.disturbed.set(MEMBER.member_id, DISTURBANCES.down);

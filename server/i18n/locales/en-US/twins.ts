@@ -6,6 +6,7 @@ export default {
     'The company server has gone back to an earlier state of “{business}”, probably from a backup: the newest work may be missing there. What only this device still knew ({count} changes) is kept in this file, from which you can enter it again: {file}',
   lostHead:
     'What the company server no longer knew of “{business}” on {time}. Each entry says when it was done, by whom, and what it wrote.',
+  lostDeletion: 'deleted',
   notConfigured: 'This workbench belongs to no company yet',
   noAnswer: 'The answer did not come from the company server. Does the network ask for a login?',
   noFile: 'The company server did not name a file',

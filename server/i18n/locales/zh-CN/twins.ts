@@ -5,6 +5,7 @@ export default {
   restored:
     '公司服务器上的「{business}」已回到较早的状态（可能是从备份恢复），最新的工作可能已丢失。只有本机还知道的 {count} 项更改已保存在此文件中，可据此重新录入：{file}',
   lostHead: '以下是公司服务器在 {time} 已不再拥有的「{business}」内容。每一项写明时间、成员和写入的值。',
+  lostDeletion: '已删除',
   notConfigured: '本工作台尚未加入企业',
   noAnswer: '应答并非来自企业服务器，网络是否需要登录？',
   noFile: '企业服务器没有给出文件',

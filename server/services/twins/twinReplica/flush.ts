@@ -9,7 +9,7 @@ import {
 import { settleSince } from './colleagues.ts';
 import { isServerFault, refusesFact, sendFact } from './company.ts';
 import { takeRefusal } from './refusals.ts';
-import { standings, TOO_LATE } from './standing.ts';
+import { keysOf, standings, TOO_LATE } from './standing.ts';
 import { requireTwin } from './twins.ts';
 
 /** Long after every restart and repair of a server. */
@@ -35,7 +35,7 @@ export async function flush(twinId: string, takeOver: () => Promise<void>): Prom
         failing.delete(factId);
         throw failure;
       });
-      if (isFault && !isHopeless(factId)) throw error;
+      if (isFault && !(isHopeless(factId) && (await takesOthers(item)))) throw error;
       settleRefusal(item, error.code ?? 'REMOTE_REJECTED');
     }
   }
@@ -43,16 +43,34 @@ export async function flush(twinId: string, takeOver: () => Promise<void>): Prom
 
 function nextItem(twinId: string): OutboxItem | null {
   if (requireTwin(twinId).accessState === 'revoked') return null;
-  if (!countOutbox(twinId).conflict) return nextToSend(twinId);
+  return countOutbox(twinId).conflict ? (listNext(twinId)[0] ?? null) : nextToSend(twinId);
+}
+
+function listNext(twinId: string): OutboxItem[] {
   const items = listOutbox(twinId);
   const found = standings(items);
-  return items.find(({ factId }) => found.get(factId) === 'next') ?? null;
+  return items.filter(({ factId }) => found.get(factId) === 'next');
 }
 
 function isHopeless(factId: string): boolean {
   const since = failing.get(factId) ?? Date.now();
   failing.set(factId, since);
   return Date.now() - since >= FAILURE_LIMIT_MS;
+}
+
+/** Whether it is this change at which the server fails: while it only lets itself be read, it takes none. */
+async function takesOthers({ fact }: OutboxItem): Promise<boolean> {
+  const keys = keysOf(fact);
+  const other = listNext(fact.twinId).find(item => !keysOf(item.fact).some(key => keys.includes(key)));
+  if (!other) return true;
+  try {
+    await sendFact(other.fact);
+    setOutboxStatus(fact.twinId, other.factId, 'accepted');
+    return true;
+  } catch (error) {
+    failing.clear();
+    return refusesFact(error);
+  }
 }
 
 function settleRefusal(sent: OutboxItem, code: string): void {

@@ -28,13 +28,15 @@ export function keepLostFacts(twin: Twin, facts: AcceptedFact[]): void {
 
 function describe(twin: Twin, fact: AcceptedFact): string {
   const { receivedAt, actor, type, payload } = fact;
-  const head = `${receivedAt} · ${actor.memberId} · ${type}`;
-  if (!type.startsWith('row.')) return [head, ...linesOf(payload as TwinValues)].join('\n');
+  const head = `${receivedAt} · ${actor.memberId}`;
+  if (!type.startsWith('row.')) return [`${head} · ${type}`, ...linesOf(payload as TwinValues)].join('\n');
   const rows = keysOf(fact).map(key => {
     const { name = key, fields = [] } = tableOf(twin, key) ?? {};
     const titleKey = (fields.find(field => (field.type ?? 'text') === 'text') ?? fields[0])?.key ?? '';
     const title = rowTitle({ id: key.split(':')[1]! }, twin.records.find('entities', key)?.values[titleKey]);
-    const values = Object.entries(writtenBy(fact, key) ?? {}).map(([field, value]) => [
+    const written = writtenBy(fact, key);
+    if (!written) return `${name} · ${title}: ${t('twins.lostDeletion')}`;
+    const values = Object.entries(written).map(([field, value]) => [
       fields.find(each => each.key === field)?.name ?? field,
       value,
     ]);
@@ -48,5 +50,5 @@ const tableOf = ({ shell }: Twin, key: string) =>
 
 const linesOf = (values: TwinValues): string[] =>
   Object.entries(values).map(
-    ([name, value]) => `  ${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
+    ([name, value]) => `  ${name}: ${typeof value === 'string' ? value : JSON.stringify(value ?? '')}`,
   );
