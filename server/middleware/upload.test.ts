@@ -23,21 +23,19 @@ async function send(path: string, body: FormData): Promise<[status: number, mess
   return [answer.status, ((await answer.json()) as { message: string }).message];
 }
 
-/** Sends a form whose end never comes; the connection breaks off once the backend writes files, or waits for the answer. */
-async function sendPart(path: string, files: number, { isCut }: { isCut: boolean }) {
-  const request = new Request(backend.url, { method: 'POST', body: form(files) });
+/** Sends a form without its last part, which the backend waits for unless the form is said to be shorter. */
+async function sendPart({ url }: TestBackend, path: string, files: number, { isShorter = false } = {}) {
+  const request = new Request(url, { method: 'POST', body: form(files) });
   const type = request.headers.get('content-type');
-  const body = Buffer.from(await request.arrayBuffer()).subarray(0, -50_000);
-  const length = isCut ? body.length + 50_000 : body.length;
-  const socket = connect(Number(new URL(backend.url).port), '127.0.0.1').resume();
+  const whole = Buffer.from(await request.arrayBuffer());
+  const part = whole.subarray(0, -50_000);
+  const socket = connect(Number(new URL(url).port), '127.0.0.1')
+    .on('error', () => {})
+    .resume();
   const head = [`POST ${path} HTTP/1.1`, 'Host: localhost', 'Connection: close', `Content-Type: ${type}`];
-  socket.write(`${head.join('\r\n')}\r\nContent-Length: ${length}\r\n\r\n`);
-  socket.write(body);
-  if (isCut) {
-    await waitUntil(() => leftovers().length > 0);
-    socket.destroy();
-  }
-  await once(socket, 'close');
+  socket.write(`${head.join('\r\n')}\r\nContent-Length: ${(isShorter ? part : whole).length}\r\n\r\n`);
+  socket.write(part);
+  return socket;
 }
 
 test.each([
@@ -48,13 +46,26 @@ test.each([
   ['/api/map/import', 1],
   ['/api/apps/import', 1],
 ])('an upload that breaks off or brings too much ends nothing and leaves nothing: %s', async (path, most) => {
-  await sendPart(path, most, { isCut: true });
+  const cut = await sendPart(backend, path, most);
+  await waitUntil(() => leftovers().length > 0);
+  cut.destroy();
   await waitUntil(() => leftovers().length === 0);
-  await sendPart(path, most, { isCut: false });
+  await once(await sendPart(backend, path, most, { isShorter: true }), 'close');
   for (const files of [most === 1 ? 2 : 21, 30]) {
     expect(await send(path, form(files))).toEqual([400, 'Too many files']);
   }
   await waitUntil(() => leftovers().length === 0);
+});
+
+test('the next start removes what a killed backend has received in part', async () => {
+  await using killed = await startBackend();
+  const { dataDir } = killed;
+  const folder = join(dataDir, 'uploads');
+  await sendPart(killed, '/api/upload', 1);
+  await waitUntil(() => readdirSync(folder).length > 0);
+  await killed.stop('SIGKILL');
+  await using _next = await startBackend({ dataDir });
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 test('names the limit that a file has passed', async () => {

@@ -1,31 +1,34 @@
 import { randomBytes, randomInt } from 'node:crypto';
-import { createWriteStream, rm } from 'node:fs';
+import { rm } from 'node:fs';
+import { rename } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { pipeline } from 'node:stream';
 import type { RequestHandler } from 'express';
 import type { StorageEngine } from 'multer';
 import { UPLOADS_DIR } from '../config.ts';
 import { t } from '../i18n/index.ts';
 import { Refusal } from '../shared/refusal.ts';
 import { MAX_UPLOAD_BYTES, MAX_UPLOAD_FILES } from '../shared/rules/limits.ts';
+import { writeWhole } from '../shared/wholeFile.ts';
 import { formReader } from './formReader.ts';
 
 const MB = 1024 ** 2;
 const GB = 1024 ** 3;
 
-const keptName = ({ originalname }: Express.Multer.File) =>
-  `${Date.now()}-${randomInt(1_000_000_001)}${safeExtension(originalname)}`;
 /** What a killed backend has left under such a name, the next start removes. */
 const passingName = () => `.upload.${randomBytes(6).toString('hex')}.tmp`;
+const keptName = ({ originalname }: Express.Multer.File) =>
+  `${Date.now()}-${randomInt(1_000_000_001)}${safeExtension(originalname)}`;
 
-interface FormLimits {
+interface FormOptions {
+  /** Otherwise the files stay under passing names. */
+  isKept?: boolean;
   files?: number;
   /** Of each file. */
   bytes?: number;
 }
 
 /** Takes one file a request, in the given form field, and keeps it under a name of our own. */
-export const upload = { single: (field: string) => storedForms(keptName, field) };
+export const upload = { single: (field: string) => storedForms(field, { isKept: true }) };
 
 /** Takes files that the route moves to their place; what it leaves behind is removed after the answer. */
 export const passingUpload = {
@@ -36,19 +39,18 @@ export const passingUpload = {
 };
 
 function storedForms(
-  nameFor: (file: Express.Multer.File) => string,
   field: string,
-  { files = 1, bytes = MAX_UPLOAD_BYTES }: FormLimits = {},
+  { isKept = false, files = 1, bytes = MAX_UPLOAD_BYTES }: FormOptions,
 ): RequestHandler {
   const readForm = formReader(
     forms => (files === 1 ? forms.single(field) : forms.array(field)),
-    () => ({ storage: wholeFiles(nameFor), limits: { fileSize: bytes, files } }),
+    () => ({ storage: wholeFiles(isKept), limits: { fileSize: bytes, files } }),
   );
   return (req, res, next) => readForm(req, res, (error?: unknown) => next(explain(error, bytes)));
 }
 
-function passingForms(field: string, limits?: FormLimits): RequestHandler {
-  const readForm = storedForms(passingName, field, limits);
+function passingForms(field: string, limits: FormOptions = {}): RequestHandler {
+  const readForm = storedForms(field, limits);
   return (req, res, next) => {
     res.once('close', () => {
       const files = [req.file ?? [], req.files ?? []].flat() as Partial<Express.Multer.File>[];
@@ -60,17 +62,18 @@ function passingForms(field: string, limits?: FormLimits): RequestHandler {
 }
 
 /** Stores each file whole or not at all: the storage of the library leaves what was cut off, or had no room. */
-function wholeFiles(nameFor: (file: Express.Multer.File) => string): StorageEngine {
+function wholeFiles(isKept: boolean): StorageEngine {
+  const store = async (file: Express.Multer.File) => {
+    const passing = join(UPLOADS_DIR, passingName());
+    const size = await writeWhole(passing, file.stream);
+    if (!isKept) return { path: passing, size };
+    const filename = keptName(file);
+    const path = join(UPLOADS_DIR, filename);
+    await rename(passing, path);
+    return { filename, path, size };
+  };
   return {
-    _handleFile(_req, file, done) {
-      const filename = nameFor(file);
-      const path = join(UPLOADS_DIR, filename);
-      const written = createWriteStream(path);
-      pipeline(file.stream, written, error => {
-        if (error) rm(path, { force: true }, () => done(error));
-        else done(null, { filename, path, size: written.bytesWritten });
-      });
-    },
+    _handleFile: (_req, file, done) => void store(file).then(stored => done(null, stored), done),
     _removeFile: (_req, { path }, done) => rm(path, { force: true }, done),
   };
 }
