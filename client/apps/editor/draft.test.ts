@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { newDraft, payloadOf, permissionsOf, toggleJob } from './draft.ts';
 import { bindForm, newBlock, targetOf } from './page.ts';
-import { addExternal } from './runtime.ts';
+import { addExternal, hideKeys, removeExternal, typeKey } from './runtime.ts';
 
 const draft = (changes: object = {}) => Object.assign(newDraft('Topic'), changes);
 
@@ -48,6 +48,19 @@ test('a key for an outside resource is asked for once', () => {
     { jobId: 'c', alias: 'wf-3' },
   ]);
   expect(payload).not.toHaveProperty('uiSchema');
+});
+
+test('the field of a key goes with the resource that has used it', () => {
+  const fields = ['KEY', 'OTHER'].map(key => ({ key, label: key, type: 'text', default: '***' }));
+  const app = draft({ kind: 'none', jobs: ['a'], inputs: [{ key: 'topic' }, ...fields] });
+  app.runtime.isOn = true;
+  addExternal(app.runtime, 'api');
+  typeKey(app.runtime, Object.assign(app.runtime.external[0]!, { credentialInput: 'KEY' }) as never, 'new');
+  expect(payloadOf(app).inputs).toMatchObject([{ key: 'topic' }, { key: 'KEY', default: 'new' }]);
+  hideKeys(app.runtime, { KEY: 'new' });
+  expect(payloadOf(app).inputs).toMatchObject([{ key: 'topic' }, { key: 'KEY', default: '***' }]);
+  removeExternal(app.runtime, app.runtime.external[0]!);
+  expect(payloadOf(app).inputs).toEqual([{ key: 'topic' }]);
 });
 
 test.each([

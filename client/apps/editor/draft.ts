@@ -160,12 +160,16 @@ export function runtimeOf({ runtime }: AppDraft): AppRuntime | null {
 /** The keys for outside resources are values of inputs, which the backend keeps to itself. */
 export function inputsOf({ inputs, runtime }: AppDraft): AppInput[] {
   const { keys, storedKeys } = runtime;
-  const all = inputs.map(input => (keys[input.key] ? { ...input, default: keys[input.key] } : input));
-  for (const resource of runtime.isOn ? runtime.external : []) {
-    const key = resource.kind === 'api' ? resource.credentialInput?.trim() : '';
+  const apis = (runtime.isOn ? runtime.external : []).filter(resource => resource.kind === 'api');
+  const named = apis.map(api => api.credentialInput?.trim());
+  // A field for a key that nothing uses any more would be one for everybody, and go to the agents.
+  const all = inputs
+    .filter(input => input.default !== MASK || named.includes(input.key))
+    .map(input => (keys[input.key] ? { ...input, default: keys[input.key] } : input));
+  for (const [at, key] of named.entries()) {
     if (!key || all.some(input => input.key === key)) continue;
     const value = keys[key] ?? (storedKeys.includes(key) ? MASK : '');
-    all.push({ key, label: key, type: 'text', required: resource.required !== false, default: value });
+    all.push({ key, label: key, type: 'text', required: apis[at]!.required !== false, default: value });
   }
   return all;
 }
