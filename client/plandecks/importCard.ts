@@ -3,7 +3,6 @@ import { askToConfirm } from '../shared/dialogs/index.ts';
 import { translate as t } from '../shared/i18n.ts';
 import { placeMarkdown } from '../shared/placeCard.ts';
 import { useToast } from '../shared/toast.ts';
-import { explainFault } from './faults.ts';
 
 /** Makes a card of a Markdown file. Answers nothing when there is none; the user knows why. */
 export async function importCard(file: File) {
@@ -13,7 +12,7 @@ export async function importCard(file: File) {
     if (card) toast.success(t('plandeck.toast.importSuccess', { name: card.name }));
     return card;
   } catch (error) {
-    toast.error(t('plandeck.toast.importFailed', { message: explainFault(error as Error) }));
+    toast.error(t('plandeck.toast.importFailed', { message: (error as Error).message }));
   }
 }
 

@@ -133,7 +133,6 @@ Sums up the sales of last week.
       steps: 'there is no step; at least 1 is needed',
       stepName: 'step {step} has no name',
       separator: '; ',
-      inUse: 'It is used by {count} steps of jobs ({jobs}). Please take it out of them first.',
     },
     toast: {
       importSuccess: 'Plandeck "{name}" imported',

@@ -133,7 +133,6 @@ tags: 示例, 周报
       steps: '缺少执行步骤（workflow 至少包含 1 个步骤）',
       stepName: '第 {step} 个执行步骤缺少名称',
       separator: '；',
-      inUse: '它已被 {count} 个工作步骤引用（涉及工作：{jobs}）。请先解绑相关工作步骤。',
     },
     toast: {
       importSuccess: 'Plandeck「{name}」导入成功',

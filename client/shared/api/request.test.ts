@@ -27,7 +27,7 @@ test.each([
   [404, { error: 'Job not found' }, '请求的资源不存在'],
   [409, { error: 'Already there', message: 'less exact' }, 'Already there'],
   [400, { message: 'At most 500 rows' }, 'At most 500 rows'],
-  [400, { error: 'table not found: 7c1e' }, '它刚刚被删除了'],
+  [400, { error: 'table not found: 7c1e', code: 'GONE' }, '它刚刚被删除了'],
   [422, { detail: 'The name is missing' }, 'The name is missing'],
   [418, {}, 'HTTP 418'],
   [400, 'plain words', 'plain words'],

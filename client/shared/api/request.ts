@@ -1,5 +1,4 @@
 import { OFFICIAL_UNAVAILABLE } from '../../../server/shared/rules/officialRefusals.ts';
-import { JOB_IN_PROGRESS } from '../../../server/shared/rules/runFaults.ts';
 import { clientI18n, translate as t } from '../i18n.ts';
 
 const API_KEY_ENTRY = 'morlith_api_key';
@@ -114,35 +113,17 @@ function explain(error: unknown, what: string, timedOut: boolean): RequestError 
   return new Unreachable();
 }
 
-/** What the backend says in one language only, as other clients rely on it. */
-const ONE_LANGUAGE: [RegExp, string][] = [
-  [new RegExp(`^${JOB_IN_PROGRESS}$`), 'jobInProgress'],
-  // Companies name reasons of their own, which may be newer than this version.
-  [new RegExp(`^${OFFICIAL_UNAVAILABLE}`), 'code.key_unavailable'],
-  [/^官方模型服务暂不可达$/, 'code.token_unavailable'],
-  [/^同步失败，请稍后重试$/, 'code.token_sync_failed'],
-  [/^Agent belongs to crew '(?<name>.*)' and cannot be deleted/s, 'agentInCrew'],
-  [/^无法删除该 Plandeck：它已被 (?<count>\d+) 个工作步骤引用（涉及工作：(?<jobs>.*)）/s, 'plandeckInUse'],
-  [/^agent not mounted on this node$|^return Worker must be a resident agent/, 'notOnDuty'],
-  [/^batch already running/, 'batchRunning'],
-  [/^only closeouts needing attention can be retried$/, 'handedOver'],
-  // Each browser says in its own words that a part of the page couldn't be fetched.
-  [/dynamically imported module|^Importing a module script failed/, 'unreachable'],
-];
-/** What the user was about to change or to use, somebody else has deleted. */
-const GONE =
-  /^(business|pipeline|node( or target pipeline)?|table|field|row|kb doc|library|workflow|hook|agent) not found\b|^return Worker no longer/;
+/** Each browser says in its own words that a part of the page couldn't be fetched. */
+const PART_MISSING = /dynamically imported module|^Importing a module script failed/;
 
 /** The text that a failure shows: that of its code or its status where there is one, else the backend's own. */
 export function friendlyError({ message, status, data }: Partial<RequestError>): string {
-  const known = textOfCode(data?.code, data);
+  // Companies name reasons of their own, which may be newer than this version.
+  const known = textOfCode(data?.code, data) ?? textOfCode(data?.general);
   if (known) return known;
-  for (const [pattern, text] of ONE_LANGUAGE) {
-    const found = pattern.exec(message ?? '');
-    if (found) return t(`failure.${text}`, { ...found.groups });
-  }
+  if (message?.startsWith(OFFICIAL_UNAVAILABLE)) return t('failure.code.key_unavailable');
+  if (PART_MISSING.test(message ?? '')) return t('failure.unreachable');
   if (status && GENERAL_STATUSES.includes(status)) return t(`failure.${status}`);
-  if (GONE.test(message ?? '')) return t('failure.gone');
   return message || (status ? `HTTP ${status}` : t('failure.unknown'));
 }
 

@@ -40,6 +40,7 @@ function asRefusal(status: number, fallbackCode: string, describe: (error: unkno
     const { code } = error as { code?: unknown };
     throw new Refusal(status, describe(error), {
       code: typeof code === 'string' ? code : fallbackCode,
+      details: { general: fallbackCode },
       cause: error,
     });
   };

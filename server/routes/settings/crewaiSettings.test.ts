@@ -193,7 +193,11 @@ test('keeps crews, and the agents they need', async () => {
 
   expect(await call('DELETE', `/agents/${member}`)).toEqual({
     status: 400,
-    answer: { detail: "Agent belongs to crew 'Desk' and cannot be deleted. Remove from crew first." },
+    answer: {
+      detail: "Agent belongs to crew 'Desk' and cannot be deleted. Remove from crew first.",
+      code: 'AGENT_IN_CREW',
+      name: 'Desk',
+    },
   });
   expect(await call('PATCH', `/crews/${id}`, { process: 'hierarchical' })).toMatchObject({ status: 400 });
   const patch = { id: 'other', process: 'hierarchical', managerAgentId: member };

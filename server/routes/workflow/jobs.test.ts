@@ -154,7 +154,7 @@ test.each<[string, string, object | undefined, number, object]>([
     '/api/workflow/start',
     { jobId: 'busy' },
     400,
-    { success: false, error: 'Job already in progress' },
+    { success: false, error: 'Job already in progress', code: 'JOB_IN_PROGRESS' },
   ],
   [
     'POST',

@@ -89,7 +89,7 @@ export function deleteAgent(id: string): void {
     throw new Refusal(
       400,
       `Agent belongs to crew '${crew.name}' and cannot be deleted. Remove from crew first.`,
-      { form: 'detail' },
+      { code: 'AGENT_IN_CREW', details: { name: crew.name }, form: 'detail' },
     );
   }
   keepNameOnMap(id, String(parseAgentMd(id)?.name ?? ''));

@@ -37,7 +37,8 @@ export async function startWorkflow(
   const nodeId = options.nodeId || onlyNodeOf(jobId);
   const returnWorker = validateReturnWorker(nodeId, options.returnToAgentId ?? null);
   if (!returnWorker.success) return returnWorker;
-  if (job.status === 'in-progress' || starting.has(jobId)) return failed(JOB_IN_PROGRESS);
+  if (job.status === 'in-progress' || starting.has(jobId))
+    return failed('Job already in progress', JOB_IN_PROGRESS);
 
   try {
     const launched = await launch(job, userInput || null, vars, { ...options, nodeId: nodeId ?? undefined });
@@ -48,7 +49,7 @@ export async function startWorkflow(
   }
 }
 
-const failed = (error: string) => ({ success: false as const, error });
+const failed = (error: string, code?: string) => ({ success: false as const, error, ...(code && { code }) });
 
 /** Makes a new run the job's current one; until then nobody else can start it. */
 async function launch(

@@ -51,7 +51,7 @@ test('runs the steps of a job one after another, and back when a review rejects 
   ]);
   const answer = await start(id, { userInput: 'cats & $& dogs' });
   expect(answer).toMatchObject({ success: true, started: true, currentStep: 1, totalSteps: 3 });
-  expect(await start(id)).toEqual({ success: false, error: 'Job already in progress' });
+  expect(await start(id)).toMatchObject({ error: 'Job already in progress', code: 'JOB_IN_PROGRESS' });
   await ended(id);
 
   const asked = model.requests.filter(markerIn);

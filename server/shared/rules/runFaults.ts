@@ -8,5 +8,5 @@ export const RUN_FAULTS = {
   cancelled: 'Worker cancelled',
 } as const;
 
-/** Why a job can't be started that runs already. */
-export const JOB_IN_PROGRESS = 'Job already in progress';
+/** The code with which a job isn't started that runs already. */
+export const JOB_IN_PROGRESS = 'JOB_IN_PROGRESS';

@@ -29,7 +29,7 @@ export async function runApp(app: Job, wish: RunWish): Promise<string | null> {
 
   refuseMissing(getAppInputs(app), givenBy(wish), credentialKeys(app.appMeta));
   const check = validateMapLaunch(app.id, wish.nodeId ?? null);
-  if (!check.success) throw new Refusal(400, check.error);
+  if (!check.success) throw new Refusal(400, check.error, { code: check.code });
   const started = await start(app, target, wish);
   if (!started.success) {
     throw new Refusal(400, started.error || t('api.apps.workflowStartFailed'), { code: started.code });

@@ -24,7 +24,10 @@ export async function bindKey(
     throw error;
   });
   const applied = applyHeartbeat(reply);
-  if (!applied.ok) throw new Refusal(400, '官方模型服务暂不可达', { code: applied.error });
+  if (!applied.ok) {
+    const details = { general: 'token_unavailable' };
+    throw new Refusal(400, '官方模型服务暂不可达', { code: applied.error, details });
+  }
 
   const record = records(isRecord(reply) && reply.keys).find(({ key_hint }) => key_hint === keyHint);
   if (!record) {

@@ -66,7 +66,10 @@ test('a job runs for one row after another, and one that fails keeps none from b
   const events = await backend.events();
 
   expect(await studio.run()).toMatchObject({ success: true, total: 20 });
-  expect(await studio.run()).toEqual({ success: false, error: 'batch already running for this table+job' });
+  expect(await studio.run()).toMatchObject({
+    error: 'batch already running for this table+job',
+    code: 'BATCH_RUNNING',
+  });
   const end = await events.next('table_batch_done', undefined, 60_000);
   expect(end).toMatchObject({
     total: 20,
@@ -93,9 +96,9 @@ test('a job runs for one row after another, and one that fails keeps none from b
 
   const retry = (id: string, returnToAgentId?: string) =>
     studio.call(`POST /executions/${id}/closeout/retry`, { returnToAgentId });
-  expect(await retry(runs[0].id)).toEqual({
-    success: false,
+  expect(await retry(runs[0].id)).toMatchObject({
     error: expect.stringContaining('needing attention'),
+    code: 'ALREADY_HANDED_OVER',
   });
   expect(await retry(runs[1].id, 'agent-001')).toEqual({
     success: false,

@@ -26,7 +26,7 @@ export function driveTable(
     validateMapLaunch(work.jobId, nodeId),
     validateReturnWorker(nodeId, request.returnToAgentId ?? null),
   ]) {
-    if (!check.success) throw new Refusal(400, check.error);
+    if (!check.success) throw new Refusal(400, check.error, { code: check.code });
   }
   return startBatch(tableId, { ...request, ...work, jobId: work.jobId }, startWorkflow);
 

@@ -14,7 +14,8 @@ export type StartWorkflow = (
   vars: Record<string, unknown>,
   options: Omit<LaunchContext, 'vars'>,
 ) => Promise<
-  { success: true; executionId: string } | { success: false; error: string; executionId?: string }
+  | { success: true; executionId: string }
+  | { success: false; error: string; executionId?: string; code?: string }
 >;
 
 /** A job that runs for rows of a table. */
@@ -52,7 +53,7 @@ export async function runRow(batch: Batch, rowId: string): Promise<void> {
     if (started.success) return settleRun(started.executionId);
     const error = new Error(started.error || 'workflow start failed');
     if (started.executionId) return fail(started.executionId, error);
-    if (started.error !== JOB_IN_PROGRESS) throw error;
+    if (started.code !== JOB_IN_PROGRESS) throw error;
     // Somebody else was faster.
     await jobChange();
   }

@@ -5,6 +5,7 @@ import type { TableMapping } from '../../../shared/records/map.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { MAX_BATCH_ROWS } from '../../../shared/rules/limits.ts';
 import { titleOfRow } from '../../../shared/rules/rowTitles.ts';
+import { gone } from '../gone.ts';
 import { assertFieldsNamed } from '../structure/mounts.ts';
 import { listRows } from '../tables/index.ts';
 import { requireTable } from '../tables/rows.ts';
@@ -32,9 +33,10 @@ export function startBatch(
   startWorkflow: StartWorkflow,
 ): { batchId: string; total: number } {
   const { jobId, inputMapping = {}, outputMapping = {}, actor = 'user', returnToAgentId = null } = request;
-  if (!getJob(jobId)) throw new Refusal(400, `job not found: ${jobId}`);
+  if (!getJob(jobId)) throw gone(`job not found: ${jobId}`);
   const key = `${tableId}:${jobId}`;
-  if (active.has(key)) throw new Refusal(400, 'batch already running for this table+job');
+  if (active.has(key))
+    throw new Refusal(400, 'batch already running for this table+job', { code: 'BATCH_RUNNING' });
   const table = requireTable(tableId);
   assertFieldsNamed(table, { inputMapping, outputMapping });
   if (!Object.values(outputMapping).every(name => typeof name === 'string' && name.trim())) {

@@ -14,7 +14,7 @@ type Answer =
   | { success: true; taskId: string }
   /** Nobody is to take the run over, not yet, or somebody does already. */
   | { success: true; skipped: true }
-  | { success: false; error: string };
+  | { success: false; error: string; code?: string };
 
 const SKIPPED = { success: true, skipped: true } as const;
 const NOT_ENDED = { success: false, error: 'execution is not terminal' } as const;
@@ -40,7 +40,8 @@ export async function retryCloseout(
   const run = endedRun(executionId);
   if (!run) return NOT_ENDED;
   if (run.closeout_status !== 'attention') {
-    return { success: false, error: 'only closeouts needing attention can be retried' };
+    const error = 'only closeouts needing attention can be retried';
+    return { success: false, error, code: 'ALREADY_HANDED_OVER' };
   }
   const { nodeId = null, returnToAgentId: former = null } = run.context ?? {};
   const worker = validateReturnWorker(nodeId, returnToAgentId ?? former);

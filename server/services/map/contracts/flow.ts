@@ -2,9 +2,9 @@ import { countInState } from '../../../models/mapTables/counts.ts';
 import { rowsInState } from '../../../models/mapTables/findRows.ts';
 import type { FlowEntry, HandOffCard } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
-import { Refusal } from '../../../shared/refusal.ts';
 import { titleOfRow } from '../../../shared/rules/rowTitles.ts';
 import { stateField } from '../../../shared/rules/tableStates.ts';
+import { gone } from '../gone.ts';
 import { type Facts, handOffState, readFacts } from './facts.ts';
 import { suggestFor } from './suggestions.ts';
 
@@ -49,7 +49,7 @@ const agreed = (from: string, to: string, facts: Facts) =>
 export function edgeContract(fromId: string, toId: string, days?: number): HandOffCard {
   const facts = readFacts();
   const [from, to] = [facts.nodes.get(fromId), facts.nodes.get(toId)];
-  if (!from || !to) throw new Refusal(400, 'node not found');
+  if (!from || !to) throw gone('node not found');
   const isJoined = facts.ways.some(way => way.from === fromId && way.to === toId);
   return {
     from: { id: fromId, name: from.name },

@@ -1,7 +1,12 @@
 import { listMounts, listMountsOf } from '../../../models/map/mounts.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 
-type Check = { success: true } | { success: false; error: string };
+interface Failure {
+  success: false;
+  error: string;
+  code?: string;
+}
+type Check = { success: true } | Failure;
 
 /** The node that a job runs for when its start names none: there must be just one that it can be. */
 export function onlyNodeOf(jobId: string): string | null {
@@ -19,15 +24,15 @@ export function validateMapLaunch(jobId: string, nodeId: string | null): Check {
 export function validateReturnWorker(
   nodeId: string | null,
   returnToAgentId: string | null,
-): { success: true; agentId: string | null } | { success: false; error: string } {
+): { success: true; agentId: string | null } | Failure {
   if (!returnToAgentId) return { success: true, agentId: null };
   if (!nodeId) return failed('nodeId is required when returnToAgentId is set');
   const agentId = returnToAgentId.slice(returnToAgentId.indexOf(':') + 1);
-  if (!parseAgentMd(agentId)) return failed('return Worker no longer exists');
+  if (!parseAgentMd(agentId)) return failed('return Worker no longer exists', 'GONE');
   const isOnDuty = listMounts(nodeId, 'agent').some(({ item_id: id }) => id === agentId);
   return isOnDuty
     ? { success: true, agentId }
-    : failed('return Worker must be a resident agent of this node');
+    : failed('return Worker must be a resident agent of this node', 'NOT_ON_DUTY');
 }
 
-const failed = (error: string) => ({ success: false as const, error });
+const failed = (error: string, code?: string): Failure => ({ success: false, error, ...(code && { code }) });

@@ -1,6 +1,7 @@
 import * as map from '../../../models/map/businesses.ts';
 import { addNode } from '../../../models/map/nodes.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { gone } from '../gone.ts';
 import { changeMap } from './changeMap.ts';
 
 type Description = map.Description & { name: string };
@@ -43,7 +44,7 @@ export function createPipeline(businessId: string, pipeline: Description): strin
   if (siblings.some(sibling => sibling.name === name)) {
     throw new Refusal(409, `已存在同名链路「${name}」`, { code: 'PIPELINE_EXISTS', details: { name } });
   }
-  if (!map.getBusiness(businessId)) throw new Refusal(400, `business not found: ${businessId}`);
+  if (!map.getBusiness(businessId)) throw gone(`business not found: ${businessId}`);
   return changeMap(() => map.addPipeline(businessId, { ...pipeline, name }));
 }
 

@@ -3,6 +3,7 @@ import { getTable } from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { NodeContract, WiringResult } from '../../../shared/records/map.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { gone } from '../gone.ts';
 import { syncExistingNode, unwireHandOff } from '../wiring/index.ts';
 import { changeMap } from './changeMap.ts';
 import { refuseUnseen } from './versions.ts';
@@ -17,7 +18,7 @@ export function setContract(
   replaces?: unknown,
 ): { contract: NodeContract; wiring: WiringResult } {
   const businessId = businessOfNode(nodeId);
-  if (!businessId) throw new Refusal(400, `node not found: ${nodeId}`);
+  if (!businessId) throw gone(`node not found: ${nodeId}`);
   const { consumes, produces, dismissed } = isRecord(given) ? given : {};
   const stored = getContract(nodeId);
   const contract: NodeContract = {
@@ -51,7 +52,7 @@ function readEntries(
 
 function assertTableOf(businessId: string, tableId: string): void {
   const table = getTable(tableId);
-  if (!table) throw new Refusal(400, `table not found: ${tableId}`);
+  if (!table) throw gone(`table not found: ${tableId}`);
   if (table.business_id !== businessId) {
     throw new Refusal(400, 'contract table must belong to the same business');
   }

@@ -5,6 +5,7 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import type { KnowledgeMode, KnowledgePolicy } from '../../../shared/records/map.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { findDocument } from '../../knowledge/index.ts';
+import { gone } from '../gone.ts';
 import { changeMap } from './changeMap.ts';
 import { refuseUnseen } from './versions.ts';
 
@@ -15,11 +16,11 @@ export function addDataRef(
   businessId: string,
   { kind, refId, alias }: { kind: string; refId: string; alias?: string | null },
 ): string {
-  if (!getBusiness(businessId)) throw new Refusal(400, `business not found: ${businessId}`);
+  if (!getBusiness(businessId)) throw gone(`business not found: ${businessId}`);
   if (kind !== 'kb' && kind !== 'library') throw new Refusal(400, 'kind must be kb or library');
-  if (kind === 'kb' && !findDocument(refId)) throw new Refusal(400, `kb doc not found: ${refId}`);
+  if (kind === 'kb' && !findDocument(refId)) throw gone(`kb doc not found: ${refId}`);
   if (kind === 'library' && !knowledge.isLibrary(refId)) {
-    throw new Refusal(400, `library not found: ${refId}`);
+    throw gone(`library not found: ${refId}`);
   }
   if (knowledge.listDataRefs(businessId).some(other => other.kind === kind && other.ref_id === refId)) {
     throw new Refusal(409, '该条目已在数据区', { code: 'DUP_REF' });
@@ -41,7 +42,7 @@ export function removeDataRef(id: string): void {
 /** Says what a node must know and may look up; what it had before is forgotten. */
 export function replaceNodeKnowledge(nodeId: string, given: unknown, replaces?: unknown): KnowledgePolicy[] {
   const businessId = businessOfNode(nodeId);
-  if (!businessId) throw new Refusal(400, 'node not found');
+  if (!businessId) throw gone('node not found');
   if (!Array.isArray(given)) throw new Refusal(400, 'policies must be an array');
   const pool = knowledge.listDataRefs(businessId).map(({ id }) => id);
   const seen = new Set<string>();

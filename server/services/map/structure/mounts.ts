@@ -9,6 +9,7 @@ import type { MapMount, MountType, TableMapping, WiringResult } from '../../../s
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
+import { gone } from '../gone.ts';
 import { autoWireNode, tryWiring, unwireAgent } from '../wiring/index.ts';
 import { changeMap } from './changeMap.ts';
 import { requireNode } from './nodes.ts';
@@ -27,7 +28,7 @@ export function attachMount(mount: NewMount): { id: string; wiring: WiringResult
   const { nodeId, itemType, itemId } = mount;
   requireNode(nodeId);
   if (!MOUNT_TYPES.includes(itemType)) throw new Refusal(400, `unknown mount type: ${itemType}`);
-  if (!isThere(itemType, itemId)) throw new Refusal(400, `${itemType} not found: ${itemId}`);
+  if (!isThere(itemType, itemId)) throw gone(`${itemType} not found: ${itemId}`);
   if (mounts.listMounts(nodeId, itemType).some(other => other.item_id === itemId)) {
     throw new Refusal(409, '该条目已挂载到这个环节', { code: 'ALREADY_MOUNTED' });
   }

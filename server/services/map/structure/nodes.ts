@@ -4,6 +4,7 @@ import * as links from '../../../models/map/links.ts';
 import * as nodes from '../../../models/map/nodes.ts';
 import type { MapNode } from '../../../shared/records/map.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { gone } from '../gone.ts';
 import { changeMap } from './changeMap.ts';
 
 interface NodeFields {
@@ -14,13 +15,13 @@ interface NodeFields {
 
 export function requireNode(id: string): MapNode {
   const node = nodes.getNode(id);
-  if (!node) throw new Refusal(400, `node not found: ${id}`);
+  if (!node) throw gone(`node not found: ${id}`);
   return node;
 }
 
 /** At the end of a pipeline. */
 export function createNode(pipelineId: string, node: NodeFields & { name: string }): string {
-  if (!getPipeline(pipelineId)) throw new Refusal(400, `pipeline not found: ${pipelineId}`);
+  if (!getPipeline(pipelineId)) throw gone(`pipeline not found: ${pipelineId}`);
   const executionMode = readMode(node.executionMode);
   return changeMap(() => nodes.addNode(pipelineId, { ...node, name: node.name.trim(), executionMode }));
 }
@@ -46,7 +47,7 @@ export function reorderNode(id: string, pipelineId: string, index: number): void
   const node = nodes.getNode(id);
   const businessId = nodes.businessOfNode(id);
   const target = getPipeline(pipelineId);
-  if (!node || !businessId || !target) throw new Refusal(400, 'node or target pipeline not found');
+  if (!node || !businessId || !target) throw gone('node or target pipeline not found');
   if (!Number.isInteger(index) || index < 0) {
     throw new Refusal(400, 'index must be a non-negative integer');
   }

@@ -7,6 +7,7 @@ import type { TableField } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { FIELD_TYPES } from '../../../shared/rules/fieldValues.ts';
 import { findOptionFault, normalizeOptions } from '../../../shared/rules/selectOptions.ts';
+import { gone } from '../gone.ts';
 import { announceStructure } from './changes.ts';
 import { renameStates } from './renameStates.ts';
 import { requireTable } from './rows.ts';
@@ -24,7 +25,7 @@ export function addField(tableId: string, given: Given, actor?: string): string 
 /** A field's type and the table that it names stay what they are. */
 export function updateField(id: string, changes: Given, actor?: string): void {
   const field = fields.getField(id);
-  if (!field) throw new Refusal(400, `field not found: ${id}`);
+  if (!field) throw gone(`field not found: ${id}`);
   runTransaction(() => changeField(field, changes));
   announceStructure(field.table_id, actor);
 }

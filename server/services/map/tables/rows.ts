@@ -5,6 +5,7 @@ import { getTable } from '../../../models/mapTables/tables.ts';
 import type { BusinessTable, RowValues, TableRow } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { stateWarnings } from '../../../shared/rules/tableStates.ts';
+import { gone } from '../gone.ts';
 import { announce } from './changes.ts';
 import { readNewValues, readValues } from './values.ts';
 
@@ -15,13 +16,13 @@ const MAX_ROWS = 500;
 
 export function requireTable(id: string): BusinessTable {
   const table = getTable(id);
-  if (!table) throw new Refusal(400, `table not found: ${id}`);
+  if (!table) throw gone(`table not found: ${id}`);
   return table;
 }
 
 function requireRow(id: string): TableRow {
   const row = rows.getRow(id);
-  if (!row) throw new Refusal(400, `row not found: ${id}`);
+  if (!row) throw gone(`row not found: ${id}`);
   return row;
 }
 

@@ -7,6 +7,7 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import type { WiringResult } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { gone } from '../gone.ts';
 import { autoWireTable, tryWiring } from '../wiring/index.ts';
 import { announce, announceStructure, describeChange } from './changes.ts';
 import { changeField, readFieldSpec } from './fields.ts';
@@ -27,7 +28,7 @@ export function createTable(
   actor?: string,
 ): { id: string; wiring: WiringResult | null } {
   const businessId = businessOfNode(nodeId);
-  if (!businessId) throw new Refusal(400, `node not found: ${nodeId}`);
+  if (!businessId) throw gone(`node not found: ${nodeId}`);
   const id = runTransaction(() => {
     const table = { node_id: nodeId, business_id: businessId, name, icon: icon || null };
     const newId = tables.addTable(table);
@@ -72,7 +73,7 @@ export function updateTableSchema(
 function readSavedField(table: BusinessTable, given: unknown) {
   const changes = isRecord(given) ? given : {};
   const stored = table.fields.find(({ id }) => id === changes.id);
-  if (changes.id && !stored) throw new Refusal(400, `field not found in table: ${changes.id}`);
+  if (changes.id && !stored) throw gone(`field not found in table: ${changes.id}`);
   const fixed = stored && { type: stored.type, refTableId: stored.ref_table_id };
   const field = readFieldSpec(fixed ? { ...changes, ...fixed } : given, table.id);
   return { stored, field, changes };

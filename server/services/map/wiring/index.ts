@@ -8,6 +8,7 @@ import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { agentIds } from '../../../storage/personas/index.ts';
 import { deleteTrigger } from '../../hooks/index.ts';
+import { gone } from '../gone.ts';
 import { type Wire, watchedTable, wire, wireAndResume } from './register.ts';
 import { isHandedOver, type WiringKind } from './spec.ts';
 
@@ -51,8 +52,9 @@ function wireAll(wires: Wire[], isToList = ({ isNew }: ReturnType<typeof wire>) 
 /** Has an agent on duty at a node take over the rows of a table that was made elsewhere. */
 export function wireUpstream(nodeId: string, agentId: string, tableId: string) {
   const table = getTable(tableId);
-  if (!table) throw new Refusal(400, `table not found: ${tableId}`);
-  if (!dutyAgents(nodeId).includes(agentId)) throw new Refusal(400, 'agent not mounted on this node');
+  if (!table) throw gone(`table not found: ${tableId}`);
+  if (!dutyAgents(nodeId).includes(agentId))
+    throw new Refusal(400, 'agent not mounted on this node', { code: 'NOT_ON_DUTY' });
   const { isNew, isPrecise } = wireAndResume({ agentId, nodeId, table, kind: 'suggested' });
   return {
     wired: Number(isNew),

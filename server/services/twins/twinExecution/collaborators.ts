@@ -18,7 +18,7 @@ export interface Collaborators {
       input: string,
       vars: Values | null,
       place: { nodeId?: string; tableId: string; rowId: string },
-    ) => Promise<{ success: true; executionId: string } | { success: false; error: string }>;
+    ) => Promise<{ success: true; executionId: string } | { success: false; error: string; code?: string }>;
     /** Until a job can be started. */
     waitForJob: (jobId: string) => Promise<void>;
     waitForExecution: (executionId: string) => Promise<JobExecution>;

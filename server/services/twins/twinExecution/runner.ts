@@ -60,7 +60,7 @@ async function runJob(
     if (signal.aborted) return { success: false, status: 'cancelled' };
     const started = await jobs.startWorkflow(jobId, describeWork(request, row), vars, place);
     if (started.success) return waitForRun(started.executionId);
-    if (started.error !== JOB_IN_PROGRESS) {
+    if (started.code !== JOB_IN_PROGRESS) {
       return { success: false, status: 'error', error: started.error || 'workflow start failed' };
     }
   }

@@ -1,6 +1,5 @@
 import type { BusinessTable, TableField } from '../../../../shared/records/tables.ts';
 import type { ShellField, ShellTable } from '../../../../shared/records/twinShell.ts';
-import { Refusal } from '../../../../shared/refusal.ts';
 import { readTeamId, teamId } from '../../../../shared/rules/teamId.ts';
 import {
   getTwin,
@@ -10,6 +9,7 @@ import {
   readTwins,
   type Twin,
 } from '../../../twins/index.ts';
+import { gone } from '../../gone.ts';
 import { visibleRows } from './visible.ts';
 
 /** A table of a release, and what this device knows of its rows. */
@@ -27,7 +27,7 @@ export function openTable(id: string): TeamTable | null {
 
 export function requireTable(id: string): TeamTable {
   const table = openTable(id);
-  if (!table) throw new Refusal(400, `table not found: ${id}`);
+  if (!table) throw gone(`table not found: ${id}`);
   return table;
 }
 

@@ -6,6 +6,7 @@ import { Refusal } from '../../../../shared/refusal.ts';
 import { stateWarnings } from '../../../../shared/rules/tableStates.ts';
 import { teamId } from '../../../../shared/rules/teamId.ts';
 import { enqueue, enqueueAll, type FactInput } from '../../../twins/index.ts';
+import { gone } from '../../gone.ts';
 import { announce } from './announce.ts';
 import { describeRow, getRow, openRow } from './rows.ts';
 import { openTable, requireTable, type TeamTable } from './tables.ts';
@@ -131,7 +132,7 @@ export async function updateRows(tableId: string, rowIds: unknown[], given: Valu
 /** A row that the team knows. One that was refused, or is being deleted, takes no changes. */
 function changeable(id: string): { table: TeamTable; entity: TwinRow; row: TableRow } {
   const found = openRow(id);
-  if (!found) throw new Refusal(400, `row not found: ${id}`);
+  if (!found) throw gone(`row not found: ${id}`);
   const { table, row } = found;
   if (!row.entity || row.entity.deleted) {
     throw new Refusal(400, 'row is deleted or has a conflict requiring resolution');
