@@ -2,9 +2,11 @@ import { DATA_DIR } from '../../../config.ts';
 
 const WINDOWS = String.raw`[A-Za-z]:(?:\\[^\s"'${'`'}<>|*?\\]+){2,}`;
 const ROOTS = 'Users|home|Volumes|opt|tmp|var|usr/local|etc|Applications|mnt|data|workspace|Project|Projects';
-/** Not in the middle of another path. */
-const POSIX = String.raw`(?<![\w./~-])/(?:${ROOTS})/[^\s"'${'`'}<>|*?]+`;
-const PATHS = new RegExp(`${WINDOWS}|${POSIX}`, 'g');
+const REST = String.raw`[^\s"'${'`'}<>|*?]+`;
+/** Not in the middle of another path, but for an address such as `file:///home/me/list.csv`. */
+const POSIX = String.raw`(?:(?<![\w./~-])|(?<=\bfile://))/(?:${ROOTS})/${REST}`;
+const WINDOWS_ADDRESS = String.raw`(?<=\bfile:///)[A-Za-z]:/${REST}`;
+const PATHS = new RegExp(`${WINDOWS}|${POSIX}|${WINDOWS_ADDRESS}`, 'g');
 
 const SHORTEST = 8;
 

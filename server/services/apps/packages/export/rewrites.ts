@@ -24,14 +24,15 @@ export interface Rewrites {
 export function planRewrites(decisions: ExportDecisions, known: AppInput[]): Rewrites {
   const plan: Rewrites = { paths: [], secrets: [], inputs: [], resources: new Map() };
   const pack = (path: string) => {
-    if (!existsSync(path)) {
+    const file = existsSync(path) ? path : fromAddress(path);
+    if (!existsSync(file)) {
       throw new Refusal(500, t('appPackage.pathMissing', { path }), {
         code: 'APP_PATH_MISSING',
         details: { path },
       });
     }
-    const name = freeName(basename(path), plan.resources);
-    plan.resources.set(name, path);
+    const name = freeName(basename(file), plan.resources);
+    plan.resources.set(name, file);
     plan.paths.push({ from: path, to: `./${name}` });
   };
   for (const { path, action, varName } of decisions.paths) {
@@ -55,6 +56,15 @@ export function planRewrites(decisions: ExportDecisions, known: AppInput[]): Rew
     plan.inputs.push({ key: `SECRET_${n}`, label, type: 'text', required: true });
   }
   return plan;
+}
+
+/** The path that an address such as `file:///home/me/my%20list.csv` means. */
+function fromAddress(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
 }
 
 /** What an app has of its own, in the folder into which all that came with it goes. */
