@@ -8,6 +8,7 @@ import {
 } from '../../../models/twins/outbox.ts';
 import { settleSince } from './colleagues.ts';
 import { isServerFault, refusesFact, sendFact } from './company.ts';
+import { checkSoon } from './history.ts';
 import { takeRefusal } from './refusals.ts';
 import { keysOf, standings, TOO_LATE } from './standing.ts';
 import { requireTwin } from './twins.ts';
@@ -25,8 +26,10 @@ export async function flush(twinId: string, takeOver: () => Promise<void>): Prom
   for (let item = nextItem(twinId); item; item = nextItem(twinId)) {
     const { factId, fact } = item;
     try {
-      await sendFact(fact);
+      const { seq } = (await sendFact(fact)).fact ?? {};
       setOutboxStatus(twinId, factId, 'accepted');
+      // New facts come behind all others, unless the company has forgotten some.
+      if (seq <= requireTwin(twinId).records.seq) checkSoon(twinId);
       failing.delete(factId);
     } catch (error) {
       const isFault = isServerFault(error);

@@ -1,30 +1,27 @@
-import { isFactAt } from '../../../models/twins/facts.ts';
 import { isMissing } from '../../../models/twins/outbox.ts';
-import { isRecord } from '../../../shared/isRecord.ts';
 import { Lines } from '../../../shared/lines.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { PublicReplica } from '../../../shared/records/twinReplica.ts';
 import { TwinProtocolError } from '../../../shared/twinProtocol/index.ts';
-import { closesTwin, fetchFacts } from './company.ts';
+import { closesTwin } from './company.ts';
 import { flush } from './flush.ts';
 import { initializeTwin, refreshDefinition } from './freshStart.ts';
+import { checkHistory, checkSoon, isCheckDue } from './history.ts';
 import { pullPages } from './pull.ts';
 import { tellRefusals } from './refusals.ts';
 import { revokeTwin } from './revoke.ts';
 import { publicReplica, tellMap } from './status.ts';
 import { getTwin, listTwins, requireTwin } from './twins.ts';
 
+/** Exchanges follow each other in seconds: in a longer silence, such as sleep, anything may have happened. */
+const SILENCE_MS = 60_000;
 const FIRST_PAUSE_MS = 10_000;
 const LONGEST_PAUSE_MS = 10 * 60_000;
-/** How long a company may have another history before that is noticed. */
-const CHECK_PERIOD_MS = 10 * 60_000;
 /** What the company has accepted is handed out long before; else it has a history that is new. */
 const RETURN_LIMIT_MS = 60_000;
 
 /** Whatever takes over facts of a twin waits here: each page must follow the one before it. */
 const pulls = new Lines();
-/** When a business was last found to have the history that this device knows. */
-const checkedAt = new Map<string, number>();
 const running = new Map<string, Promise<PublicReplica>>();
 /** Fresh starts that didn't help: each of them fetches the whole state of a business. */
 const failedStarts = new Map<string, { pauseMs: number; until: number }>();
@@ -52,6 +49,8 @@ export async function syncAnew(twinId: string): Promise<PublicReplica> {
 
 async function exchange(twinId: string): Promise<PublicReplica> {
   const takeOver = () => pullOrStartAfresh(twinId);
+  const silenceMs = Date.now() - Date.parse(requireTwin(twinId).lastSyncAt ?? '');
+  if (silenceMs > SILENCE_MS) checkSoon(twinId);
   try {
     // What is sent builds on what the company had told.
     if (isCheckDue(twinId)) await takeOver();
@@ -63,7 +62,7 @@ async function exchange(twinId: string): Promise<PublicReplica> {
     Object.assign(twin, { lastSyncAt: new Date().toISOString(), lastError: null });
     return publicReplica(twin);
   } catch (error) {
-    checkedAt.delete(twinId);
+    checkSoon(twinId);
     if (closesTwin(error)) revokeTwin(twinId);
     const twin = getTwin(twinId);
     if (twin) twin.lastError = messageOf(error);
@@ -72,19 +71,6 @@ async function exchange(twinId: string): Promise<PublicReplica> {
     tellRefusals(twinId);
     tellMap();
   }
-}
-
-const isCheckDue = (twinId: string): boolean =>
-  !(Date.now() - (checkedAt.get(twinId) ?? Number.NEGATIVE_INFINITY) < CHECK_PERIOD_MS);
-
-/** The last fact is still the same one, unless the company has gone back to a backup. */
-async function checkHistory(twinId: string): Promise<void> {
-  const { seq } = requireTwin(twinId).records;
-  const [last] = seq > 0 ? (await fetchFacts(twinId, seq - 1, 1)).facts : [];
-  if (seq > 0 && !(isRecord(last) && isFactAt(twinId, seq, last.factId))) {
-    throw new TwinProtocolError('FACT_SEQUENCE_MISMATCH');
-  }
-  checkedAt.set(twinId, Date.now());
 }
 
 /** What the company says now may not fit what it said before, such as after a restored backup. */
