@@ -388,7 +388,9 @@ test('a slider that its page draws is moved by keys, and says where it stops', a
   const action = { action: 'type' as const, index: 0, text: '6' };
   expect(await run(shop.page, buildActionScript(action))).toEqual({ isSlider: true });
   const read = () => run<number>(shop.page, buildSliderScript(action));
-  expect(await moveSlider(6, read, key => run(shop.page, buildKeyScript(action, key)))).toBe(6);
+  expect(await moveSlider(6, read, (key, times) => run(shop.page, buildKeyScript(action, key, times)))).toBe(
+    6,
+  );
   expect(await place()).toBe('6');
 });
 

@@ -151,7 +151,9 @@ async function type(send: Send, action: ActRequest): Promise<void> {
 async function slide(send: Send, action: ActRequest): Promise<void> {
   const read = () => runScript<number>(send, buildSliderScript(action));
   const wanted = Number(action.text || Number.NaN);
-  const place = await moveSlider(wanted, read, key => press(send, key === 'ArrowLeft' ? LEFT : RIGHT));
+  const place = await moveSlider(wanted, read, async (key, times) => {
+    for (let count = 0; count < times; count++) await press(send, key === 'ArrowLeft' ? LEFT : RIGHT);
+  });
   if (place !== wanted) throw new BrowserActionError('TYPE_NOT_APPLIED', sliderText(place));
 }
 

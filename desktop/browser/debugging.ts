@@ -21,7 +21,7 @@ export async function debug({ debugger: session }: WebContents): Promise<Send> {
 
 /** Runs a page-control script in the page. */
 export async function runScript<Value>(send: Send, expression: string): Promise<Value> {
-  const { result } = await send('Runtime.evaluate', { expression, returnByValue: true });
+  const { result } = await send('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true });
   const answer: ScriptAnswer<Value> | undefined = result?.value;
   if (answer && 'value' in answer) return answer.value;
   const { code, message } = answer?.error ?? { code: 'EXECUTION_FAILED', message: '浏览器动作执行失败' };

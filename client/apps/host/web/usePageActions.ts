@@ -64,7 +64,7 @@ async function type({ run }: AppPage, action: ActRequest): Promise<object> {
   const place = await moveSlider(
     wanted,
     () => run<number>(buildSliderScript(action)),
-    key => run(buildKeyScript(action, key)),
+    (key, times) => run(buildKeyScript(action, key, times)),
   );
   if (place !== wanted) throw new PageFailure('TYPE_NOT_APPLIED', sliderText(place));
   return { done: true };

@@ -24,7 +24,7 @@ export type SliderKey = 'ArrowLeft' | 'ArrowRight';
 export async function moveSlider(
   wanted: number,
   read: () => Promise<number>,
-  press: (key: SliderKey) => Promise<unknown>,
+  press: (key: SliderKey, times: number) => Promise<unknown>,
 ): Promise<number> {
   let place = await read();
   let step = Number.POSITIVE_INFINITY;
@@ -32,7 +32,7 @@ export async function moveSlider(
     const way = wanted - place;
     if (!way) return place;
     const keys = Math.min(Math.max(1, Math.round(Math.abs(way) / step)), MOST_KEYS);
-    for (let key = 0; key < keys; key++) await press(way > 0 ? 'ArrowRight' : 'ArrowLeft');
+    await press(way > 0 ? 'ArrowRight' : 'ArrowLeft', keys);
     const next = await read();
     step = Math.abs(next - place) / keys;
     place = next;

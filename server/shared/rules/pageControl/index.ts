@@ -84,8 +84,8 @@ export const buildSliderScript = ({ index, selector }: ActRequest) =>
     selector,
   });
 /** Presses a key where the shell has no trusted input for it. */
-export const buildKeyScript = ({ index, selector }: ActRequest, name: SliderKey) =>
-  build(key, { index, selector, name });
+export const buildKeyScript = ({ index, selector }: ActRequest, name: SliderKey, times: number) =>
+  `(async () => ({ value: await (${build(key, { index, selector, name, times })}).value }))()`;
 /** Gives the element itself, to whoever can hold it. */
 export const buildElementScript = ({ index }: ActRequest) =>
   `${PAGE_CONTROL_PRELUDE}.findElement(${JSON.stringify({ index })})`;
