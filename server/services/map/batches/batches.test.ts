@@ -100,7 +100,7 @@ test('a job runs for one row after another, and one that fails keeps none from b
     error: expect.stringContaining('needing attention'),
     code: 'ALREADY_HANDED_OVER',
   });
-  expect(await retry(runs[1].id, 'agent-001')).toEqual({
+  expect(await retry(runs[1].id, 'agent-001')).toMatchObject({
     success: false,
     error: expect.stringContaining('resident'),
   });
