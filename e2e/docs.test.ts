@@ -231,7 +231,10 @@ test('an agent fills in prices in the table in which the user types and pastes',
   await fillIn([/7/, '8'], [/$/, '\n\nSum: 13']);
   await editor(page).getByText('Sum').waitFor();
   await page.keyboard.type('!');
-  const rows = '| Tea | green leaves | 5 |\n| Cups | | 8 |\n| Pots | blue | |\n| Pans | two<br>sizes!! | |';
+  await cell(2, 1).click();
+  await paste(page, { picture: 'cup.png' });
+  const rows =
+    '| Tea | green leaves | 5 |\n| Cups | ![](./assets/cup.png) | 8 |\n| Pots | blue | |\n| Pans | two<br>sizes!! | |';
   await isStored(backend, id, content => content === `# Offer\n\n${heads}\n${rows}\n\nSum: 13`);
 });
 

@@ -14,6 +14,7 @@ import {
 import { remarkGFMPlugin, tablePasteRule } from '@milkdown/kit/preset/gfm';
 import type { Node } from '@milkdown/kit/prose/model';
 import { Plugin } from '@milkdown/kit/prose/state';
+import { cellAround } from '@milkdown/kit/prose/tables';
 import { Decoration, type EditorView } from '@milkdown/kit/prose/view';
 import { $inputRule, $prose, $remark } from '@milkdown/kit/utils';
 import remarkCjkFriendly from 'remark-cjk-friendly';
@@ -100,10 +101,12 @@ export async function createCrepe(
       ctx.update(uploadConfig.key, options => ({
         ...options,
         // A failure would leave the note below in the document; the user has heard of it.
-        uploader: async (files, { nodes }) => {
+        uploader: async (files, { nodes }, ctx, place) => {
+          const isInCell = cellAround(ctx.get(editorViewCtx).state.doc.resolve(place)) !== null;
+          const type = nodes[isInCell ? 'image' : 'image-block']!;
           const pictures = [...files].filter(({ type }) => type.startsWith('image/'));
           const addresses = await Promise.all(pictures.map(file => upload(file).catch(() => '')));
-          return addresses.filter(Boolean).map(src => nodes['image-block']!.create({ src }));
+          return addresses.filter(Boolean).map(src => type.create({ src }));
         },
         uploadWidgetFactory: (at, spec) => Decoration.widget(at, uploadNote, spec),
       }));
