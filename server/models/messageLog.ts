@@ -74,6 +74,12 @@ export function isReplyToUser(taskId: string): boolean {
   return queryGet(sql, [taskId]) !== null;
 }
 
+/** Whether nobody has answered a message of the user, nor will. */
+export function isDropped(taskId: string): boolean {
+  const sql = `SELECT 1 FROM message_log WHERE from_agent = 'dashboard' AND ${QUESTION_TASK} = ? AND ${STATE} = 'dropped'`;
+  return queryGet(sql, [taskId]) !== null;
+}
+
 /** Nobody has answered a message, nor will. */
 export function dropQuestion(taskId: string): void {
   for (const isQuestion of [`from_agent = 'dashboard'`, `type = 'connector_message'`]) {

@@ -3,6 +3,7 @@ import { tellFailuresAs } from '../../middleware/errors.ts';
 import { listClearings, listLatestMessages } from '../../models/latestMessages.ts';
 import {
   findLatestByTaskId,
+  isDropped,
   listAgentChat,
   listAgentMessages,
   listAllMessages,
@@ -95,8 +96,9 @@ export function setupMessagesRoutes(app: Express): void {
     res.json(answer);
   });
 
-  app.get('/api/messages/by-task/:taskId', (req, res) => {
-    res.json({ message: findLatestByTaskId(req.params.taskId) });
+  app.get('/api/messages/by-task/:taskId', ({ params: { taskId } }, res) => {
+    const message = findLatestByTaskId(taskId);
+    res.json({ message, ...(!message && isDropped(taskId) && { dropped: true }) });
   });
 }
 

@@ -7,6 +7,7 @@ import { withModel } from '../../../../../testing/chat.ts';
 import { type ModelServer, startModelServer } from '../../../../../testing/modelServer.ts';
 import { startWeixinPlatform, type WeixinPlatform } from '../../../../../testing/weixinPlatform.ts';
 
+const SORRY = '抱歉，暂时无法回复你的消息，请稍后再试。';
 /** The built one, where there is one, starts in a third of the time. */
 const PROGRAM = process.env.BACKEND
   ? join(dirname(process.env.BACKEND), 'services/connectors/weixin/tool/vnx-weixin.js')
@@ -58,9 +59,16 @@ test('logs in, answers in the place of the workbench, and makes room for it', as
     success: false,
     error: expect.stringMatching(/^请先 stop/),
   });
+  model.answer([{ until: new Promise(() => {}) }], { status: 401, body: {} });
+  platform.say('and now?');
+  await waitUntil(() => model.requests.length > 1, 60_000);
+  platform.say('still there?');
+  await backend.json('/api/crewai/chat/cancel-agent/ann', { method: 'POST' });
+  await waitUntil(() => platform.sent().length > 2, 60_000);
+  expect(platform.sent().slice(1)).toEqual([SORRY, SORRY]);
   expect(await run('stop')).toMatchObject({ status: 'stopped' });
   expect(await run('status')).toMatchObject({
-    processed: 1,
+    processed: 3,
     pending: 0,
     daemon: null,
     weixin: { connected: true },

@@ -70,8 +70,9 @@ export class VantrelClient implements AgentBridge {
   async waitForResult(taskId: string, signal: AbortSignal): Promise<AgentReply> {
     for (;;) {
       const path = `/api/messages/by-task/${taskId}`;
-      const { message } = await this.#ask<{ message: MessageRow | null }>(path, { signal });
-      if (message) {
+      const answer = await this.#ask<{ message: MessageRow | null; dropped: true }>(path, { signal });
+      const { message = null, dropped } = answer;
+      if (message || dropped) {
         const outcome = storedOutcome(message);
         if (outcome instanceof BridgeFailure) throw outcome;
         return outcome;
