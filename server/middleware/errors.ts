@@ -2,6 +2,7 @@ import { STATUS_CODES } from 'node:http';
 import type { ErrorRequestHandler, RequestHandler } from 'express';
 import { t } from '../i18n/index.ts';
 import { type FailureForm, Refusal } from '../shared/refusal.ts';
+import { storageCode } from '../shared/storageCode.ts';
 import { TwinProtocolError } from '../shared/twinProtocol/index.ts';
 
 interface Failure {
@@ -20,12 +21,6 @@ interface HttpError {
   /** Whether the words are meant for who asked. */
   expose: boolean;
 }
-
-/** What the user can mend: the page says how, whatever the words of the system are. */
-const STORAGE_CODES: [RegExp, string][] = [
-  [/^(ENOSPC|EDQUOT|SQLITE_FULL)$/, 'DISK_FULL'],
-  [/^(EROFS|EACCES|SQLITE_READONLY\w*)$/, 'NOT_WRITABLE'],
-];
 
 /**
  * Says how the routes below a path tell their failures: `app.use('/api/jobs', tellFailuresAs('error'))`. They throw a
@@ -86,12 +81,6 @@ function explain(error: unknown): Failure | null {
 function faultOf(error: unknown, message: string): Failure {
   console.error('[Server] Unexpected error:', error);
   return { status: 500, message, code: storageCode(error) };
-}
-
-/** The code under which the page explains a fault of the disk. */
-export function storageCode(error: unknown): string | undefined {
-  const code = systemCode(error) ?? '';
-  return STORAGE_CODES.find(([codes]) => codes.test(code))?.[1];
 }
 
 function systemCode(error: unknown): string | undefined {

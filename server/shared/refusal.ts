@@ -1,4 +1,5 @@
 import type { NamedFailure } from './records/chat.ts';
+import { storageCode } from './storageCode.ts';
 
 /**
  * In which member of the answer the clients of a route look for the text of a failure: beside a `success` of false,
@@ -34,8 +35,13 @@ export class Refusal extends Error {
 
 /** What names a failure for the page, which then has words of its own for it; nothing for one that only speaks. */
 export function nameOfFailure(error: unknown): NamedFailure {
+  const code = storageCode(error);
+  return code ? { code } : nameIn(error);
+}
+
+function nameIn(error: unknown): NamedFailure {
   if (!(error instanceof Error)) return {};
-  if (!(error instanceof Refusal && error.code)) return nameOfFailure(error.cause);
+  if (!(error instanceof Refusal && error.code)) return nameIn(error.cause);
   const { code, details } = error;
   return { code, ...(details && { details }) };
 }

@@ -1,6 +1,6 @@
-import { storageCode } from '../../middleware/errors.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { storageCode } from '../../shared/storageCode.ts';
 
 /**
  * Does something for which somebody has waited, and lets him read why it has failed, be it the disk's fault. `status` is for

@@ -1,8 +1,8 @@
 import type { NextFunction, Request, RequestHandler, Response } from 'express';
-import { storageCode } from '../../middleware/errors.ts';
 import { CompanyRefusal } from '../../services/twins/index.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { storageCode } from '../../shared/storageCode.ts';
 import { TwinProtocolError } from '../../shared/twinProtocol/index.ts';
 
 interface Telling {
