@@ -23,8 +23,7 @@ interface PollOptions {
 }
 
 /**
- * Reads what was said in the bot's chats each time it is called; answers the chats whose news can't be found. The first time
- * ever, all that is there was said before. Times are compared with others of the platform alone, as this computer's clock
+ * Reads what was said in the bot's chats each time it is called; answers the chats whose news can't be found. Times are compared with others of the platform alone, as this computer's clock
  * may be wrong.
  */
 export function createPoll({ tool, state, run, take, save }: PollOptions): () => Promise<WecomSession[]> {
@@ -35,10 +34,10 @@ export function createPoll({ tool, state, run, take, save }: PollOptions): () =>
   // Earlier versions didn't keep it.
   state().connectedAt ??= newestIn(state());
 
-  function isDue({ chatId, lastMessageAt }: ConnectorSession, known: WecomSession | undefined): boolean {
+  function isDue({ chatId, lastMessageAt }: ConnectorSession, known: WecomSession): boolean {
     const now = Date.now();
     const reading = readings.get(chatId);
-    const hasNews = !reading || !known || known.lastMessageAt !== lastMessageAt;
+    const hasNews = !reading || known.lastMessageAt !== lastMessageAt;
     const newsAt = hasNews ? now : reading.newsAt;
     const isQuiet = now - newsAt > QUIET_AFTER_MS && now - (reading?.readAt ?? 0) < QUIET_PAUSE_MS;
     if (!isQuiet) readings.set(chatId, { readAt: now, newsAt });
@@ -54,40 +53,57 @@ export function createPoll({ tool, state, run, take, save }: PollOptions): () =>
     return [officialTime(since), connectedAt ?? ''].sort().at(-1)!;
   }
 
+  /** The first time ever: what is there was said before, and from now on everything counts. */
+  async function noteWhatWasSaid(): Promise<void> {
+    const sessions = dictionary<WecomSession>();
+    for (const chat of await listSessions(tool)) {
+      const activeAt = readOfficialTime(chat.lastMessageAt);
+      const session = sessionOf(chat, '');
+      sessions[chat.chatId] = session;
+      // Whoever starts the bot waits for this, and where nobody has spoken lately the time alone tells enough.
+      if (activeAt !== null && Date.now() - activeAt > LATE_MS) {
+        session.notBefore = officialTime(activeAt + MINUTE_MS);
+        continue;
+      }
+      const { messages, missingMessageAt } = await readNews(tool, session, chat.lastMessageAt);
+      run.throwIfAborted();
+      for (const message of messages) take(session, message, true);
+      // Others may say something in the same second, but what is missing still comes.
+      session.notBefore = missingMessageAt ? officialTime(activeAt! + 1000) : (chat.lastMessageAt ?? '');
+    }
+    state().sessions = sessions;
+    state().connectedAt = newestIn(state()) ?? '';
+    save();
+  }
+
   return async () => {
-    const isFirst = state().connectedAt === null;
+    if (state().connectedAt === null) {
+      await noteWhatWasSaid();
+      return [];
+    }
+    const { sessions } = state();
     const listingAt = performance.now();
     const listed = await listSessions(tool);
-    const sessions = isFirst ? dictionary<WecomSession>() : state().sessions;
-    const added = isFirst ? [] : listed.filter(({ chatId }) => !sessions[chatId]);
+    const added = listed.filter(({ chatId }) => !sessions[chatId]);
     // All at once: after a kill, the news of one chat would tell nothing about the beginning of another.
     for (const chat of added) sessions[chat.chatId] = sessionOf(chat, beginningOf(chat), null);
     if (added.length > 0) save();
     listedAt = listingAt;
 
     for (const chat of listed) {
-      const known = sessions[chat.chatId];
+      const known = sessions[chat.chatId]!;
       if (!isDue(chat, known)) continue;
-      const session = sessionOf(chat, known?.notBefore ?? '');
-      const since = known ? (known.lastMessageAt ?? known.notBefore) : chat.lastMessageAt;
-      const { messages, missingMessageAt } = await readNews(tool, session, since, known?.missingMessageAt);
+      const session = sessionOf(chat, known.notBefore);
+      const since = known.lastMessageAt ?? known.notBefore;
+      const { messages, missingMessageAt } = await readNews(tool, session, since, known.missingMessageAt);
       // What nobody takes any more is read again at the next start.
       run.throwIfAborted();
       const processed = state().processed.at(-1);
-      for (const message of messages) take(session, message, isFirst);
-      if (isFirst) {
-        sessions[chat.chatId] = { ...session, notBefore: afterwards(chat.lastMessageAt, missingMessageAt) };
-        continue;
-      }
+      for (const message of messages) take(session, message, false);
       const read = missingMessageAt ? { ...session, missingMessageAt } : session;
       const isSame = JSON.stringify(read) === JSON.stringify(known) && processed === state().processed.at(-1);
       sessions[chat.chatId] = read;
       if (!isSame) save();
-    }
-    if (isFirst) {
-      state().sessions = sessions;
-      state().connectedAt = newestIn(state()) ?? '';
-      save();
     }
     return listed.flatMap(({ chatId }) => sessions[chatId] ?? []).filter(chat => chat.missingMessageAt);
   };
@@ -106,18 +122,12 @@ const newestIn = ({ sessions }: WecomState): string | null =>
     .sort()
     .at(-1) || null;
 
-/** From when on something is new: others may say something in the same second, but what was missing comes late. */
-function afterwards(activity: string | null, missing: string | undefined): string {
-  const missingAt = readOfficialTime(missing);
-  return missingAt === null ? (activity ?? '') : officialTime(missingAt + 1000);
-}
-
 /** What was said in a chat since its last reading, and the activity of which the history doesn't know yet. */
 async function readNews(
   tool: OfficialTool,
   { id, lastMessageAt: activity, notBefore }: WecomSession,
   since: string | null,
-  missingBefore: string | undefined,
+  missingBefore?: string,
 ): Promise<{ messages: WecomMessage[]; missingMessageAt?: string }> {
   const activeAt = readOfficialTime(activity);
   const until = Math.max(Date.now(), activeAt ?? 0) + MINUTE_MS;
