@@ -186,10 +186,10 @@ export const useLibraryStore = defineStore('library', () => {
         },
         library_entry_deleted: reload,
         library_auto_index_started: ({ libraryId }) => indexing.begin(libraryId),
-        library_auto_index_progress: ({ libraryId, percent, message }) => {
+        library_auto_index_progress: ({ libraryId, percent, message, step }) => {
           const id = String(libraryId);
-          indexing.goOn(id, { percent: Number(percent) || 0, message: String(message ?? '') });
-          if (/^完成 /.test(String(message))) reloadSoon({ libraryId: id });
+          indexing.goOn(id, { percent: Number(percent) || 0, message: String(message ?? ''), step });
+          if (step?.type === 'finished') reloadSoon({ libraryId: id });
         },
         library_auto_index_completed: ({ libraryId }) => {
           indexing.end(libraryId);

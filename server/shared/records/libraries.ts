@@ -16,6 +16,13 @@ export interface Library {
 export interface IndexProgress {
   percent: number;
   message: string;
+  step?: IndexStep;
+}
+
+/** What happens to a file: the page has words of its own for it. */
+export interface IndexStep {
+  type: 'reading' | 'finished' | 'skipped';
+  file: string;
 }
 
 /** A file that was indexed. */
@@ -149,7 +156,13 @@ export interface LibraryEvents {
   library_entry_deleted: { libraryId: string; entryId: string };
   library_graph_updated: { libraryId: string };
   library_auto_index_started: { libraryId: string };
-  library_auto_index_progress: { libraryId: unknown; percent: unknown; message: unknown; timestamp: string };
+  library_auto_index_progress: {
+    libraryId: unknown;
+    percent: unknown;
+    message: unknown;
+    step?: IndexStep;
+    timestamp: string;
+  };
   library_auto_index_completed: { libraryId: string; result: IndexRun };
   library_auto_index_failed: { libraryId: string; error: string };
 }

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { broadcast } from '../../../../events/sse.ts';
-import type { IndexRun } from '../../../../shared/records/libraries.ts';
+import type { IndexRun, IndexStep } from '../../../../shared/records/libraries.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
 import { existingLibrary } from '../manage.ts';
 import { indexChanges } from './libraries.ts';
@@ -15,10 +15,10 @@ export function autoIndexAloud(libraryId: string): Promise<IndexRun> {
   return inTurn(libraryId, async signal => {
     progressOfRuns.set(libraryId, { percent: 0, message: '' });
     broadcast('library_auto_index_started', { libraryId });
-    const report = (percent: number, message: string) => {
-      progressOfRuns.set(libraryId, { percent, message });
+    const report = (percent: number, message: string, step?: IndexStep) => {
+      progressOfRuns.set(libraryId, { percent, message, step });
       const timestamp = new Date().toISOString();
-      broadcast('library_auto_index_progress', { libraryId, percent, message, timestamp });
+      broadcast('library_auto_index_progress', { libraryId, percent, message, step, timestamp });
     };
     try {
       const result = await indexChanges(libraryId, { report, signal });

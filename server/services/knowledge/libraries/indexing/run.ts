@@ -1,6 +1,6 @@
 import { t } from '../../../../i18n/index.ts';
 import { type EntryRow, listEntryRows } from '../../../../models/libraries.ts';
-import type { IndexRun, UnreadFile } from '../../../../shared/records/libraries.ts';
+import type { IndexRun, IndexStep, UnreadFile } from '../../../../shared/records/libraries.ts';
 import { fileKind } from '../../../../shared/rules/fileKind.ts';
 import { FileError, openFileReader } from '../../reading/index.ts';
 import { filePath, rawFile } from '../folder.ts';
@@ -11,10 +11,16 @@ import { readAhead } from './readFile.ts';
 export interface RunOptions {
   /** Joins what was indexed together; by default a label of its own for each run. */
   batchLabel?: string;
-  /** Hears how far the run is, in percent and in words. */
-  report?: (percent: number, message: string) => void;
+  /** Hears how far the run is, in percent and in words, and which step that was. */
+  report?: (percent: number, message: string, step?: IndexStep) => void;
   signal: AbortSignal;
 }
+
+const STEPS: Record<IndexStep['type'], string> = {
+  reading: '解析',
+  finished: '完成',
+  skipped: '跳过不支持格式',
+};
 
 /** What is left of the way is for the end of a run. */
 const FILES_PERCENT = 90;
@@ -38,10 +44,14 @@ export async function run(
   );
   for (const [index, name] of files.entries()) {
     signal.throwIfAborted();
-    const percent = (done: number) => Math.floor((done / files.length) * FILES_PERCENT);
-    report(percent(index), `解析 ${name}`);
+    const tell = (type: IndexStep['type'], done: number) =>
+      report(Math.floor((done / files.length) * FILES_PERCENT), `${STEPS[type]} ${name}`, {
+        type,
+        file: name,
+      });
+    tell('reading', index);
     if (!isSupported(name)) {
-      report(percent(index + 1), `跳过不支持格式 ${name}`);
+      tell('skipped', index + 1);
       failed.push({ file: name, error: t('api.library.unread.unsupported') });
       continue;
     }
@@ -58,7 +68,7 @@ export async function run(
       // Meanwhile the user may have deleted it.
       if (error instanceof FileError) await keepUnread(file, error).catch(() => {});
     }
-    report(percent(index + 1), `完成 ${name}`);
+    tell('finished', index + 1);
   }
   signal.removeEventListener('abort', reader.end);
   await renewNeighbours(libraryId, changed, signal);
