@@ -1,9 +1,8 @@
+import { AGENT_MESSAGE } from '../../server/shared/rules/agentPrompts.ts';
 import { readableReply } from '../../server/shared/rules/workflowReply.ts';
 import { nameOffers } from './proposals/offers.ts';
 import { wordsOfWake } from './wakes.ts';
 
-/** What kind of message this is, as an agent is told; the user sees it. */
-const HEADER = /^\[(?:Agent 间消息|来自 Agent|本回合由钩子)[^\]]*\]\n{0,2}/;
 /** What only Markdown needs. */
 const MARKS = /\*\*|`+|^#+ |^> /gm;
 
@@ -14,6 +13,6 @@ export function plainStart(text: string, length = 500): string {
     .replace(MARKS, '');
 }
 
-export function withoutHeader(text: string): string {
-  return text.replace(HEADER, '');
-}
+/** Of a message between agents: what its reader is told about it, the user sees. */
+export const withoutHeader = (text: string): string =>
+  AGENT_MESSAGE.read(text)?.text.replace(/^\n/, '') ?? text;

@@ -1,12 +1,50 @@
-/** What the record of a run says when nobody has said anything about it; the page has its own words for them. */
-export const RUN_FAULTS = {
-  interrupted: 'Execution interrupted by server restart',
-  closeoutInterrupted: 'Worker handoff interrupted by server restart',
-  noReport: 'Worker reply missing a valid NODE_CLOSE confirmation',
-  noAgent: 'return Worker no longer exists',
-  error: 'Worker error',
-  cancelled: 'Worker cancelled',
-} as const;
+/**
+ * What the record of a run says when nobody has said anything about it. Records keep the words of their time: when they
+ * change, the former ones go behind the new ones.
+ */
+const WORDS = {
+  interrupted: ['Execution interrupted by server restart'],
+  closeoutInterrupted: ['Worker handoff interrupted by server restart'],
+  noReport: ['Worker reply missing a valid NODE_CLOSE confirmation'],
+  noAgent: ['return Worker no longer exists'],
+  error: ['Worker error'],
+  cancelled: ['Worker cancelled'],
+};
+export type RunFault = keyof typeof WORDS;
+
+export const RUN_FAULTS = Object.fromEntries(
+  Object.entries(WORDS).map(([fault, [now]]) => [fault, now]),
+) as Record<RunFault, string>;
+
+/** For which the page has words of its own. */
+export const readRunFault = (stored: string): RunFault | undefined =>
+  (Object.keys(WORDS) as RunFault[]).find(fault => WORDS[fault].includes(stored));
+
+/** Why a run doesn't get the knowledge that it must have; the former words go behind the new ones here, too. */
+const KNOWLEDGE = {
+  noSources: ['returned no usable sources'],
+  noRoom: ['cannot fit one complete source within the knowledge budget'],
+};
+export type KnowledgeFault = keyof typeof KNOWLEDGE;
+
+const missing = (ref: string, why: string) => `Required knowledge ${ref} ${why}`;
+const MISSING = new RegExp(
+  missing('(.+?) \\([^)]*\\)', `(${Object.values(KNOWLEDGE).flat().join('|')})`),
+  'g',
+);
+
+/** `ref` ends with an id in brackets. */
+export const knowledgeFault = (ref: string, fault: KnowledgeFault): string =>
+  missing(ref, KNOWLEDGE[fault][0]!);
+
+/** Tells these faults in other words wherever a text names them; it may name several. */
+export const retellKnowledgeFaults = (
+  text: string,
+  tell: (fault: KnowledgeFault, name: string) => string,
+): string =>
+  text.replace(MISSING, (_, name: string, why: string) =>
+    tell(KNOWLEDGE.noRoom.includes(why) ? 'noRoom' : 'noSources', name),
+  );
 
 /** The code with which a job isn't started that runs already. */
 export const JOB_IN_PROGRESS = 'JOB_IN_PROGRESS';

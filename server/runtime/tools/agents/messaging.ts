@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { notifyUser } from '../../../models/notices.ts';
 import type { DeliveryMode } from '../../../shared/records/hooks.ts';
 import { bare } from '../../../shared/rules/agentId.ts';
+import { AGENT_MESSAGE } from '../../../shared/rules/agentPrompts.ts';
 import { personaFile } from '../../../storage/personas/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 
@@ -46,7 +47,7 @@ Valid ids stand in the "[Available Agents]" section of your system prompt. For d
           }
           requireContent(text);
 
-          const content = `${convention(ownName, agentId)}\n\n${text}`;
+          const content = AGENT_MESSAGE.write({ convention: convention(ownName, agentId), text });
           const timestamp = new Date().toISOString();
           const type = 'agent_msg';
           const { deliveryMode, deliveryId } = await send(target, {
@@ -89,4 +90,4 @@ function requireContent(text: string): void {
 
 /** Two agents would otherwise thank each other for ever, or answer where only the user reads. */
 const convention = (name: string, id: string): string =>
-  `[Agent 间消息 — 来自「${name}」(ID: ${id})。对话约定：默认一问一答即结束，除非另有要求；本条消息若没有明确的问题或请求，不要回复。需要回复时用 send_agent_message, agent_id="${id}" —— 注意：你在本回合直接输出的文本对方 Agent 收不到（只有用户能看到），回复对方必须走工具。]`;
+  ` — 来自「${name}」(ID: ${id})。对话约定：默认一问一答即结束，除非另有要求；本条消息若没有明确的问题或请求，不要回复。需要回复时用 send_agent_message, agent_id="${id}" —— 注意：你在本回合直接输出的文本对方 Agent 收不到（只有用户能看到），回复对方必须走工具。`;

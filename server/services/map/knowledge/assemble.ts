@@ -7,6 +7,7 @@ import type {
   KnowledgeSnapshot,
   RequiredKnowledge,
 } from '../../../shared/records/nodeKnowledge.ts';
+import { knowledgeFault } from '../../../shared/rules/runFaults.ts';
 import { promptBlock } from './promptBlock.ts';
 import { fallbackQuery } from './query.ts';
 import { labelOf, readFromBeginning, searchRef } from './sources.ts';
@@ -92,17 +93,17 @@ async function find(
   hasFocus: boolean,
 ): Promise<Found> {
   const entry = { ...ref, sources: [], omittedCount: 0, degraded: false, isText: false };
-  const fail = (status: 'empty' | 'error', reason: string): Found => {
-    return { ...entry, status, error: `Required knowledge ${labelOf(ref)} ${reason}`, candidates: [] };
+  const fail = (status: 'empty' | 'error', error: string): Found => {
+    return { ...entry, status, error, candidates: [] };
   };
   try {
     const hits = await searchRef(ref, ref.query, HITS_PER_REF);
     const isText = hits.length === 0 && !hasFocus;
     const candidates = isText ? await readFromBeginning(ref) : hits;
-    if (candidates.length === 0) return fail('empty', 'returned no usable sources');
+    if (candidates.length === 0) return fail('empty', knowledgeFault(labelOf(ref), 'noSources'));
     return { ...entry, status: 'ok', error: null, candidates, isText };
   } catch (error) {
-    return fail('error', `failed: ${(error as Error).message}`);
+    return fail('error', `Required knowledge ${labelOf(ref)} failed: ${(error as Error).message}`);
   }
 }
 
@@ -121,7 +122,7 @@ function fitIn(found: Found[], budget: number): string[] {
   const usable = found.filter(({ status }) => status === 'ok');
   for (const entry of usable) {
     if (take(entry, entry.candidates[0]!)) continue;
-    const error = `Required knowledge ${labelOf(entry)} cannot fit one complete source within the knowledge budget`;
+    const error = knowledgeFault(labelOf(entry), 'noRoom');
     Object.assign(entry, { status: 'error', error, omittedCount: entry.candidates.length, degraded: true });
     errors.push(error);
   }

@@ -1,0 +1,129 @@
+import { sentence } from './sentence.ts';
+
+// What wakes an agent is written for it, in one language and with data. Users see a card instead: what stands on that is
+// found again here, beside the words in which it is written.
+
+const WOKEN = sentence('[本回合由钩子「{trigger}」自动唤醒{advice}]\n\n{task}');
+const WITH_EVENT = sentence('{task}\n\n[触发事件] {event}\n{data}');
+
+/** A trigger wakes an agent, maybe because of an event. */
+export interface Wake {
+  /** What the trigger is called. */
+  trigger: string;
+  task: string;
+  event?: string;
+  /** Of the event, as JSON that may be cut off. */
+  data?: string;
+}
+
+export function writeWake({ trigger, task, event, data = '' }: Wake, hookId: string): string {
+  const advice = `（hookId: ${hookId}）。注意：不要在本回合注册与该触发器相同的触发器，避免循环。`;
+  return WOKEN.write({ trigger, advice, task: event ? WITH_EVENT.write({ task, event, data }) : task });
+}
+
+export function readWake(text: string): Wake | null {
+  const woken = WOKEN.read(text);
+  if (!woken) return null;
+  const task = withoutKnowledge(woken.task);
+  return { trigger: woken.trigger, task, ...WITH_EVENT.read(task) };
+}
+
+/** Rows wait for the agent on duty in a table of its node, */
+export const ROWS_WAIT = sentence('你值守的节点《{node}》里的表《{table}》有待处理行。{task}');
+/** or in one from which its node takes them. */
+export const ROWS_ARRIVED = sentence(
+  '上游节点《{upstream}》的表《{table}》有行到达与你的节点《{node}》约定的交接状态。{task}',
+);
+
+/** Whose rows a task is about. */
+export const readWaitingRows = (task: string): { table: string; node: string } | null =>
+  ROWS_WAIT.read(task) ?? ROWS_ARRIVED.read(task);
+
+/** What the triggers of the business map are called. */
+export const ROWS_WATCHED = sentence('表《{table}》的「{field}」变成「{state}」时处理');
+export const TABLE_WATCHED = sentence('订阅表《{table}》的行变更');
+
+/** An agent writes to another one, who is told how to deal with that. */
+export const AGENT_MESSAGE = sentence(
+  '[Agent 间消息{convention}]\n\n{text}',
+  '[来自 Agent{convention}]\n{text}',
+);
+
+const KNOWLEDGE = sentence('{before}[MANDATORY KNOWLEDGE]\n{text}\n[/MANDATORY KNOWLEDGE]{after}');
+
+/** What an agent must know for its work at a node. */
+export const writeKnowledge = (text: string): string => KNOWLEDGE.write({ before: '', text, after: '' });
+
+function withoutKnowledge(text: string): string {
+  const around = KNOWLEDGE.read(text);
+  if (!around) return text;
+  const before = around.before.replace(/\n+(?:---\n+)?$/, '');
+  const after = around.after.replace(/^\n+/, '');
+  return after ? `${before}\n${after}` : before;
+}
+
+const CLOSEOUT = sentence('[业务环节收尾任务]\n{task}');
+const BUSINESS = sentence('业务：{name}');
+const PIPELINE = sentence('链路：{name}');
+const NODE = sentence('环节：{name}');
+const STATE = sentence('原执行状态：{state}');
+const OUTPUT = sentence('{before}\n最终业务产出：\n{output}\n请根据环节职责验收产出{duties}');
+const UNKNOWN = '未知';
+const NO_OUTPUT = '（无产出）';
+
+interface Place {
+  name?: string;
+  description?: string | null;
+}
+
+/** An agent is asked to take over what a run at its node has done. */
+export interface Closeout {
+  executionId: string;
+  business: Place;
+  pipeline: Place;
+  node: Place;
+  state: string;
+  /** Further lines about the run, as far as there is something to say. */
+  facts: (string | false | null | undefined)[];
+  output: string | null;
+  knowledge?: string;
+}
+
+export function writeCloseout({ executionId, state, facts, output, knowledge, ...places }: Closeout): string {
+  const named = ({ name = UNKNOWN, description }: Place) => ({
+    name: name + (description ? `——${description}` : ''),
+  });
+  const before = [
+    '你是本环节指定的 Worker，不是原工作流/轻应用的内部执行 Agent。内部执行已经结束，请负责本次业务收尾。',
+    '',
+    BUSINESS.write(named(places.business)),
+    PIPELINE.write(named(places.pipeline)),
+    NODE.write(named(places.node)),
+    `执行 ID：${executionId}`,
+    STATE.write({ state }),
+    ...facts.filter(Boolean),
+  ].join('\n');
+  const duties = [
+    '，推进业务状态、完成交接，或处理异常。不要重新启动原工作流，不要重复系统已经完成的字段写回。',
+    '完成收尾或确认无法收尾后，回复末尾必须严格附上：',
+    `[NODE_CLOSE ${executionId}]`,
+    'status: complete | error',
+    'message: <收尾结果或无法收尾原因>',
+  ].join('\n');
+  const told = (output || NO_OUTPUT) + (knowledge ? `\n\n${knowledge}` : '');
+  return CLOSEOUT.write({ task: OUTPUT.write({ before, output: told, duties }) });
+}
+
+/** What is to be taken over; the text may be cut off. */
+export function readCloseout(text: string): { places: string[]; state: string; output: string } | null {
+  if (!CLOSEOUT.read(text)) return null;
+  const lines = text.split('\n');
+  const find = <Found>(read: (line: string) => Found | null) => lines.map(read).find(found => found !== null);
+  const places = [BUSINESS, PIPELINE, NODE].map(({ read }) => find(read)?.name.split('——')[0]);
+  const output = OUTPUT.read(withoutKnowledge(text))?.output.trim() ?? '';
+  return {
+    places: places.filter(name => name !== undefined && name !== '' && name !== UNKNOWN) as string[],
+    state: find(STATE.read)?.state ?? '',
+    output: output === NO_OUTPUT ? '' : output,
+  };
+}
