@@ -1,3 +1,4 @@
+import { CONNECTION_ERROR } from '../../../server/shared/rules/connectionError.ts';
 import { translate as t } from '../i18n.ts';
 import { RequestError, textOfCode } from './request.ts';
 
@@ -18,6 +19,6 @@ export async function fromCompany<Answer>(answer: Promise<Answer>): Promise<Answ
 
 /** What went wrong with the company, also where it has said no more than a status, or nothing. */
 export const companyFault = (words: string): string =>
-  words.startsWith('Connection error: ')
+  words.startsWith(CONNECTION_ERROR)
     ? t('failure.code.company_server_unreachable')
     : words.replace(/^HTTP (\d+)$/, (_all, status) => t('failure.company', { status }));

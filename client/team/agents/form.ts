@@ -1,5 +1,6 @@
 import type { AgentPersona, AgentRecord, PersonaText } from '../../../server/shared/records/runtime.ts';
 import { MASK } from '../../../server/shared/rules/mask.ts';
+import { UNWRITTEN } from '../../../server/shared/rules/unwritten.ts';
 import { changesOf } from '../../shared/changes.ts';
 
 /** The choice of an agent that carries a model of its own instead of naming one of the model list. */
@@ -92,7 +93,4 @@ function text(value?: PersonaText): string {
   return String(value ?? '');
 }
 
-/** A part of a persona file that nobody has written yet says so in these words. */
-function section(value?: string): string {
-  return /^\((暂无背景设定|暂无经验积累)\)$/.test(value ?? '') ? '' : (value ?? '');
-}
+const section = (value = ''): string => (Object.values(UNWRITTEN).includes(value) ? '' : value);

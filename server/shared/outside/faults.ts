@@ -1,4 +1,5 @@
 import { Refusal } from '../refusal.ts';
+import { CONNECTION_ERROR } from '../rules/connectionError.ts';
 
 type FaultCode =
   | 'SILENT'
@@ -30,16 +31,16 @@ export function describeFault(error: unknown, host: string): string {
   const { code, message } = rootCause(error);
   switch (code) {
     case 'ECONNREFUSED':
-      return `Connection error: ${host} refuses connections (${code})`;
+      return `${CONNECTION_ERROR}${host} refuses connections (${code})`;
     case 'ENOTFOUND':
     case 'EAI_AGAIN':
-      return `Connection error: no address was found for ${host} (${code})`;
+      return `${CONNECTION_ERROR}no address was found for ${host} (${code})`;
     case 'ETIMEDOUT':
-      return `Connection error: ${host} can't be reached, the connection timed out (${code})`;
+      return `${CONNECTION_ERROR}${host} can't be reached, the connection timed out (${code})`;
     case 'ECONNRESET':
-      return `Connection error: the connection to ${host} broke off (${code})`;
+      return `${CONNECTION_ERROR}the connection to ${host} broke off (${code})`;
     default:
-      return `Connection error: ${host}: ${message}${code ? ` (${code})` : ''}`;
+      return `${CONNECTION_ERROR}${host}: ${message}${code ? ` (${code})` : ''}`;
   }
 }
 

@@ -1,4 +1,5 @@
 import type { AgentPersona } from '../../shared/records/runtime.ts';
+import { UNWRITTEN } from '../../shared/rules/unwritten.ts';
 
 export type StoredAgent = AgentPersona & { id: string };
 
@@ -70,11 +71,11 @@ export function formatPersona(agent: StoredAgent): string {
     '# Backstory',
     '',
     // The same line in a story, written so that it doesn't end the section.
-    (agent.backstory || '(暂无背景设定)').replace(/^(?=\\*# Experience)/gm, '\\'),
+    (agent.backstory || UNWRITTEN.backstory).replace(/^(?=\\*# Experience)/gm, '\\'),
     '',
     '# Experience',
     '',
-    agent.experience || '(暂无经验积累)',
+    agent.experience || UNWRITTEN.experience,
     '',
   ]
     .join('\n')
