@@ -247,6 +247,12 @@ test('what stands in a row belongs to its record, also when the list hands it ov
   const [newest] = (await shop.look()).elements;
   await expect(wipe(newest!)).rejects.toThrow('目标元素已变化，请重新快照');
   expect(await shop.page.title()).toBe('Mail 3');
+  // What only moves away is followed.
+  await shop.page.evaluate(
+    "onmousemove = () => { onmousemove = null; list.before(document.createElement('hr'), 'News'); }",
+  );
+  await wipe((await shop.look()).elements[0]!);
+  expect(await shop.page.title()).toBe('Mail 3Mail 6');
 });
 
 test.each([

@@ -22,6 +22,7 @@ import { BrowserActionError } from './failure.ts';
 const BOX_MS = 1000;
 const MOVING_MS = 50;
 const MOST_LOOKS = 20;
+const MOST_TRIES = 3;
 const MOST_FILES = 20;
 const LONGEST_TEXT = 10_000;
 
@@ -34,9 +35,9 @@ export async function executeAction(send: Send, action: ActRequest): Promise<{ d
   if (!['click', 'type', 'enter'].includes(action.action)) throw invalid('不支持的浏览器动作');
   checkTarget(action);
   if (action.action === 'type' && !isText(action.text, LONGEST_TEXT)) throw invalid('输入文本无效');
-  const { point, isFilled, isBare, isSlider } = await prepare(send, action);
-  if (point) await click(send, point);
-  if (action.action === 'enter') await untilMet(send, press(send, ENTER));
+  if (action.action === 'click') return click(send, action);
+  const { isFilled, isBare, isSlider } = await prepare(send, action);
+  if (action.action === 'enter' && !(await hasMet(send, press(send, ENTER)))) throw stale();
   if (isBare) await selectAll(send);
   if (isSlider) await slide(send, action);
   else if (action.action === 'type' && !isFilled) await type(send, action);
@@ -80,28 +81,43 @@ function checkTarget({ action, index, ...guards }: ActRequest): void {
   if (!isText(expectedUrl ?? '', 2048)) throw invalid('动作页面无效');
 }
 
-async function click(send: Send, point: { x: number; y: number }): Promise<void> {
+/** What has moved away in the last moment is aimed at anew. */
+async function click(send: Send, action: ActRequest): Promise<{ done: true }> {
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    const { point } = await prepare(send, action);
+    if (await pressMouse(send, point!)) return { done: true };
+  }
+  throw stale();
+}
+
+async function pressMouse(send: Send, point: { x: number; y: number }): Promise<boolean> {
   const mouse = (type: string, more: object = {}) =>
     send('Input.dispatchMouseEvent', { type, ...point, ...more });
   const button = { button: 'left', clickCount: 1 };
+  const movedAt = Date.now();
   await mouse('mouseMoved');
+  // By now, something else may stand there.
+  if (Date.now() - movedAt > BOX_MS) {
+    throw new BrowserActionError('PAGE_BUSY', '页面没有及时响应，操作未执行');
+  }
   const clicked = mouse('mousePressed', { ...button, buttons: 1 }).then(() =>
     mouse('mouseReleased', { ...button, buttons: 0 }),
   );
-  await untilMet(send, clicked);
+  return hasMet(send, clicked);
 }
 
 /** The page may have changed in the last moment: then it has kept the input from what stands there now. */
-async function untilMet(send: Send, input: Promise<unknown>): Promise<void> {
-  let hasMet = true;
+async function hasMet(send: Send, input: Promise<unknown>): Promise<boolean> {
+  let isMet = true;
   const look = async () => {
     await input;
     // After the last click or key, another page may be there.
-    hasMet = await runScript<boolean>(send, buildMetScript()).catch(() => true);
+    isMet = await runScript<boolean>(send, buildMetScript()).catch(() => true);
   };
   await untilBox(look());
-  if (!hasMet) throw new BrowserActionError('STALE_ELEMENT', '目标元素已变化，请重新快照');
+  return isMet;
 }
+const stale = () => new BrowserActionError('STALE_ELEMENT', '目标元素已变化，请重新快照');
 
 const untilBox = (input: Promise<unknown>) => atMost(BOX_MS, input);
 
