@@ -159,7 +159,7 @@ test('whatever is pasted keeps its lines, lists, cells and languages', PATIENT, 
     [
       {
         'text/html':
-          '<table><tr><td colspan=2>a</td><td>b</td></tr><tr><td><p>1</p><p>2</p></td><td>3</td><td><ul><li>4<li>5</ul></td></tr></table>',
+          '<table><tr><td><table><tr><td colspan=2>a</td><td>b</td></tr><tr><td><p>1</p><p>2</p></td><td>3</td><td><ul><li>4<li>5</ul></td></tr></table></td></tr></table>',
         'text/plain': 'a',
       },
       '| a | | b |\n| :- | :- | :- |\n| 1<br>2 | 3 | 4<br>5 |',

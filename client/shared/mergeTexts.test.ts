@@ -98,6 +98,16 @@ test('in a cell that both changed, both versions can stay', () => {
   });
 });
 
+test('a row that one of them changes stays, once, when the other deletes it', () => {
+  const table = (...rows: string[]) => ['| a |', '| - |', ...rows.map(row => `| ${row} |`)].join('\n');
+  expect(
+    mergeTexts({ base: table('x', 'y'), mine: table('x', 'y mine'), theirs: table('x') }, 'both'),
+  ).toEqual({
+    text: table('x', 'y mine'),
+    isContested: true,
+  });
+});
+
 /** Paragraphs, lists and tables, as rows of cells. */
 type Blocks = { kind: 'text' | 'list' | 'numbers' | 'table'; rows: string[][] }[];
 

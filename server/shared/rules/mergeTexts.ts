@@ -68,6 +68,9 @@ const CELL_LINES: Level = {
  * cell by cell. Where both have changed the same, both versions stay, mine above theirs, or else only mine.
  */
 export function mergeTextsBy(diff: Diff, versions: Versions, kept: Kept): Merged {
+  const { base, mine, theirs } = versions;
+  if (mine === base || mine === theirs) return { text: theirs, isContested: false };
+  if (theirs === base) return { text: mine, isContested: false };
   let isContested = false;
   const contest: Settle = (_, mine, theirs) => {
     isContested = true;
@@ -99,7 +102,7 @@ export function mergeTextsBy(diff: Diff, versions: Versions, kept: Kept): Merged
       const areTables = Object.values(blocks).every(isTable);
       let isParted = false;
       const contestLine: Settle = (base, ...both) => {
-        isParted ||= !both.every(line => line === undefined || IN_LIST.test(line));
+        isParted ||= !areTables && !both.every(line => line === undefined || IN_LIST.test(line));
         return contest(base, ...both);
       };
       const mergeLines = mergeLevel(

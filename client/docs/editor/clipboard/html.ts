@@ -22,11 +22,28 @@ export function cleanHtml(html: string): string {
     text.append(...heading.childNodes);
     heading.append(text);
   }
+  flattenTables(body);
   listsOfWords(body);
   nameLanguages(body);
   for (const table of body.querySelectorAll('table')) partCells(table);
   for (const cell of body.querySelectorAll('td, th')) putLinesInto(cell);
   return head.innerHTML + body.innerHTML;
+}
+
+/** Mails and old pages are laid out in tables, which are none for who reads them; those within cells are lines. */
+function flattenTables(body: HTMLElement): void {
+  for (const table of body.querySelectorAll('table')) {
+    const rows = [...table.rows];
+    const isLayout =
+      rows.every(({ cells }) => cells.length < 2) && (rows.length < 2 || table.querySelector('table'));
+    if (!isLayout && !table.parentElement!.closest('td, th')) continue;
+    const lines = rows.map(({ cells }) => {
+      const line = body.ownerDocument.createElement('div');
+      for (const [at, cell] of [...cells].entries()) line.append(at > 0 ? ' ' : '', ...cell.childNodes);
+      return line;
+    });
+    table.replaceWith(...lines);
+  }
 }
 
 /** Pasted code keeps its language, which the editor looks for in a place of its own. */

@@ -6,6 +6,7 @@ const MORE_OF_ITEM = /\bMsoListParagraph/;
 
 /** Makes lists of such paragraphs. */
 export function listsOfWords(body: HTMLElement): void {
+  joinSingleLists(body);
   let open: { list: HTMLElement; depth: number }[] = [];
   for (const paragraph of body.querySelectorAll('p')) {
     const depth = Number(DEPTH.exec(paragraph.getAttribute('style') ?? '')?.[1] ?? 0);
@@ -35,5 +36,27 @@ export function listsOfWords(body: HTMLElement): void {
     item.append(...paragraph.childNodes);
     open.at(-1)!.list.append(item);
     paragraph.remove();
+  }
+}
+
+/** In browsers, they give each item a list of its own. */
+function joinSingleLists(body: HTMLElement): void {
+  for (const wrapper of body.querySelectorAll('.ListContainerWrapper')) {
+    const items = [...wrapper.querySelectorAll('li')].map(item => {
+      const paragraph = body.ownerDocument.createElement('p');
+      const list = item.parentElement!;
+      paragraph.setAttribute('style', `mso-list:l0 level${item.dataset.ariaLevel ?? 1}`);
+      if (list.localName === 'ol') {
+        const sign = body.ownerDocument.createElement('span');
+        sign.setAttribute('style', 'mso-list:Ignore');
+        sign.textContent = `${list.getAttribute('start') ?? 1}.`;
+        paragraph.append(sign);
+      }
+      // A blank that stands for the end of the paragraph.
+      item.querySelector('.EOP')?.remove();
+      paragraph.append(...(item.querySelector('p') ?? item).childNodes);
+      return paragraph;
+    });
+    wrapper.replaceWith(...items);
   }
 }
