@@ -80,13 +80,13 @@ export function isDropped(taskId: string): boolean {
   return queryGet(sql, [taskId]) !== null;
 }
 
-/** Nobody has answered a message, nor will. */
+/** Nobody will answer a message any more; of a crew, somebody may have. */
 export function dropQuestion(taskId: string): void {
   for (const isQuestion of [`from_agent = 'dashboard'`, `type = 'connector_message'`]) {
     queryRun(
       `UPDATE message_log SET details_json = json_set(details_json, '$.state', 'dropped')
-        WHERE ${isQuestion} AND ${QUESTION_TASK} = ?`,
-      [taskId],
+        WHERE ${isQuestion} AND ${QUESTION_TASK} = ? AND NOT EXISTS (SELECT 1 FROM message_log WHERE task_id = ?)`,
+      [taskId, taskId],
     );
   }
 }

@@ -23,7 +23,9 @@ export function recordPlainUser(
 
 /** After a kill, the agents remember what they were saying and what they were still to hear. */
 export function restoreConversations(cutReplies: RunningReply[]): void {
-  for (const reply of cutReplies) if (isReplyToUser(reply.taskId)) rememberCutReply(reply);
+  for (const reply of cutReplies) {
+    if (!reply.crewId && isReplyToUser(reply.taskId)) rememberCutReply(reply);
+  }
   for (const { agentId, eventId } of listWaiting()) enterWaiting(agentId, eventId);
 }
 

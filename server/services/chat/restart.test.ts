@@ -114,3 +114,53 @@ test('keeps what was said when its terminal is closed in the middle of replies',
   expect(await lastWords('agentId=agent-001')).toBe('Once upon');
   expect(await lastWords(`crewId=${crew.id}`)).toBe('Once upon');
 });
+
+test.each([
+  ['its manager decides', false, { state: 'dropped' }],
+  ['a member speaks', true, {}],
+])(
+  'of a crew that is killed while %s, the question has a word and the members remember nothing',
+  async (_when, isSpeaking, mark) => {
+    await using model = await startModelServer();
+    const options = withModel(model);
+    await using killed = await startBackend(options);
+    const events = await killed.events();
+    const body = { name: 'Desk', agentIds: ['agent-001'], managerAgentId: 'agent-001' };
+    const { crew } = await killed.json('/api/crewai/crews', { body });
+    if (isSpeaking) model.answer('{"action":"discuss"}');
+    model.answerAlways([...(isSpeaking ? [{ text: 'Once upon' }] : []), { wait: 15_000 }]);
+    const { taskId } = await killed.json(`/api/crewai/crews/${crew.id}/run`, {
+      body: { userInput: 'Well?' },
+    });
+    const question = {
+      from: 'dashboard',
+      to: crew.id,
+      type: 'crew_chat',
+      content: 'Well?',
+      shown: { taskId },
+    };
+    await killed.json('/api/messages', { body: question });
+    if (isSpeaking) {
+      await events.next('agent_progress', ({ data }) => data.text === 'Once upon');
+      const database = new DatabaseSync(join(killed.dataDir, 'db', 'morlith.db'));
+      const isKept = database.prepare(`SELECT 1 FROM running_replies WHERE segments_json LIKE '%Once upon%'`);
+      await waitUntil(() => isKept.get());
+      database.close();
+    }
+    await killed.stop('SIGKILL');
+
+    await using again = await startBackend({ ...options, dataDir: killed.dataDir, prepare: undefined });
+    const { messages } = await again.json(`/api/messages/history?crewId=${crew.id}`);
+    expect(messages.map(({ content }: any) => content)).toEqual([
+      'Well?',
+      ...(isSpeaking ? ['Once upon'] : []),
+    ]);
+    expect(JSON.parse(messages[0].details_json)).toEqual({ taskId, ...mark });
+    model.answerAlways('Hello.');
+    const later = await again.events();
+    const { taskId: own } = await say(again, 'agent-001', 'Who are you?');
+    await later.next('agent_progress', data => data.taskId === own && data.type === 'complete');
+    const heard = model.requests.at(-1)!.body.messages.slice(1);
+    expect(heard.map(({ content }: any) => content)).toEqual(['Who are you?']);
+  },
+);

@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
 import { withModel } from '../../../testing/chat.ts';
@@ -186,6 +188,20 @@ test('stops at once when it is cancelled, and lets the next message wait for tha
   expect(reported(speaking.taskId).at(-2)).toBe('crew_step_completed ann Half');
   expect(await endOf(crewId, 'Half')).toBe('cancelled');
   expect(read('ann').slice(0, -1)).toEqual(['用户: Think', '用户: Speak', 'Agent ann: Half', '用户: Go on']);
+});
+
+test('a full disk ends no discussion, and what was said is stored once there is room', async () => {
+  const crewId = await createCrew();
+  const database = new DatabaseSync(join(backend.dataDir, 'db', 'morlith.db'));
+  database.exec(`CREATE TRIGGER full BEFORE DELETE ON running_replies
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
+  await next((await tell(crewId, 'Shall we?')).taskId, 'crew_completed');
+  expect(await history(crewId)).toEqual(['dashboard: Shall we?']);
+  database.exec('DROP TRIGGER full');
+  database.close();
+  await next((await tell(crewId, 'And now?')).taskId, 'crew_completed');
+  const round = ['ann: I am ann', 'ben: I am ben'];
+  expect(await history(crewId)).toEqual(['dashboard: Shall we?', ...round, 'dashboard: And now?', ...round]);
 });
 
 test('makes a plan first in words, and as a block once the user agrees', async () => {

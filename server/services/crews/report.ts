@@ -6,6 +6,7 @@ import {
   clearTurnSegments,
   endRunning,
   INTERRUPTION,
+  keepTrying,
   postProgress,
   takeTurnSegments,
 } from '../turns/index.ts';
@@ -78,7 +79,7 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
     hooks,
     close(): void {
       clearTurnSegments(taskId);
-      endRunning(taskId);
+      keepTrying(() => endRunning(taskId));
     },
   };
 }

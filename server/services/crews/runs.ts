@@ -1,5 +1,7 @@
 import { addListener } from '../../events/sse.ts';
 import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
+import { dropQuestion } from '../../models/messageLog.ts';
+import { saveRunningReply } from '../../models/runningReplies.ts';
 import { isCancellation, isRestIntent } from '../../runtime/crew/index.ts';
 import type { CrewAcceptance } from '../../shared/records/chat.ts';
 import type { LiveEvents } from '../../shared/records/liveEvents.ts';
@@ -9,6 +11,7 @@ import {
   CANCELLED_MESSAGE,
   type CancelAnswer,
   INTERRUPTION,
+  keepTrying,
   nameUploads,
   noteDeleted,
 } from '../turns/index.ts';
@@ -34,6 +37,8 @@ export async function runCrew(
   const taskId = newTaskId('nr-crew');
   const excerpt = userInput.slice(0, 40);
   console.log(`[NodeCrewRunner] 启动 crew: ${crewId}，taskId=${taskId}，userInput="${excerpt}"`);
+  // From this, the next start knows of a question that a kill has left. A full disk refuses it, and disturbs nobody.
+  saveRunningReply({ taskId, agentId: crewId, crewId, startedAt: new Date().toISOString(), segments: [] });
   for (let current = runs.get(crewId); current; current = runs.get(crewId)) {
     current.controller.abort(INTERRUPTION);
     await current.settled;
@@ -94,6 +99,7 @@ async function run(work: typeof answerUser, message: CrewMessage, signal: AbortS
     // In other windows, too, the crew has ended.
     if (signal.aborted && signal.reason !== INTERRUPTION) {
       report.post('cancelled', { message: CANCELLED_MESSAGE });
+      keepTrying(() => dropQuestion(taskId));
     }
     report.close();
     loopWatchdog.exit(label);

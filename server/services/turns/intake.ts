@@ -117,24 +117,30 @@ function crewOf({ agentId, jobId, data }: AgentProgressEvent): string | null {
 
 function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: string | null): void {
   const data = event.data as Partial<CrewStep & CrewFailure>;
-  if (event.type === 'crew_step_completed' && event.taskId) endRunning(event.taskId, data.agentId);
   const { code, end, output } = data;
   const isSpeech =
     event.type === 'crew_step_completed' && data.isManagerResponse && (output || isModelFault(end));
   const content = isSpeech ? (output ?? '') : describeCrewEvent(event);
-  if (data.silent || content === null) return;
-  const message: NewMessage = {
-    type: event.type,
-    from: (isSpeech && (data.agentId || data.agentName)) || 'system',
-    to: crewAddress(agentId),
-    content,
-    crewId,
-    taskId: isSpeech ? event.taskId : null,
-    steps: data.steps,
-    thinking: data.thinking,
-    durationMs: data.durationMs,
-    timestamp: new Date().toISOString(),
-    details: { end, ...(code && { failure: { code, details: data.details } }) },
-  };
-  keepTrying(() => addMessage(message));
+  const message: NewMessage | null =
+    data.silent || content === null
+      ? null
+      : {
+          type: event.type,
+          from: (isSpeech && (data.agentId || data.agentName)) || 'system',
+          to: crewAddress(agentId),
+          content,
+          crewId,
+          taskId: isSpeech ? event.taskId : null,
+          steps: data.steps,
+          thinking: data.thinking,
+          durationMs: data.durationMs,
+          timestamp: new Date().toISOString(),
+          details: { end, ...(code && { failure: { code, details: data.details } }) },
+        };
+  keepTrying(() =>
+    runTransaction(() => {
+      if (event.type === 'crew_step_completed' && event.taskId) endRunning(event.taskId, data.agentId);
+      if (message) addMessage(message);
+    }),
+  );
 }

@@ -90,10 +90,7 @@ export function storeCutReplies(): RunningReply[] {
     const cut = listRunningReplies();
     for (const { taskId, agentId, crewId, startedAt, segments } of cut) {
       deleteRunningReply(taskId, agentId);
-      if (segments.length === 0) {
-        dropQuestion(taskId);
-        continue;
-      }
+      if (segments.length === 0) continue;
       const texts = segments.flatMap(segment => (segment.type === 'text' ? segment.text : []));
       addMessage({
         type: 'chat',
@@ -106,6 +103,7 @@ export function storeCutReplies(): RunningReply[] {
         details: { startedAt, end: 'cut-off' },
       });
     }
+    for (const { taskId, segments } of cut) if (segments.length === 0) dropQuestion(taskId);
     return cut;
   });
 }
