@@ -50,7 +50,13 @@ const file = {
 };
 const SEEN = { uiEvidence: { loaded: true, bridgeReady: true, errors: [] } };
 
-const APP = { ui: { type: 'composed' }, runtime, runtimeFiles, verification: { checks: [sum, file] } };
+const APP = {
+  permissions: { network: true },
+  ui: { type: 'composed' },
+  runtime,
+  runtimeFiles,
+  verification: { checks: [sum, file] },
+};
 async function make(title: string, more: object = {}): Promise<string> {
   const { id } = await read('POST ', { title, ...APP, ...more });
   return id;
@@ -96,9 +102,11 @@ test('an app is ready once its package has worked in a clean place', async () =>
   backend = await startBackend({ env, dataDir });
   expect(await latest(id)).toMatchObject({ ready: true, stale: false });
 
-  // Whatever changes, the proof no longer holds.
-  write(id, 'runtime/server.js', `${SERVER}\n`);
+  // Whatever changes, the proof no longer holds, and what runs is no proof of what is there.
+  await read(`POST /${id}/runtime/ensure`, {});
+  write(id, 'runtime/server.js', SERVER.replace('42', '43'));
   expect(await latest(id)).toMatchObject({ ready: false, stale: true, staleReason: 'content_changed' });
+  expect(await verify(id, SEEN)).toMatchObject({ status: 'failed', businessReady: { status: 'failed' } });
 }, 60_000);
 
 test('what is missing or wrong is named', async () => {
@@ -139,6 +147,22 @@ test('what is missing or wrong is named', async () => {
   expect(result).toMatchObject({ localReady: true, ready: false, cleanImport: { status: 'failed' } });
   expect(await ask(`POST /${own}/runtime/stop`, {})).toMatchObject([200, { runtime: { status: 'stopped' } }]);
 }, 120_000);
+
+test('a proof is worth nothing when the app has changed meanwhile, or one of its programs has crashed', async () => {
+  const crashing = SERVER.replace(
+    "if (req.url === '/moved')",
+    "if (req.url === '/crash') process.exit(1); $&",
+  );
+  const id = await make('Changing', { runtimeFiles: { ...runtimeFiles, 'runtime/server.js': crashing } });
+  const verifying = verify(id, SEEN);
+  await waitUntil(() => globSync(join(temporary, 'vnxapp-clean-room-data-*')).length > 0);
+  await read(`PUT /${id}/permissions`, { grant: { network: false } });
+  expect(await verifying).toMatchObject({ stale: true, staleReason: 'runtime_changed_during_verification' });
+  expect(await verify(id, SEEN)).toMatchObject({ ready: true, stale: false });
+  const { baseUrl } = (await read(`GET /${id}/runtime`)).runtime;
+  await fetch(`${baseUrl}/crash`).catch(() => {});
+  await waitUntil(async () => (await latest(id)).staleReason === 'runtime_exited');
+}, 60_000);
 
 test('a backend that is killed takes the clean place with it', async () => {
   const id = await make('Killed', {

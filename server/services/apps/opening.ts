@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { broadcast, sseClients } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
 import { isRecord } from '../../shared/isRecord.ts';
@@ -8,6 +9,8 @@ import { Refusal } from '../../shared/refusal.ts';
 import { normalizeError } from './logs/index.ts';
 
 const PATIENCE_MS = 60_000;
+/** Without a window that can show it, nobody answers. */
+const SHOWING_MS = 30_000;
 
 /** An app that a page of the workbench was asked to open. */
 interface Opening {
@@ -36,13 +39,15 @@ export async function openApp({ id, title }: Pick<Job, 'id' | 'title'>, signal: 
 /** The same for who wants to know what its page is like. Without a window of the workbench, nobody sees it. */
 export async function showPage(appId: string): Promise<Partial<PageStatus>> {
   if (sseClients.size === 0) return { unseen: true };
-  return (await open(appId)).page;
+  const late = AbortSignal.timeout(SHOWING_MS);
+  const silence = once(late, 'abort').then(() => ({ page: { unseen: true } }));
+  return (await Promise.race([open(appId, late), silence])).page;
 }
 
-function open(appId: string, signal?: AbortSignal): Promise<Outcome> {
+function open(appId: string, signal: AbortSignal): Promise<Outcome> {
   const opening = openings.get(appId) ?? beginOpening(appId);
   opening.waiting += 1;
-  signal?.addEventListener('abort', () => {
+  signal.addEventListener('abort', () => {
     opening.waiting -= 1;
     // Nobody wants to know any more: the next one asks anew.
     if (opening.waiting === 0) endOpening(appId, opening);

@@ -18,6 +18,7 @@ import { getJob, updateJob } from '../../../models/job.ts';
 import { createStep } from '../../../models/jobSteps.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { endDisk, endSlowDisk } from '../disk/index.ts';
+import { earlierRevision } from '../verification/content.ts';
 import { checkStatically, contentRevision, latest, storeResult } from '../verification/index.ts';
 import { createContainer } from './create.ts';
 import { importRuntimeFiles } from './importFiles.ts';
@@ -164,6 +165,12 @@ test('what was found out about an app holds until the app changes', async () => 
   createStep({ jobId: id, title: 'Another' });
   expect(await latest(id)).toMatchObject({ staleReason: 'content_changed' });
   await examine();
+  // Earlier versions have named all of its files.
+  write(folder, { 'kv.json': '{"a":1}' });
+  storeResult(id, { ...(await examine()), contentRevision: await earlierRevision(getJob(id)!) });
+  expect(await latest(id)).toMatchObject({ ready: true });
+  write(folder, { 'kv.json': '{}' });
+  expect(await latest(id)).toMatchObject({ ready: true });
   await saveContainer(id, { ui, title: 'Renamed' });
   expect(await latest(id)).toMatchObject({ staleReason: 'authoring_changed' });
 });

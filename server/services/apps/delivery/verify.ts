@@ -92,6 +92,7 @@ const whyNot = (mode: VerifyWish['mode'], localReady: boolean) =>
 async function startPrograms(job: Job, hold?: boolean): Promise<VerificationStage> {
   const { status, baseUrl, runId, components, error, errorDetail, availability } = await ensureRunning(job, {
     hold,
+    asStored: true,
   });
   if (status === 'running') return stage('passed', 'programsReady', { baseUrl, runId, components });
   const details = errorDetail ?? availability ?? undefined;

@@ -1,7 +1,7 @@
 import { lstatSync, readdirSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { inside } from '../declaration/paths.ts';
-import { unlessGone } from './fileFacts.ts';
+import { statOf, unlessGone } from './fileFacts.ts';
 
 /** What packages take of a file or folder. */
 export interface PackedFile {
@@ -35,6 +35,10 @@ export function listMembers(source: string): PackedFile[] {
   walk(root, '', []);
   return members;
 }
+
+/** When one of its files was changed for the last time, in milliseconds. */
+export const lastChange = (folder: string): number =>
+  listMembers(folder).reduce((last, { file }) => Math.max(last, (file && statOf(file)?.ctimeMs) || 0), 0);
 
 const canTravel = (name: string): boolean => name !== 'runtime-data' && !name.includes('\\');
 

@@ -7,7 +7,7 @@ import { listAttempts, queryLogs } from '../logs/read.ts';
 import { type ManifestOptions, validateManifest } from '../validator/index.ts';
 import { hashPackage, hashPage, hashWhole } from './content.ts';
 import { copy, measure, planCopies } from './copies.ts';
-import { listMembers, sizeOf } from './members.ts';
+import { lastChange, listMembers, sizeOf } from './members.ts';
 import { revisionOf } from './revision.ts';
 import { listVendorFiles, readSources } from './sources.ts';
 
@@ -37,6 +37,7 @@ export const diskOperations = {
   planCopies,
   copy,
   listMembers,
+  lastChange,
   sizeOf,
   listVendorFiles,
   readSources,

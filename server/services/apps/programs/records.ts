@@ -42,6 +42,7 @@ export interface Run extends Failing, Users {
   job: Job;
   runtime: AppRuntime;
   status: ProgramStatus['status'];
+  begunAt: number;
   /** Whether a page has ever needed it. */
   wasLeased: boolean;
   startedAt: string | null;

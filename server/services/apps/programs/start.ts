@@ -18,6 +18,7 @@ export function beginRun(job: Job, runtime: AppRuntime, users: Users): Run {
     job,
     runtime,
     status: 'starting',
+    begunAt: Date.now(),
     ...users,
     wasLeased: users.clients.size > 0,
     startedAt: null,
