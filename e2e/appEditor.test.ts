@@ -198,3 +198,42 @@ test('an editor that can’t be fetched opens once the backend is back', async (
   await page.unroute('**/ContainerEditor-*.js');
   await main.getByLabel('App name').waitFor();
 });
+
+test('an app that is still loading has no changes, and its editor closes when the app is deleted', async () => {
+  await using editor = await openEditor();
+  const { page, main, press, read } = editor;
+  const { id } = await read('POST ', { title: 'Desk', ...PAGE });
+  await page.route('**/container', () => {});
+  await main.getByRole('button', { name: 'Desk' }).press('Enter');
+  await press('Compose');
+  await main.getByRole('heading', { name: 'Container Composer' }).waitFor();
+  expect(await main.getByText('Unsaved changes').count()).toBe(0);
+  await read(`DELETE /${id}`);
+  await main.getByRole('button', { name: 'New Mini App' }).first().waitFor();
+});
+
+test('the checks of an app stay in sight while its programs are off', async () => {
+  await using editor = await openEditor(withApps({ env: { VANTREL_APP_PLATFORM: 'darwin-arm64' } }));
+  const { page, main, press, read } = editor;
+  const packages = { 'darwin-arm64': { entry: 'server.js' } };
+  const check = { id: 'sum', kind: 'http', component: 'web', path: '/', expect: { includes: '42' } };
+  const { id } = await read('POST ', {
+    title: 'Desk',
+    permissions: { network: true },
+    ui: { type: 'web', source: 'remote', entry: 'https://shop.example', renderer: 'webview' },
+    runtime: { primary: 'web', processes: [{ id: 'web', kind: 'service', profile: 'node', packages }] },
+    runtimeFiles: { 'runtime/server.js': 'run();' },
+    verification: { checks: [check] },
+  });
+  await main.getByRole('button', { name: 'Desk' }).press('Enter');
+  await press('Compose');
+  await main.getByLabel('This app also needs local processes').press('Space');
+  await main.getByText('Real business verification checks').click();
+  await press('Remove check');
+  await press('+ ui');
+  await main.getByLabel('selector').fill('h1');
+  await press('Save');
+  await page.getByText('Saved', { exact: true }).waitFor();
+  const { runtime, verificationDeclaration } = await read(`GET /${id}/container`);
+  expect([runtime, verificationDeclaration.checks]).toMatchObject([null, [{ kind: 'ui', selector: 'h1' }]]);
+});

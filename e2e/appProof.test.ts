@@ -111,3 +111,25 @@ test('an agent proves a composed page that the workbench shows, and takes no pag
   expect(await verify()).toMatchObject({ uiVerified: { status: 'not_applicable' } });
   expect(await page.locator('[data-mini-app][aria-label="Mine"]').count()).toBe(1);
 });
+
+test('a website in a frame opens, and proves nothing', async () => {
+  await using agent = await startAgent('open');
+  const { env: agentEnv, ...options } = agent.options;
+  await using workbench = await openWorkbench(withApps({ ...options, env: { ...agentEnv, ...env } }));
+  const { page, backend } = workbench;
+  const { main, press } = editorOf(workbench);
+  // The workbench refuses to be shown in frames.
+  const ui = { type: 'web', source: 'remote', entry: `${backend.url}/`, renderer: 'iframe' };
+  const { id } = await appCalls(() => backend).read('POST ', {
+    title: 'Shop',
+    ...programs,
+    ui,
+    permissions: { network: true },
+  });
+  expect(await agent.use(page, 'vnxapp', { app_id: id })).toMatchObject({ opened: true });
+  await openScreen(page, 'Mini Apps');
+  await press('Compose');
+  await press('Verify');
+  await main.getByText("A page from elsewhere in a frame can't prove that it has loaded").waitFor();
+  expect(await main.getByText(SELF_CONTAINED).count()).toBe(0);
+});

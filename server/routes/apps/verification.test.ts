@@ -133,6 +133,16 @@ test('what is missing or wrong is named', async () => {
   const none = await verify(await make('No checks', { verification: undefined }), SEEN);
   expect(none).toMatchObject({ ready: false, operationalReady: false, status: 'unverified' });
 
+  // The frame has loaded, and is blank.
+  const refusing = SERVER.replace('res.end(req', "res.setHeader('X-Frame-Options', 'DENY'); $&");
+  const blank = await make('Blank', {
+    ui: { type: 'web', source: 'runtime', entry: '/' },
+    runtimeFiles: { ...runtimeFiles, 'runtime/server.js': refusing },
+  });
+  expect(await verify(blank, SEEN)).toMatchObject({
+    uiVerified: { status: 'failed', details: ['页面拒绝在框架中显示'] },
+  });
+
   // It works on this computer alone.
   const own = await make('Own', {
     runtimeFiles: { ...runtimeFiles, 'runtime/server.js': `${SERVER} process.env.HOME;` },

@@ -17,6 +17,7 @@ export default {
   pageLoaded: 'The page has loaded',
   pageUnknown: "A page from elsewhere in a frame can't prove that it has loaded",
   pageFailed: 'The page could not be loaded',
+  frameRefused: 'The page refuses to be shown in a frame',
   pageUnfinished: 'The page has not finished loading',
   pageSeen:
     'The controlled browser has opened and read the real page; that says nothing about the business checks',

@@ -17,6 +17,7 @@ export default {
   pageLoaded: '真实页面已完成加载',
   pageUnknown: '远程 iframe 无法证明页面加载结果，本次界面未验收',
   pageFailed: '真实界面加载失败',
+  frameRefused: '页面拒绝在框架中显示',
   pageUnfinished: '渲染器未完成初始化',
   pageSeen: '受控浏览器已打开并读取真实页面；这不代表业务检查通过',
   pageNotShown: '受控浏览器验收失败: {reason}',

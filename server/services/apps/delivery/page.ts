@@ -2,7 +2,14 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import { backendUrl } from '../../../shared/loopback.ts';
 import type { AppCheck, AppUi, VerificationStage, WebUi } from '../../../shared/records/apps.ts';
 import type { PageSnapshot } from '../../../shared/records/browser.ts';
+import type { Job } from '../../../shared/records/jobs.ts';
+import { canHaveBrowser } from '../../../shared/rules/browser.ts';
 import { normalizeError } from '../logs/index.ts';
+import { isWebsiteInFrame } from '../manifest/index.ts';
+import { showPage } from '../opening.ts';
+import { status } from '../programs/index.ts';
+import { checksOf } from './checks.ts';
+import { findFrameFault } from './frameFault.ts';
 import { type CheckResult, stage } from './stage.ts';
 
 export interface PageFindings {
@@ -10,8 +17,40 @@ export interface PageFindings {
   checks: CheckResult[];
 }
 
+export interface PageWish {
+  /** What the page of the workbench says that shows the app. */
+  uiEvidence?: unknown;
+  /** An agent asks, who can't see its page by himself: in this chat, or in none. */
+  chatSessionId?: string | null;
+}
+
+/** Finds out whether the page is there, and what has to be on it: from who shows it, or by having it shown to an agent. */
+export async function lookAtPage(
+  job: Job,
+  ui: AppUi,
+  { uiEvidence, chatSessionId }: PageWish,
+): Promise<PageFindings> {
+  const assertions = checksOf(job).filter(({ kind }) => kind === 'ui');
+  const judge = (evidence: unknown) => judgePage(ui, assertions, evidence);
+  if (!uiEvidence && chatSessionId === undefined) return judge(null);
+  // A frame says that it has loaded whatever there is.
+  const { entryUrl } = status(job);
+  const isInFrame = ui.type === 'web' && ui.renderer === 'iframe';
+  const fault = isInFrame && entryUrl ? await findFrameFault(entryUrl) : '';
+  if (fault) return judge({ errors: [fault] });
+  if (uiEvidence) return judge(uiEvidence);
+  if (isWebsiteInFrame(ui)) return judge({ unverified: true });
+  // The browser of the chat doesn't look for what has to be on the page.
+  if (canHaveBrowser(chatSessionId) && ui.type === 'web' && assertions.length === 0) {
+    const baseUrl = status(job).baseUrl ?? '';
+    const uiVerified = await lookInBrowser(job.id, ui, { chatSessionId, baseUrl });
+    if (uiVerified) return { uiVerified, checks: [] };
+  }
+  return judge(await showPage(job.id));
+}
+
 /** What whoever shows the page says about it. Without that, nobody has seen it. */
-export function judgePage(ui: AppUi, declared: AppCheck[], evidence: unknown): PageFindings {
+function judgePage(ui: AppUi, declared: AppCheck[], evidence: unknown): PageFindings {
   const { errors: told, unseen } = isRecord(evidence) ? evidence : { unseen: true };
   const errors = Array.isArray(told) ? told : [];
   if (!isRecord(evidence) || unseen === true) {
@@ -50,7 +89,7 @@ const HAS_NO_BROWSER = ['HOST_NOT_READY', 'HOST_DISCONNECTED', 'USER_TAKEOVER'];
  * Looks at a page in the browser of the chat in which the agent works; null when that can't show it. It tells nothing of
  * what the app does.
  */
-export async function lookInBrowser(
+async function lookInBrowser(
   appId: string,
   ui: WebUi,
   { chatSessionId, baseUrl }: { chatSessionId: string; baseUrl: string },

@@ -1,25 +1,19 @@
 import { t } from '../../../i18n/index.ts';
 import { getJob } from '../../../models/job.ts';
 import type { AppRuntime } from '../../../shared/records/appRuntime.ts';
-import type { VerificationResult, VerificationStage } from '../../../shared/records/apps.ts';
+import type { AppUi, VerificationResult, VerificationStage } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
-import { canHaveBrowser } from '../../../shared/rules/browser.ts';
-import { isWebsiteInFrame, normalizeRuntime, normalizeUi } from '../manifest/index.ts';
-import { showPage } from '../opening.ts';
+import { normalizeRuntime, normalizeUi } from '../manifest/index.ts';
 import { ensureRunning, status } from '../programs/index.ts';
 import { checkStatically, contentRevision, lossesOf, storeResult } from '../verification/index.ts';
 import { checksOf, judgeChecks, runBusinessChecks } from './checks.ts';
 import { tryPackage } from './package.ts';
-import { judgePage, lookInBrowser, type PageFindings } from './page.ts';
+import { lookAtPage, type PageFindings, type PageWish } from './page.ts';
 import { stage } from './stage.ts';
 
-export interface VerifyWish {
+export interface VerifyWish extends PageWish {
   /** `local`: whether it works here; `full`: also whether its package works elsewhere. */
   mode: 'local' | 'full';
-  /** What the page of the workbench says that shows the app. */
-  uiEvidence?: unknown;
-  /** An agent asks, who can't see its page by himself: in this chat, or in none. */
-  chatSessionId?: string | null;
   /** Nobody can see a page where this is done. */
   skipUi?: boolean;
   /** The programs run on afterwards. */
@@ -38,7 +32,7 @@ export async function verify(job: Job, wish: VerifyWish): Promise<VerificationRe
   const runtimeReady = runtime && isSaved ? await startPrograms(job, wish.hold) : found.runtimeReady;
   const losses = lossesOf(job.id);
   const declared = checksOf(job).filter(({ kind }) => !skipUi || kind !== 'ui');
-  const page = skipUi || !ui ? null : await lookAtPage(job, wish, isSaved, runtimeReady);
+  const page = skipUi || !ui ? null : await findPage(job, ui, wish, isSaved, runtimeReady);
   const results = [...(isSaved ? await runBusinessChecks(job) : []), ...(page?.checks ?? [])];
   const businessReady = judgeChecks(declared, results);
   const runtimeRunId = runtime ? status(job).runId : null;
@@ -99,30 +93,21 @@ async function startPrograms(job: Job, hold?: boolean): Promise<VerificationStag
   return error ? { status: 'failed', message: error, details } : stage('failed', 'programsNotReady', details);
 }
 
-async function lookAtPage(
+/** Looks at the page, unless that can't be there. */
+async function findPage(
   job: Job,
-  { uiEvidence, chatSessionId }: VerifyWish,
+  ui: AppUi,
+  wish: VerifyWish,
   isSaved: boolean,
   runtimeReady: VerificationStage,
 ): Promise<PageFindings> {
-  const ui = normalizeUi(job.appMeta?.ui, job.appMeta?.runtime)!;
-  const isServed = ui.type === 'web' && ui.source === 'runtime';
   const unseen = (why: 'pageWithoutPrograms' | 'pageUnsaved') => ({
     uiVerified: stage('not_applicable', why),
     checks: [],
   });
+  const isServed = ui.type === 'web' && ui.source === 'runtime';
   if (isServed && runtimeReady.status !== 'passed') return unseen('pageWithoutPrograms');
-  if (!isSaved) return unseen('pageUnsaved');
-  const assertions = checksOf(job).filter(({ kind }) => kind === 'ui');
-  if (uiEvidence || chatSessionId === undefined) return judgePage(ui, assertions, uiEvidence);
-  if (isWebsiteInFrame(ui)) return judgePage(ui, assertions, { unverified: true });
-  // The browser of the chat doesn't look for what has to be on the page.
-  if (canHaveBrowser(chatSessionId) && ui.type === 'web' && assertions.length === 0) {
-    const baseUrl = status(job).baseUrl ?? '';
-    const uiVerified = await lookInBrowser(job.id, ui, { chatSessionId, baseUrl });
-    if (uiVerified) return { uiVerified, checks: [] };
-  }
-  return judgePage(ui, assertions, await showPage(job.id));
+  return isSaved ? lookAtPage(job, ui, wish) : unseen('pageUnsaved');
 }
 
 /** Why the result no longer describes the app; null when that is still what was examined. */
