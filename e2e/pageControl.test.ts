@@ -258,6 +258,8 @@ test('what stands in a row belongs to its record, also when the list hands it ov
 test.each([
   ['the only thing that changes is what it costs', ['Tent', '23.80'], ['Tent', '24.90'], true],
   ['another one begins alike, and has come from the next row', ['Open', 'Tent'], ['Open', 'Stove'], false],
+  ['a clock goes on in front', ['00:12:33', 'Tent'], ['00:12:31', 'Tent'], true],
+  ['a time is what tells it', ['09:30', 'free'], ['11:00', 'free'], false],
   ['rows are only counted in front', ['1', 'Tent'], ['1', 'Lamp'], false],
 ])('a record stays the same, or not: %s', async (_what, before, after, isSame) => {
   const rowOf = (cells: string[]) =>

@@ -110,6 +110,7 @@ page => {
 
   return {
     pageUrl,
+    withoutAge,
     watch,
     readToken,
     isSameElement,

@@ -8,6 +8,8 @@ page => {
   const NAME_LENGTH = 60;
   /** What has more controls of a kind is a part of the page. */
   const MOST_ALIKE = 20;
+  /** Thousands of rows may begin with the same word. */
+  const MOST_COMPARED = 300;
   /** Where a name ends in a sentence, and a price, a number of things or an age begins. */
   const BREAK =
     /\s*[,;|·•]\s+|[，；、]|\s[-–—]\s|\s(?=[€$£¥]?\d+[.,]\d\d?\b|\(\d+\))|\s*(?=\d+ ?(?:[a-z]+ ago\b|\p{L}+前))/iu;
@@ -64,6 +66,8 @@ page => {
   /** A number in front may only count the rows. */
   const firstOf = ([first = '', second = '']) =>
     !/\p{L}/u.test(first) && /\p{L}/u.test(second) ? `${first} ${second}` : first;
+  /** Offers end in so many seconds. */
+  const withoutClock = words => page.withoutAge(String(words)).replace(/\d+:\d\d:\d\d/g, '');
   const countKept = (then, now) => then.filter(words => now.includes(words)).length;
   /** Whether an element still stands in the record in which the snapshot has seen it; what changes in there doesn't matter. */
   const isInSameRecord = (element, { record, words: then }) => {
@@ -71,18 +75,23 @@ page => {
     if (!record.isConnected || !page.isWithin(record, element)) return false;
     const now = wordsOf(record);
     if (String(now) === String(then)) return true;
+    const isOlder = withoutClock(now) === withoutClock(then);
     const first = firstOf(then);
-    if (firstOf(now) !== first) return false;
-    // Others may begin alike: then it is the one that has kept most of its words.
+    if (firstOf(now) !== first && !isOlder) return false;
+    // Others may begin alike: then it is the one that has kept most of its words, or has only grown older.
     const kept = countKept(then, now);
     const isAlike = other => firstOf(other) === first;
+    const isSame = (one, other) => String(one) === String(other);
     const { records } = page.control();
-    const hasCome = records.some(other => other !== then && isAlike(other) && countKept(other, now) >= kept);
+    const hasCome = records
+      .filter(other => other !== then)
+      .some(other => (isOlder ? isSame(other, now) : isAlike(other) && countKept(other, now) >= kept));
     const hasGone = () =>
       [...record.getRootNode().querySelectorAll(record.localName)]
         .filter(other => !other.contains(record) && other.textContent.includes(then[0]))
+        .slice(0, MOST_COMPARED)
         .map(wordsOf)
-        .some(other => isAlike(other) && countKept(then, other) > kept);
+        .some(other => (isOlder ? isSame(other, then) : isAlike(other) && countKept(then, other) > kept));
     return !hasCome && !hasGone();
   };
 
