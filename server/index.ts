@@ -46,6 +46,7 @@ import {
 import { atMost } from './shared/atMost.ts';
 import { endChildren } from './shared/childProcess.ts';
 import { augmentPath } from './shared/pathEnv.ts';
+import { storageCode } from './shared/storageCode.ts';
 import { removeUnfinishedFiles } from './storage/jsonFile.ts';
 import { migrateConfigLayout } from './storage/layoutMigration.ts';
 import { AGENTS_DIR } from './storage/personas/index.ts';
@@ -227,17 +228,22 @@ function shutDownAfter(signal: string, exitCode = 0): void {
   });
 }
 
+/** What a full disk has refused is lost either way. Ending would take along what still works, and start again into the same. */
+function endAfterFault(signal: string, error: unknown): void {
+  if (systemState.backend.status !== 'up' || storageCode(error) !== 'DISK_FULL') shutDownAfter(signal, 1);
+}
+
 // Whoever reads what is printed may go away. Unheard, each failed line would be a fault to report with another one.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 // The last one comes when the terminal's window is closed.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => shutDownAfter(signal));
 process.on('uncaughtException', error => {
   console.error('[FATAL] Uncaught exception:', error);
-  shutDownAfter('uncaughtException', 1);
+  endAfterFault('uncaughtException', error);
 });
 process.on('unhandledRejection', (reason, operation) => {
   console.error('[FATAL] Unhandled rejection at:', operation, 'reason:', reason);
-  shutDownAfter('unhandledRejection', 1);
+  endAfterFault('unhandledRejection', reason);
 });
 parentPort?.onMessage(message => {
   if (message.type === 'set-locale') setLocale(message.locale);

@@ -21,3 +21,14 @@ test('checks at once and as each minute begins, once each', () => {
   vi.advanceTimersByTime(120_000);
   expect(seen.at(-1)).toBe('12:32:00.000');
 });
+
+test('a check that fails ends nothing, and is made again', () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const check = vi.fn(() => {
+    throw new Error('The disk is full');
+  });
+  const stop = everyMinute(check);
+  vi.advanceTimersByTime(40_000);
+  expect(check).toHaveBeenCalledTimes(2);
+  stop();
+});

@@ -17,7 +17,12 @@ export function everyMinute(check: (now: Date) => void): () => void {
     // Timers can be a moment early.
     if (minute === lastMinute) return;
     lastMinute = minute;
-    check(now);
+    try {
+      check(now);
+    } catch (error) {
+      // Such as a full disk. The next minute comes all the same.
+      console.error('[Clock] What was due could not be done:', error);
+    }
   };
   tick();
   return () => clearTimeout(timer);

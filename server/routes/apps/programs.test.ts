@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appCalls } from '../../../testing/apps.ts';
@@ -164,6 +165,24 @@ test('a worker that ends is started again a few times, and then the app has fail
   expect(await ensure(late)).toMatchObject({ status: 'running', components: [{}, { status: 'error' }] });
   expect(hasEnded(stubbornPid(late))).toBe(true);
 }, 30_000);
+
+test('a program that ends on a full disk ends no backend', async () => {
+  const id = await make([web]);
+  await ensure(id);
+  const database = new DatabaseSync(join(backend.dataDir, 'db', 'morlith.db'));
+  database
+    .prepare(
+      `UPDATE jobs SET app_meta = json_set(app_meta, '$.verificationResult', json('{"ready":true}')) WHERE id = ?`,
+    )
+    .run(id);
+  database.exec(`CREATE TRIGGER full BEFORE UPDATE ON jobs
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
+  await ask(`POST /${id}/bridge/runtime`, { path: '/crash' });
+  await waitUntil(async () => (await stateOf(id)).status === 'error');
+  database.exec('DROP TRIGGER full');
+  database.close();
+  expect((await ensure(id)).status).toBe('running');
+});
 
 test('a start says why it fails, and can be cancelled', async () => {
   const never = { readiness: { type: 'stdout', contains: 'never', timeoutMs: 1000 } };

@@ -1,4 +1,5 @@
 import { t } from '../../i18n/index.ts';
+import { keepTrying } from '../../models/keepTrying.ts';
 import type { CrewHooks, MemberAnswer } from '../../runtime/crew/index.ts';
 import type { ProgressData, ProgressType, ReplyEnd } from '../../shared/records/chat.ts';
 import { isModelFault } from '../../shared/rules/replyEnd.ts';
@@ -6,7 +7,6 @@ import {
   clearTurnSegments,
   endRunning,
   INTERRUPTION,
-  keepTrying,
   postProgress,
   takeTurnSegments,
 } from '../turns/index.ts';

@@ -1,5 +1,6 @@
 import { addListener } from '../../events/sse.ts';
 import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
+import { keepTrying } from '../../models/keepTrying.ts';
 import { dropQuestion } from '../../models/messageLog.ts';
 import { saveRunningReply } from '../../models/runningReplies.ts';
 import { isCancellation, isRestIntent } from '../../runtime/crew/index.ts';
@@ -11,7 +12,6 @@ import {
   CANCELLED_MESSAGE,
   type CancelAnswer,
   INTERRUPTION,
-  keepTrying,
   nameUploads,
   noteDeleted,
 } from '../turns/index.ts';

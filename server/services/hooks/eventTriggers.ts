@@ -98,8 +98,8 @@ export function fireWaitingEvents(now: Date): void {
   for (const [hookId, cause] of waiting) {
     const hook = getHook(hookId);
     if (hook?.enabled && (isFiring(hookId) || !isRested(hook, now))) continue;
-    waiting.delete(hookId);
     setWaitingEvent(hookId, null);
+    waiting.delete(hookId);
     if (hook?.enabled) startFire(hook, { at: now, cause });
   }
 }

@@ -29,7 +29,6 @@ export { userEvent } from './turn/userEvent.ts';
 // What crews give their members to work with, and how they tell of it.
 
 export { noteDeleted } from './deletions.ts';
-export { keepTrying } from './keepTrying.ts';
 export { postProgress } from './progress.ts';
 export { buildAgentSystemPrompt } from './prompt/personaPrompt.ts';
 export { endRunning } from './streaming/runningReplies.ts';

@@ -1,6 +1,7 @@
 import { broadcast } from '../../events/sse.ts';
 import { titleForUsers } from '../../models/appWorkflows.ts';
 import { runTransaction } from '../../models/db.ts';
+import { keepTrying } from '../../models/keepTrying.ts';
 import { addMessage, crewAddress, type NewMessage } from '../../models/messageLog.ts';
 import type {
   AgentProgressEvent,
@@ -15,7 +16,6 @@ import { appsOfTasks } from './appChats.ts';
 import { describeCrewEvent } from './crewNotices.ts';
 import { crewOfJob } from './crewOf.ts';
 import { isForNobody } from './deletions.ts';
-import { keepTrying } from './keepTrying.ts';
 import { beginAnew, endRunning, turnStarts } from './streaming/runningReplies.ts';
 import { isTaskEnd, keepsReply, type TaskEnd } from './taskEnds.ts';
 

@@ -1,8 +1,8 @@
 import { runTransaction } from '../../models/db.ts';
+import { keepTrying } from '../../models/keepTrying.ts';
 import { setMessageState } from '../../models/messageLog.ts';
 import { saveRunningReply } from '../../models/runningReplies.ts';
 import { enterWaiting } from '../../runtime/conversation/index.ts';
-import { keepTrying } from './keepTrying.ts';
 
 /**
  * The turn of a message has come, or it was given up before; either way the agent has heard it from now on. A reply without

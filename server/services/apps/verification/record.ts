@@ -1,4 +1,5 @@
 import { getJob, updateJob } from '../../../models/job.ts';
+import { keepTrying } from '../../../models/keepTrying.ts';
 import type { VerificationResult } from '../../../shared/records/apps.ts';
 
 /** Keeps a result with its app. */
@@ -29,6 +30,7 @@ export function invalidate(appId: string, reason = 'verification_invalidated'): 
     staleReason: reason,
     invalidatedAt: new Date().toISOString(),
   };
-  storeResult(appId, stale);
+  // A program that ends on a full disk must not take others along.
+  keepTrying(() => storeResult(appId, stale));
   return stale;
 }

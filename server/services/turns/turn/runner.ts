@@ -1,3 +1,4 @@
+import { keepTrying } from '../../../models/keepTrying.ts';
 import { setMessageState } from '../../../models/messageLog.ts';
 import { translateLlmError } from '../../../runtime/llm/index.ts';
 import { modelFaultOf } from '../../../runtime/turn/index.ts';
@@ -6,7 +7,6 @@ import type { Acceptance } from '../../../shared/records/chat.ts';
 import { nameOfFailure } from '../../../shared/refusal.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 import { saveTurnMemory } from '../../knowledge/index.ts';
-import { keepTrying } from '../keepTrying.ts';
 import { takeTurnSegments } from '../streaming/turnSegments.ts';
 import type { TurnMessage } from '../turnMessage.ts';
 import { CANCELLED_MESSAGE, INTERRUPTION, type TurnReport } from '../turnReport.ts';

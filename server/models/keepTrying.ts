@@ -8,15 +8,16 @@ let timer: NodeJS.Timeout | undefined;
 export function keepTrying(write: () => void): void {
   unstored.add(write);
   clearTimeout(timer);
-  for (const each of unstored) tryToStore(each);
+  // What one of them sets off may have stored others.
+  for (const each of [...unstored]) if (unstored.delete(each)) tryToStore(each);
   if (unstored.size > 0) timer = setTimeout(keepTrying, REST_MS, () => {}).unref();
 }
 
 function tryToStore(write: () => void): void {
   try {
     write();
-    unstored.delete(write);
   } catch (error) {
-    console.error('[Storage] What is new in a chat is not stored yet:', (error as Error).message);
+    unstored.add(write);
+    console.error('[Storage] Something is not stored yet:', (error as Error).message);
   }
 }
