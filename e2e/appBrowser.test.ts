@@ -129,16 +129,20 @@ test('an agent proves an app by looking at its page in the browser of the chat',
   });
   const page = await desktop.workbench();
   const packages = { 'darwin-arm64': { entry: 'server.js' } };
+  const app = (entry: string, checks: object[] = []) => ({
+    title: 'Sums',
+    ui: { type: 'web', source: 'runtime', entry, renderer: 'webview' },
+    runtime: { primary: 'web', processes: [{ id: 'web', kind: 'service', profile: 'node', packages }] },
+    runtimeFiles: { 'runtime/server.js': SERVER },
+    verification: {
+      checks: [
+        { id: 'sum', kind: 'http', component: 'web', path: '/', expect: { includes: '42' } },
+        ...checks,
+      ],
+    },
+  });
   const verify = async (entry: string) => {
-    const { id } = await ask(page, 'POST ', {
-      title: 'Sums',
-      ui: { type: 'web', source: 'runtime', entry, renderer: 'webview' },
-      runtime: { primary: 'web', processes: [{ id: 'web', kind: 'service', profile: 'node', packages }] },
-      runtimeFiles: { 'runtime/server.js': SERVER },
-      verification: {
-        checks: [{ id: 'sum', kind: 'http', component: 'web', path: '/', expect: { includes: '42' } }],
-      },
-    });
+    const { id } = await ask(page, 'POST ', app(entry));
     return agent.use(page, 'vnxapp', { app_id: id });
   };
   expect(await verify('/')).toMatchObject({ ready: true, uiVerified: { details: { title: 'Sums' } } });
@@ -146,4 +150,12 @@ test('an agent proves an app by looking at its page in the browser of the chat',
     ready: false,
     uiVerified: { status: 'failed', message: expect.stringContaining('HTTP 500') },
   });
+
+  // What has to be on the page is looked for where the workbench shows it.
+  const shows = (text: string) => [{ id: 'text', kind: 'ui', selector: 'body', expect: { includes: text } }];
+  const { id } = await ask(page, 'POST ', app('/', shows('42')));
+  const proof = () => agent.use(page, 'vnxapp', { app_id: id });
+  expect(await proof()).toMatchObject({ ready: true });
+  await ask(page, `PUT /${id}/container`, app('/', shows('43')));
+  expect(await proof()).toMatchObject({ ready: false, businessReady: { details: [{ id: 'text' }] } });
 });
