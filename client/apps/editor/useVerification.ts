@@ -46,6 +46,7 @@ export function useVerification(container: Container, seen: ShallowRef<PageEvide
     if ((!container.id || container.isDirty) && !(await container.save())) return;
     isRunning.value = true;
     try {
+      const revision = container.stored?.authoringRevision;
       if (container.draft?.kind !== 'none') {
         seen.value = null;
         looks.value += 1;
@@ -53,7 +54,7 @@ export function useVerification(container: Container, seen: ShallowRef<PageEvide
       }
       // Whoever goes on writing has another app in mind.
       if (container.isDirty) return;
-      const { verification } = await api.verifyApp(container.id!, seen.value ?? undefined);
+      const { verification } = await api.verifyApp(container.id!, seen.value ?? undefined, revision);
       await proof.load();
       if (verification.ready) toast.success(t('apps.editor.verifyReady'));
       else toast.warn(endingOf(verification) || t('apps.editor.verifyIncomplete'), WARNING_MS);

@@ -30,12 +30,12 @@ export const appAuthoringApi = {
   syncAppWorkflow: (id: string, alias: string, expectedRevision: string) =>
     request<Saved>('POST', url`/api/apps/${id}/workflows/${alias}/sync`, { expectedRevision }),
 
-  /** `uiEvidence` is what the canvas has reported of the saved page. */
-  verifyApp: (id: string, uiEvidence?: object) =>
+  /** `uiEvidence` is what the canvas has reported of the page as it was saved with this revision. */
+  verifyApp: (id: string, uiEvidence?: object, uiRevision?: string) =>
     request<{ verification: VerificationResult }>(
       'POST',
       url`/api/apps/${id}/verify`,
-      { uiEvidence },
+      { uiEvidence, uiRevision },
       PATIENT,
     ),
   /** What was found out about it, and whether that still holds; null before the first time. */

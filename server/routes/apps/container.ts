@@ -67,8 +67,13 @@ export function setupAppContainerRoutes(app: Express): void {
     res.json({ success: true, ...page, ...known });
   });
   app.post('/api/apps/:id/verify', async (req, res) => {
-    const { mode, uiEvidence } = req.body;
-    const wish = { mode: mode === 'local' ? ('local' as const) : ('full' as const), uiEvidence, hold: true };
+    const { mode, uiEvidence, uiRevision } = req.body;
+    const wish = {
+      mode: mode === 'local' ? ('local' as const) : ('full' as const),
+      uiEvidence,
+      uiRevision,
+      hold: true,
+    };
     const job = publishedApp(req.params.id);
     const verify = () => apps.verify(job, wish);
     const failure = { status: 400, always: true };

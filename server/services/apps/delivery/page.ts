@@ -4,6 +4,7 @@ import type { AppCheck, AppUi, VerificationStage, WebUi } from '../../../shared/
 import type { PageSnapshot } from '../../../shared/records/browser.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { canHaveBrowser } from '../../../shared/rules/browser.ts';
+import { authoringRevision } from '../authoring/view.ts';
 import { normalizeError } from '../logs/index.ts';
 import { isWebsiteInFrame } from '../manifest/index.ts';
 import { showPage } from '../opening.ts';
@@ -20,6 +21,8 @@ export interface PageFindings {
 export interface PageWish {
   /** What the page of the workbench says that shows the app. */
   uiEvidence?: unknown;
+  /** The authoring revision that it shows, if it isn't that of now by its nature. */
+  uiRevision?: unknown;
   /** An agent asks, who can't see its page by himself: in this chat, or in none. */
   chatSessionId?: string | null;
 }
@@ -28,11 +31,13 @@ export interface PageWish {
 export async function lookAtPage(
   job: Job,
   ui: AppUi,
-  { uiEvidence, chatSessionId }: PageWish,
+  { uiEvidence, uiRevision, chatSessionId }: PageWish,
 ): Promise<PageFindings> {
   const assertions = checksOf(job).filter(({ kind }) => kind === 'ui');
   const judge = (evidence: unknown) => judgePage(ui, assertions, evidence);
   if (!uiEvidence && chatSessionId === undefined) return judge(null);
+  // Somebody may have saved another page since that one was shown.
+  if (uiRevision !== undefined && uiRevision !== (await authoringRevision(job))) return judge(null);
   // A frame says that it has loaded whatever there is.
   const { entryUrl } = status(job);
   const isInFrame = ui.type === 'web' && ui.renderer === 'iframe';
