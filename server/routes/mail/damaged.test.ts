@@ -65,11 +65,21 @@ test.each(damages)(
   },
 );
 
-test('an emptied mail database is told like a damaged one', async () => {
+test('an emptied mail database is told like a damaged one, and what its log holds is taken over', async () => {
   await using backend = await startBackend({
-    prepare: dataDir => writeFileSync(fillMailbox(dataDir), ''),
+    prepare(dataDir) {
+      const store = new MailDatabase(dataDir);
+      const secrets = new MailSecrets(dataDir);
+      addMailAccount({ store, secrets } as Parameters<typeof addMailAccount>[0], { enabled: 0 });
+      // As a killed backend leaves it.
+      const log = readFileSync(`${store.file}-wal`);
+      store.close();
+      writeFileSync(`${store.file}-wal`, log);
+      writeFileSync(store.file, '');
+    },
   });
-  const { faults } = await backend.json('/api/mail/accounts');
+  const { accounts, faults } = await backend.json('/api/mail/accounts');
+  expect(accounts).toMatchObject([{ id: 'mail-1' }]);
   expect(faults).toEqual([expect.stringContaining('mail.db.damaged-')]);
 });
 

@@ -1,10 +1,22 @@
-import { closeSync, constants, copyFileSync, openSync, readSync, rmSync, statSync, writeSync } from 'node:fs';
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  openSync,
+  readSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeSync,
+} from 'node:fs';
 import Database from 'better-sqlite3';
 
 /** Where the first page of a database says how many pages there are, and then which of them are free. */
 const PAGE_COUNT_AT = 28;
 const FREE_PAGES_AT = 32;
 const PAGE_BYTES = 4096;
+/** What SQLite keeps beside a file. */
+export const COMPANIONS = ['-wal', '-shm'];
 
 /**
  * Opens a damaged file of mail to read what is left. One whose first page is lost gets that of a new file, in a copy: both
@@ -14,10 +26,14 @@ export function openDamaged(
   file: string,
   newFile: string,
 ): { db: Database.Database; close: () => void } | null {
+  // Beside an empty file, SQLite would delete the log, which may hold all that was written lately.
+  if (statSync(file).size === 0) truncateSync(file, PAGE_BYTES);
   const db = tryToOpen(file);
   if (db) return { db, close: () => db.close() };
   const copy = `${file}.copy`;
-  const remove = () => rmSync(copy, { force: true });
+  const remove = () => {
+    for (const end of ['', ...COMPANIONS]) rmSync(copy + end, { force: true });
+  };
   try {
     copyFileSync(file, copy, constants.COPYFILE_FICLONE);
     replaceFirstPage(copy, newFile);

@@ -3,12 +3,10 @@ import { join } from 'node:path';
 import type Database from 'better-sqlite3';
 import { asideName, setAside } from '../setAside.ts';
 import { openFile } from './open.ts';
-import { openDamaged } from './openDamaged.ts';
+import { COMPANIONS, openDamaged } from './openDamaged.ts';
 
 /** What no mail server has, in an order in which each finds what it refers to. */
 const OWN_TABLES = ['mail_accounts', 'mail_drafts', 'mail_outbox', 'mail_send_attempts'];
-/** What SQLite keeps beside a file. */
-const COMPANIONS = ['-wal', '-shm'];
 
 /**
  * Sets the damaged database of a mail folder aside, and puts one in its place that holds what can still be read of the
