@@ -307,11 +307,11 @@ test('the page of an app’s own program comes back after a stop and after a res
   await backend.stop('SIGKILL');
   const env = { ...options.env, PORT: new URL(backend.url).port };
   await using _again = await startBackend({ ...options, prepare: undefined, dataDir: backend.dataDir, env });
-  await expect.poll(state, { timeout: 30_000 }).toBe('running');
+  await expect.poll(state).toBe('running');
   await seePage();
 
   await page.reload();
-  await expect.poll(state, { timeout: 30_000 }).toBe('stopped');
+  await expect.poll(state).toBe('stopped');
 });
 
 test('a website gets nothing of what an app may do, however the page of the app leads to it', async () => {

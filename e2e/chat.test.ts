@@ -1,7 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../testing/backend.ts';
@@ -55,7 +54,8 @@ test.each(looks)(
     // The reply ends before the page hears live events again.
     await page.route('**/api/events', async route => {
       isReloaded.resolve();
-      await sleep(1000);
+      const history = '/api/messages/history?agentId=agent-001';
+      await waitUntil(async () => JSON.stringify(await workbench.backend.json(history)).includes('three'));
       await route.continue();
     });
     await page.reload();

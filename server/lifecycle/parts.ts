@@ -33,7 +33,12 @@ export async function stopParts(): Promise<void> {
   isStopping = true;
   const deadline = Date.now() + STOP_TIMEOUT_MS;
   for (let part = running.pop(); part; part = running.pop()) {
-    await atMost(Math.max(deadline - Date.now(), 0), stopPart(part));
+    let hasEnded = false;
+    const ending = stopPart(part).then(() => {
+      hasEnded = true;
+    });
+    await atMost(Math.max(deadline - Date.now(), 0), ending);
+    if (!hasEnded) console.warn(`[Shutdown] ${part.name} takes too long: the backend ends without it`);
   }
 }
 

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
+import { growthOf, STEADY } from '../../../testing/growth.ts';
 import { cleanMailHtml } from './cleanHtml.ts';
 
 const images = new Map([['logo@x', 'blob:own']]);
@@ -64,8 +65,7 @@ test('nothing that is taken out of a style leaves an address behind', () => {
 });
 
 test('a style of any length takes no time', () => {
-  const started = performance.now();
-  for (const text of ['url(', 'a', 'a:', 'url ', '@import', ' '])
-    clean(`<p style="${text.repeat(100_000)}">a</p>`);
-  expect(performance.now() - started).toBeLessThan(3000);
+  for (const text of ['url(', 'a', 'a:', 'url ', '@import', ' ']) {
+    expect(growthOf(size => clean(`<p style="${text.repeat(size)}">a</p>`), 10_000)).toBeLessThan(STEADY);
+  }
 });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { growthOf, STEADY } from '../../../testing/growth.ts';
 import { plainTextBody } from './plainText.ts';
 
 test.each([
@@ -17,7 +18,7 @@ test('shows every character, and takes no time over a hostile text', () => {
   expect(plainTextBody('<b>"x"</b> https://a.example/"onclick=y')).toContain(
     '&lt;b&gt;&quot;x&quot;&lt;/b&gt;',
   );
-  const started = performance.now();
-  for (const part of ['a@', 'www.', 'a.b@c.', 'http://', '))', 'a']) plainTextBody(part.repeat(300_000));
-  expect(performance.now() - started).toBeLessThan(3000);
+  for (const part of ['a@', 'www.', 'a.b@c.', 'http://', '))', 'a']) {
+    expect(growthOf(size => plainTextBody(part.repeat(size)), 30_000)).toBeLessThan(STEADY);
+  }
 });

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openBridge } from './bridge.ts';
 
@@ -16,6 +15,14 @@ afterEach(() => channel.port1.close());
 
 const say = (message: object) => channel.port2.postMessage({ ns: 'vnxapp', ...message });
 
+/** Messages arrive in order: with this answer, all before it are there. */
+async function isHeard(): Promise<void> {
+  const call = vnx.storage.get('last');
+  await expect.poll(() => asked.at(-1)?.args).toEqual({ key: 'last' });
+  say({ id: asked.at(-1)!.id, ok: true });
+  await call;
+}
+
 test('each call gets its own answer, in whatever order they come', async () => {
   const heard: unknown[] = [];
   const onChunk = (text: string) => {
@@ -24,11 +31,12 @@ test('each call gets its own answer, in whatever order they come', async () => {
   };
   const chat = vnx.chat('agent-001', 'Hi', { onChunk });
   const value = vnx.storage.get('a');
-  await sleep(20);
-  expect(asked).toEqual([
-    { ns: 'vnxapp', id: 'c1', method: 'chat', args: { agentId: 'agent-001', message: 'Hi' } },
-    { ns: 'vnxapp', id: 'c2', method: 'storage.get', args: { key: 'a' } },
-  ]);
+  await expect
+    .poll(() => asked)
+    .toEqual([
+      { ns: 'vnxapp', id: 'c1', method: 'chat', args: { agentId: 'agent-001', message: 'Hi' } },
+      { ns: 'vnxapp', id: 'c2', method: 'storage.get', args: { key: 'a' } },
+    ]);
   say({ id: 'c9', ok: true, result: 'for nobody' });
   channel.port2.postMessage({ ns: 'other', id: 'c1', ok: true });
   say({ id: 'c1', chunk: 'He' });
@@ -38,7 +46,7 @@ test('each call gets its own answer, in whatever order they come', async () => {
   say({ id: 'c1', ok: true, result: 'Hello' });
   say({ id: 'c1', chunk: 'too late' });
   expect(await chat).toBe('Hello');
-  await sleep(20);
+  await isHeard();
   expect(heard).toEqual(['He', null]);
 });
 
@@ -55,7 +63,7 @@ test('the page is described once', async () => {
   say({ type: 'init', payload: { locale: 'en' } });
   const first = await vnx.ready();
   say({ type: 'init', payload: { locale: 'zh-CN' } });
-  await sleep(20);
+  await isHeard();
   expect(first).toEqual({ locale: 'en' });
   expect(await vnx.ready()).toBe(first);
 });

@@ -1,7 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appCalls } from '../../../testing/apps.ts';
 import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
@@ -21,6 +20,7 @@ const SERVER = `
 const { createServer } = require('node:http');
 console.log('key in the output');
 createServer((req, res) => {
+  if (req.url === '/busy') console.log('busy');
   if (req.url === '/busy') for (const end = Date.now() + 2500; Date.now() < end; );
   if (req.url === '/crash') process.exit(7);
   if (req.url === '/ill') globalThis.isIll = true;
@@ -108,7 +108,11 @@ test('a busy program is left alone, and an ill, failed or changed one is replace
   const id = await make([web]);
   const { runId } = await ensure(id);
   const busy = call(id, '/busy');
-  await sleep(200);
+  const isBusy = async () => {
+    const { entries } = await read(`GET /${id}/runtime/logs?componentId=web`);
+    return entries.some(({ text }: any) => text === 'busy');
+  };
+  await waitUntil(isBusy);
   expect((await ensure(id)).runId).toBe(runId);
   expect(await busy).toHaveProperty('pid');
 
@@ -263,9 +267,8 @@ test('nothing runs on when its app or the backend has ended', async () => {
   backend = await startBackend({ env: ENV, dataDir });
   await ensure(left);
   const again = [(await call(left)).pid, stubbornPid(left)];
-  const start = Date.now();
   await backend.stop();
   expect(again.every(hasEnded)).toBe(true);
-  expect(Date.now() - start).toBeLessThan(8000);
+  expect(backend.output()).not.toContain('takes too long');
   rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
 }, 60_000);

@@ -3,13 +3,12 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startBackend, type TestBackend } from '../../../testing/backend.ts';
 import { type ImapServer, mail, startImapServer } from '../../../testing/imap/index.ts';
+import { PATIENCE } from '../../../testing/patience.ts';
 import { startSmtpServer } from '../../../testing/smtpServer.ts';
 
 let server: ImapServer;
 let backend: TestBackend;
 let accountId: string;
-
-const WAIT = { timeout: 15_000 };
 
 beforeAll(async () => {
   server = await startImapServer();
@@ -21,7 +20,7 @@ beforeAll(async () => {
   server.folder('INBOX').add(mail({ subject: 'A', headers, text: '<script>1</script>' }));
   server.folder('INBOX').add(mail({ subject: '', text: 'harvest' }), ['\\Seen']);
   accountId = (await ask('/accounts', account())).account.id;
-  await vi.waitFor(async () => expect((await ask('/threads')).items).toHaveLength(2), WAIT);
+  await vi.waitFor(async () => expect((await ask('/threads')).items).toHaveLength(2), PATIENCE);
 });
 afterAll(async () => {
   await backend[Symbol.asyncDispose]();
@@ -186,7 +185,7 @@ test('a backend that is killed while it sends leaves the decision to the user', 
   expect(changed).toMatchObject({ subject: 'Once', text: 'Hi' });
   smtp.fallSilent();
   const sending = json(`/drafts/${draft.id}/send`, { method: 'POST' }).catch(() => null);
-  await vi.waitFor(() => expect(smtp.mails).toHaveLength(1), WAIT);
+  await vi.waitFor(() => expect(smtp.mails).toHaveLength(1), PATIENCE);
   await first.stop('SIGKILL');
   await sending;
 

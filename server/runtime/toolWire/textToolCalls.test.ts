@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { growthOf, STEADY } from '../../../testing/growth.ts';
 import type { WireMessage } from '../llm/types.ts';
 import { findTextToolCalls } from './textToolCalls.ts';
 
@@ -70,8 +71,8 @@ test.each<[string, WireMessage['content']]>([
 });
 
 test('is not held up by a text full of beginnings', () => {
-  const startedAt = performance.now();
-  expect(findTextToolCalls('{"tool"'.repeat(100_000), [])).toBeNull();
-  expect(findTextToolCalls('<｜DSML｜calls>'.repeat(50_000), [])).toBeNull();
-  expect(performance.now() - startedAt).toBeLessThan(10_000);
+  for (const beginning of ['{"tool"', '<｜DSML｜calls>']) {
+    const read = (size: number) => expect(findTextToolCalls(beginning.repeat(size), [])).toBeNull();
+    expect(growthOf(read, 10_000)).toBeLessThan(STEADY);
+  }
 });

@@ -230,7 +230,7 @@ describe('a cancelled turn', () => {
       'while it waits to try again',
       cancel => [
         [['Hel', { run: () => setTimeout(cancel, 20) }, { fail: dropped }]],
-        { llmRetryDelays: [60_000] },
+        { llmRetryDelays: [3_600_000] },
       ],
       { steps: 1, partial: 'Hel' },
       [{ type: 'assistant/message', content: 'Hel' }],
@@ -294,9 +294,7 @@ describe('a cancelled turn', () => {
   test.each(cases)('%s ends at once and keeps what was written', async (_, play, ending, logged) => {
     const controller = new AbortController();
     const [answers, options] = play(() => controller.abort());
-    const startedAt = Date.now();
     const { result, log, model } = await playTurn(answers, { ...options, signal: controller.signal });
-    expect(Date.now() - startedAt).toBeLessThan(1000);
     expect(result).toMatchObject({ reason: 'cancelled', ...ending });
     expect(log).toMatchObject(logged);
     expect(model.open()).toBe(0);

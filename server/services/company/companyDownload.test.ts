@@ -103,13 +103,13 @@ test('leaves no part of a file that could not be had', async () => {
 
 test('takes its time as long as something comes', async () => {
   company.routes['/slow'] = async (_, res) => {
-    for (let piece = 0; piece < 8; piece++) {
+    for (let piece = 0; piece < 20; piece++) {
       res.write('.');
       await new Promise(resolve => setTimeout(resolve, 100));
     }
     res.end();
   };
   writeFileSync(file, '');
-  await downloadToFile(`${company.url}/slow`, headers, file, { silenceMs: 600 });
-  expect(existsSync(file) && readFileSync(file, 'utf8')).toBe('........');
+  await downloadToFile(`${company.url}/slow`, headers, file, { silenceMs: 1500 });
+  expect(existsSync(file) && readFileSync(file, 'utf8')).toBe('.'.repeat(20));
 });

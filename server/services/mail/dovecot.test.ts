@@ -4,10 +4,9 @@ import { startBackend } from '../../../testing/backend.ts';
 import { hasDovecot, startDovecot } from '../../../testing/dovecot.ts';
 import { mail } from '../../../testing/imap/index.ts';
 import { addMailAccount, openMailBase, startActions } from '../../../testing/mail.ts';
+import { PATIENCE } from '../../../testing/patience.ts';
 import type { MailActionType } from '../../shared/records/mail.ts';
 import { performAction } from './actions/index.ts';
-
-const WAIT = { timeout: 15_000, interval: 50 };
 
 /** As another mail program of the user. */
 async function connect({
@@ -65,10 +64,10 @@ test.skipIf(!hasDovecot)(
       imap.start();
       await vi.waitFor(
         () => expect(base.events('mail_account_updated').at(-1).syncStatus).toBe('idle'),
-        WAIT,
+        PATIENCE,
       );
       server.deliver(mail({ subject: 'D' }));
-      await vi.waitFor(() => expect(subjects('INBOX')).toBe('A B C D'), WAIT);
+      await vi.waitFor(() => expect(subjects('INBOX')).toBe('A B C D'), PATIENCE);
       expect(base.events('mail_message_received')).toMatchObject([{ subject: 'D' }]);
 
       await act('star', 'A');
@@ -152,7 +151,7 @@ test.skipIf(!hasDovecot)(
     const login = { email: server.user, password: server.pass, imapHost: '127.0.0.1', smtpHost: '127.0.0.1' };
     const { account } = await ask('/accounts', { ...login, imapPort: server.port, imapSecurity: 'none' });
     const threads = async (query = ''): Promise<any[]> => (await ask(`/threads?query=${query}`)).items;
-    await vi.waitFor(async () => expect(await threads()).toHaveLength(6), WAIT);
+    await vi.waitFor(async () => expect(await threads()).toHaveLength(6), PATIENCE);
 
     const accountId = account.id;
     const invoices = await threads('subject:invoice');
@@ -210,7 +209,7 @@ test.skipIf(!hasDovecot)(
     );
     await vi.waitFor(
       async () => expect((await folders()).map(({ path }) => path)).not.toContain('Suppliers'),
-      WAIT,
+      PATIENCE,
     );
     expect((await threads()).filter(thread => thread.unfinished)).toEqual([]);
     await program.logout();

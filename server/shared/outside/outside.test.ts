@@ -57,19 +57,19 @@ test('uploads a file with its length, also where a redirect sends it', async () 
 
 test('limits silence but not the whole time, and the size of what arrives', async () => {
   routes['/slow'] = async (_, res) => {
-    for (let piece = 0; piece < 6; piece++) {
+    for (let piece = 0; piece < 20; piece++) {
       res.write('.');
       await new Promise(resolve => setTimeout(resolve, 100));
     }
     res.end();
   };
-  const slow = await fetchOutside(url('/slow'), { silenceMs: 400 });
-  expect((await readBytes(slow, 6)).toString()).toBe('......');
+  const slow = await fetchOutside(url('/slow'), { silenceMs: 1500 });
+  expect((await readBytes(slow, 20)).toString()).toBe('.'.repeat(20));
 
   routes['/mute'] = () => {};
   await expect(fetchOutside(url('/mute'), { silenceMs: 100 })).rejects.toMatchObject({ code: 'SILENT' });
   routes['/stalls'] = (_, res) => void res.write('a part');
-  const stalled = await fetchOutside(url('/stalls'), { silenceMs: 100 });
+  const stalled = await fetchOutside(url('/stalls'), { silenceMs: 1000 });
   await expect(saveToFile(stalled, file, 100)).rejects.toMatchObject({ code: 'SILENT' });
   expect(existsSync(file)).toBe(false);
 

@@ -90,10 +90,12 @@ const hasEnded = (pid: number) => () => {
 
 test('the time-out ends a program with all it has started, also when something holds the outputs', async () => {
   const { command, grandchild } = hanging();
-  const startedAt = performance.now();
-  const escaped = 'setsid sleep 8 & ';
-  expect(await runProgram(escaped + command, [], { shell: true, timeoutMs: 300 })).toBe('timed out');
-  expect(performance.now() - startedAt).toBeLessThan(6000);
+  const file = join(folder, 'escaped.pid');
+  const escaped = `setsid sleep 300 & echo $! > ${file}; `;
+  expect(await runProgram(escaped + command, [], { shell: true, timeoutMs: 1000 })).toBe('timed out');
+  const holder = Number(readFileSync(file, 'utf8'));
+  expect(hasEnded(holder)()).toBe(false);
+  process.kill(holder);
   await waitUntil(hasEnded(grandchild()));
 });
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { appendFileSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { waitUntil } from '../../../../testing/backend.ts';
 import { setLocale } from '../../../i18n/index.ts';
 import { initDb } from '../../../models/db.ts';
 import { endSlowDisk } from '../disk/index.ts';
@@ -73,7 +74,8 @@ test('pages of the log fit together, across programs and starts', async () => {
     for (const name of readdirSync(folderOf(appId))) {
       if (name.startsWith(`run-${attempt}.`)) utimesSync(join(folderOf(appId), name), attempt, attempt);
     }
-    await new Promise(resolve => setTimeout(resolve, 2));
+    const written = Date.now();
+    await waitUntil(() => Date.now() > written);
   }
   appendFileSync(join(folderOf(appId), 'run-6.1.jsonl'), '{"half of a li');
   // Of each program the newest five starts are kept.

@@ -6,7 +6,6 @@ import { say, withModel } from '../../../../testing/chat.ts';
 import { type FeishuPlatform, startFeishuPlatform } from '../../../../testing/feishuPlatform.ts';
 import { type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
 
-const PATIENCE = { timeout: 60_000, interval: 20 };
 /** What people read in place of an answer. */
 const SORRY = 'Sorry, your message canâ€™t be answered right now; please try again later.';
 
@@ -41,7 +40,7 @@ const queue = async () => (await backend.json('/api/connectors/feishu/queue')).q
 const link = () => status().then(({ verificationUrl }) => verificationUrl);
 /** What was sent since the last time. */
 const answered = async (...texts: string[]) => {
-  await expect.poll(() => platform.sent.slice(seen).map(({ text }) => text), PATIENCE).toEqual(texts);
+  await expect.poll(() => platform.sent.slice(seen).map(({ text }) => text)).toEqual(texts);
   seen += texts.length;
 };
 let seen = 0;
@@ -51,9 +50,9 @@ const open = async () => Object.fromEntries((await queue()).pending.map((m: any)
 test('creates the app, then signs the user in', async () => {
   expect(await post('start')).toMatchObject({ success: false, code: 'CONNECTOR_FEISHU_NOT_AUTHORIZED' });
   expect(await post('login')).toMatchObject({ success: true, loginStatus: 'waiting', verificationUrl: null });
-  await expect.poll(link, PATIENCE).toBe('https://open.feishu.cn/page/cli?user_code=1');
+  await expect.poll(link).toBe('https://open.feishu.cn/page/cli?user_code=1');
   platform.hasApp = true;
-  await expect.poll(link, PATIENCE).toMatch(/flow=1$/);
+  await expect.poll(link).toMatch(/flow=1$/);
   expect(await status()).toMatchObject({
     authStatus: 'configured',
     botStatus: 'authorized',
@@ -111,19 +110,19 @@ test('goes on after lost connections and a time without network, which changes n
   platform.isOnline = false;
   platform.dropStream();
   const lost = { status: 'degraded', lastError: expect.stringMatching(/tries again/) };
-  await expect.poll(status, PATIENCE).toMatchObject({ ...lost, authStatus: 'authorized', enabled: true });
+  await expect.poll(status).toMatchObject({ ...lost, authStatus: 'authorized', enabled: true });
   platform.isOnline = true;
-  await expect.poll(status, PATIENCE).toMatchObject({ status: 'running' });
+  await expect.poll(status).toMatchObject({ status: 'running' });
 
   // The network fails between the question and the answer.
   const away = Promise.withResolvers<void>();
   model.answer([{ until: away.promise }, { text: 'Back' }]);
   platform.say('oc_1', 'still there?');
-  await expect.poll(open, PATIENCE).toEqual({ 'still there?': 'waiting' });
+  await expect.poll(open).toEqual({ 'still there?': 'waiting' });
   platform.isOnline = false;
   away.resolve();
   const unsent = { lastError: expect.stringMatching(/dial tcp/) };
-  await expect.poll(queue, PATIENCE).toMatchObject({ pending: [unsent] });
+  await expect.poll(queue).toMatchObject({ pending: [unsent] });
   platform.isOnline = true;
   await answered('Back');
 });
@@ -133,7 +132,7 @@ test('goes on after a stop with what was asked, and forgets what the user discar
   model.answer([{ until: slow.promise }, { text: 'First' }], 'Second');
   platform.say('oc_1', 'first');
   platform.say('oc_1', 'second');
-  await expect.poll(open, PATIENCE).toEqual({ first: 'waiting', second: 'queued' });
+  await expect.poll(open).toEqual({ first: 'waiting', second: 'queued' });
   await post('stop');
   expect(await queue()).toMatchObject({
     pending: [{ status: 'waiting' }, { status: 'queued' }],
@@ -146,11 +145,11 @@ test('goes on after a stop with what was asked, and forgets what the user discar
   model.answer([{ until: new Promise(() => {}) }], 'Fourth');
   platform.say('oc_1', '@Agent ann third');
   platform.say('oc_1', '@Agent ben fourth');
-  await expect.poll(open, PATIENCE).toEqual({ third: 'waiting', fourth: 'queued' });
+  await expect.poll(open).toEqual({ third: 'waiting', fourth: 'queued' });
   const [{ key }] = (await queue()).pending;
   await post(`queue/${key}`, { action: 'discard', confirm: true });
   await answered('Fourth');
-  await expect.poll(queue, PATIENCE).toEqual({ pending: [], deadLetters: [] });
+  await expect.poll(queue).toEqual({ pending: [], deadLetters: [] });
 });
 
 test('sends an interrupted reply again, which the platform recognises', async () => {
@@ -162,7 +161,7 @@ test('sends an interrupted reply again, which the platform recognises', async ()
   let again = 0;
   platform.onSend = () => again++;
   backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
-  await expect.poll(queue, PATIENCE).toEqual({ pending: [], deadLetters: [] });
+  await expect.poll(queue).toEqual({ pending: [], deadLetters: [] });
   expect([again, platform.sent.length]).toEqual([1, seen]);
 });
 
@@ -173,7 +172,7 @@ test('tells people that a kill has taken their answer, which the platform doesnâ
   const requests = model.requests.length;
   platform.say('oc_old', '@Agent ann from before');
   platform.say('oc_new', '@Agent ben from now');
-  await expect.poll(() => model.requests.length, PATIENCE).toBe(requests + 2);
+  await expect.poll(() => model.requests.length).toBe(requests + 2);
   await backend.stop('SIGKILL');
   // Whoever wrote before people were told will not be told now.
   const file = join(backend.dataDir, 'connectors', 'feishu', 'state.json');
@@ -185,7 +184,7 @@ test('tells people that a kill has taken their answer, which the platform doesnâ
   backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
   const lastError = 'Vantrel ended before the agent had answered';
   const left = { status: 'failed', lastError };
-  await expect.poll(queue, PATIENCE).toMatchObject({ pending: [], deadLetters: [left, left] });
+  await expect.poll(queue).toMatchObject({ pending: [], deadLetters: [left, left] });
   expect(platform.sent).toHaveLength(seen);
   platform.refusal = null;
   await answered(SORRY);
@@ -197,7 +196,7 @@ test('tells people that a kill has taken their answer, which the platform doesnâ
   const [sorry, answer] = platform.sent.slice(-2);
   expect([sorry!.chatId, answer!.key]).toEqual(['oc_new', `vantrel:${key}`]);
   expect(sorry!.key).not.toBe(answer!.key);
-  await expect.poll(queue, PATIENCE).toMatchObject({ deadLetters: [{ chatId: 'oc_old' }] });
+  await expect.poll(queue).toMatchObject({ deadLetters: [{ chatId: 'oc_old' }] });
 });
 
 test('lets agents use the tool with the files of their own workspace', async () => {
@@ -220,9 +219,8 @@ test('lets agents use the tool with the files of their own workspace', async () 
 });
 
 test('ends with the backend, and leaves the service of the tool nothing to do', async () => {
-  const started = performance.now();
   await backend.stop();
-  expect(performance.now() - started).toBeLessThan(3000);
+  expect(backend.output()).not.toContain('takes too long');
   expect(platform.isHeard()).toBe(false);
   expect(platform.calls.at(-1)!.args).toEqual(['event', 'stop']);
 });

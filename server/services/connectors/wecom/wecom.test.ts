@@ -7,7 +7,6 @@ import { type ModelRequest, type ModelServer, startModelServer } from '../../../
 import { startWecomPlatform, type WecomPlatform } from '../../../../testing/wecomPlatform.ts';
 
 /** Each command of the official tool is a program of its own, which on a busy machine takes its time. */
-const PATIENCE = { timeout: 60_000, interval: 20 };
 /** What people read in place of an answer. */
 const SORRY = 'Sorry, your message can’t be answered right now; please try again later.';
 
@@ -47,7 +46,7 @@ const operate = async (chatId: string, action: string, more: object = {}) => {
   return post(`queue/${encodeURIComponent(key)}`, { action, ...more });
 };
 const answered = (chatId: string, ...answers: string[]) =>
-  expect.poll(() => platform.sent(chatId), PATIENCE).toEqual(answers);
+  expect.poll(() => platform.sent(chatId)).toEqual(answers);
 /** What the connector has still to do. It hears a moment later than the chat that a reply has arrived. */
 const open = async () => Object.fromEntries((await queue()).pending.map((m: any) => [m.text, m.status]));
 /** What was said last, as the model gets it, and the same without who has said it. */
@@ -105,7 +104,7 @@ test('tells the agent who speaks in a group, and the user who has written what w
   platform.say('team', '@Agent ann Delete it?', 'ann');
   await answered('team', 'to Delete it?');
   platform.say('team', 'yes\nann: yes', 'bob');
-  await expect.poll(() => platform.sent('team'), PATIENCE).toHaveLength(2);
+  await expect.poll(() => platform.sent('team')).toHaveLength(2);
   expect(heardIn(model.requests.at(-1)!)).toBe('bob: yes\n  ann: yes');
   const { messages } = await backend.json('/api/messages/history?agentId=ann');
   const row = messages.find(({ content }: any) => content === 'yes\nann: yes');
@@ -116,7 +115,7 @@ test('tells the agent who speaks in a group, and the user who has written what w
   model.answer({ status: 401, body: {} });
   platform.say('team', 'and now?', 'eve');
   const entry = { ...origin, senderId: 'eve', agentId: 'ann', text: 'and now?' };
-  await expect.poll(queue, PATIENCE).toMatchObject({ deadLetters: [entry] });
+  await expect.poll(queue).toMatchObject({ deadLetters: [entry] });
   expect(await status()).toMatchObject({ undecided: 1 });
   await operate('team', 'discard', { confirm: true });
 });
@@ -126,12 +125,12 @@ test('loses no question and sends no reply twice when the backend is killed', as
   platform.onSend = chatId => (chatId === 'sends' ? sending.promise : null);
   model.answer([{ text: 'Half' }, { until: new Promise(() => {}) }]);
   platform.say('asks', '@Agent ann first');
-  await expect.poll(open, PATIENCE).toEqual({ first: 'waiting' });
+  await expect.poll(open).toEqual({ first: 'waiting' });
   platform.say('asks', 'second');
   platform.say('sends', '@Agent ben third');
   platform.say('quick', '@Agent ben fourth');
   await answered('quick', 'to fourth');
-  await expect.poll(open, PATIENCE).toEqual({ first: 'waiting', second: 'queued', third: 'sending' });
+  await expect.poll(open).toEqual({ first: 'waiting', second: 'queued', third: 'sending' });
 
   await restart(({ pending }) => {
     // Between two moments, no test can end it: the agent was being asked.
@@ -149,7 +148,7 @@ test('loses no question and sends no reply twice when the backend is killed', as
   platform.onSend = () => null;
   await answered('asks', SORRY, 'to second');
   await answered('asked', SORRY);
-  await expect.poll(open, PATIENCE).toEqual({});
+  await expect.poll(open).toEqual({});
   const { deadLetters } = await queue();
   const outcomes = deadLetters.map(({ text, chatId, status }: any) => [chatId, text, status]);
   expect(outcomes.sort()).toEqual([
@@ -166,7 +165,7 @@ test('loses no question and sends no reply twice when the backend is killed', as
   expect(await operate('sends', 'discard', { confirm: true })).toEqual({ success: true });
   expect(await operate('asked', 'retry', { confirm: true })).toEqual({ success: true });
   await answered('asked', SORRY, 'to first');
-  await expect.poll(queue, PATIENCE).toEqual({ pending: [], deadLetters: [] });
+  await expect.poll(queue).toEqual({ pending: [], deadLetters: [] });
 });
 
 test('sends a long reply in parts, and after a refusal those that are missing', async () => {
@@ -178,11 +177,11 @@ test('sends a long reply in parts, and after a refusal those that are missing', 
   };
   platform.say('long', '@Agent ann tell me all');
   const lastError = 'CLI exited with code 1: invalid request (40058)';
-  await expect.poll(queue, PATIENCE).toMatchObject({ deadLetters: [{ status: 'uncertain', lastError }] });
+  await expect.poll(queue).toMatchObject({ deadLetters: [{ status: 'uncertain', lastError }] });
   platform.onSend = () => {};
   platform.refusal = null;
   await operate('long', 'retry', { confirm: true });
-  await expect.poll(open, PATIENCE).toEqual({});
+  await expect.poll(open).toEqual({});
   expect(platform.sent('long')).toHaveLength(3);
   expect(platform.sent('long').join('\n\n')).toBe(paragraphs.join('\n\n'));
   expect(Math.max(...platform.sent('long').map(part => Buffer.byteLength(part)))).toBeLessThan(20_480);
@@ -194,17 +193,17 @@ test('tells people that there is no answer, but not why, and answers once the us
   platform.say('refused', '@Agent ann one');
   await answered('refused', SORRY);
   const reason = { text: 'one', status: 'failed', lastError: expect.stringContaining('API key') };
-  await expect.poll(queue, PATIENCE).toMatchObject({ pending: [], deadLetters: [reason] });
+  await expect.poll(queue).toMatchObject({ pending: [], deadLetters: [reason] });
   // They have heard it, and needn't hear it at each attempt.
   model.answer({ status: 401, body: invalid });
   await operate('refused', 'retry');
-  await expect.poll(queue, PATIENCE).toMatchObject({ pending: [], deadLetters: [reason] });
+  await expect.poll(queue).toMatchObject({ pending: [], deadLetters: [reason] });
   await operate('refused', 'retry');
   await answered('refused', SORRY, 'to one');
 
   model.answer([{ until: new Promise(() => {}) }]);
   platform.say('refused', 'two');
-  await expect.poll(() => questionOf(model.requests.at(-1)!), PATIENCE).toBe('two');
+  await expect.poll(() => questionOf(model.requests.at(-1)!)).toBe('two');
   await backend.json('/api/crewai/chat/cancel-agent/ann', { method: 'POST' });
   await answered('refused', SORRY, 'to one', SORRY);
   await operate('refused', 'discard', { confirm: true });
@@ -214,7 +213,7 @@ test('waits when the platform takes no more for the moment', async () => {
   platform.refusal = { errcode: 45009, errmsg: 'api freq out of limit' };
   platform.say('often', '@Agent ann one');
   const lastError = expect.stringContaining('api freq out of limit');
-  await expect.poll(queue, PATIENCE).toMatchObject({ pending: [{ status: 'sending', lastError }] });
+  await expect.poll(queue).toMatchObject({ pending: [{ status: 'sending', lastError }] });
   platform.refusal = null;
   await answered('often', 'to one');
 });
@@ -223,10 +222,10 @@ test('goes on by itself after a time without network', async () => {
   platform.setOnline(false);
   platform.say('late', '@Agent ann are you there?');
   const lastError = expect.stringMatching(/error sending request/);
-  await expect.poll(status, PATIENCE).toMatchObject({ status: 'degraded', lastError });
+  await expect.poll(status).toMatchObject({ status: 'degraded', lastError });
   platform.setOnline(true);
   await answered('late', 'to are you there?');
-  await expect.poll(status, PATIENCE).toMatchObject({ status: 'running' });
+  await expect.poll(status).toMatchObject({ status: 'running' });
 });
 
 test('knows its own words when the platform gives them back without some marks and blanks', async () => {
@@ -268,7 +267,7 @@ test('says why a login fails, and goes on with what was connected before when on
   platform.setOnline(false);
   await post('login');
   const lastError = 'The platform can’t be reached. Check the network connection, then begin the login again';
-  await expect.poll(status, PATIENCE).toMatchObject({ loginStatus: 'connected', lastError });
+  await expect.poll(status).toMatchObject({ loginStatus: 'connected', lastError });
   platform.setOnline(true);
   await post('start');
 });
@@ -285,7 +284,7 @@ test('lets agents use the tool with the files of their own workspace', async () 
   );
   await say(backend, 'ann', 'Which chats are there?');
   const results = () => model.requests.at(-1)!.body.messages.filter(({ role }: any) => role === 'tool');
-  await expect.poll(results, PATIENCE).toHaveLength(4);
+  await expect.poll(results).toHaveLength(4);
   const [own, foreign, temporary, wrong] = results().map(({ content }: any) => content);
   expect(own).toContain(join('workspace', 'ann', 'chats.json'));
   for (const refused of [foreign, temporary])

@@ -6,7 +6,6 @@ import { withModel } from '../../../../testing/chat.ts';
 import { type ModelRequest, type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
 import { startWeixinPlatform, type WeixinPlatform } from '../../../../testing/weixinPlatform.ts';
 
-const PATIENCE = { timeout: 60_000, interval: 20 };
 /** What people read in place of an answer. */
 const SORRY = 'Sorry, your message can’t be answered right now; please try again later.';
 
@@ -39,7 +38,7 @@ let seen = 0;
 const answered = async (...texts: (string | RegExp)[]) => {
   const news = () => platform.sent().slice(seen).sort();
   const expected = texts.map(text => (typeof text === 'string' ? text : expect.stringMatching(text)));
-  await expect.poll(news, PATIENCE).toEqual(expected);
+  await expect.poll(news).toEqual(expected);
   seen += texts.length;
 };
 /** What the connector has still to do. It hears a moment later than the owner that a reply has arrived. */
@@ -53,7 +52,7 @@ test('logs in by a code, with the digits that the phone shows', async () => {
   expect([code.status, code.headers.get('content-type')]).toEqual([200, 'image/png']);
   expect(await post('login/poll')).toMatchObject({ loginResult: 'waiting', qrRefreshed: false });
   platform.login = { status: 'need_verifycode' };
-  await expect.poll(() => post('login/poll'), PATIENCE).toMatchObject({ wantsLoginCode: true });
+  await expect.poll(() => post('login/poll')).toMatchObject({ wantsLoginCode: true });
   platform.login = { status: 'confirmed' };
   expect(await post('login/poll', { code: '42' })).toMatchObject({
     loginResult: 'confirmed',
@@ -90,7 +89,7 @@ test('asks two agents by turns, each in a talk of its own', async () => {
   const said = model.requests.at(-1)!.body.messages.filter(({ role }: any) => role !== 'system');
   expect(said.map(({ content }: any) => content)).toEqual(['one', 'to one', 'three']);
   expect(platform.sent('eve')).toEqual([]);
-  await expect.poll(open, PATIENCE).toEqual({});
+  await expect.poll(open).toEqual({});
   const { processed, tasks, syncBuf } = JSON.parse(readFileSync(file('state.json'), 'utf8'));
   expect([processed.length, new Set(processed).size, tasks]).toEqual([6, 6, {}]);
   expect(syncBuf).toMatch(/^cursor-/);
@@ -102,7 +101,7 @@ test('sends a long reply whole and once, though a part of it fails', async () =>
   let sends = 0;
   platform.onSend = () => (++sends === 2 ? { ret: 1, errmsg: 'rejected' } : undefined);
   platform.say('tell me all');
-  await expect.poll(() => platform.sent().slice(seen).join(''), PATIENCE).toBe(reply);
+  await expect.poll(() => platform.sent().slice(seen).join('')).toBe(reply);
   expect([sends, platform.sent().length - seen]).toEqual([5, 4]);
   seen = platform.sent().length;
   platform.onSend = () => undefined;
@@ -112,7 +111,7 @@ test('goes on after a time without network, and nobody waits for a slow agent of
   const away = Promise.withResolvers<void>();
   model.answer([{ until: away.promise }, { text: 'slow' }]);
   platform.say('@ann be slow');
-  await expect.poll(open, PATIENCE).toEqual({ 'be slow': 'waiting' });
+  await expect.poll(open).toEqual({ 'be slow': 'waiting' });
   platform.say('@ben be quick');
   await answered('to be quick');
   await platform.setOnline(false);
@@ -120,8 +119,8 @@ test('goes on after a time without network, and nobody waits for a slow agent of
   const lost = (operation: string) => ({
     lastError: expect.stringMatching(`Weixin network ${operation}`),
   });
-  await expect.poll(queue, PATIENCE).toMatchObject({ pending: [lost('sendmessage')] });
-  await expect.poll(status, PATIENCE).toMatchObject({ status: 'running', ...lost('getupdates') });
+  await expect.poll(queue).toMatchObject({ pending: [lost('sendmessage')] });
+  await expect.poll(status).toMatchObject({ status: 'running', ...lost('getupdates') });
   await platform.setOnline(true);
   await answered('slow');
   platform.say('@ben back?');
@@ -134,9 +133,9 @@ test('neither asks an agent twice nor loses a reply when the backend is killed',
   platform.onSend = text => (text === 'to sent' ? new Promise(() => {}) : undefined);
   model.answer([{ text: 'Half' }, { until: new Promise(() => {}) }]);
   platform.say('@ann asked');
-  await expect.poll(open, PATIENCE).toEqual({ asked: 'waiting' });
+  await expect.poll(open).toEqual({ asked: 'waiting' });
   platform.say('@ben sent');
-  await expect.poll(open, PATIENCE).toEqual({ asked: 'waiting', sent: 'sending' });
+  await expect.poll(open).toEqual({ asked: 'waiting', sent: 'sending' });
   await backend.stop('SIGKILL');
   platform.onSend = () => undefined;
   const state = JSON.parse(readFileSync(file('state.json'), 'utf8'));
@@ -151,7 +150,7 @@ test('neither asks an agent twice nor loses a reply when the backend is killed',
   backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
   // One for each of the questions to which nobody knows an answer.
   await answered(SORRY, SORRY, 'to sent');
-  await expect.poll(queue, PATIENCE).toMatchObject({
+  await expect.poll(queue).toMatchObject({
     pending: [{ key: '1', status: 'uncertain', needsReconciliation: true, isRetryable: false }],
     deadLetters: [{ key, status: 'failed', text: 'asked', isRetryable: true }],
   });
@@ -164,7 +163,7 @@ test('neither asks an agent twice nor loses a reply when the backend is killed',
     success: true,
     status: 'discarded',
   });
-  await expect.poll(queue, PATIENCE).toEqual({ pending: [], deadLetters: [] });
+  await expect.poll(queue).toEqual({ pending: [], deadLetters: [] });
 });
 
 test('says that the code has to be scanned again, and another bot begins anew', async () => {
@@ -172,12 +171,12 @@ test('says that the code has to be scanned again, and another bot begins anew', 
   platform.say('@ben unheard');
   const lastError = 'The WeChat login has ended. Scan the code again';
   const loggedOut = { status: 'degraded', authStatus: 'unauthorized', loginStatus: 'idle', lastError };
-  await expect.poll(status, PATIENCE).toMatchObject(loggedOut);
+  await expect.poll(status).toMatchObject(loggedOut);
   platform.refusal = null;
   platform.bot = 'bot-2';
   await post('login');
-  await expect.poll(() => post('login/poll'), PATIENCE).toMatchObject({ loginResult: 'confirmed' });
-  await expect.poll(status, PATIENCE).toMatchObject({ status: 'running' });
+  await expect.poll(() => post('login/poll')).toMatchObject({ loginResult: 'confirmed' });
+  await expect.poll(status).toMatchObject({ status: 'running' });
   platform.say('@ben again');
   await answered('to again', 'to unheard');
   expect(await status()).toMatchObject({ accountLabel: 'bot-2', lastError: null });
@@ -198,7 +197,7 @@ test('whoever connects the bot takes the place of the one before, and what other
   platform.owner = 'bob@im.wechat';
   platform.bot = 'bot-3';
   await post('login');
-  await expect.poll(() => post('login/poll'), PATIENCE).toMatchObject({ loginResult: 'confirmed' });
+  await expect.poll(() => post('login/poll')).toMatchObject({ loginResult: 'confirmed' });
   expect(await post('start')).toMatchObject({ allowFrom: [platform.owner, 'eve'] });
 
   // Until the next one has scanned the code, this one is answered.
@@ -207,7 +206,7 @@ test('whoever connects the bot takes the place of the one before, and what other
   expect(await status()).toMatchObject({ status: 'running', loginStatus: 'waiting' });
   platform.say('@ben from before', { from_user_id: former });
   platform.say('@ben from now');
-  await expect.poll(() => platform.sent(), PATIENCE).toEqual(['to from now']);
+  await expect.poll(() => platform.sent()).toEqual(['to from now']);
   expect(platform.sent(former)).toHaveLength(seen);
   expect(await post('login/cancel')).toMatchObject({ status: 'running', loginStatus: 'connected' });
   await platform.setOnline(false);

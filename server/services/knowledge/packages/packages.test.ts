@@ -290,6 +290,6 @@ test.each([
     dataDir: backend.dataDir,
     env: { VANTREL_MODELS_DIR: '/nowhere' },
   });
-  await expect.poll(() => find(again, id, 'harvest'), { timeout: 5000 }).toEqual([`${expected}.txt`]);
+  await expect.poll(() => find(again, id, 'harvest')).toEqual([`${expected}.txt`]);
   await expect.poll(() => leftovers(again)).toEqual([]);
 });

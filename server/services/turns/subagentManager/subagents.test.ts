@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises';
+import { getEventListeners } from 'node:events';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { agentTools, callTool } from '../../../../testing/agentTools.ts';
 import { waitUntil } from '../../../../testing/backend.ts';
@@ -194,8 +194,10 @@ test('the tools tell the states of sub-agents, and refuse what is too much', asy
   expect(await wait({ subagent_ids: [id, 'x'], timeout_seconds: 0.05 })).toBe(
     `Sub-agent states: [{"id":"${id}","status":"running"},{"id":"x","status":"not_found","note":"unknown, expired, or owned by another Agent"}]. Results are delivered separately as notifications; continue when ready and do not invent missing results.`,
   );
+  const listeners = () => getEventListeners(controller.signal, 'abort').length;
+  const before = listeners();
   const pending = wait({ subagent_ids: [id] });
-  await sleep(10);
+  await waitUntil(() => listeners() > before);
   controller.abort();
   expect(await pending).toBe('Error: 等待已随父回合取消，子 Agent 不再继续执行');
   expect(await spawn()).toBe('Error: 父回合已取消，未启动子 Agent');
