@@ -54,7 +54,7 @@ test('with the keyboard alone, a job is built, run, sent back by its review, and
   await page.getByRole('heading', { name: 'Report', level: 2 }).waitFor();
   const [job] = await jobsOf(backend);
   // What opens the card doesn't lie over what tells more of it.
-  await page.locator('article').getByTitle(job.id).hover({ timeout: 5000 });
+  await page.locator('article').getByTitle(job.id).hover();
   const steps = await stepsOf(backend, job.id);
   expect(steps).toMatchObject([
     { title: 'Collect', description: 'All files', agent: 'CrewAI:ada', step_type: 'task' },

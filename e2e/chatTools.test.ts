@@ -76,7 +76,7 @@ test.each(['Agent ann', 'Desk'])('a plan of %s becomes a job that the chat leads
   ]);
   expect(job).toMatchObject({ title: 'Letter', description: 'Letter', agent: 'ben' });
   expect(Boolean(job.crewId)).toBe(name === 'Desk');
-  await waitUntil(async () => (await backend.json('/api/jobs')).jobs[0].status === 'done', 20_000);
+  await waitUntil(async () => (await backend.json('/api/jobs')).jobs[0].status === 'done');
   if (name === 'Desk') {
     // What its members say for a crew's job stands in the crew's chat alone.
     await openChat(page, 'Agent ben');
@@ -231,7 +231,7 @@ test('a newer plan takes the place of the last one, unless the user is at work i
   model.answerAlways(() => `[PLAN]${plan()}[/PLAN]`);
   const more = () => backend.json('/api/message/send', { body: { agentId: 'CrewAI:ann', content: 'More' } });
   const title = page.getByLabel('Plan Title');
-  const isAskedFor = (text: string) => waitUntil(async () => (await title.inputValue()) === text, 20_000);
+  const isAskedFor = (text: string) => waitUntil(async () => (await title.inputValue()) === text);
   await more();
   await isAskedFor('Plan 1');
   await more();

@@ -138,7 +138,7 @@ test('a plan that the user agrees to is carried out, and a review sends the work
   const redoes = dialog.getByText('Step 1 is done again if this rejects it');
   await waitUntil(async () => (await redoes.count()) === 2);
   await dialog.getByRole('button', { name: 'Confirm and Run' }).press('Enter');
-  await waitUntil(async () => (await backend.json('/api/jobs')).jobs[0]?.status === 'done', 30_000);
+  await waitUntil(async () => (await backend.json('/api/jobs')).jobs[0]?.status === 'done');
   expect(done).toEqual([1, 2, 3, 1, 2, 3, 4]);
   expect(workbench.problems).toEqual([]);
 });

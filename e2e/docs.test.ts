@@ -13,7 +13,7 @@ const editor = (page: Page) => page.locator('.ProseMirror');
 const contentOf = async (backend: TestBackend, id: string): Promise<string> =>
   (await backend.json(`/api/docs/${id}`)).content;
 const isStored = (backend: TestBackend, id: string, isRight: (content: string) => boolean) =>
-  waitUntil(async () => isRight(await contentOf(backend, id)), 30_000);
+  waitUntil(async () => isRight(await contentOf(backend, id)));
 const write = (backend: TestBackend, id: string, content: string) =>
   backend.json(`/api/docs/${id}`, { method: 'PATCH', body: { content } });
 

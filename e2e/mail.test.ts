@@ -84,7 +84,7 @@ test('a user adds a mailbox, reads and finds mail in it, and answers with a file
   const end = () =>
     body.getByText('Laid out for a wide page').evaluate(text => text.getBoundingClientRect().right);
   const width = () => page.locator('iframe').evaluate(frame => frame.offsetWidth);
-  await waitUntil(async () => (await end()) <= (await width()), 15_000);
+  await waitUntil(async () => (await end()) <= (await width()));
   const height = () => page.locator('iframe').evaluate(frame => frame.offsetHeight);
   const settled = await height();
   await page.getByText('Remote images and tracking resources are blocked.').waitFor();
@@ -123,7 +123,7 @@ test('a user adds a mailbox, reads and finds mail in it, and answers with a file
   const { y } = (await seen.boundingBox())!;
   inbox.add(mail({ subject: 'Brand new', date: new Date().toUTCString() }));
   await page.getByRole('button', { name: /^Mail 2/ }).waitFor();
-  await waitUntil(async () => (await list.evaluate(box => box.scrollTop)) > 1500, 10_000);
+  await waitUntil(async () => (await list.evaluate(box => box.scrollTop)) > 1500);
   expect((await seen.boundingBox())!.y).toBe(y);
 
   await press(page, 'Reply all');
@@ -288,7 +288,7 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
   const failure = page.locator('footer').getByRole('alert');
   await failure.waitFor();
   await page.context().setOffline(false);
-  await waitUntil(async () => (await drafts())[0]?.subject === 'Written offline', 15_000);
+  await waitUntil(async () => (await drafts())[0]?.subject === 'Written offline');
   await failure.waitFor({ state: 'detached' });
 
   // The page is closed before anything is saved.
@@ -298,7 +298,7 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
   await page.reload();
   await page.unroute(saves);
   await openScreen(page, 'Mail');
-  await waitUntil(async () => (await drafts())[0].subject === 'Closed at once', 15_000);
+  await waitUntil(async () => (await drafts())[0].subject === 'Closed at once');
   expect(await subject.inputValue()).toBe('Closed at once');
 
   // Others change the draft, and the user sees it; then they delete it while the user goes on.

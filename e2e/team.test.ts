@@ -249,11 +249,15 @@ test('a list that could not be read says so until it is there, and no notice lie
   await page.getByRole('button', { name: 'New Agent' }).click();
   await page.getByRole('button', { name: 'Create' }).click();
   await page.getByRole('textbox', { name: /^Name/ }).fill('Ada');
+  // The notice would go away by itself.
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
   await page.getByRole('button', { name: 'Create' }).click();
   await page.getByText('Please fill in the role').waitFor();
-  await page.getByRole('button', { name: 'New Agent' }).click({ timeout: 1500 });
+  await page.getByRole('button', { name: 'New Agent' }).click();
   await press(page, "Don't Save & Close");
-  await page.getByText('Please fill in the role').waitFor({ state: 'detached', timeout: 1500 });
+  await page.clock.runFor(1000);
+  await page.getByText('Please fill in the role').waitFor({ state: 'detached' });
 });
 
 test('what others delete while it is open goes away with a word, but not what the user is writing', async () => {

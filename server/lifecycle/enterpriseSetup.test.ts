@@ -35,7 +35,7 @@ test("takes over a company's configuration once it is sound, and only once", asy
 
   writeFileSync(join(folder, 'models.json'), JSON.stringify({ llms: [model('company')] }));
   const second = await startBackend({ dataDir, env });
-  await waitUntil(() => second.output().includes('企业配置导入完成'), 20_000);
+  await waitUntil(() => second.output().includes('企业配置导入完成'));
   expect(await second.json('/api/config')).toMatchObject({
     companyServer: { serverUrl: 'https://company.example' },
     adapters: [{ name: 'CrewAI' }],
@@ -62,14 +62,14 @@ test("stores the company's member with this installation, and prints no token", 
 
   await using first = await startBackend({ env });
   const { dataDir } = first;
-  await waitUntil(() => first.output().includes('企业配置导入失败'), 20_000);
+  await waitUntil(() => first.output().includes('企业配置导入失败'));
   expect(first.output()).toContain('member.json is no valid JSON');
   expect(first.output()).not.toContain('secret');
   await first.stop();
 
   writeFileSync(join(folder, 'member.json'), JSON.stringify(member));
   const second = await startBackend({ dataDir, env });
-  await waitUntil(() => second.output().includes('企业配置导入完成'), 20_000);
+  await waitUntil(() => second.output().includes('企业配置导入完成'));
   const refused = await second.request('/api/company/member', { body: { ...member, role: 7 } });
   expect([refused.status, await refused.json()]).toMatchObject([400, { error: '"role" must be a text' }]);
   await second.stop();

@@ -240,7 +240,7 @@ test('a page runs a workflow, whose agent hears all that was filled in', async (
   const { runs } = await read(`GET /${app}/runs`);
   expect(runs.map(({ id }: any) => id)).toEqual([runId]);
   mayEnd.resolve();
-  await waitUntil(async () => (await status())[1].status !== 'running', 20_000);
+  await waitUntil(async () => (await status())[1].status !== 'running');
   expect(await status()).toMatchObject([200, { status: 'completed', currentStep: 1, output: 'Result 1' }]);
 
   const empty = await makeApp();

@@ -148,7 +148,7 @@ test('a worker that ends is started again a few times, and then the app has fail
   const { status } = await ensure(id);
   expect(status).toBe('running');
   const { pid } = await call(id);
-  await waitUntil(async () => (await stateOf(id)).status === 'error', 10_000);
+  await waitUntil(async () => (await stateOf(id)).status === 'error');
   const { components, errorDetail } = await stateOf(id);
   expect(components).toMatchObject([{ status: 'stopped' }, { status: 'error', attempt: 4, restartCount: 3 }]);
   expect(errorDetail).toMatchObject({ code: 'PROCESS_EXIT', attempt: 4, retryable: true });

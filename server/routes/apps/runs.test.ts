@@ -35,7 +35,7 @@ test('the user fills in the form, follows the run, and reads what came of it', a
   const busy = await backend.request(`${path}/run`, { body: {} });
   expect([busy.status, await busy.json()]).toMatchObject([400, { code: 'APP_RUN_IN_PROGRESS' }]);
   const readRun = () => backend.json(`${path}/runs/${runId}?workflow=daily-report`);
-  await waitUntil(async () => (await readRun()).status === 'completed', 20_000);
+  await waitUntil(async () => (await readRun()).status === 'completed');
   expect(await readRun()).toEqual({
     success: true,
     status: 'completed',
@@ -53,7 +53,7 @@ test('the user fills in the form, follows the run, and reads what came of it', a
 
   model.answerAlways({ status: 401, body: { error: { message: 'The key is wrong' } } });
   const failed = await backend.json(`${path}/run`, { body: { inputs: {} } });
-  await waitUntil(async () => (await backend.json(`${path}/runs`)).runs[0].status === 'failed', 30_000);
+  await waitUntil(async () => (await backend.json(`${path}/runs`)).runs[0].status === 'failed');
   expect(await backend.json(`${path}/runs/${failed.runId}`)).toMatchObject({
     status: 'failed',
     output: null,

@@ -181,7 +181,7 @@ test('a backend that is killed takes the clean place with it', async () => {
   // The programs of the app have been started in the clean place.
   const started = () => globSync(join(temporary, 'vnxapp-clean-room-data-*/app-data/*/runtime-data/logs'));
   const verifying = verify(id, SEEN).catch(() => {});
-  await waitUntil(() => started().length > 0, 20_000);
+  await waitUntil(() => started().length > 0);
   const all = descendantsOf(backend.process.pid!);
   await backend.stop('SIGKILL');
   await verifying;

@@ -51,7 +51,7 @@ test('an agent sets a reminder, is woken after a restart, and writes to a collea
     const read = async (path: string) => await second.json(path);
     const contents = async (agentId: string): Promise<string[]> =>
       (await read(`/api/messages/history?agentId=${agentId}`)).messages.map((row: any) => row.content);
-    await waitUntil(async () => (await contents('agent-002')).includes('Understood.'), 15_000);
+    await waitUntil(async () => (await contents('agent-002')).includes('Understood.'));
     const [message] = await contents('agent-002');
     expect(message).toMatch(/^\[Agent 间消息 — 来自「Agent agent-001」[\s\S]*\n\nPlease water the plants\.$/);
     expect(await contents('system')).toContain('【Agent agent-001】It is time.');

@@ -33,7 +33,7 @@ beforeEach(() => {
 const work = { capabilityKey: 'check', input: { outputMapping: { state: 'state' } } };
 const requestOf = (id: string) => shared.twins.get(twinId)!.projection.requests[id];
 const ended = (id: string) =>
-  waitUntil(() => !/requested|claimed/.test(requestOf(id)?.status ?? 'requested'), 20_000);
+  waitUntil(() => !/requested|claimed/.test(requestOf(id)?.status ?? 'requested'));
 
 /** Takes the duty for one's own device, or gives it to somebody. */
 async function takeDuty(one: TeamWorkbench, by = one): Promise<void> {

@@ -255,7 +255,7 @@ test('a workbench that was killed sends what it had not sent', async () => {
   await ada.backend.stop('SIGKILL');
   shared.disturbed.clear();
   ada = await openTeamWorkbench(company, MEMBER, twinId, { dataDir: ada.backend.dataDir });
-  await waitUntil(async () => (await ben.offers()).Sofas, 10_000);
+  await waitUntil(async () => (await ben.offers()).Sofas);
   await ada.sync();
   expect(await ada.offers()).toEqual(await ben.offers());
 });
@@ -282,7 +282,7 @@ test('a company that was restored from a backup is followed, and what it has los
     payload: { values: { title: 'New' } },
   } as TwinFact);
   shared.disturbed.clear();
-  await waitUntil(async () => (await ada.offers()).New, 10_000);
+  await waitUntil(async () => (await ada.offers()).New);
   await waitUntil(async () => (await ada.status()).syncStatus === 'synced');
 
   // As after ten minutes.
@@ -304,7 +304,7 @@ test('what one member has not sent is not sent by the next one on the same compu
   await ada.addOffer({ title: 'Unsent' });
   const eve = { ...MEMBER, member_id: 'member-3', device_token: 'token-of-eve' };
   await join(ada.backend, company, eve);
-  await waitUntil(async () => (await ada.status()).accessState === 'active', 10_000);
+  await waitUntil(async () => (await ada.status()).accessState === 'active');
   expect((await ada.twin('GET /outbox')).items).toMatchObject([
     { status: 'conflict', error: 'MEMBER_CHANGED' },
   ]);

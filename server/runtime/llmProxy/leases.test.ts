@@ -132,7 +132,7 @@ test('leaves no gateway behind when the backend is killed', async () => {
   backend.stdout.on('data', text => {
     baseUrl = /^at (.+)$/m.exec(text)?.[1] ?? baseUrl;
   });
-  await waitUntil(() => baseUrl, 10_000);
+  await waitUntil(() => baseUrl);
   const lease = { baseUrl } as GatewayLease;
   expect(await isUp(lease)).toBe(true);
   backend.kill('SIGKILL');

@@ -345,7 +345,7 @@ test('a slow start costs a turn ten seconds and goes on, until nobody wants the 
   expect(stateOf(server)).toEqual({ status: 'starting' });
 
   writeFileSync(go, '');
-  await waitUntil(() => stateOf(server)?.status === 'ready', 10_000);
+  await waitUntil(() => stateOf(server)?.status === 'ready');
   expect(await offerMcpTools(ctx, 'a1', ROOMY)).toBeNull();
   expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Hello, Ada!');
 

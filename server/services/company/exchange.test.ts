@@ -122,7 +122,7 @@ test('a key that replaces another can be used as soon as the company has heard t
     answerExchange(channel, res, {});
   };
   expect(await sync()).toMatchObject({ key_hint: 'def456', quota: { blocked: true } });
-  await waitUntil(async () => !(await status()).quota.blocked, 30_000);
+  await waitUntil(async () => !(await status()).quota.blocked);
 });
 
 test('answers without news leave the model gateway alone', async () => {

@@ -25,7 +25,7 @@ beforeAll(async () => {
   tea = createDoc({ title: 'Tea', content: TEA, folder: 'goods' }).id;
   coffee = createDoc({ title: 'Coffee', content: 'Coffee beans are roasted on Mondays in the old hall.' }).id;
   createDoc({ title: 'short' });
-  await waitUntil(async () => (await vectorStore.entryStates('kb')).size === 2, 20_000);
+  await waitUntil(async () => (await vectorStore.entryStates('kb')).size === 2);
 });
 afterAll(async () => {
   await Promise.all([closeVectorStore(), endEmbeddings()]);

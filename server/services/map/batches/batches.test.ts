@@ -121,7 +121,7 @@ test('a batch that was killed is taken up where it was, and does no row twice', 
     await using backend = await startBackend(options);
     studio = await openStudio(backend, ['Cats', 'Dogs', 'Birds']);
     await studio.run();
-    await waitUntil(() => model.requests.some(request => isAbout(request, 'Dogs')), 20_000);
+    await waitUntil(() => model.requests.some(request => isAbout(request, 'Dogs')));
     await waitUntil(async () => (await studio.runs())[1].closeoutStatus === 'closed');
     await backend.stop('SIGKILL');
   }
@@ -145,7 +145,7 @@ test('a batch that was killed is taken up where it was, and does no row twice', 
   ]);
   const body = { jobId, stepId: stepIds[0] };
   expect(await backend.json('/api/workflow/retry-step', { body })).toMatchObject({ success: true });
-  await waitUntil(async () => (await runs())[0].closeoutStatus === 'closed', 20_000);
+  await waitUntil(async () => (await runs())[0].closeoutStatus === 'closed');
   const { rows } = await call(`GET /tables/${tableId}/rows`);
   expect(rows.map((row: any) => Object.values(row.values))).toEqual([
     ['Cats', 'On Cats', 4],
@@ -174,14 +174,14 @@ test('who stops the job ends the whole batch, and hears which rows are left; a r
   const [gone] = (await call(`GET /tables/${tableId}/rows`)).rows;
   const events = await backend.events();
   await studio.run();
-  await waitUntil(() => countOf('Gone') === 1, 20_000);
+  await waitUntil(() => countOf('Gone') === 1);
   await call(`DELETE /rows/${gone.id}`);
   isDeleted.resolve();
 
-  await waitUntil(() => countOf('Cats') === 1, 20_000);
+  await waitUntil(() => countOf('Cats') === 1);
   const body = { jobId, stepId: stepIds[0] };
   expect(await backend.json('/api/workflow/retry-step', { body })).toMatchObject({ success: true });
-  await waitUntil(() => countOf('Dogs') === 1, 20_000);
+  await waitUntil(() => countOf('Dogs') === 1);
   expect(await studio.texts()).toEqual(['On Cats', null, null, null]);
 
   await backend.json(`/api/jobs/${jobId}/cancel`, { method: 'POST' });

@@ -88,7 +88,7 @@ test('a row that waits wakes the agent on duty once, and moves on when its text 
   await isClaimed.promise;
   expect(await desk.rows()).toEqual([['Cats', 'new']]);
   mayWrite.resolve();
-  await waitUntil(async () => (await desk.rows())[0]!.includes('On Cats'), 20_000);
+  await waitUntil(async () => (await desk.rows())[0]!.includes('On Cats'));
   expect(await desk.rows()).toEqual([['Cats', 'translated', 'On Cats']]);
 
   // What the user says waits until the agent is done with its rows.
@@ -131,11 +131,11 @@ test('an order that the user has closed while its agent was at work stays closed
   });
   await desk.add('Fish');
   await say(backend, 'agent-001', 'Write the texts.');
-  await waitUntil(() => claim, 20_000);
+  await waitUntil(() => claim);
   const { id } = claim!.rows[0]!;
   await mapCalls(backend)(`PATCH /rows/${id}`, { values: { [desk.claimAll.field_id!]: 'closed' } });
   isClosed.resolve();
-  await waitUntil(() => answers.length > 0, 20_000);
+  await waitUntil(() => answers.length > 0);
   expect(answers).toEqual([expect.stringContaining('somebody else has changed its state')]);
   expect(await desk.rows()).toEqual([['Fish', 'closed']]);
 });
@@ -158,13 +158,13 @@ test('two agents do 300 rows at once, each of them once', async () => {
   for (const agentId of ['agent-004', 'agent-005']) {
     for (let row = 0; row < 150; row++) await desk.add(`Row ${row}`);
     await say(backend, agentId, 'Write the texts.');
-    await waitUntil(() => claims.length === Number(agentId.at(-1)) - 3, 20_000);
+    await waitUntil(() => claims.length === Number(agentId.at(-1)) - 3);
   }
   expect(claims.map(({ claimed }) => claimed)).toEqual([150, 150]);
   expect(claims[1]!.note).toContain('150 more row(s) at "new" are being worked on by agent-004');
   bothHaveClaimed.resolve();
   const isDone = async () => (await desk.rows()).every(([, state]) => state === 'translated');
-  await waitUntil(isDone, 30_000);
+  await waitUntil(isDone);
   expect(new Set(written).size).toBe(300);
 }, 90_000);
 
@@ -178,13 +178,13 @@ test('rows are free again when the backend was killed, and whoever gets them kno
     return claim ? [{ until: request.closed }] : tool('claim_table_rows', desk.claimAll);
   });
   await desk.add('Birds');
-  await waitUntil(() => claims.length === 1, 20_000);
+  await waitUntil(() => claims.length === 1);
   await killed.stop('SIGKILL');
   await using restarted = await startBackend({ dataDir: killed.dataDir, env: withModel(model).env });
   const { messages } = await restarted.json('/api/messages/history?agentId=agent-001');
   expect(messages.at(-1).content).toContain('have not been done. They still wait at “new”');
   await say(restarted, 'agent-002', 'Write the texts.');
-  await waitUntil(() => claims.length === 2, 20_000);
+  await waitUntil(() => claims.length === 2);
   expect(claims[1]).toMatchObject({ claimed: 1, rows: [{ id: claims[0]!.rows[0]!.id, taken_before: true }] });
   await killed[Symbol.asyncDispose]();
 }, 60_000);

@@ -173,7 +173,7 @@ test('loses nothing when it is killed, and goes on', async () => {
     Object.fromEntries(names.map(name => [name, `The text of ${name} is one of many texts.`])),
   );
   const broken = autoIndex(id).catch(() => 'killed');
-  await waitUntil(async () => (await call(`${id}/entries`)).total > 20, 20_000);
+  await waitUntil(async () => (await call(`${id}/entries`)).total > 20);
   await backend.stop('SIGKILL');
   expect(await broken).toBe('killed');
   await start();
@@ -190,7 +190,7 @@ test('ends its work with the library', async () => {
     Object.fromEntries(names.map(name => [name, `A text of ${name}, to be lost.`])),
   );
   const runs = [autoIndex(id), autoIndex(id)];
-  await waitUntil(async () => (await call(`${id}/entries`)).total > 5, 20_000);
+  await waitUntil(async () => (await call(`${id}/entries`)).total > 5);
   await backend.request(`/api/libraries/${id}`, { method: 'DELETE' });
   for (const run of runs) expect(await run).toEqual({ error: 'Library not found' });
   expect((await call(`${id}/entries`)).total).toBe(0);
