@@ -158,7 +158,7 @@ test('an app is opened once for all who ask', async () => {
     { error: { code: 'NOT_FOUND', message: '未知或过期的 openId' } },
   ]);
   // The second one may still be on its way.
-  await new Promise(resolve => setTimeout(resolve, 50));
+  await new Promise(resolve => setTimeout(resolve, 300));
   expect(await ask(`POST /${id}/open/ready`, { openId })).toEqual([200, { ok: true }]);
   const opened = { result: { appId: id, title: 'Open', opened: true } };
   expect(await Promise.all(both)).toEqual([

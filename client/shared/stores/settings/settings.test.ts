@@ -63,6 +63,8 @@ test('a deleted agent leaves the list under both forms of its id', async () => {
   const event = 'event: agent_deleted\ndata: {"id":"CrewAI:agent-001","pureId":"agent-001"}\n\n';
   answers['/api/events'] = new Response(event);
   settings.connectSSE();
+  const hear = vi.fn();
+  sseBus.follow({ mcp_state: hear });
   sseBus.start();
   await vi.waitFor(() => expect(settings.crewaiAgents).toEqual([{ id: 'agent-002' }]), PATIENCE);
   sseBus.stop();
@@ -87,8 +89,10 @@ test('news of a server is not undone by a list that was read before', async () =
   answers['/api/crewai/mcp/servers'] = list;
   const reading = settings.fetchMcpServers();
   settings.connectSSE();
+  const hear = vi.fn();
+  sseBus.follow({ mcp_state: hear });
   sseBus.start();
-  await new Promise(resolve => setTimeout(resolve, 50));
+  await vi.waitFor(() => expect(hear).toHaveBeenCalled(), PATIENCE);
   isLate.resolve();
   await reading;
   await vi.waitFor(() => expect(settings.mcpStates).toEqual({ files: { status: 'failed' } }), PATIENCE);
