@@ -133,6 +133,13 @@ test('what is missing or wrong is named', async () => {
   const none = await verify(await make('No checks', { verification: undefined }), SEEN);
   expect(none).toMatchObject({ ready: false, operationalReady: false, status: 'unverified' });
 
+  const broken = await make('Broken', {
+    runtimeFiles: { ...runtimeFiles, 'runtime/server.js': 'process.exit(1);' },
+  });
+  await verify(broken, SEEN);
+  await ask(`POST /${broken}/runtime/ensure`, {});
+  expect(await latest(broken)).toMatchObject({ stale: false, runtimeReady: { status: 'failed' } });
+
   // The frame has loaded, and is blank.
   const refusing = SERVER.replace('res.end(req', "res.setHeader('X-Frame-Options', 'DENY'); $&");
   const blank = await make('Blank', {

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { normalizeError } from '../logs/index.ts';
-import { invalidate } from '../verification/record.ts';
+import { noteFailedPrograms } from '../verification/record.ts';
 import { failure } from './failure.ts';
 import { probe } from './readiness.ts';
 import type { Run } from './records.ts';
@@ -42,7 +42,7 @@ export async function isIll(run: Run): Promise<boolean> {
   const reason = normalizeError(failure('STALE_RUNNING_PROCESS', 'ill'), context);
   Object.assign(primary, reason);
   Object.assign(run, reason);
-  invalidate(run.job.id, 'runtime_unhealthy');
+  noteFailedPrograms(run.job.id, 'runtime_unhealthy');
   announce(run);
   return true;
 }

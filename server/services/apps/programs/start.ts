@@ -3,7 +3,7 @@ import type { AppRuntime } from '../../../shared/records/appRuntime.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { dataDir } from '../files/folders.ts';
 import { normalizeError } from '../logs/index.ts';
-import { invalidate } from '../verification/record.ts';
+import { noteFailedPrograms } from '../verification/record.ts';
 import { failure, ProgramFailure } from './failure.ts';
 import { checkForLaunch, findResources, makeDataFolder, reservePorts } from './prepare.ts';
 import { isEnding, isRequired, type Run, runs, type Users } from './records.ts';
@@ -79,7 +79,7 @@ async function takeFailure(run: Run, error: unknown): Promise<void> {
   await endResidents(run);
   // Whoever stops it says how it ends.
   if (isEnding(run)) return;
-  invalidate(run.job.id, 'runtime_start_failed');
+  noteFailedPrograms(run.job.id, 'runtime_start_failed');
   const { code = 'START_FAILED', retryable = false, details } = error as Partial<ProgramFailure>;
   Object.assign(run, { status: 'error' }, normalizeError(error, { code, retryable, details, runId: run.id }));
   announce(run);

@@ -1,4 +1,5 @@
-import { invalidate } from '../verification/record.ts';
+import { systemState } from '../../../lifecycle/systemState.ts';
+import { noteFailedPrograms } from '../verification/record.ts';
 import { failure } from './failure.ts';
 import { type ProgramEnding, reasonOf } from './launchProgram.ts';
 import { isEnding, isRequired, type Resident, type Run } from './records.ts';
@@ -27,7 +28,8 @@ async function takeEnd(run: Run, resident: Resident, ending: ProgramEnding): Pro
     : failure('PROCESS_EXIT', 'endedUnexpectedly', { reason: reasonOf(ending) });
   noteFailure(run, resident, reason, { retryable: mayRestart, details: { code, signal } });
   Object.assign(run, { error: resident.error, errorDetail: resident.errorDetail });
-  invalidate(run.job.id, 'runtime_exited');
+  // A system that ends the backend may end them at the same time.
+  if (systemState.backend.status !== 'shutting_down') noteFailedPrograms(run.job.id, 'runtime_exited');
   announce(run);
   if (mayRestart && resident.restartCount < MAX_WORKER_RESTARTS) {
     resident.restartCount += 1;

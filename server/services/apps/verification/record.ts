@@ -13,10 +13,11 @@ export function storeResult(appId: string, result: VerificationResult): void {
 const losses = new Map<string, number>();
 
 export const lossesOf = (appId: string): number => losses.get(appId) ?? 0;
+const countLoss = (appId: string) => losses.set(appId, lossesOf(appId) + 1);
 
 /** Says that the last result no longer describes the app; null when there is none. */
 export function invalidate(appId: string, reason = 'verification_invalidated'): VerificationResult | null {
-  losses.set(appId, lossesOf(appId) + 1);
+  countLoss(appId);
   const result = getJob(appId)?.appMeta?.verificationResult;
   if (!result) return null;
   const stale: VerificationResult = {
@@ -33,4 +34,11 @@ export function invalidate(appId: string, reason = 'verification_invalidated'): 
   // A program that ends on a full disk must not take others along.
   keepTrying(() => storeResult(appId, stale));
   return stale;
+}
+
+/** The programs of the app have failed. A result that says so itself still holds, and tells more. */
+export function noteFailedPrograms(appId: string, reason: string): void {
+  const isKnown = getJob(appId)?.appMeta?.verificationResult?.runtimeReady?.status === 'failed';
+  if (isKnown) countLoss(appId);
+  else invalidate(appId, reason);
 }
