@@ -98,18 +98,25 @@ test('an agent proves a composed page that the workbench shows, and takes no pag
   const { id } = await read('POST ', composed('Sums'));
   const verify = () => agent.use(page, 'vnxapp', { app_id: id });
   expect(await verify()).toMatchObject({ ready: true, uiVerified: { status: 'passed' } });
-  // It shows what the app is now.
-  await read(`PUT /${id}/container`, composed('Sums', "throw new Error('Breaks');"));
-  expect(await verify()).toMatchObject({ ready: false, uiVerified: { status: 'failed' } });
 
   await read('POST ', composed('Mine'));
   await openScreen(page, 'Mini Apps');
   const main = page.getByRole('main');
-  await main.getByRole('button', { name: 'Back to Mini Apps' }).press('Enter');
+  const back = main.getByRole('button', { name: 'Back to Mini Apps' });
+  await back.press('Enter');
   await main.getByRole('button', { name: 'Mine' }).press('Enter');
-  await page.locator('[data-mini-app][aria-label="Mine"]').waitFor();
+  const mine = page.locator('[data-mini-app][aria-label="Mine"]');
+  await mine.waitFor();
   expect(await verify()).toMatchObject({ uiVerified: { status: 'not_applicable' } });
-  expect(await page.locator('[data-mini-app][aria-label="Mine"]').count()).toBe(1);
+  expect(await mine.count()).toBe(1);
+  // What was seen before still holds.
+  expect((await read(`GET /${id}/runtime`)).verification.ready).toBe(true);
+
+  await back.press('Enter');
+  await verify();
+  // It is open, and shows what the app is now.
+  await read(`PUT /${id}/container`, composed('Sums', "throw new Error('Breaks');"));
+  expect(await verify()).toMatchObject({ ready: false, uiVerified: { status: 'failed' } });
 });
 
 test('a website in a frame opens, and proves nothing', async () => {

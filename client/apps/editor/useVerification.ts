@@ -41,6 +41,13 @@ export function useVerification(container: Container, seen: ShallowRef<PageEvide
   // Other programs may have done so, too.
   useEventListener(window, 'focus', look);
 
+  const isClosed = ref(false);
+  onScopeDispose(() => {
+    isClosed.value = true;
+  });
+  /** Whoever goes on writing, or has left, has another app in mind. */
+  const isAway = () => isClosed.value || container.isDirty;
+
   async function verify(): Promise<void> {
     if (isRunning.value) return;
     if ((!container.id || container.isDirty) && !(await container.save())) return;
@@ -50,10 +57,9 @@ export function useVerification(container: Container, seen: ShallowRef<PageEvide
       if (container.draft?.kind !== 'none') {
         seen.value = null;
         looks.value += 1;
-        await until(() => seen.value !== null || container.isDirty).toBe(true, { timeout: LOADING_MS });
+        await until(() => seen.value !== null || isAway()).toBe(true, { timeout: LOADING_MS });
       }
-      // Whoever goes on writing has another app in mind.
-      if (container.isDirty) return;
+      if (isAway()) return;
       const { verification } = await api.verifyApp(container.id!, seen.value ?? undefined, revision);
       await proof.load();
       if (verification.ready) toast.success(t('apps.editor.verifyReady'));

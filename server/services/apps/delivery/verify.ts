@@ -76,8 +76,20 @@ export async function verify(job: Job, wish: VerifyWish): Promise<VerificationRe
     ...(!ready && { reason: staleReason ?? t(`appVerification.${whyNot(mode, localReady)}`) }),
     checkedAt: new Date().toISOString(),
   };
-  storeResult(job.id, result);
+  if (!isLessThanKnown(result, wish)) storeResult(job.id, result);
   return result;
+}
+
+/** An agent to whom nobody could show the page has found out less than a proof says that still holds. */
+function isLessThanKnown(
+  { appId, uiVerified, status, stale, contentRevision }: VerificationResult,
+  { chatSessionId }: VerifyWish,
+) {
+  const isUnseen = chatSessionId !== undefined && uiVerified.status === 'not_applicable';
+  const known = getJob(appId)?.appMeta?.verificationResult;
+  return (
+    isUnseen && status === 'unverified' && !stale && known?.ready && known.contentRevision === contentRevision
+  );
 }
 
 const whyNot = (mode: VerifyWish['mode'], localReady: boolean) =>
