@@ -1,12 +1,15 @@
 import { broadcast } from '../../events/sse.ts';
+import { t } from '../../i18n/index.ts';
+import { atMost } from '../../shared/atMost.ts';
 import type { ConnectorAgents, ConnectorId, ConnectorStatus } from '../../shared/records/connectors.ts';
+import { cancel } from '../turns/index.ts';
 import { createAgentBridge } from './agentBridge.ts';
 import { aliasAgents, followAgents } from './agents.ts';
 import { BridgeFailure } from './bridgeFailure.ts';
 import { CliError, type RunOptions } from './cli/managedProcess.ts';
 import type { OfficialTool } from './cli/officialTool.ts';
 import { DeliveryQueue } from './delivery/queue.ts';
-import { countQueue, type QueueRecord, type QueueState, viewQueue } from './delivery/records.ts';
+import { countQueue, noticeKey, type QueueRecord, type QueueState, viewQueue } from './delivery/records.ts';
 import { clearQueue, operateQueue, recoverQueue } from './delivery/repairs.ts';
 import { RunSwitch } from './runSwitch.ts';
 import type { StoredState } from './storedState.ts';
@@ -15,6 +18,7 @@ import type { ConnectorHost, OperatorOptions } from './types.ts';
 
 /** How long what a stop breaks off may take to notice it. */
 const SETTLE_MS = 2500;
+const LEAVE_MS = 10_000;
 
 export interface HostSettings {
   enabled: boolean;
@@ -111,6 +115,21 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
       this.settings.save();
     }
     this.tell();
+  }
+
+  /**
+   * Before the bot leaves: agents stop working for people there, who hear that no answer will come, as far as the platform can
+   * be reached.
+   */
+  protected async takeLeave(): Promise<void> {
+    const open = Object.entries(this.state.current.pending).filter(([, record]) => !record.reply);
+    for (const [, { taskId }] of open) if (taskId) cancel(taskId);
+    const reply = t('connectors.unanswered');
+    const tell = async () => {
+      for (const [key, record] of open)
+        if (record.expectsWord) await this.sendReply({ ...record, reply }, noticeKey(key));
+    };
+    await atMost(LEAVE_MS, tell()).catch(() => {});
   }
 
   queue = () => viewQueue(this.state.current);

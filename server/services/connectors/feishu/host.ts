@@ -190,6 +190,7 @@ export class FeishuHost extends CliHost<FeishuSettings, FeishuState> {
 
   async logout(): Promise<void> {
     await Promise.all([this.#login.cancel(), this.stop({ disable: true })]);
+    await this.takeLeave();
     if (this.tool.cli.current()) {
       await this.tool.run(['auth', 'logout', '--json'], { timeoutMs: 15_000 }).catch(() => {});
     }

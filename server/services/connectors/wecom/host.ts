@@ -182,6 +182,7 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
 
   async logout(): Promise<void> {
     await this.stop({ disable: true });
+    await this.takeLeave();
     rmSync(this.tool.configFolder, { recursive: true, force: true });
     rmSync(this.#qrFile, { force: true });
     this.state.reset();

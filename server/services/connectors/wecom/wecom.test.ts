@@ -6,7 +6,6 @@ import { say, withModel } from '../../../../testing/chat.ts';
 import { type ModelRequest, type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
 import { startWecomPlatform, type WecomPlatform } from '../../../../testing/wecomPlatform.ts';
 
-/** Each command of the official tool is a program of its own, which on a busy machine takes its time. */
 /** What people read in place of an answer. */
 const SORRY = 'Sorry, your message can’t be answered right now; please try again later.';
 
@@ -246,6 +245,9 @@ test('tells by the platform’s clock what is new, also what a new chat begins w
   backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
   await answered('began', 'to two');
 
+  model.answer([{ until: new Promise(() => {}) }]);
+  platform.say('began', 'and then?');
+  await expect.poll(() => questionOf(model.requests.at(-1)!)).toBe('and then?');
   await post('logout');
   platform.say('between', '@Agent ann three');
   await platform.connect(backend.dataDir);
@@ -254,7 +256,7 @@ test('tells by the platform’s clock what is new, also what a new chat begins w
   platform.say('behind', '@Agent ann five');
   await answered('between', 'to four');
   await answered('behind', 'to one', 'to five');
-  expect(platform.sent('began')).toEqual(['to two']);
+  expect(platform.sent('began')).toEqual(['to two', SORRY]);
 });
 
 test('says why a login fails, and goes on with what was connected before when one is given up', async () => {
