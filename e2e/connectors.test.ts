@@ -84,4 +84,4 @@ test('a user connects all platforms, and decides about a reply that was refused'
   }
   // The code is asked for until it is there.
   expect(workbench.problems.filter(problem => !problem.includes('404'))).toEqual([]);
-}, 120_000);
+});

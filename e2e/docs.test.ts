@@ -219,7 +219,7 @@ test('an agent fills in prices in the table in which the user types and pastes',
       const content = changes.reduce((text, change) => text.replace(...change), before);
       const body = { content, replaces: textVersion(before) };
       return (await backend.request(`/api/docs/${id}`, { method: 'PATCH', body })).ok;
-    }, 30_000);
+    });
   await cell(1, 1).click();
   await page.keyboard.type('green ');
   await fillIn([/(Tea.*) \|/, '$1 5 |'], [/(Cups.*) \|/, '$1 7 |']);

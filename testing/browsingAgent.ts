@@ -14,10 +14,15 @@ export async function startAgent(family = 'agent_browser') {
     /** The agent does this one thing; answers what its tool has told it. */
     async use(page: Page, tool: string, args: object): Promise<any> {
       const result = Promise.withResolvers<string>();
+      let hasCalled = false;
       model.answerAlways(({ body }) => {
         const last = body.messages.at(-1);
-        if (last.role !== 'tool') return [{ toolCall: { name: `${family}_${tool}`, arguments: args } }];
-        result.resolve(last.content);
+        if (last.role !== 'tool') {
+          hasCalled = true;
+          return [{ toolCall: { name: `${family}_${tool}`, arguments: args } }];
+        }
+        // The turn before may still ask about what it was told.
+        if (hasCalled) result.resolve(last.content);
         return 'Done';
       });
       const message = {

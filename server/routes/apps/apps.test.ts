@@ -8,7 +8,7 @@ import { addJob } from '../../../testing/jobs.ts';
 let backend: TestBackend;
 beforeAll(async () => {
   backend = await startBackend({ env: { VANTREL_LOCALE: 'zh-CN', VANTREL_APP_PLATFORM: 'darwin-arm64' } });
-}, 60_000);
+});
 afterAll(() => backend[Symbol.asyncDispose]());
 
 const { ask, read, folderOf } = appCalls(() => backend);

@@ -14,7 +14,7 @@ beforeAll(async () => {
   model = await startModelServer();
   const agents = ['agent-001', 'agent-002'];
   backend = await startBackend(withModel(model, { agents, env: { VANTREL_LOCALE: 'zh-CN' } }));
-}, 60_000);
+});
 afterAll(async () => {
   await backend[Symbol.asyncDispose]();
   await model.close();

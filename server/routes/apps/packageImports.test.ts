@@ -160,7 +160,7 @@ test('everything that belongs to an app comes with it, beside what is here', asy
   } finally {
     await Promise.all([home, backend].map(each => each[Symbol.asyncDispose]()));
   }
-}, 60_000);
+});
 
 test('the page of an app speaks with the agents that stand in for those of its author', async () => {
   backend = await startBackend({ env: ENV });
@@ -202,7 +202,7 @@ test('the page of an app speaks with the agents that stand in for those of its a
   } finally {
     await Promise.all([home, backend].map(each => each[Symbol.asyncDispose]()));
   }
-}, 60_000);
+});
 
 test('an update keeps the keys that the user has typed before', async () => {
   backend = await startBackend({ env: ENV });
@@ -236,7 +236,7 @@ test('an update keeps the keys that the user has typed before', async () => {
   } finally {
     await backend[Symbol.asyncDispose]();
   }
-}, 60_000);
+});
 
 /** What an import changes, as far as it stays the same over a restart. */
 async function stateOf(id: string) {
@@ -284,7 +284,7 @@ test('an import that is cut off leaves the old state or the new one', async () =
     await backend.stop('SIGKILL');
     rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
   }
-}, 120_000);
+});
 
 /** The app as it was before: what the package brings differs in everything. */
 async function makeOlder(id: string): Promise<void> {
@@ -320,17 +320,13 @@ test('an import that a plain file stands in the way of changes nothing, and can 
 test.each([
   ['grow without end', Array(28).fill({ from: 'a', to: 'aa' }), 'a'],
   ['would be searched for minutes', Array(300_000).fill({ from: 'zz', to: 'y' }), 'a'.repeat(1_000_000)],
-])(
-  'a package whose texts %s is refused',
-  async (_, pathMap, text) => {
-    await using small = await startBackend({ env: { ...ENV, NODE_OPTIONS: '--max-old-space-size=1000' } });
-    const app = { id: 'growing', title: 'Growing' };
-    const manifest = { format: 'vantrel-app', formatVersion: 3, app, pathMap };
-    const agents = Array.from({ length: 8 }, (_, index) => [`agents/agent-${index}.md`, text]);
-    const file = await zip({ 'manifest.json': JSON.stringify(manifest), ...Object.fromEntries(agents) });
-    const body = new FormData();
-    body.set('file', new Blob([new Uint8Array(file)]), 'app.vnxapp');
-    expect((await small.request('/api/apps/import', { body })).status).toBe(400);
-  },
-  15_000,
-);
+])('a package whose texts %s is refused', async (_, pathMap, text) => {
+  await using small = await startBackend({ env: { ...ENV, NODE_OPTIONS: '--max-old-space-size=1000' } });
+  const app = { id: 'growing', title: 'Growing' };
+  const manifest = { format: 'vantrel-app', formatVersion: 3, app, pathMap };
+  const agents = Array.from({ length: 8 }, (_, index) => [`agents/agent-${index}.md`, text]);
+  const file = await zip({ 'manifest.json': JSON.stringify(manifest), ...Object.fromEntries(agents) });
+  const body = new FormData();
+  body.set('file', new Blob([new Uint8Array(file)]), 'app.vnxapp');
+  expect((await small.request('/api/apps/import', { body })).status).toBe(400);
+});

@@ -22,7 +22,7 @@ let home: TestBackend;
 let away: TestBackend;
 beforeAll(async () => {
   [home, away] = await Promise.all([startBackend({ env: ENV }), startBackend({ env: ENV })]);
-}, 60_000);
+});
 afterAll(() => Promise.all([home, away].map(backend => backend[Symbol.asyncDispose]())));
 
 /** Of a kind that is recognised as a path in texts. */
@@ -185,7 +185,7 @@ test('an app travels with what it needs, and without keys', async () => {
     agentChoices: { 'agent-900': { action: 'rebind', target: local } },
   });
   expect((await elsewhere.read(`GET /${id}/container`)).workflows[0].steps[0].agent).toBe(local);
-}, 60_000);
+});
 
 test('whoever takes an app in is asked only for what it uses, and a copy has a name of its own', async () => {
   const KEY = 'sk-qrstuvwxyz0123456789';

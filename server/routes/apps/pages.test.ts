@@ -8,7 +8,7 @@ import { startBackend, type TestBackend } from '../../../testing/backend.ts';
 let backend: TestBackend;
 beforeAll(async () => {
   backend = await startBackend();
-}, 60_000);
+});
 afterAll(() => backend[Symbol.asyncDispose]());
 
 const { ask, read, folderOf, write } = appCalls(() => backend);

@@ -10,7 +10,7 @@ const ENV = { VANTREL_LOCALE: 'zh-CN', VANTREL_APP_PLATFORM: 'darwin-arm64', SEC
 let backend: TestBackend;
 beforeAll(async () => {
   backend = await startBackend({ env: ENV });
-}, 60_000);
+});
 afterAll(() => backend[Symbol.asyncDispose]());
 
 const { ask, read, folderOf } = appCalls(() => backend);
@@ -102,7 +102,7 @@ test('the programs of an app start for its pages, and end with the last one', as
     ['stdout', 'key in the output'],
     ['host', '进程退出（SIGTERM）'],
   ]);
-}, 30_000);
+});
 
 test('a busy program is left alone, and an ill, failed or changed one is replaced once', async () => {
   const id = await make([web]);
@@ -140,7 +140,7 @@ test('a busy program is left alone, and an ill, failed or changed one is replace
   await read(`PUT /${id}/container`, { ...container, verification: undefined, runtimeFiles });
   expect((await stateOf(id)).runId).toBe(afterCrash);
   expect(await replaced()).not.toBe(afterCrash);
-}, 30_000);
+});
 
 test('a worker that ends is started again a few times, and then the app has failed', async () => {
   const crash = { 'runtime/worker.js': 'console.error(process.env.VNXAPP_ATTEMPT); process.exit(3)' };
@@ -168,7 +168,7 @@ test('a worker that ends is started again a few times, and then the app has fail
   const late = await make([web, worker({ required: false, readiness })]);
   expect(await ensure(late)).toMatchObject({ status: 'running', components: [{}, { status: 'error' }] });
   expect(hasEnded(stubbornPid(late))).toBe(true);
-}, 30_000);
+});
 
 test('a program that ends on a full disk ends no backend', async () => {
   const id = await make([web]);
@@ -216,7 +216,7 @@ test('a start says why it fails, and can be cancelled', async () => {
   const { runtime } = await read(`POST /${slow}/runtime/stop`, {});
   expect(runtime).toMatchObject({ status: 'stopped', error: null });
   expect(await starting).toMatchObject({ status: 'stopped', error: null });
-}, 30_000);
+});
 
 test('a new key reaches programs of which nobody asks anything, and other changes of the form end none', async () => {
   const shop = { id: 'shop', kind: 'api', url: 'https://shop.example', credentialInput: 'KEY' };
@@ -239,7 +239,7 @@ test('a new key reaches programs of which nobody asks anything, and other change
   await waitUntil(async () => {
     const state = await stateOf(id);
     return state.runId !== runId && state.status === 'running';
-  }, 30_000);
+  });
   expect(await keyNow()).toBe('new-key-of-mine');
   await call(id, '/tell');
   const { entries } = await read(`GET /${id}/runtime/logs?componentId=web`);
@@ -271,4 +271,4 @@ test('nothing runs on when its app or the backend has ended', async () => {
   expect(again.every(hasEnded)).toBe(true);
   expect(backend.output()).not.toContain('takes too long');
   rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
-}, 60_000);
+});

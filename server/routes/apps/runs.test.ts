@@ -11,7 +11,7 @@ let backend: TestBackend;
 beforeAll(async () => {
   model = await startModelServer();
   backend = await startBackend(withModel(model));
-}, 60_000);
+});
 afterAll(async () => {
   await backend[Symbol.asyncDispose]();
   await model[Symbol.asyncDispose]();

@@ -13,7 +13,7 @@ const env = { VANTREL_LOCALE: 'zh-CN', VANTREL_APP_PLATFORM: 'darwin-arm64', TMP
 const dataDir = mkdtempSync(join(temporary, 'data-'));
 beforeAll(async () => {
   backend = await startBackend({ env, dataDir });
-}, 60_000);
+});
 afterAll(async () => {
   await backend[Symbol.asyncDispose]();
   rmSync(temporary, { recursive: true, force: true });
@@ -107,7 +107,7 @@ test('an app is ready once its package has worked in a clean place', async () =>
   write(id, 'runtime/server.js', SERVER.replace('42', '43'));
   expect(await latest(id)).toMatchObject({ ready: false, stale: true, staleReason: 'content_changed' });
   expect(await verify(id, SEEN)).toMatchObject({ status: 'failed', businessReady: { status: 'failed' } });
-}, 60_000);
+});
 
 test('what is missing or wrong is named', async () => {
   const check = (more: object) => ({ verification: { checks: [{ ...sum, ...more }] } });
@@ -163,7 +163,7 @@ test('what is missing or wrong is named', async () => {
   const result = await verify(own, SEEN);
   expect(result).toMatchObject({ localReady: true, ready: false, cleanImport: { status: 'failed' } });
   expect(await ask(`POST /${own}/runtime/stop`, {})).toMatchObject([200, { runtime: { status: 'stopped' } }]);
-}, 120_000);
+});
 
 test('a proof is worth nothing when the app has changed meanwhile, or one of its programs has crashed', async () => {
   const crashing = SERVER.replace(
@@ -179,7 +179,7 @@ test('a proof is worth nothing when the app has changed meanwhile, or one of its
   const { baseUrl } = (await read(`GET /${id}/runtime`)).runtime;
   await fetch(`${baseUrl}/crash`).catch(() => {});
   await waitUntil(async () => (await latest(id)).staleReason === 'runtime_exited');
-}, 60_000);
+});
 
 test('a backend that is killed takes the clean place with it', async () => {
   const id = await make('Killed', {
@@ -193,4 +193,4 @@ test('a backend that is killed takes the clean place with it', async () => {
   await backend.stop('SIGKILL');
   await verifying;
   await waitUntil(() => all.every(hasEnded));
-}, 60_000);
+});

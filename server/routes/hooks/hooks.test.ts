@@ -67,4 +67,4 @@ test('an agent sets a reminder, is woken after a restart, and writes to a collea
     await first.stop('SIGKILL');
     rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
   }
-}, 60_000);
+});

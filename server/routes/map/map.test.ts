@@ -7,7 +7,7 @@ import { addJob } from '../../../testing/jobs.ts';
 let backend: TestBackend;
 beforeAll(async () => {
   backend = await startBackend();
-}, 60_000);
+});
 afterAll(() => backend[Symbol.asyncDispose]());
 
 const TEAM = { success: false, code: 'TEAM_SHELL_READ_ONLY', error: expect.stringContaining('团队业务孪生') };

@@ -10,7 +10,7 @@ beforeAll(async () => {
   const { id: businessId } = await send('/businesses', { name: 'Studio' });
   const { id: pipelineId } = await send('/pipelines', { businessId, name: 'Films' });
   nodeId = (await send('/nodes', { pipelineId, name: 'Topics' })).id;
-}, 60_000);
+});
 afterAll(() => backend[Symbol.asyncDispose]());
 
 const send = (path: string, body?: object, method?: string): Promise<any> =>

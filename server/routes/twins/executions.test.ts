@@ -19,7 +19,7 @@ beforeAll(async () => {
   model = await startModelServer();
   ({ company, shared, ada, ben } = await openTeam(twinId, withModel(model)));
   await ben.twin('PUT /bindings/check', { itemType: 'agent', itemId: 'agent-001' });
-}, 60_000);
+});
 afterAll(async () => {
   await Promise.all([ada, ben].map(one => one?.[Symbol.asyncDispose]()));
   await model.close();
@@ -94,7 +94,6 @@ test.each([
     expect(requestOf(requestId)).toMatchObject({ status });
     expect(model.requests).toHaveLength(idempotent ? 2 : 1);
   },
-  60_000,
 );
 
 test('a result is not written over what a colleague has changed meanwhile', async () => {
@@ -335,5 +334,5 @@ test('rows that nobody here can work on are left to who is on duty', async () =>
   await waitUntil(async () => {
     const offers = await ben.offers();
     return titles.every(title => offers[title]?.state === 'checked');
-  }, 20_000);
+  });
 });

@@ -17,7 +17,7 @@ const twinId = 'twin-1';
 
 beforeAll(async () => {
   ({ company, shared, ada, ben } = await openTeam(twinId));
-}, 60_000);
+});
 afterAll(async () => {
   await Promise.all([ada, ben].map(one => one?.[Symbol.asyncDispose]()));
   await company[Symbol.asyncDispose]();
@@ -168,4 +168,4 @@ test('a company that tells the same again and again holds up nothing', async () 
   await ben.sync();
   const { twins } = await ben.backend.json('/api/team-twins');
   expect(twins.map(({ id }: any) => id)).not.toContain('twin-3');
-}, 10_000);
+});

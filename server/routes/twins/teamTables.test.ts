@@ -16,7 +16,7 @@ beforeAll(async () => {
   shared = shareTwins(company);
   shared.publish(OFFERS, 'Our offers', 'twin-1');
   ada = await openTeamWorkbench(company, MEMBER, 'twin-1');
-}, 60_000);
+});
 afterAll(async () => {
   await ada?.[Symbol.asyncDispose]();
   await company[Symbol.asyncDispose]();

@@ -15,7 +15,7 @@ const twinId = 'twin-1';
 
 beforeAll(async () => {
   ({ company, shared, ada, ben } = await openTeam(twinId));
-}, 60_000);
+});
 afterAll(async () => {
   await Promise.all([ada, ben].map(one => one?.[Symbol.asyncDispose]()));
   await company[Symbol.asyncDispose]();

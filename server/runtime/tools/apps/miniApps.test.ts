@@ -102,7 +102,7 @@ test('an agent builds an app, mends it, proves it and hands it on', async () => 
   });
   expect(changed).toMatchObject({ title: 'Sums', runtime: null, app: { tagline: 'Fast' } });
   expect(await ask('start_vnxapp', app)).toMatchObject({ status: 'not_applicable' });
-}, 60_000);
+});
 
 test('an agent reads the long files of an app by their names, and leaves them as they are', async () => {
   const [long, short] = [`export default () => {};${' '.repeat(5000)}`, 'export default () => {};'];

@@ -105,7 +105,7 @@ test('a job runs for one row after another, and one that fails keeps none from b
     error: expect.stringContaining('resident'),
   });
   expect(await retry(runs[1].id)).toEqual({ success: true, taskId: expect.any(String) });
-}, 120_000);
+});
 
 test('a batch that was killed is taken up where it was, and does no row twice', async () => {
   await using model = await startModelServer();
@@ -155,7 +155,7 @@ test('a batch that was killed is taken up where it was, and does no row twice', 
   expect(model.requests.filter(request => isAbout(request, 'Cats'))).toHaveLength(1);
   const { nodes } = await call('GET /overview');
   expect(nodes[nodeId].status).toBe('closed');
-}, 120_000);
+});
 
 test('who stops the job ends the whole batch, and hears which rows are left; a retried row goes on', async () => {
   await using model = await startModelServer();
@@ -203,7 +203,7 @@ test('who stops the job ends the whole batch, and hears which rows are left; a r
     ['Dogs', 'Birds', 'Fish'],
   ]);
   expect(countOf('Birds')).toBe(0);
-}, 60_000);
+});
 
 test('a job without steps works on rows, too', async () => {
   await using model = await startModelServer();
@@ -220,7 +220,7 @@ test('a job without steps works on rows, too', async () => {
   const events = await backend.events();
   await run();
   expect(await events.next('table_batch_done')).toMatchObject({ done: 1, failed: 0 });
-}, 60_000);
+});
 
 test('a mini app does for each row what its first workflow does', async () => {
   await using model = await startModelServer();

@@ -166,7 +166,7 @@ test('two agents do 300 rows at once, each of them once', async () => {
   const isDone = async () => (await desk.rows()).every(([, state]) => state === 'translated');
   await waitUntil(isDone);
   expect(new Set(written).size).toBe(300);
-}, 90_000);
+});
 
 test('rows are free again when the backend was killed, and whoever gets them knows that work was begun', async () => {
   const killed = await startBackend(withModel(model, { agents: AGENTS }));
@@ -187,4 +187,4 @@ test('rows are free again when the backend was killed, and whoever gets them kno
   await waitUntil(() => claims.length === 2);
   expect(claims[1]).toMatchObject({ claimed: 1, rows: [{ id: claims[0]!.rows[0]!.id, taken_before: true }] });
   await killed[Symbol.asyncDispose]();
-}, 60_000);
+});
