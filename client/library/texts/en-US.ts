@@ -95,7 +95,7 @@ export default {
     createModal: {
       title: 'New Library',
       name: 'Name',
-      namePlaceholder: 'e.g. Product Knowledge Graph',
+      namePlaceholder: 'e.g. Product documents',
       description: 'Description',
       descPlaceholder: 'What it holds and whom it is for',
       create: 'Create',

@@ -60,9 +60,9 @@ export default {
   wfSynced: 'Synced from source',
   wfSyncConfirm:
     'Syncing will overwrite the app\'s copy of "{title}" with the source steps. Your local edits to the copy will be lost. Continue?',
-  libsTitle: 'Data graphs',
-  libsHint: 'Selected data graphs are searchable inside this app.',
-  libsEmpty: 'No data graphs yet',
+  libsTitle: 'Libraries',
+  libsHint: 'Selected libraries are searchable inside this app.',
+  libsEmpty: 'No libraries yet',
   docsTitle: 'Knowledge base',
   docsHint: 'Selected knowledge base documents are searchable inside this app.',
   docsEmpty: 'No knowledge base documents yet',

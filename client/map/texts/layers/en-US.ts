@@ -66,7 +66,7 @@ export default {
   unknownTable: 'Unknown table',
   layerKnowledge: 'Knowledge & semantics',
   layerKnowledgeDescription:
-    'Reference knowledge documents and data graphs to give nodes the rules, context, and criteria they need',
+    'Reference knowledge documents and libraries to give nodes the rules, context, and criteria they need',
   addKbRef: 'Reference doc',
   addLibraryRef: 'Reference library',
   docIcon: 'D',

@@ -91,7 +91,7 @@ export default {
       app: 'App',
       workflow: 'Workflow',
       hook: 'Trigger',
-      library: 'Resource graph',
+      library: 'Library',
       kb: 'Knowledge base',
     },
     selectCapability: 'Select a local {kind}',
