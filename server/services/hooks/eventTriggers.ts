@@ -1,4 +1,5 @@
 import { endFire, getHook, type HookEvent, listWaitingEvents, setWaitingEvent } from '../../models/hooks.ts';
+import { countInState } from '../../models/mapTables/counts.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { LiveProgress } from '../../shared/records/chat.ts';
 import type { EventConfig, Hook } from '../../shared/records/hooks.ts';
@@ -11,7 +12,7 @@ import { hooksWaitingFor } from './eventHooks.ts';
 import { forgetFailures, recordFailure } from './failures.ts';
 import { isFiring, startFire } from './fire.ts';
 import { pauseOrphans } from './orphans.ts';
-import { removeAgentHooks } from './triggers.ts';
+import { removeAgentHooks, watchedNode } from './triggers.ts';
 
 /** At least so much lies between two fires of one trigger. */
 const EVENT_MIN_INTERVAL_MS = 5 * 60_000;
@@ -80,13 +81,17 @@ function keepWaiting(hookId: string, cause: HookEvent): void {
   waiting.set(hookId, cause);
 }
 
-/** Wakes an agent for a state of a table in which rows still wait when it has worked on some, after the usual pause. */
+/**
+ * Wakes an agent for a state of a table in which rows still wait when it has worked on some, after the usual pause. Where
+ * it has only helped out, those on duty there take over.
+ */
 export function wakeAgain(agentId: string, change: TableChange): void {
-  for (const hook of hooksWaitingFor('table_updated')) {
-    const { fieldFilters } = hook.config as EventConfig;
-    if (fieldFilters && hook.agentId === agentId && matches(hook, 'table_updated', change)) {
-      keepWaiting(hook.id, { event: 'table_updated', data: change });
-    }
+  const watching = hooksWaitingFor('table_updated').filter(
+    hook => (hook.config as EventConfig).fieldFilters && matches(hook, 'table_updated', change),
+  );
+  const own = watching.filter(hook => hook.agentId === agentId);
+  for (const { id } of own.length > 0 ? own : watching.filter(watchedNode)) {
+    keepWaiting(id, { event: 'table_updated', data: change });
   }
 }
 
@@ -100,6 +105,13 @@ export function fireWaitingEvents(now: Date): void {
     if (hook?.enabled && (isFiring(hookId) || !isRested(hook, now))) continue;
     setWaitingEvent(hookId, null);
     waiting.delete(hookId);
-    if (hook?.enabled) startFire(hook, { at: now, cause });
+    if (hook?.enabled && !isDone(hook)) startFire(hook, { at: now, cause });
   }
+}
+
+/** Whoever was awake may have done all rows for which an agent on duty would be woken. */
+function isDone(hook: Hook): boolean {
+  const { fieldFilters = {} } = hook.config as EventConfig;
+  const isEmpty = ([fieldId, state]: [string, unknown]) => countInState(fieldId, String(state)) === 0;
+  return watchedNode(hook) !== null && Object.entries(fieldFilters).some(isEmpty);
 }

@@ -12,6 +12,7 @@ const woken: string[] = [];
 beforeEach(() => {
   initDb();
   vi.useFakeTimers({ now: new Date('2027-01-05T08:59:30') });
+  woken.length = 0;
   const send = async () => {
     woken.push(`task-${woken.length + 1}`);
     return { taskId: woken.at(-1)!, deliveryMode: 'inter' } as any;
@@ -23,52 +24,69 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('an agent is woken again for rows that it has left, as long as it gets on with them', async () => {
-  const pipelineId = map.createPipeline(map.createBusiness({ name: 'Studio' }).id, { name: 'Films' });
+/** A table whose new rows wake the agent `a`, who is on duty. */
+function openDesk(name: string) {
+  const pipelineId = map.createPipeline(map.createBusiness({ name }).id, { name: 'Films' });
+  const nodeId = map.createNode(pipelineId, { name: 'Texts' });
   const states = ['new', 'translated', { value: 'paid', terminal: true }];
-  const { id: tableId } = map.createTable({
-    nodeId: map.createNode(pipelineId, { name: 'Texts' }),
-    name: 'Topics',
-    fields: [{ name: 'State', type: 'select', options: states }],
-  });
+  const fields = [{ name: 'State', type: 'select', options: states }];
+  const { id: tableId } = map.createTable({ nodeId, name: 'Topics', fields });
   const fieldId = map.getTable(tableId)!.fields[0]!.id;
-  const add = () => map.createRow(tableId, { [fieldId]: 'new' });
-  for (let row = 0; row < 4; row++) await add();
   registerTrigger('a', {
     description: 'Write',
     type: 'event',
     instruction: 'Claim',
+    origin: `auto:${nodeId}`,
     config: { event: 'table_updated', filters: { tableId }, fieldFilters: { [fieldId]: 'new' } },
   });
-
-  /** One turn, in which the agent takes all rows and finishes the newest of them. */
-  const work = async (done: number) => {
-    const taskId = woken.at(-1)!;
-    postProgress(taskId, 'a', 'agent_status', { status: 'busy' });
-    const { rows } = map.claimRows(tableId, { fieldId, fromState: 'new' }, 'agent:a', {
-      taskId,
-      agentId: 'a',
-    });
-    for (const { id } of rows.slice(rows.length - done)) {
-      await map.updateRow(id, { [fieldId]: 'translated' }, 'agent:a');
-    }
-    postProgress(taskId, 'a', 'complete', { response: 'Done.' } as any);
-    postProgress(taskId, 'a', 'agent_status', { status: 'idle' });
-    await vi.advanceTimersByTimeAsync(30 * 60_000);
-    return [rows.length, woken.length];
+  const add = async (count = 1) => {
+    for (let row = 0; row < count; row++) await map.createRow(tableId, { [fieldId]: 'new' });
+    await vi.advanceTimersByTimeAsync(0);
   };
-  const notices = () => listAgentMessages('a', 50).filter(({ type }) => type === 'agent_notice');
+  /** One turn, in which an agent takes all rows and finishes the newest of them; answers how many it got. */
+  const work = async (
+    done: number,
+    { agentId = 'a', taskId = woken.at(-1)!, meanwhile = async () => {} } = {},
+  ) => {
+    postProgress(taskId, agentId, 'agent_status', { status: 'busy' });
+    const claim = { fieldId, fromState: 'new' };
+    const { rows } = map.claimRows(tableId, claim, `agent:${agentId}`, { taskId, agentId });
+    await meanwhile();
+    for (const { id } of rows.slice(rows.length - done)) {
+      await map.updateRow(id, { [fieldId]: 'translated' }, `agent:${agentId}`);
+    }
+    postProgress(taskId, agentId, 'complete', { response: 'Done.' } as any);
+    postProgress(taskId, agentId, 'agent_status', { status: 'idle' });
+    await vi.advanceTimersByTimeAsync(30 * 60_000);
+    return rows.length;
+  };
+  return { add, work };
+}
 
-  await add();
-  await vi.advanceTimersByTimeAsync(0);
+test('an agent is woken again for rows that it has left, as long as it gets on with them', async () => {
+  const { add, work } = openDesk('Studio');
+  const notices = () => listAgentMessages('a', 50).filter(({ type }) => type === 'agent_notice');
+  await add(5);
   expect(woken).toHaveLength(1);
-  expect(await work(2)).toEqual([5, 2]);
-  expect(await work(2)).toEqual([3, 3]);
+  expect([await work(2), woken.length]).toEqual([5, 2]);
+  expect([await work(2), woken.length]).toEqual([3, 3]);
   // The last one stays where it is, for whatever reason: the user hears of it once.
-  expect(await work(0)).toEqual([1, 3]);
+  expect([await work(0), woken.length]).toEqual([1, 3]);
   expect(notices()).toMatchObject([{ content: expect.stringContaining('1') }]);
   await add();
-  await vi.advanceTimersByTimeAsync(0);
-  expect(await work(1)).toEqual([2, 4]);
+  expect([await work(1), woken.length]).toEqual([2, 4]);
   expect(notices()).toHaveLength(1);
+});
+
+test('the agent on duty is woken for rows that a helper has left, and for none that are done', async () => {
+  const { add, work } = openDesk('Office');
+  await add(5);
+  const meanwhile = async () => {
+    expect([await work(0), woken.length]).toEqual([0, 2]);
+    expect([await work(0), woken.length]).toEqual([0, 2]);
+  };
+  const helper = { agentId: 'helper', taskId: 'task-helper', meanwhile };
+  expect([await work(2, helper), woken.length]).toEqual([5, 3]);
+  await add(2);
+  expect([await work(5), woken.length]).toEqual([5, 4]);
 });
