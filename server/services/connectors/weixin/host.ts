@@ -7,7 +7,7 @@ import { refusal } from '../refusals.ts';
 import { RunSwitch } from '../runSwitch.ts';
 import { safeError } from '../safeError.ts';
 import type { ConnectorHost, OperatorOptions } from '../types.ts';
-import { WeixinSilence } from './api.ts';
+import { WeixinRefusal, WeixinSilence } from './api.ts';
 import { configured } from './configure.ts';
 import { WeixinConnector } from './connector.ts';
 import { operateQueue } from './operate.ts';
@@ -111,7 +111,7 @@ export class WeixinHost implements ConnectorHost {
   /** Until somebody has scanned the code, what is connected goes on. */
   async beginLogin(): Promise<{ status: 'waiting' }> {
     await this.#takeFolder();
-    await this.#connector.login.create().catch(explainSilence);
+    await this.#connector.login.create().catch(explainFault);
     if (!this.#connector.state.current.lastError?.isLoggedOut) this.#connector.clearFault();
     this.#connector.note();
     return { status: 'waiting' };
@@ -125,10 +125,10 @@ export class WeixinHost implements ConnectorHost {
 
   async pollLogin(code?: string) {
     const { login } = this.#connector;
-    const loginResult = await login.poll(code).catch(explainSilence);
+    const loginResult = await login.poll(code).catch(explainFault);
     const qrRefreshed = loginResult === 'expired';
     if (qrRefreshed) {
-      await login.create().catch(explainSilence);
+      await login.create().catch(explainFault);
       this.#tell();
     }
     return { ...this.getStatus(), loginResult, qrRefreshed };
@@ -192,6 +192,9 @@ export class WeixinHost implements ConnectorHost {
 }
 
 /** The user reads it beside the code. */
-function explainSilence(error: unknown): never {
-  throw error instanceof WeixinSilence ? refusal('loginUnreachable') : error;
+function explainFault(error: unknown): never {
+  if (error instanceof WeixinSilence) throw refusal('loginUnreachable');
+  if (!(error instanceof WeixinRefusal)) throw error;
+  console.warn('[Weixin]', error.message);
+  throw refusal('loginUnfinished');
 }
