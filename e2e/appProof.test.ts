@@ -60,6 +60,8 @@ test('the editor shows a proof as long as it holds, and says what has ended it',
   await read(`POST /${id}/runtime/restart`, {});
   await read(`POST /${id}/runtime/stop`, {});
   expect((await read(`GET /${id}/runtime`)).verification.ready).toBe(true);
+  await press('Save');
+  await workbench.page.getByText('Saved', { exact: true }).waitFor();
   expect(await main.getByText(SELF_CONTAINED).count()).toBe(1);
 
   await read(`PUT /${id}/container`, composed('Sums', 'let anything;'));

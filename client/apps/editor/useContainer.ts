@@ -141,6 +141,11 @@ export function useContainer(appId: string | null, owner: Owner) {
     if (elsewhere.value && !isForced) return settle();
     if (owner.refuses()) return false;
     completeRuntime(draft.value.runtime, platform.value);
+    if (id.value && !isDirty.value && !isForced) {
+      // Each save ends what was proven of the app.
+      toast.success(t('apps.editor.saved'));
+      return true;
+    }
     const [snapshot, answer] = await write(options);
     if (!answer) return elsewhere.value ? settle() : false;
     saved.value = snapshot;
