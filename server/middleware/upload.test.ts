@@ -23,18 +23,23 @@ async function send(path: string, body: FormData): Promise<[status: number, mess
   return [answer.status, ((await answer.json()) as { message: string }).message];
 }
 
-/** Sends a form without its last part, which the backend waits for unless the form is said to be shorter. */
-async function sendPart({ url }: TestBackend, path: string, files: number, { isShorter = false } = {}) {
+/** Sends a form without its last bytes, for which the backend waits unless the form is said to be shorter. */
+async function sendPart(
+  { url }: TestBackend,
+  path: string,
+  files: number,
+  { missing = 50_000, isShorter = false } = {},
+) {
   const request = new Request(url, { method: 'POST', body: form(files) });
   const type = request.headers.get('content-type');
   const whole = Buffer.from(await request.arrayBuffer());
-  const part = whole.subarray(0, -50_000);
+  const part = whole.subarray(0, whole.length - missing);
   const socket = connect(Number(new URL(url).port), '127.0.0.1')
     .on('error', () => {})
     .resume();
   const head = [`POST ${path} HTTP/1.1`, 'Host: localhost', 'Connection: close', `Content-Type: ${type}`];
   socket.write(`${head.join('\r\n')}\r\nContent-Length: ${(isShorter ? part : whole).length}\r\n\r\n`);
-  socket.write(part);
+  await new Promise(resolve => socket.write(part, resolve));
   return socket;
 }
 
@@ -54,6 +59,13 @@ test.each([
   for (const files of [most === 1 ? 2 : 21, 30]) {
     expect(await send(path, form(files))).toEqual([400, 'Too many files']);
   }
+  await waitUntil(() => leftovers().length === 0);
+});
+
+test('an upload whose sender leaves after the last byte leaves nothing either', async () => {
+  const send = () => sendPart(backend, '/api/libraries/any/upload', 12, { missing: 0 });
+  const gone = await Promise.all(Array.from({ length: 20 }, send));
+  for (const socket of gone) socket.destroy();
   await waitUntil(() => leftovers().length === 0);
 });
 

@@ -2,7 +2,7 @@ import { randomBytes, randomInt } from 'node:crypto';
 import { rm } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler } from 'express';
 import type { StorageEngine } from 'multer';
 import { UPLOADS_DIR } from '../config.ts';
 import { t } from '../i18n/index.ts';
@@ -46,19 +46,26 @@ function storedForms(
     forms => (files === 1 ? forms.single(field) : forms.array(field)),
     () => ({ storage: wholeFiles(isKept), limits: { fileSize: bytes, files } }),
   );
-  return (req, res, next) => readForm(req, res, (error?: unknown) => next(explain(error, bytes)));
+  return (req, res, next) =>
+    readForm(req, res, (error?: unknown) => {
+      // Whoever has sent it left before its last file was written.
+      if (res.destroyed) removeFiles(req);
+      else next(explain(error, bytes));
+    });
 }
 
 function passingForms(field: string, limits: FormOptions = {}): RequestHandler {
   const readForm = storedForms(field, limits);
   return (req, res, next) => {
-    res.once('close', () => {
-      const files = [req.file ?? [], req.files ?? []].flat() as Partial<Express.Multer.File>[];
-      // One without a path is still being written, and removed by whoever does that.
-      for (const { path } of files) if (path) rm(path, { force: true }, () => {});
-    });
+    res.once('close', () => removeFiles(req));
     return readForm(req, res, next);
   };
+}
+
+function removeFiles({ file, files }: Request): void {
+  const all = [file ?? [], files ?? []].flat() as Partial<Express.Multer.File>[];
+  // One without a path is still being written, and removed by whoever does that.
+  for (const { path } of all) if (path) rm(path, { force: true }, () => {});
 }
 
 /** Stores each file whole or not at all: the storage of the library leaves what was cut off, or had no room. */
