@@ -133,6 +133,9 @@ test('what is typed into a new document is what its file holds', PATIENT, async 
   );
 });
 
+/** Programs break long lines, which is no end of a line. */
+const WRAPPED = 'A line that is so long that some program has broken it in the\nmidst of its only sentence';
+
 /** An item of a list as word processors write it. */
 const item = (depth: number, sign: string, text: string) =>
   `<p class=MsoListParagraph style="mso-list:l0 level${depth} lfo1"><span style="mso-list:Ignore">${sign}<span>&nbsp; </span></span>${text}</p>`;
@@ -148,6 +151,7 @@ test('whatever is pasted keeps its lines, lists, cells and languages', PATIENT, 
       { 'text/plain': 'Ann Miller\r\nMain Street 5\n12345 Town' },
       'Ann Miller\\\nMain Street 5\\\n12345 Town',
     ],
+    [{ 'text/plain': WRAPPED }, WRAPPED],
     [{ 'text/plain': '- a\n- b' }, '- a\n- b'],
     [
       {
@@ -171,7 +175,7 @@ test('whatever is pasted keeps its lines, lists, cells and languages', PATIENT, 
   ];
   for (const [at, [data]] of pasted.entries()) {
     // Below a list or table is an empty line already.
-    await writeAtEnd(page, at < 2 ? '\n' : '');
+    await writeAtEnd(page, at < 3 ? '\n' : '');
     await paste(page, data);
   }
   await isStored(backend, id, content => content.includes('tea'));

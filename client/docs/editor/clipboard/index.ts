@@ -12,7 +12,7 @@ import type { EditorView } from '@milkdown/kit/prose/view';
 import type { Markdown } from '../blocks.ts';
 import { pasteCells, rowsOfText } from './cells.ts';
 import { cleanHtml } from './html.ts';
-import { splitLines } from './lines.ts';
+import { keepLines } from './lines.ts';
 import { passingPictures } from './pictures.ts';
 
 interface Options {
@@ -34,7 +34,7 @@ export const clipboard = ({ markdown, pictures, copyPicture }: Options) =>
         return Slice.maxOpen(
           areCells
             ? Fragment.from(rowsOfText(text, state.schema))
-            : withBlanks(text, splitLines(markdown().readPasted(text))),
+            : withBlanks(text, keepLines(markdown().readPasted(text))),
         );
       },
       transformPastedHTML: cleanHtml,

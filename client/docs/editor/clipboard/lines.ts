@@ -1,16 +1,33 @@
 import { Fragment, type Node, type Schema } from '@milkdown/kit/prose/model';
 
 /** Line ends that Markdown reads as blanks are ones that somebody has seen in what they copied. */
-export const splitLines = (nodes: readonly Node[]): Fragment =>
-  Fragment.from(
-    nodes.map(node =>
-      node.type.name === 'hardbreak'
-        ? node.type.create()
-        : node.isText
-          ? node
-          : node.copy(splitLines(node.children)),
-    ),
+export const splitLines = (nodes: readonly Node[]): Fragment => changeBreaks(nodes, () => true);
+
+/** The same, but where a program has broken a long line in the midst of a sentence. */
+export const keepLines = (blocks: readonly Node[]): Fragment =>
+  changeBreaks(
+    blocks,
+    (line, next) => line.length < LONG_LINE || /[.:!?]$/.test(line) || !/^\p{Ll}/u.test(next),
   );
+
+const LONG_LINE = 50;
+
+/** `isLineEnd` decides by the texts before and behind it whether one stays. */
+function changeBreaks(nodes: readonly Node[], isLineEnd: (line: string, next: string) => boolean): Fragment {
+  const isBreak = ({ type }: Node) => type.name === 'hardbreak';
+  const lines = nodes
+    .map(node => (isBreak(node) ? '\n' : node.textContent))
+    .join('')
+    .split('\n');
+  let at = 0;
+  return Fragment.from(
+    nodes.map(node => {
+      if (node.isText) return node;
+      if (!isBreak(node)) return node.copy(changeBreaks(node.children, isLineEnd));
+      return isLineEnd(lines[at++]!, lines[at]!) ? node.type.create() : node;
+    }),
+  );
+}
 
 /** Whatever was copied, as what can stand in one paragraph: a line for each that it had. */
 export function inOneParagraph(content: Fragment, schema: Schema): Fragment {
