@@ -23,6 +23,8 @@ export interface FeishuPlatform {
   codeSeconds: number;
   /** How the platform refuses to send; null when it sends. */
   refusal: object | null;
+  /** Called before it is told whether the user has agreed to a login. */
+  onConsent: () => unknown;
   /** Called before the sender hears that it has been sent. */
   onSend: (message: Sent) => unknown;
   /** What was sent, each key once. */
@@ -89,6 +91,7 @@ export async function startFeishuPlatform(): Promise<FeishuPlatform> {
         const verification_url = `https://accounts.feishu.cn/oauth?flow=${codes}`;
         return json({ device_code, verification_url, expires_in: platform.codeSeconds });
       }
+      await platform.onConsent();
       const isExpired = !args.includes(`device-${codes}`) || platform.codeSeconds < 0;
       if (isExpired) return failure({ code: 20082, message: 'restart the device authorization flow' });
       return platform.hasUser ? json({ ok: true }) : failure({ message: 'authorization_pending' });
@@ -123,6 +126,7 @@ export async function startFeishuPlatform(): Promise<FeishuPlatform> {
     isOnline: true,
     codeSeconds: 600,
     refusal: null,
+    onConsent: () => {},
     onSend: () => {},
     sent: [],
     calls: [],

@@ -55,6 +55,8 @@ export interface WecomPlatform {
   calls: string[];
   /** How far the platform's clock is ahead of this computer's. */
   clockMs: number;
+  /** The chat that the bot may not read. */
+  closed: string | null;
   /** How the history gives back what the bot has said. */
   repeat: (content: string) => string;
   /** Cuts or restores the connection. */
@@ -90,12 +92,11 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
         last_msg_time: messages.at(-1)!.send_time,
       })),
     }),
-    '/chat/messages/list': ({ chat_id, begin_time, end_time }) => ({
-      messages: (chats.get(chat_id) ?? []).filter(
-        ({ send_time }) => send_time >= begin_time && send_time <= end_time,
-      ),
-      has_more: false,
-    }),
+    '/chat/messages/list': async ({ chat_id, begin_time, end_time }) => {
+      if (chat_id === platform.closed) throw { errcode: 60011, errmsg: 'no privilege to access' };
+      const isWanted = ({ send_time }: Message) => send_time >= begin_time && send_time <= end_time;
+      return { messages: (chats.get(chat_id) ?? []).filter(isWanted), has_more: false };
+    },
     '/message/aibot/send': async ({ chat_id, markdown: { content } }) => {
       await platform.onSend(chat_id, content);
       if (platform.refusal) throw platform.refusal;
@@ -154,6 +155,7 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
     clear: () => chats.clear(),
     calls: [],
     clockMs: 0,
+    closed: null,
     repeat: content => content,
     setOnline: online => {
       isOnline = online;

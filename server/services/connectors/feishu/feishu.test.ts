@@ -85,7 +85,16 @@ test('creates the app, then signs the user in', async () => {
   // Pressed by mistake, it changes nothing.
   expect(await post('login')).toMatchObject({ loginStatus: 'waiting', status: 'running' });
   const asBefore = { ...connected, status: 'running', verificationUrl: null };
+  const isAsked = Promise.withResolvers<void>();
+  platform.onConsent = () => {
+    isAsked.resolve();
+    return new Promise(() => {});
+  };
+  const completion = post('login/complete');
+  await isAsked.promise;
   expect(await post('login/cancel')).toMatchObject(asBefore);
+  expect(await completion).toMatchObject({ success: false, code: 'CONNECTOR_LOGIN_CANCELLED' });
+  platform.onConsent = () => {};
   expect(await post('login/poll')).toMatchObject(asBefore);
 });
 

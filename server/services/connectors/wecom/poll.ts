@@ -1,3 +1,4 @@
+import { CliError } from '../cli/managedProcess.ts';
 import type { OfficialTool } from '../cli/officialTool.ts';
 import { dictionary } from '../dictionary.ts';
 import type { ConnectorSession } from '../types.ts';
@@ -56,16 +57,20 @@ export function createPoll({ tool, state, run, take, save }: PollOptions): () =>
   /** The first time ever: what is there was said before, and from now on everything counts. */
   async function noteWhatWasSaid(): Promise<void> {
     const sessions = dictionary<WecomSession>();
-    for (const chat of await listSessions(tool)) {
+    const listed = await listSessions(tool);
+    const newest = Math.max(...listed.map(({ lastMessageAt }) => readOfficialTime(lastMessageAt) ?? 0));
+    for (const chat of listed) {
       const activeAt = readOfficialTime(chat.lastMessageAt);
       const session = sessionOf(chat, '');
       sessions[chat.chatId] = session;
       // Whoever starts the bot waits for this, and where nobody has spoken lately the time alone tells enough.
-      if (activeAt !== null && Date.now() - activeAt > LATE_MS) {
+      if (activeAt !== null && newest - activeAt > LATE_MS) {
         session.notBefore = officialTime(activeAt + MINUTE_MS);
         continue;
       }
-      const { messages, missingMessageAt } = await readNews(tool, session, chat.lastMessageAt);
+      const unread = { messages: [], missingMessageAt: chat.lastMessageAt };
+      const news = await readNews(tool, session, chat.lastMessageAt).catch(() => unread);
+      const { messages, missingMessageAt } = news;
       run.throwIfAborted();
       for (const message of messages) take(session, message, true);
       // Others may say something in the same second, but what is missing still comes.
@@ -90,12 +95,20 @@ export function createPoll({ tool, state, run, take, save }: PollOptions): () =>
     if (added.length > 0) save();
     listedAt = listingAt;
 
+    let fault: CliError | null = null;
     for (const chat of listed) {
       const known = sessions[chat.chatId]!;
       if (!isDue(chat, known)) continue;
       const session = sessionOf(chat, known.notBefore);
       const since = known.lastMessageAt ?? known.notBefore;
-      const { messages, missingMessageAt } = await readNews(tool, session, since, known.missingMessageAt);
+      const news = await readNews(tool, session, since, known.missingMessageAt).catch(error => {
+        // The platform may keep one chat from the bot, which goes on with the others.
+        if (!(error instanceof CliError) || error.isUnconnected) throw error;
+        fault ??= error;
+        return null;
+      });
+      if (!news) continue;
+      const { messages, missingMessageAt } = news;
       // What nobody takes any more is read again at the next start.
       run.throwIfAborted();
       const processed = state().processed.at(-1);
@@ -105,6 +118,7 @@ export function createPoll({ tool, state, run, take, save }: PollOptions): () =>
       sessions[chat.chatId] = read;
       if (!isSame) save();
     }
+    if (fault) throw fault;
     return listed.flatMap(({ chatId }) => sessions[chatId] ?? []).filter(chat => chat.missingMessageAt);
   };
 }

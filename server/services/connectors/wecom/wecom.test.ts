@@ -227,6 +227,16 @@ test('goes on by itself after a time without network', async () => {
   await expect.poll(status).toMatchObject({ status: 'running' });
 });
 
+test('answers in the other chats while one can’t be read', async () => {
+  platform.closed = 'closed';
+  platform.say('closed', '@Agent ann one');
+  platform.say('beside', '@Agent ann two');
+  await answered('beside', 'to two');
+  await expect.poll(status).toMatchObject({ lastError: expect.stringContaining('no privilege') });
+  platform.closed = null;
+  await answered('closed', 'to one');
+});
+
 test('knows its own words when the platform gives them back without some marks and blanks', async () => {
   platform.repeat = content => content.replace(/\*\*|\n/g, '');
   model.answer('**Bold** words\n\nand a * b', 'to two');
