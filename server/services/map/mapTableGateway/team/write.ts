@@ -104,8 +104,15 @@ export async function updateRows(tableId: string, rowIds: unknown[], given: Valu
   const { twin } = requireTable(tableId);
   const changes: ReturnType<typeof planUpdate>[] = [];
   let refusal: unknown;
+  let stopped = 0;
   for (const id of new Set(rowIds.map(String))) {
-    if (getRow(id)?.table_id !== tableId) continue;
+    const row = getRow(id);
+    if (row?.table_id !== tableId) continue;
+    // What is written on a refused change would wait with it, unseen.
+    if (row.syncStatus === 'conflict') {
+      stopped++;
+      continue;
+    }
     try {
       changes.push(planUpdate(id, given, actor));
     } catch (error) {
@@ -125,7 +132,7 @@ export async function updateRows(tableId: string, rowIds: unknown[], given: Valu
   return {
     updated: count('synced', 'accepted'),
     pending: count('pending'),
-    conflicts: count('conflict'),
+    conflicts: count('conflict') + stopped,
   };
 }
 
