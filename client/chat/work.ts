@@ -3,6 +3,7 @@ import { api } from '../shared/api/index.ts';
 import { askToConfirm } from '../shared/dialogs/index.ts';
 import { translate as t } from '../shared/i18n.ts';
 import { useBoardStore } from '../shared/stores/board.ts';
+import { useNavigation } from '../shared/stores/navigation.ts';
 import type { ChatMessage, ChatSession } from './store/records.ts';
 import { describeCloseout, describeWake } from './wakes.ts';
 
@@ -30,6 +31,12 @@ export function findWork({ messages }: Pick<ChatSession, 'messages'>, reply: Cha
 /** What the job is called for which an agent says something. */
 export const findJobTitle = ({ jobId, jobTitle }: ChatMessage): string | undefined =>
   useBoardStore().jobs.find(({ id }) => id === jobId)?.title ?? jobTitle;
+
+/** Opens a job on the board, where the user also answers what its agent has asked. */
+export async function showJob(jobId: string, view?: 'history'): Promise<void> {
+  useBoardStore().pendingJobNavigation = { jobId, view };
+  await useNavigation().openTab('job');
+}
 
 /** The user may have meant to stop the agent in the chat, and not what it does for somebody else. */
 export async function mayStop({ kind, name, hiddenJob }: Work): Promise<boolean> {

@@ -1,23 +1,17 @@
 import { computed } from 'vue';
 import { useI18n } from 'vue-i18n';
-import { useBoardStore } from '../../shared/stores/board.ts';
 import { useMiniAppStore } from '../../shared/stores/miniApp.ts';
 import { useNavigation } from '../../shared/stores/navigation.ts';
 import { useToast } from '../../shared/toast.ts';
 import type { ChatMessage } from '../store/records.ts';
+import { showJob } from '../work.ts';
 
 /** What helps the user on from a message: another screen that it is about; null for most. */
 export function useOffer(message: () => ChatMessage) {
   const { t } = useI18n();
   const { toast } = useToast();
   const navigation = useNavigation();
-  const board = useBoardStore();
   const miniApp = useMiniAppStore();
-
-  async function showJob(jobId: string): Promise<void> {
-    board.pendingJobNavigation = { jobId, view: 'history' };
-    await navigation.openTab('job');
-  }
 
   async function showApp(appId: string): Promise<void> {
     try {
@@ -35,7 +29,7 @@ export function useOffer(message: () => ChatMessage) {
       return { label: t('app.setup.steps.llm'), open: () => navigation.openSettings('llm') };
     }
     if (action !== 'view-job-history' || !jobId) return null;
-    const open = () => (appId ? showApp(appId) : showJob(jobId));
+    const open = () => (appId ? showApp(appId) : showJob(jobId, 'history'));
     return { label: t('chat.message.viewJobHistory'), open };
   });
 }
