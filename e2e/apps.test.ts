@@ -146,6 +146,8 @@ test('a page works with agents and workflows, and does what the user allows', as
   await question.press('Escape');
   await frame.getByRole('button', { name: 'Knowledge {"granted":false}' }).waitFor();
   await wish('Knowledge', '');
+  // It takes the keyboard as it comes.
+  await question.waitFor();
   // It holds up its app alone.
   await openScreen(page, 'Chat');
   await openScreen(page, 'Mini Apps');

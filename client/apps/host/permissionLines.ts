@@ -1,5 +1,10 @@
 import type { FsScope } from '../../../server/shared/records/appPermissions.ts';
-import { BROWSER_PERMISSIONS, LOCAL_PERMISSION_IDS } from '../../../server/shared/rules/appPermissions.ts';
+import {
+  BROWSER_PERMISSIONS,
+  LOCAL_PERMISSION_IDS,
+  SWITCHED_PERMISSIONS,
+  type SwitchedPermission,
+} from '../../../server/shared/rules/appPermissions.ts';
 import {
   accessLabel,
   agentsLabel,
@@ -11,7 +16,7 @@ import { translate as t } from '../../shared/i18n.ts';
 import { joinList } from '../../shared/text.ts';
 
 export interface PermissionLine {
-  icon: 'network' | 'knowledge' | 'agents' | 'browser' | 'folder' | 'other';
+  icon: SwitchedPermission | 'agents' | 'folder' | 'other';
   /** Of a folder or file. */
   path?: string;
   text: string;
@@ -26,10 +31,8 @@ export function linesOfPermission(
   const agents = askedAgents(request);
   const named = (id: string) => (places[id] ? `${id} (${places[id]})` : id);
   const lines: (PermissionLine | false | null)[] = [
-    request.network === true && { icon: 'network', text: permissionLabel('network') },
-    request.knowledge === true && { icon: 'knowledge', text: permissionLabel('knowledge') },
+    ...SWITCHED_PERMISSIONS.map(id => request[id] === true && { icon: id, text: permissionLabel(id) }),
     agents && { icon: 'agents', text: agentsLabel(agents, namesOfAgents(agents)) },
-    request.browser === true && { icon: 'browser', text: permissionLabel('browser') },
     ...[...BROWSER_PERMISSIONS.map(({ id }) => id), ...LOCAL_PERMISSION_IDS].map(
       id => Boolean(request[id]) && line(permissionLabel(id)),
     ),

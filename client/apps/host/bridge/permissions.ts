@@ -4,6 +4,7 @@ import {
   BROWSER_PERMISSIONS,
   LOCAL_PERMISSION_IDS,
   PERMISSION_MODES,
+  SWITCHED_PERMISSIONS,
 } from '../../../../server/shared/rules/appPermissions.ts';
 import { api } from '../../../shared/api/index.ts';
 import type { Method } from './page.ts';
@@ -44,7 +45,7 @@ function isDeclared(declared: AppPermissions, id: string, value: unknown): boole
 
 /** What can be wished of the permissions that an author declares with `true`. */
 const VALUES = new Map<string, readonly unknown[]>([
-  ...['network', 'knowledge', 'browser'].map(id => [id, [true, false]] as const),
+  ...SWITCHED_PERMISSIONS.map(id => [id, [true, false]] as const),
   ...LOCAL_PERMISSION_IDS.map(id => [id, [true, 'allow', 'ask']] as const),
   ...BROWSER_PERMISSIONS.map(({ id }) => [id, [true, ...PERMISSION_MODES]] as const),
 ]);
