@@ -6,16 +6,16 @@ import { splitQuote } from '../../shared/rules/chatMessage.ts';
  */
 
 const YES = `
-  yes|yeah|yep|yup|yes we can|ok|okay|sure|sure thing|of course|certainly|absolutely|definitely|exactly|agreed|i agree
-  go|go ahead|go for it|proceed|start|let's go|let's start|let's do it|let's do that|do it|do that|do so
+  y|yes|yeah|yep|yup|yes we can|ok|okay|sure|sure thing|of course|certainly|absolutely|definitely|exactly|agreed|i agree
+  go|go ahead|go for it|proceed|start|let's go|let's start|let's do it|let's do that|do it|do that|do so|please do
   fine|good|great|perfect|excellent|alright|all right|correct|confirm|confirmed|approved|no problem|no objections
   sounds good|sounds great|looks good|looks great|that's fine|that's good|that's right|that works
-  works for me|that works for me|fine with me|fine by me
+  sounds like a plan|works for me|that works for me|fine with me|fine by me
   make it a workflow|make it one|make a workflow|create a workflow|create the workflow
   turn it into a workflow|turn this into a workflow|turn this plan into a workflow|turn the plan into a workflow
   👍|👌|✅
   确认|好|好的|行|可以|可以的|没问题|确定|同意|就这么办|就这么定|就这样办|按计划|开始|执行|开始执行|好嘞|好咧|ok的|是的|是
-  对|对的|嗯|嗯嗯|嗯好|哦了|成了|需要|收到|明白|照办|肯定的|当然|要|要的|做吧|制作|做成工作流|制作成工作流
+  对|对的|嗯|嗯嗯|嗯好|哦了|成了|需要|收到|明白|照办|肯定的|当然|要|要的|做吧|照做|就这么做|好滴|好哒|制作|做成工作流|制作成工作流
 `;
 
 const NO = `
@@ -29,9 +29,10 @@ const NO = `
 const QUIET = `
   quiet|be quiet|silence|rest|take a rest|take a break|have a break|let's take a break|pause|pause it|hold on|wait
   stop talking|stop the discussion|pause the discussion|end the discussion|let's stop here|stop here|enough|that's enough
+  hang on|wait a moment|wait a minute|wait a second|one moment|just a moment|let's call it a day
   that's all|that's all for today|that's all for now|that's it for today|that's it for now|shut up
-  休息|休息一下|休息下|休息会|休息会儿|休息一会|休息一会儿|歇会|歇会儿|歇一下|停一下|暂停|暂停一下|暂停讨论|停止讨论|结束讨论
-  别说了|别聊了|安静|安静一下|打住|到此为止|先到这里|先到这|先聊到这|先聊到这里|先这样|今天就到这|今天就到这里|闭嘴
+  休息|休息一下|休息下|休息会|休息会儿|休息一会|休息一会儿|歇会|歇会儿|歇一下|停一下|停下|停下来|等等|等一下|等一等|稍等|稍等一下|暂停|暂停一下|暂停讨论|停止讨论|结束讨论
+  别说了|别聊了|别说话|不要说了|够了|安静|安静一下|打住|到此为止|先到这里|先到这|先聊到这|先聊到这里|先这样|今天就到这|今天就到这里|闭嘴
 `;
 
 /** Said around it, they change nothing. */
