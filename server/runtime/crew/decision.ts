@@ -4,10 +4,10 @@ import { managerOf } from './roster.ts';
 import { applySpeakingRules, type CrewDecision } from './speakingRules.ts';
 import type { CrewRosterEntry } from './types.ts';
 
-/** People agree in many words. */
+/** People agree in many words, and after a restart only the discussion tells whether there is a plan. */
 const PLAN_PROPOSED = `
 
-Manager 提出过方案，并问过用户是否把它制作成工作流。用户最新消息如果是同意这个方案，而且不要求任何改动，action 为 "propose"，mode 为 "plan-final"；要求改动时 mode 为 "plan"；拿不准时不算同意。`;
+如果 Manager 提出过方案，并问过用户是否把它制作成工作流：用户最新消息是同意这个方案，而且不要求任何改动时，action 为 "propose"，mode 为 "plan-final"；要求改动时 mode 为 "plan"；拿不准时不算同意。`;
 
 const JSON_ONLY = '\n\n[系统] 你上次的输出不是合法 JSON，请只输出 JSON 对象。';
 
@@ -18,7 +18,7 @@ interface Question {
   /** What was said last, one line a speech. */
   discussion: string;
   userMessage: string;
-  /** Whether the manager has proposed a plan and asked if it shall become a workflow. */
+  /** Whether the manager may have proposed a plan and asked if it shall become a workflow. */
   isPlanProposed: boolean;
   signal: AbortSignal;
 }

@@ -32,18 +32,27 @@ export interface CrewMessage {
   chatSessionId: string | null;
 }
 
-/**
- * Crews whose manager has proposed a plan that is no workflow yet. A plain yes means the plan only right after the
- * question; later on, the manager's model finds out what it means.
- */
-const proposedPlans = new Map<string, 'just asked' | 'asked earlier'>();
+/** A plain yes means a plan only right after the question; later on, the manager's model finds out what it means. */
+type Proposal = 'just asked' | 'asked earlier';
+
+/** What the managers of crews have proposed since the start and is no workflow yet; null for nothing. */
+const proposals = new Map<string, Proposal | null>();
+
+function findProposal(ctx: RuntimeContext, crewId: string, managerId: string): Proposal | null {
+  const known = proposals.get(crewId);
+  if (known !== undefined) return known;
+  const hasSpoken = ctx.sessions
+    .events(crewId)
+    .some(event => event.type === 'assistant/message' && event.agentId === managerId);
+  return hasSpoken ? 'asked earlier' : null;
+}
 
 /** Takes note that the user wants quiet, without asking any model. */
 export async function pauseDiscussion(
   { crewId, userInput }: CrewMessage,
   { post }: CrewReport,
 ): Promise<void> {
-  proposedPlans.delete(crewId);
+  if (proposals.get(crewId)) proposals.set(crewId, 'asked earlier');
   openDiscussion(runtimeOf(crewId), crewId, userInput);
   void post('crew_step_completed', {
     agentId: 'system',
@@ -111,9 +120,9 @@ async function discuss(
   const { roster, signal } = options;
   const { agentId, name: agentName } = managerOf(roster);
   const llm = options.resolveLlm(agentId);
-  const proposed = proposedPlans.get(crewId);
+  const proposed = findProposal(ctx, crewId, agentId);
   if (proposed === 'just asked' && isConfirmation(userInput)) return converge('plan-final');
-  if (proposed) proposedPlans.set(crewId, 'asked earlier');
+  proposals.set(crewId, proposed && 'asked earlier');
 
   const discussion = buildTranscript(ctx, crewId).join('\n').slice(-DISCUSSION_CHARS);
   post('crew_orchestrating', { agentId, agentName, crewId });
@@ -137,8 +146,8 @@ async function discuss(
   async function converge(mode: ConvergenceMode): Promise<void> {
     const { text, interrupted } = await runConvergence(ctx, options, mode);
     if (!text || interrupted) return;
-    if (mode === 'plan') proposedPlans.set(crewId, 'just asked');
-    else if (mode === 'plan-final') proposedPlans.delete(crewId);
+    if (mode === 'plan') proposals.set(crewId, 'just asked');
+    else if (mode === 'plan-final') proposals.set(crewId, null);
   }
 }
 

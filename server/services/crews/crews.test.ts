@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -33,8 +34,15 @@ beforeAll(async () => {
   backend = await startBackend(withModel(model, { agents: ['ann', 'ben'] }));
   events = await backend.events();
 });
+async function restart(): Promise<void> {
+  await backend.stop();
+  const { env } = withModel(model);
+  backend = await startBackend({ dataDir: backend.dataDir, env });
+  events = await backend.events();
+}
 afterAll(async () => {
   await backend?.[Symbol.asyncDispose]();
+  rmSync(backend.dataDir, { recursive: true, force: true });
   await model?.close();
 });
 beforeEach(() => {
@@ -253,6 +261,21 @@ test('lets its model tell who agrees in other words from who wants a change', as
   // Nobody has proposed anything since.
   await next((await tell(crewId, 'And now?')).taskId, 'crew_completed');
   expect(read('ann').at(-1)).toContain('不要输出 [PLAN] 方案块');
+});
+
+test('knows after a pause and a restart that the user may agree to a plan', async () => {
+  const crewId = await createCrew();
+  script = { decision: '{"action":"propose","mode":"plan"}', ann: 'This first. Shall it become a workflow?' };
+  await next((await tell(crewId, 'Make a plan')).taskId, 'crew_completed');
+  const agree = async () => {
+    script['decision'] = '{"action":"propose","mode":"plan-final"}';
+    await next((await tell(crewId, 'Yes, please.')).taskId, 'crew_completed');
+    return read('ann').at(-1);
+  };
+  await next((await tell(crewId, 'Wait a moment')).taskId, 'crew_completed');
+  expect(await agree()).toContain('用户已确认');
+  await restart();
+  expect(await agree()).toContain('用户已确认');
 });
 
 test('lets the manager answer when its decision is nonsense', async () => {
