@@ -1,6 +1,5 @@
 import { isFactAt } from '../../../models/twins/facts.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
-import { TwinProtocolError } from '../../../shared/twinProtocol/index.ts';
 import { fetchFacts } from './company.ts';
 import { requireTwin } from './twins.ts';
 
@@ -14,12 +13,11 @@ export const isCheckDue = (twinId: string): boolean =>
 
 export const checkSoon = (twinId: string): boolean => checkedAt.delete(twinId);
 
-/** The last fact is still the same one, unless the company has gone back to a backup. */
-export async function checkHistory(twinId: string): Promise<void> {
+/** Whether the company has gone back to a backup: otherwise the last fact is still the same one. */
+export async function hasOtherHistory(twinId: string): Promise<boolean> {
   const { seq } = requireTwin(twinId).records;
   const [last] = seq > 0 ? (await fetchFacts(twinId, seq - 1, 1)).facts : [];
-  if (seq > 0 && !(isRecord(last) && isFactAt(twinId, seq, last.factId))) {
-    throw new TwinProtocolError('FACT_SEQUENCE_MISMATCH');
-  }
+  if (seq > 0 && !(isRecord(last) && isFactAt(twinId, seq, last.factId))) return true;
   checkedAt.set(twinId, Date.now());
+  return false;
 }

@@ -6,7 +6,7 @@ import { TwinProtocolError } from '../../../shared/twinProtocol/index.ts';
 import { closesTwin } from './company.ts';
 import { flush } from './flush.ts';
 import { initializeTwin, refreshDefinition } from './freshStart.ts';
-import { checkHistory, checkSoon, isCheckDue } from './history.ts';
+import { checkSoon, hasOtherHistory, isCheckDue } from './history.ts';
 import { pullPages } from './pull.ts';
 import { tellRefusals } from './refusals.ts';
 import { revokeTwin } from './revoke.ts';
@@ -53,7 +53,7 @@ async function exchange(twinId: string): Promise<PublicReplica> {
   if (silenceMs > SILENCE_MS) checkSoon(twinId);
   try {
     // What is sent builds on what the company had told.
-    if (isCheckDue(twinId)) await takeOver();
+    if (isCheckDue(twinId) && (await hasOtherHistory(twinId))) await takeOver();
     await flush(twinId, takeOver);
     await takeOver();
     const { records, activeReleaseId } = requireTwin(twinId);
@@ -76,7 +76,9 @@ async function exchange(twinId: string): Promise<PublicReplica> {
 /** What the company says now may not fit what it said before, such as after a restored backup. */
 async function pullOrStartAfresh(twinId: string): Promise<void> {
   try {
-    if (isCheckDue(twinId)) await checkHistory(twinId);
+    if (isCheckDue(twinId) && (await hasOtherHistory(twinId))) {
+      throw new TwinProtocolError('FACT_SEQUENCE_MISMATCH');
+    }
     await pull(twinId);
     const longAgo = new Date(Date.now() - RETURN_LIMIT_MS).toISOString();
     if (isMissing(twinId, longAgo)) throw new TwinProtocolError('FACT_SEQUENCE_MISMATCH');
