@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { t } from '../../../i18n/index.ts';
 import { runTransaction } from '../../../models/db.ts';
 import { listFactIds, readFacts, removeFactsAfter, storeConfirmedFact } from '../../../models/twins/facts.ts';
-import { removeFromOutbox, sendAgain } from '../../../models/twins/outbox.ts';
+import { listOutbox, removeFromOutbox, sendAgain } from '../../../models/twins/outbox.ts';
 import { storeReplica } from '../../../models/twins/replicas.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { assertAcceptedFact, canonicalStringify } from '../../../shared/twinProtocol/index.ts';
@@ -52,10 +52,11 @@ export async function initializeTwin(twinId: string): Promise<void> {
   };
   runTransaction(() => {
     const atWork = new RowsAtWork(twinId, before?.records);
+    const waiting = new Set(listOutbox(twinId).map(({ factId }) => factId));
     removeFactsAfter(twinId, seq);
-    for (const { fact, text } of before ? history : []) {
-      const isBack = removeFromOutbox(twinId, fact.factId);
-      if (!known.has(fact.factId)) atWork.note(JSON.parse(text), isBack);
+    for (const { fact, text } of waiting.size > 0 ? history : []) {
+      const isBack = waiting.has(fact.factId) && removeFromOutbox(twinId, fact.factId);
+      if (before && !known.has(fact.factId)) atWork.note(JSON.parse(text), isBack);
     }
     sendAgain(twinId);
     atWork.settle(twinId, records, lost.size > 0);
