@@ -50,6 +50,13 @@ test('each call gets its own answer, in whatever order they come', async () => {
   expect(heard).toEqual(['He', null]);
 });
 
+test('values that a framework watches over are sent like others', async () => {
+  const rows = new Proxy([new Proxy({ month: 'May' }, {})], {});
+  void vnx.storage.set('rows', rows);
+  await sleep(20);
+  expect(asked).toMatchObject([{ method: 'storage.set', args: { key: 'rows', value: [{ month: 'May' }] } }]);
+});
+
 test('a refusal has a code, and what can be no message is refused at once', async () => {
   const refused = [vnx.fs.read('a'), vnx.fs.read('b')];
   say({ id: 'c1', ok: false, error: { code: 'NOT_FOUND', message: 'none' } });

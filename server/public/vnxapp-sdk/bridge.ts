@@ -58,7 +58,18 @@ export function openBridge(port: MessagePort) {
     else call.reject(errorOf(message.error ?? {}));
   }
 
-  const post = (message: PageRequest | PageReport) => port.postMessage(message);
+  function post(message: PageRequest | PageReport): void {
+    try {
+      port.postMessage(message);
+    } catch (error) {
+      // What Vue and its like watch over can't be sent as it is. A function can't be sent at all.
+      const copied = JSON.stringify(message, (_name, value) => {
+        if (typeof value === 'function') throw error;
+        return value;
+      });
+      port.postMessage(JSON.parse(copied));
+    }
+  }
 
   function ask<Result = unknown>(method: string, args?: Args, onChunk?: Call['onChunk']): Promise<Result> {
     const id = `c${++count}`;
@@ -68,7 +79,6 @@ export function openBridge(port: MessagePort) {
       try {
         post({ ns: 'vnxapp', id, method, args: given });
       } catch (error) {
-        // Something that can't be sent, such as a function.
         calls.delete(id);
         reject(error);
       }
