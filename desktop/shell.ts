@@ -12,8 +12,9 @@ import { startMenus } from './menu/index.ts';
 import { watchBranding } from './rebrand.ts';
 import { closeSplashWindow, createSplashWindow } from './splash.ts';
 import { createTray } from './tray.ts';
+import { hasUnsavedEdits, mayLoseEdits } from './unsaved.ts';
 import { installAndStart, scheduleAutoCheck } from './updates/index.ts';
-import { createWindow, endWindow, mayEndWindow, openWindow, prepareWindow, showWindow } from './window.ts';
+import { createWindow, endWindow, getWindow, openWindow, prepareWindow, showWindow } from './window.ts';
 
 let isQuitting = false;
 let isPrepared = false;
@@ -83,9 +84,20 @@ function endAfterBackend(code: number): void {
   app.quit();
 }
 
+/** A window with unsaved edits comes to the front, and the user decides. */
+async function mayQuit(): Promise<boolean> {
+  const window = getWindow();
+  if (!window || !(await hasUnsavedEdits(window))) return true;
+  showWindow();
+  const answer = await mayLoseEdits(window);
+  // Whoever has opened it again meanwhile has found the question.
+  isWantedAgain = false;
+  return answer;
+}
+
 /** Updates are installed where the application quits by itself, so in the end it is asked to do that. */
 async function prepareQuit(): Promise<void> {
-  if (!(await mayEndWindow())) {
+  if (!(await mayQuit())) {
     isQuitting = false;
     return;
   }

@@ -10,7 +10,7 @@ import { IS_DEV, PAGE_BRIDGE } from './config.ts';
 import { isAtHome, isWebAddress } from './links.ts';
 import { openOutside } from './openOutside.ts';
 import { closeSplashWindow } from './splash.ts';
-import { hasUnsavedEdits, mayLoseEdits, mayLoseEditsNow } from './unsaved.ts';
+import { mayLoseEditsNow } from './unsaved.ts';
 
 /** What the page's last words need on their way to the backend. */
 const SAVING_MS = 300;
@@ -140,14 +140,6 @@ export function openWindow(): BrowserWindow | null {
   if (mainWindow) showWindow();
   else if (serverPort() !== null && !mayClose) createWindow();
   return mainWindow;
-}
-
-/** Whether the window may close for good: one with unsaved edits comes to the front, and the user decides. */
-export async function mayEndWindow(): Promise<boolean> {
-  const window = mainWindow;
-  if (!window || !(await hasUnsavedEdits(window))) return true;
-  showWindow();
-  return mayLoseEdits(window);
 }
 
 /** Closes the window for good. The user sees it go at once; its page first saves what is being typed. */

@@ -187,7 +187,9 @@ test('asks before unsaved edits go with the page, and loads one anew that has cr
 
   await closeWindow(app);
   await windowIs(app, 'Vantrel', 'hidden');
+  await app.evaluate(({ app }) => Object.assign(app, { relaunch: () => console.log('[Started again]') }));
   await clickMenu(app, 'tray', 'Quit');
+  await app.evaluate(({ app }) => void app.emit('second-instance'));
   await windowIs(app, 'Vantrel', 'shown');
   await waitPatiently(() => questions() === 1);
   await clickMenu(app, 'menu', 'View', 'Reload');
@@ -217,6 +219,7 @@ test('asks before unsaved edits go with the page, and loads one anew that has cr
   await waitPatiently(async () => String(await readPage()).includes('Healthy'));
   await app.close();
   expect(questions()).toBe(3);
+  expect(desktop.output()).not.toContain('[Started again]');
 });
 
 test('comes back when the user opens it again while it ends', async () => {
