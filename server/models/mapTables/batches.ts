@@ -22,6 +22,14 @@ export function forgetBatch(id: string): void {
   queryRun('DELETE FROM map_batches WHERE id = ?', [id]);
 }
 
+/** Those among some rows for which a job runs, or will as soon as it has done others. */
+export const listBatchRows = (rowIds: string[]): string[] =>
+  queryAll<{ rowId: string }>(
+    `SELECT DISTINCT row.value AS rowId FROM map_batches, json_each(rows_json) AS row
+      WHERE row.value IN (SELECT value FROM json_each(?))`,
+    [JSON.stringify(rowIds)],
+  ).map(({ rowId }) => rowId);
+
 export interface UnfinishedBatch extends Omit<KeptBatch, 'rowIds'> {
   /** Those that no run has settled, and whether one has begun. */
   rows: { id: string; isBegun: boolean }[];

@@ -72,7 +72,10 @@ export function dropClaim(rowId: string, taskId: string): void {
   queryRun('DELETE FROM map_row_claims WHERE row_id = ? AND task_id = ?', [rowId, taskId]);
 }
 
-/** Ends the claims of a turn, or of all; answers what is still where it was when it was taken, or moved to. */
+/**
+ * Ends the claims of a turn, or of all; answers what is still where it was when it was taken, or moved to, but for the rows
+ * for which a job runs.
+ */
 export function endClaims(taskId: string | null = null): LeftRows[] {
   // Nearly all turns take no rows.
   if (taskId && !queryGet('SELECT 1 FROM map_row_claims WHERE task_id = ?', [taskId])) return [];
@@ -88,7 +91,8 @@ export function endClaims(taskId: string | null = null): LeftRows[] {
         LEFT JOIN map_rows_left USING (row_id, field_id, state)
         JOIN map_table_fields ON map_table_fields.id = claim.field_id
         JOIN map_tables ON map_tables.id = map_table_fields.table_id
-        WHERE ${ofTurn} GROUP BY claim.agent_id, claim.field_id, claim.state, claim.stays HAVING count > 0`,
+        WHERE ${ofTurn} AND claim.row_id NOT IN (SELECT row.value FROM map_batches, json_each(rows_json) AS row)
+        GROUP BY claim.agent_id, claim.field_id, claim.state, claim.stays HAVING count > 0`,
       [taskId],
     );
     queryRun(

@@ -1,11 +1,11 @@
 import { runTransaction } from '../../../models/db.ts';
+import { listBatchRows } from '../../../models/mapTables/batches.ts';
 import {
   dropClaim,
   findLostClaim,
   keepClaim,
   listLeftRows,
   listTakenRows,
-  type TakenRow,
 } from '../../../models/mapTables/claims.ts';
 import { rowsInState } from '../../../models/mapTables/findRows.ts';
 import { setRowValues } from '../../../models/mapTables/rows.ts';
@@ -33,7 +33,7 @@ export function claimRows(
   { fieldId, fromState, toState }: Claim,
   actor = 'user',
   turn: { taskId: string; agentId: string } | null = null,
-): { rows: TableRow[]; inWork: TakenRow[]; leftBefore: string[] } {
+): { rows: TableRow[]; inWork: Worker[]; leftBefore: string[] } {
   const table = requireTable(tableId);
   const field = table.fields.find(({ id, type }) => id === fieldId && type === 'select');
   if (!field) throw new Refusal(400, `select field not found: ${fieldId}`);
@@ -44,8 +44,10 @@ export function claimRows(
   if (fromState === toState) throw new Refusal(400, 'claim target state must differ from source state');
   return runTransaction(() => {
     const waiting = rowsInState(fieldId, fromState, { first: 'oldest' });
-    const taken = listTakenRows(waiting.map(({ id }) => id));
-    const inWork = taken.filter(row => row.fieldId === fieldId && isInWork(row));
+    const inWork = findWorkers(
+      fieldId,
+      waiting.map(({ id }) => id),
+    );
     const busy = new Set(inWork.map(({ rowId }) => rowId));
     const free = waiting.filter(({ id }) => !busy.has(id));
     const rowIds = free.map(({ id }) => id);
@@ -69,13 +71,24 @@ function move(row: TableRow, change: Record<string, string>, actor: string): Tab
   return { ...row, values, updated_by: actor };
 }
 
-/** Which agents work on rows that stay in their state meanwhile, by row. */
-export const workersOf = (rowIds: string[]): Record<string, string> =>
-  Object.fromEntries(
-    listTakenRows(rowIds)
-      .filter(isInWork)
-      .map(({ rowId, agentId }) => [rowId, agentId]),
+interface Worker {
+  rowId: string;
+  /** The agent, or in words that a job runs for the row. */
+  agentId: string;
+}
+
+/** Who works on rows that stay in their state meanwhile. A turn that was lost with its backend, or its agent, holds nothing. */
+function findWorkers(fieldId: string | null, rowIds: string[]): Worker[] {
+  const taken = listTakenRows(rowIds).filter(
+    row => isUnderWay(row.taskId) && (!fieldId || row.fieldId === fieldId),
   );
+  const ofBatches = listBatchRows(rowIds).map(rowId => ({ rowId, agentId: 'a batch' }));
+  return [...new Map([...taken, ...ofBatches].map(worker => [worker.rowId, worker])).values()];
+}
+
+/** The same, by row. */
+export const workersOf = (rowIds: string[]): Record<string, string> =>
+  Object.fromEntries(findWorkers(null, rowIds).map(({ rowId, agentId }) => [rowId, agentId]));
 
 /**
  * Whether a turn is about to give a row a state that somebody else has decided about since the turn took the row. That is
@@ -87,6 +100,3 @@ export function isOvertaken(rowId: string, values: object, turn: { taskId: strin
   dropClaim(rowId, turn.taskId);
   return true;
 }
-
-/** A turn that was lost with its backend, or with its agent, holds nothing. */
-const isInWork = ({ taskId }: TakenRow): boolean => isUnderWay(taskId);

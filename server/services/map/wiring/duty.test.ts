@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend, waitUntil } from '../../../../testing/backend.ts';
 import { answerReview, say, withModel } from '../../../../testing/chat.ts';
+import { addJob, finish, markerIn } from '../../../../testing/jobs.ts';
 import { addNodes, addTable, mapCalls } from '../../../../testing/map.ts';
 import {
   type ModelAnswer,
@@ -48,7 +49,7 @@ async function openDesk(agents: string[], next = 'translated', of = backend) {
       toolCall: { name: 'update_table_row', arguments: { row_id, values_json: JSON.stringify(changes) } },
     };
   };
-  return { tableId, add, rows, claimAll, done };
+  return { nodeId, tableId, add, rows, claimAll, done };
 }
 
 const tool = (name: string, args: object): ModelAnswer => [{ toolCall: { name, arguments: args } }];
@@ -138,6 +139,41 @@ test('an order that the user has closed while its agent was at work stays closed
   await waitUntil(() => answers.length > 0);
   expect(answers).toEqual([expect.stringContaining('somebody else has changed its state')]);
   expect(await desk.rows()).toEqual([['Fish', 'closed']]);
+});
+
+test('rows for which a job runs are left to it, whatever the agent who has started it does next', async () => {
+  const desk = await openDesk([]);
+  const { id: itemId } = await addJob(backend, [{ title: 'Write' }]);
+  await mapCalls(backend)('POST /mounts', { nodeId: desk.nodeId, itemType: 'workflow', itemId });
+  const isAsked = Promise.withResolvers<void>();
+  const claims: Claimed[] = [];
+  model.answerAlways(request => {
+    const review = answerReview(request);
+    if (review) return review;
+    if (markerIn(request)) return [{ until: isAsked.promise }, { text: String(finish(request)) }];
+    const claim = newClaim(request);
+    if (claim) claims.push(claim);
+    if (request.body.messages.at(-1).role !== 'tool') return tool('claim_table_rows', desk.claimAll);
+    const batch = { table_id: desk.tableId, job_id: itemId, input_mapping_json: '{}' };
+    return claim && claims.length === 1 ? tool('run_table_rows', batch) : 'It runs.';
+  });
+  const events = await backend.events();
+  const ask = async (agentId: string) => {
+    await say(backend, agentId, 'Write the texts.');
+    await events.next('agent_progress', ({ type, agentId: who }) => type === 'complete' && who === agentId);
+  };
+  await desk.add('Bees');
+  await ask('agent-002');
+  await ask('agent-003');
+  isAsked.resolve();
+  await events.next('table_batch_done');
+  expect(events.of('agent_message').filter(({ type }) => type === 'agent_notice')).toEqual([]);
+  await ask('agent-004');
+  expect(claims).toMatchObject([
+    { claimed: 1 },
+    { claimed: 0, note: expect.stringContaining('a batch') },
+    { claimed: 1, rows: [{ taken_before: true }] },
+  ]);
 });
 
 test('two agents do 300 rows at once, each of them once', async () => {
