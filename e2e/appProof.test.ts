@@ -121,6 +121,45 @@ test('an agent proves a composed page that the workbench shows, and takes no pag
   expect(await verify()).toMatchObject({ ready: false, uiVerified: { status: 'failed' } });
 });
 
+test('an app without programs is proven by what stands on its page', async () => {
+  await using agent = await startAgent('verify');
+  await using workbench = await openWorkbench(withApps(agent.options));
+  const { page, backend } = workbench;
+  const { read, write } = appCalls(() => backend);
+  const { main, press, edit } = editorOf(workbench);
+  const ui = { type: 'web', source: 'bundled', entry: 'ui-vendor/site/index.html', renderer: 'iframe' };
+  const { id } = await read('POST ', { title: 'Budget', ui: { type: 'composed' } });
+  const show = async (html: string, wanted: object = { selector: '#list', text: 'Rent 900' }) => {
+    write(id, ui.entry, html);
+    const verification = { checks: [], page: [{ id: 'list', ...wanted }] };
+    expect(await read(`PUT /${id}/container`, { title: 'Budget', ui, verification })).toMatchObject({
+      success: true,
+    });
+    return agent.use(page, 'vnxapp', { app_id: id });
+  };
+  // It draws what it has kept a moment after it has loaded.
+  const script = `vnx.storage.get('rent').then(rent => setTimeout(() => {
+    document.querySelector('#list').textContent = 'Rent ' + (rent ?? 900);
+  }, 500));`;
+  const html = `<script src="/vnxapp-sdk.js"></script><ul id="list"></ul><script>${script}</script>`;
+  expect(await show(html)).toMatchObject({ ready: true, businessChecks: [{ id: 'list', status: 'passed' }] });
+  // That stands in the script alone.
+  expect(await show(html, { text: 'storage' })).toMatchObject({ businessReady: { status: 'failed' } });
+  expect(await show('<ul id="list">Rent 900</ul>')).toMatchObject({
+    businessChecks: [{ status: 'failed', message: expect.stringContaining('/vnxapp-sdk.js') }],
+  });
+
+  await read('POST ', { title: 'Notes', ui: { type: 'composed' } });
+  await openScreen(page, 'Mini Apps');
+  await press('Back to Mini Apps');
+  await edit('Notes');
+  await main.getByText('Real business verification checks').click();
+  await press('+ ui');
+  await main.getByLabel('selector').fill('.vnx-comp');
+  await press('Verify');
+  await main.getByText(SELF_CONTAINED).waitFor();
+});
+
 test('a website in a frame opens, and proves nothing', async () => {
   await using agent = await startAgent('open');
   const { env: agentEnv, ...options } = agent.options;

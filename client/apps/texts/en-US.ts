@@ -91,6 +91,8 @@ export default {
       local_clipboardImageRead: 'Allow this app to read the current image from the system clipboard?',
       local_clipboardImageWrite:
         'Allow this app to replace the current system clipboard image with its PNG image?',
+      pageSilent:
+        "The page doesn't answer. It has to load /vnxapp-sdk.js, by which the workbench looks at what is on it.",
       desktopOnly: 'The page of this app opens in the desktop application only.',
       inUse:
         'The user is working in the Mini App "{title}". Ask them to go back to the list of Mini Apps first.',

@@ -83,6 +83,7 @@ export default {
       local_localDirectory: '允许应用恢复此前选择的目录，仅用于本次页面会话？',
       local_clipboardImageRead: '允许应用读取当前系统剪贴板中的图片？',
       local_clipboardImageWrite: '允许应用用其提供的 PNG 图片覆盖当前系统剪贴板图片？',
+      pageSilent: '页面没有回应。页面须加载 /vnxapp-sdk.js，工作台才能查看其中的内容。',
       desktopOnly: '此应用的网页只能在桌面应用中打开。',
       inUse: '用户正在使用轻应用「{title}」，请先让用户返回轻应用列表。',
     },

@@ -10,6 +10,7 @@ import type {
   ServiceAnswer,
   WorkflowState,
 } from '../../shared/records/appBridge.ts';
+import { findOnPage } from '../../shared/rules/appChecks.ts';
 
 type Args = Record<string, unknown>;
 
@@ -35,11 +36,12 @@ export function openBridge(port: MessagePort) {
   const calls = new Map<string, Call>();
   let count = 0;
 
-  port.onmessage = ({ data }: MessageEvent<HostMessage | null>) => {
+  port.onmessage = ({ data, ports: [reply] }: MessageEvent<HostMessage | null>) => {
     if (data?.ns !== 'vnxapp') return;
     if ('id' in data) take(data);
     else if (data.type === 'init') init.resolve(data.payload ?? {});
     else if (data.type === 'theme') page._onTheme?.(data.theme);
+    else if (data.type === 'look') reply?.postMessage(findOnPage(document, data.checks));
   };
 
   function take(message: Extract<HostMessage, { id: string }>): void {

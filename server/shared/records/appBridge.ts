@@ -1,7 +1,7 @@
 // What the page of a mini app and the workbench that shows it say to each other, over a channel of their own.
 
 import type { EffectiveGrants } from './appPermissions.ts';
-import type { PageDocument } from './apps.ts';
+import type { AppCheck, PageDocument } from './apps.ts';
 
 /** The only message over the window: the page announces itself and hands over the host's end of the channel. */
 export interface PageReady {
@@ -40,7 +40,7 @@ export type EditorAction =
   | { type: 'move'; sourceIndex: number; targetIndex: number };
 
 /** What the host says. */
-export type HostMessage = HostInit | HostTheme | HostChunk | HostReply;
+export type HostMessage = HostInit | HostTheme | HostLook | HostChunk | HostReply;
 
 export interface HostInit {
   ns: 'vnxapp';
@@ -53,6 +53,13 @@ export interface HostTheme {
   ns: 'vnxapp';
   type: 'theme';
   theme: Record<string, string>;
+}
+
+/** The app is proven: the page says what of this is there, as `PageFinding[]` over the port that comes along. */
+export interface HostLook {
+  ns: 'vnxapp';
+  type: 'look';
+  checks: AppCheck[];
 }
 
 /** All of an answer so far. */

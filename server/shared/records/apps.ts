@@ -150,7 +150,11 @@ export type PageAction =
 /** What proves that the app does its work. */
 export interface AppVerification {
   checks: AppCheck[];
+  /** What has to be on its page. Earlier versions look for that in a `webview` alone, where it is one of the checks. */
+  page?: PageCheck[];
 }
+
+export type PageCheck = Pick<AppCheck, 'id' | 'selector' | 'text'> & Partial<Pick<AppCheck, 'expect'>>;
 
 export interface AppCheck {
   id: string;
@@ -202,6 +206,13 @@ export interface VerificationStage {
   details?: unknown;
 }
 
+/** Whether something is on a page that has to be there. */
+export interface PageFinding {
+  id: string;
+  passed: boolean;
+  message?: string;
+}
+
 /** What whoever shows the page of an app says about it. */
 export interface PageStatus {
   loaded: boolean;
@@ -209,7 +220,7 @@ export interface PageStatus {
   bridgeReady: boolean;
   errors: string[];
   /** Of what has to be on the page. */
-  checks?: { id: string; passed: boolean; message?: string }[];
+  checks?: PageFinding[];
   /** A website in a frame: it may refuse to be shown there, and nobody can tell. */
   unverified?: boolean;
   /** The page wasn't shown at all. */

@@ -4,10 +4,11 @@ import type {
   PageRequest,
   RenderStatus,
 } from '../../../../server/shared/records/appBridge.ts';
-import type { AppRecord } from '../../../../server/shared/records/apps.ts';
+import type { AppCheck, AppRecord, PageFinding } from '../../../../server/shared/records/apps.ts';
 import { appBridgeApi } from '../../../shared/api/appBridge.ts';
 import { desktopBridge } from '../../../shared/desktopBridge.ts';
-import { clientI18n } from '../../../shared/i18n.ts';
+import { clientI18n, translate as t } from '../../../shared/i18n.ts';
+import { inTime, PageFailure } from '../../../shared/webView.ts';
 import { describeFault } from './fault.ts';
 import { callMethod } from './methods.ts';
 import { type AskUser, type HostedPage, plain } from './page.ts';
@@ -24,31 +25,40 @@ interface BridgeHooks {
   onUiStatus: (status: Partial<RenderStatus>) => void;
 }
 
+const LOOK_MS = 5000;
+const pageSilent = () => new PageFailure('PAGE_SILENT', t('apps.container.pageSilent'));
+
 /** Gives the documents of a frame what they ask for, one after the other, each over a channel of its own. */
 export function createAppBridgeHost(frame: HTMLIFrameElement, app: () => AppRecord, hooks: BridgeHooks) {
-  let endPage = () => {};
+  let page: ReturnType<typeof hostPage> | null = null;
 
   function onMessage({ source, data, ports: [port] }: MessageEvent): void {
     if (source !== frame.contentWindow || data?.ns !== 'vnxapp' || data.method !== 'ready' || !port) return;
-    endPage();
+    page?.end();
     hooks.onDocumentChange();
     // What comes through a port is made in the window that has got it: a file of another one passes for none here.
-    endPage = hostPage(structuredClone(port, { transfer: [port] }), app, hooks);
+    page = hostPage(structuredClone(port, { transfer: [port] }), app, hooks);
   }
 
   const around = frame.ownerDocument.defaultView!;
   around.addEventListener('message', onMessage);
   return {
+    /** Looks for what has to be on the page, which can tell only if it has the script of the bridge. */
+    async look(checks: AppCheck[]): Promise<PageFinding[]> {
+      if (checks.length === 0) return [];
+      if (!page) throw pageSilent();
+      return page.look(checks);
+    },
     destroy(): void {
       around.removeEventListener('message', onMessage);
-      endPage();
+      page?.end();
       hooks.onDocumentChange();
     },
   };
 }
 
-/** Answers one document; what is answered ends that. */
-function hostPage(port: MessagePort, app: () => AppRecord, hooks: BridgeHooks): () => void {
+/** Answers one document, until that ends. */
+function hostPage(port: MessagePort, app: () => AppRecord, hooks: BridgeHooks) {
   const end = new AbortController();
   const { id: appId } = app();
   const page: HostedPage = {
@@ -81,11 +91,25 @@ function hostPage(port: MessagePort, app: () => AppRecord, hooks: BridgeHooks): 
   const appearance = new MutationObserver(() => post({ type: 'theme', theme: readThemeColors() }));
   appearance.observe(document.documentElement, { attributeFilter: ['data-theme', 'data-accent'] });
 
-  return () => {
-    end.abort();
-    appearance.disconnect();
-    port.close();
-    desktopBridge.cancelAppLocalFiles?.(appId, page.id).catch(() => {});
+  function look(checks: AppCheck[]): Promise<PageFinding[]> {
+    const { port1, port2 } = new MessageChannel();
+    const found = new Promise<PageFinding[]>(resolve => {
+      // A page may answer whatever it likes.
+      port1.onmessage = ({ data }) =>
+        resolve(checks.map(({ id }, at) => ({ id, passed: data?.[at]?.passed === true })));
+    });
+    port.postMessage({ ns: 'vnxapp', type: 'look', checks: plain(checks) }, [port2]);
+    return inTime(found, LOOK_MS, pageSilent).finally(() => port1.close());
+  }
+
+  return {
+    look,
+    end(): void {
+      end.abort();
+      appearance.disconnect();
+      port.close();
+      desktopBridge.cancelAppLocalFiles?.(appId, page.id).catch(() => {});
+    },
   };
 }
 

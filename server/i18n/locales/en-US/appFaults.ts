@@ -135,6 +135,9 @@ export default {
   checkFile: 'must be a path inside the data folder of the program',
   checkNeedsWebview: 'a check of the page needs a webview',
   selector: 'a check of the page needs a selector',
+  pageOutOfSight:
+    'the workbench can look at composed pages, pages among the files of the app, and pages in a webview',
+  selectorOrText: 'needs a selector or a text',
   expect: 'must say what to expect',
   olderKind: 'must be node',
   olderMain: 'must be a .js file below runtime/, without ".."',

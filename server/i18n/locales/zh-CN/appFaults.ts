@@ -131,6 +131,8 @@ export default {
   checkFile: '产物必须是组件隔离数据目录内的相对路径',
   checkNeedsWebview: 'UI selector/text 检查需要 webview 真实渲染器',
   selector: 'UI 检查必须声明 selector',
+  pageOutOfSight: '工作台只能查看组合页、随包页面和 webview 中的页面',
+  selectorOrText: '必须声明 selector 或 text',
   expect: '必须声明 expect',
   olderKind: '当前仅支持 node',
   olderMain: '必须是 runtime/ 下不含 .. 的 .js 入口',

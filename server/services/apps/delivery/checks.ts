@@ -3,21 +3,17 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AppCheck, VerificationStage } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
+import { checksOf } from '../../../shared/rules/appChecks.ts';
 import { checkService } from './httpCheck.ts';
 import { checkProgram } from './programCheck.ts';
 import { type CheckResult, stage } from './stage.ts';
-
-export const checksOf = ({ appMeta }: Job): AppCheck[] => {
-  const checks = appMeta?.verification?.checks;
-  return Array.isArray(checks) ? checks : [];
-};
 
 /** Runs the checks that need no page. One that fails doesn't stop the others. */
 export async function runBusinessChecks(job: Job): Promise<CheckResult[]> {
   const results: CheckResult[] = [];
   const dataDir = await mkdtemp(join(tmpdir(), 'vnxapp-business-checks-'));
   try {
-    for (const check of checksOf(job)) {
+    for (const check of checksOf(job.appMeta?.verification)) {
       const { id, kind } = check;
       if (kind === 'http') results.push({ id, kind, ...(await checkService(job, check)) });
       if (kind === 'process') results.push({ id, kind, ...(await checkProgram(job, check, dataDir)) });

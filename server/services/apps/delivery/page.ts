@@ -3,13 +3,13 @@ import { backendUrl } from '../../../shared/loopback.ts';
 import type { AppCheck, AppUi, VerificationStage, WebUi } from '../../../shared/records/apps.ts';
 import type { PageSnapshot } from '../../../shared/records/browser.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
+import { checksOf } from '../../../shared/rules/appChecks.ts';
 import { canHaveBrowser } from '../../../shared/rules/browser.ts';
 import { authoringRevision } from '../authoring/view.ts';
 import { normalizeError } from '../logs/index.ts';
 import { isWebsiteInFrame } from '../manifest/index.ts';
 import { showPage } from '../opening.ts';
 import { status } from '../programs/index.ts';
-import { checksOf } from './checks.ts';
 import { findFrameFault } from './frameFault.ts';
 import { type CheckResult, stage } from './stage.ts';
 
@@ -33,7 +33,7 @@ export async function lookAtPage(
   ui: AppUi,
   { uiEvidence, uiRevision, chatSessionId }: PageWish,
 ): Promise<PageFindings> {
-  const assertions = checksOf(job).filter(({ kind }) => kind === 'ui');
+  const assertions = checksOf(job.appMeta?.verification).filter(({ kind }) => kind === 'ui');
   const judge = (evidence: unknown) => judgePage(ui, assertions, evidence);
   if (!uiEvidence && chatSessionId === undefined) return judge(null);
   // Somebody may have saved another page since that one was shown.

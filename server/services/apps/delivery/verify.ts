@@ -3,10 +3,11 @@ import { getJob } from '../../../models/job.ts';
 import type { AppRuntime } from '../../../shared/records/appRuntime.ts';
 import type { AppUi, VerificationResult, VerificationStage } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
+import { checksOf } from '../../../shared/rules/appChecks.ts';
 import { normalizeRuntime, normalizeUi } from '../manifest/index.ts';
 import { ensureRunning, status } from '../programs/index.ts';
 import { checkStatically, contentRevision, lossesOf, storeResult } from '../verification/index.ts';
-import { checksOf, judgeChecks, runBusinessChecks } from './checks.ts';
+import { judgeChecks, runBusinessChecks } from './checks.ts';
 import { tryPackage } from './package.ts';
 import { lookAtPage, type PageFindings, type PageWish } from './page.ts';
 import { stage } from './stage.ts';
@@ -31,7 +32,7 @@ export async function verify(job: Job, wish: VerifyWish): Promise<VerificationRe
 
   const runtimeReady = runtime && isSaved ? await startPrograms(job, wish.hold) : found.runtimeReady;
   const losses = lossesOf(job.id);
-  const declared = checksOf(job).filter(({ kind }) => !skipUi || kind !== 'ui');
+  const declared = checksOf(job.appMeta?.verification).filter(({ kind }) => !skipUi || kind !== 'ui');
   const page = skipUi || !ui ? null : await findPage(job, ui, wish, isSaved, runtimeReady);
   const results = [...(isSaved ? await runBusinessChecks(job) : []), ...(page?.checks ?? [])];
   const businessReady = judgeChecks(declared, results);

@@ -79,6 +79,28 @@ test.each<[unknown, string[], string[]?]>([
       'manifest.verification.checks[0].expect: 必须声明 expect',
     ],
   ],
+  [
+    {
+      ...ui({ type: 'composed' }),
+      verification: {
+        checks: [{ id: 'list', kind: 'ui', selector: 'ul', expect: {} }],
+        page: [{ id: 'list', text: 'Rent' }, { id: 'sum' }],
+      },
+    },
+    [
+      'manifest.verification.checks[0]: UI selector/text 检查需要 webview 真实渲染器',
+      'manifest.verification.page[0]: 重复 id "list"',
+      'manifest.verification.page[1]: 必须声明 selector 或 text',
+    ],
+  ],
+  [
+    {
+      ...ui({ source: 'remote', entry: 'https://shop.example' }),
+      permissions: { network: true },
+      verification: { checks: [], page: [{ id: 'list', text: 'Rent' }] },
+    },
+    ['manifest.verification.page: 工作台只能查看组合页、随包页面和 webview 中的页面'],
+  ],
 ])('%j', (declared, errors, warnings = []) => {
   expect(validateManifest(declared)).toEqual({ errors, warnings, availability: {} });
 });

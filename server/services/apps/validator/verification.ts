@@ -1,7 +1,9 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import { isFilled, isText } from '../../../shared/isText.ts';
+import { canLookAt } from '../../../shared/rules/appChecks.ts';
 import { safeRelative } from '../declaration/index.ts';
 import type { Report } from '../faults.ts';
+import { normalizeUi } from '../manifest/ui.ts';
 import { isWebview, membersOf, recordsOf } from './values.ts';
 
 type Fields = Record<string, unknown>;
@@ -18,15 +20,21 @@ export function validateVerification(declared: unknown, runtime: unknown, ui: un
   }
   const processes = recordsOf(membersOf(runtime).processes);
   const ids = new Set<string>();
-  for (const [index, check] of declared.checks.entries()) {
-    const at = `manifest.verification.checks[${index}]`;
+  /** Whether it has an id of its own. */
+  function isNamed(check: unknown, at: string): check is Fields {
     if (!isRecord(check) || !isText(check.id) || !ID.test(check.id)) {
       report(at, 'noId');
-      continue;
+      return false;
     }
-    const { id, kind, component } = check;
-    if (ids.has(id)) report(at, 'repeatedId', { id });
-    ids.add(id);
+    if (ids.has(check.id)) report(at, 'repeatedId', { id: check.id });
+    ids.add(check.id);
+    return true;
+  }
+
+  for (const [index, check] of declared.checks.entries()) {
+    const at = `manifest.verification.checks[${index}]`;
+    if (!isNamed(check, at)) continue;
+    const { kind, component } = check;
     if (!KINDS.includes(kind as string)) {
       report(`${at}.kind`, 'oneOf', { choices: KINDS.join(' | ') });
       continue;
@@ -39,6 +47,29 @@ export function validateVerification(declared: unknown, runtime: unknown, ui: un
       if (!isFilled(check.selector)) report(`${at}.selector`, 'selector');
     }
     if (!isRecord(check.expect)) report(`${at}.expect`, 'expect');
+  }
+
+  checkOnPage(declared.page, ui, runtime, isNamed, report);
+}
+
+/** What has to be on the page, whichever way the workbench shows it. */
+function checkOnPage(
+  page: unknown,
+  ui: unknown,
+  runtime: unknown,
+  isNamed: (check: unknown, at: string) => check is Fields,
+  report: Report,
+): void {
+  if (page === undefined) return;
+  const where = 'manifest.verification.page';
+  if (!Array.isArray(page)) report(where, 'list');
+  else if (page.length > 0 && !canLookAt(normalizeUi(ui, runtime))) report(where, 'pageOutOfSight');
+  for (const [index, check] of (Array.isArray(page) ? page : []).entries()) {
+    const at = `${where}[${index}]`;
+    if (!isNamed(check, at)) continue;
+    const { selector, text, expect = {} } = check;
+    const isMeant = isFilled(selector) || isFilled(text) || isFilled(membersOf(expect).includes);
+    if (!isMeant || !isRecord(expect)) report(at, 'selectorOrText');
   }
 }
 

@@ -1,0 +1,43 @@
+import type { AppCheck, AppUi, AppVerification, PageFinding } from '../records/apps.ts';
+
+/** All that an app declares to prove itself, wherever it stands. */
+export function checksOf(declared: AppVerification | null | undefined): AppCheck[] {
+  const { checks, page } = declared ?? {};
+  const onPage = (Array.isArray(page) ? page : []).map(({ id, selector, text, expect = {} }) => ({
+    ...{ id, kind: 'ui' as const, selector: selector || 'body' },
+    ...(text && { text }),
+    expect,
+  }));
+  return [...(Array.isArray(checks) ? checks : []), ...onPage];
+}
+
+/** Whether the workbench can look at what is on a page: into other frames it can't see. */
+export const canLookAt = (ui: AppUi | null): boolean =>
+  ui?.type === 'composed' || (ui?.type === 'web' && (ui.renderer === 'webview' || ui.source === 'bundled'));
+
+/** As much of a document as it takes to look for something. */
+interface Page {
+  body: Place;
+  querySelector: (selector: string) => Place | null;
+}
+interface Place {
+  textContent: string | null;
+  querySelectorAll: (selector: string) => Iterable<Place>;
+}
+
+/** Looks for what has to be on a page. It also goes there as text, so it uses nothing from around it. */
+export function findOnPage(page: Page, checks: AppCheck[]): PageFinding[] {
+  return checks.map(({ id, selector, text, expect }) => {
+    try {
+      const found = selector ? page.querySelector(selector) : page.body;
+      if (!found || expect.present === false) return { id, passed: !found && expect.present === false };
+      let shown = found.textContent ?? '';
+      for (const code of found.querySelectorAll('script, style')) {
+        shown = shown.replace(code.textContent ?? '', '');
+      }
+      return { id, passed: shown.includes(text || expect.includes || '') };
+    } catch (error) {
+      return { id, passed: false, message: (error as Error).message };
+    }
+  });
+}
