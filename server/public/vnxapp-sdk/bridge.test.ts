@@ -53,8 +53,9 @@ test('each call gets its own answer, in whatever order they come', async () => {
 test('values that a framework watches over are sent like others', async () => {
   const rows = new Proxy([new Proxy({ month: 'May' }, {})], {});
   void vnx.storage.set('rows', rows);
-  await sleep(20);
-  expect(asked).toMatchObject([{ method: 'storage.set', args: { key: 'rows', value: [{ month: 'May' }] } }]);
+  await expect
+    .poll(() => asked)
+    .toMatchObject([{ method: 'storage.set', args: { key: 'rows', value: [{ month: 'May' }] } }]);
 });
 
 test('a refusal has a code, and what can be no message is refused at once', async () => {
