@@ -64,6 +64,8 @@ test('a user brings in what the company offers, and sees later what was imported
 
   await page.reload();
   await openScreen(page, 'Templates');
+  // There is a screen of the same name as the kind.
+  await button(page, 'Refresh').waitFor();
   await button(page, 'Library').press('Enter');
   await card(page, 'Tea').getByText('Imported', { exact: true }).waitFor();
   await card(page, 'Tea').getByText('1.5 KB · v1.0').waitFor();
