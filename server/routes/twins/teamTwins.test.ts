@@ -1,4 +1,6 @@
 import { readFileSync } from 'node:fs';
+import { join as joinPath } from 'node:path';
+import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../../../testing/backend.ts';
 import { type CompanyServer, type Handler, MEMBER } from '../../../testing/companyServer.ts';
@@ -258,6 +260,44 @@ test('a workbench that was killed sends what it had not sent', async () => {
   await waitUntil(async () => (await ben.offers()).Sofas);
   await ada.sync();
   expect(await ada.offers()).toEqual(await ben.offers());
+});
+
+test('what an earlier version has left in the outbox is fitted to the rows as they are', async () => {
+  const { id } = await ada.addOffer({ title: 'Shelves', state: 'draft' });
+  const { id: other } = await ada.addOffer({ title: 'Hooks', state: 'draft' });
+  await ada.changeOffer(id, { state: 'ready' });
+  await ada.changeOffer(other, { state: 'ready' });
+  const [last] = shared.twins.get(twinId)!.facts.toReversed();
+  await ada.backend.stop();
+  const database = new Database(joinPath(ada.backend.dataDir, 'db', 'morlith.db'));
+  const add = database.prepare(
+    `INSERT INTO twin_outbox (twin_id, fact_id, fact_json, status, error_code, created_at, updated_at)
+      VALUES (?, ?, ?, ?, ?, '', '')`,
+  );
+  const leave = (factId: string, rowId: string, values: object, error: string | null = null) => {
+    const actor = { ...last!.actor, instanceId: 'inst-ben' };
+    const fact = { ...envelope(last!), factId, entityKey: rowId.split(':row:')[1], payload: { values } };
+    // A colleague has changed the row since.
+    database
+      .prepare(`UPDATE twin_confirmed_facts SET fact_json = json_set(fact_json, '$.actor', json(?))
+        WHERE fact_json ->> '$.entityKey' = ? AND fact_json ->> '$.baseVersion' = 1`)
+      .run(JSON.stringify(actor), fact.entityKey);
+    const status = error ? 'conflict' : 'pending';
+    add.run(twinId, factId, JSON.stringify({ ...fact, baseVersion: 1 }), status, error);
+  };
+  leave('old-1', id, { amount: 9 });
+  leave('old-2', other, { state: 'checked' }, 'BASE_VERSION_CONFLICT');
+  leave('old-3', other, { state: 'draft' });
+  database.close();
+  ada = await openTeamWorkbench(company, MEMBER, twinId, { dataDir: ada.backend.dataDir });
+  await waitUntil(async () => (await ada.offers()).Shelves?.amount === 9, 10_000);
+  expect(await ada.offers()).toMatchObject({
+    Shelves: { state: 'ready' },
+    Hooks: { state: 'checked', syncStatus: 'conflict' },
+  });
+  for (const factId of ['old-2', 'old-3']) await ada.twin(`DELETE /outbox/${factId}`);
+  await waitUntil(async () => (await ada.status()).syncStatus === 'synced');
+  expect((await ada.offers()).Hooks).toMatchObject({ state: 'ready' });
 });
 
 test('a company that was restored from a backup is followed, and what it has lost is kept', async () => {
