@@ -1,4 +1,4 @@
-import { globSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { globSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -65,7 +65,12 @@ const verify = async (id: string, body: object = {}) => (await read(`POST /${id}
 const latest = async (id: string) => (await read(`GET /${id}/runtime`)).verification;
 
 test('an app is ready once its package has worked in a clean place', async () => {
-  const id = await make('Proven');
+  const learn = (experience: string) => {
+    const persona = `---\nid: ann\nname: Ann\n---\n# Backstory\n\nWrites.\n\n# Experience\n\n${experience}\n`;
+    writeFileSync(join(dataDir, 'agents/ann.md'), persona);
+  };
+  learn('None yet.');
+  const id = await make('Proven', { permissions: { network: true, agents: ['ann'] } });
   const local = await verify(id, { mode: 'local', ...SEEN });
   expect(local).toMatchObject({
     ready: false,
@@ -92,6 +97,8 @@ test('an app is ready once its package has worked in a clean place', async () =>
   // It is used.
   write(id, 'browser-shots/1.png', 'picture');
   write(id, 'kv.json', '{}');
+  write(id, 'runtime/.DS_Store', 'a look into the folder');
+  learn('The user likes short notes.');
   await read(`POST /${id}/runtime/stop`, {});
   const look = read(`POST /${id}/runtime/ensure`, { clientId: 'page-1' });
   await read(`POST /${id}/runtime/release`, { clientId: 'page-1' });

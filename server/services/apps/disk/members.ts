@@ -40,7 +40,9 @@ export function listMembers(source: string): PackedFile[] {
 export const lastChange = (folder: string): number =>
   listMembers(folder).reduce((last, { file }) => Math.max(last, (file && statOf(file)?.ctimeMs) || 0), 0);
 
-const canTravel = (name: string): boolean => name !== 'runtime-data' && !name.includes('\\');
+/** Whoever looks into a folder on a Mac leaves a `.DS_Store` there. */
+const canTravel = (name: string): boolean =>
+  !['runtime-data', '.DS_Store'].includes(name) && !name.includes('\\');
 
 /** How many bytes its files have; what can't be read counts as nothing. */
 export function sizeOf(path: string): number {

@@ -1,6 +1,7 @@
 import type { AppDependencies, AppManifest } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
+import { parsePersona } from '../../../storage/personas/index.ts';
 import { slowDisk } from '../disk/index.ts';
 import { formatVersionFor, normalizeRuntime, normalizeUi } from '../manifest/index.ts';
 import { definitionsOf } from '../packages/export/documents.ts';
@@ -44,8 +45,17 @@ export function contentRevision(job: Job): Promise<string> {
     declaredTools: [],
   };
   const { exportedAt, exportedFrom, ...manifest } = buildManifest(content);
-  const definitions = definitionsOf(references, AS_IT_IS).map(({ path, text }) => [path, text]);
+  const definitions = definitionsOf(references, AS_IT_IS).map(({ path, text }) => [
+    path,
+    path.startsWith('agents/') ? withoutNotes(String(text)) : text,
+  ]);
   return slowDisk.hashPackage(JSON.stringify([manifest, definitions]), ownFolders(manifest));
+}
+
+/** Agents learn while they work, and users give them other models: neither changes the app. */
+function withoutNotes(persona: string): unknown {
+  const { experience, llmId, ...lasting } = parsePersona(persona) ?? { persona };
+  return lasting;
 }
 
 const AS_IT_IS: Rewrites = { paths: [], secrets: [], inputs: [], resources: new Map() };
