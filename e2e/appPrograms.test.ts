@@ -152,13 +152,16 @@ test('a page that waits for a folder leads to where it is allowed, and comes by 
     runtime: { ...APP.runtime, external: [board] },
     runtimeFiles: { 'runtime/server.js': server },
   });
-  const { inputs, ui, permissions, runtime } = await read(`GET /${id}/container`);
   await openApp(workbench, 'Prices');
   // First somebody has to say which folder is meant.
   await page.getByRole('alert').getByRole('button', { name: 'Compose' }).click();
-  await page.getByRole('main').getByRole('button', { name: 'Close' }).click();
-  const bound = { title: 'Prices', inputs, ui, permissions, runtime, runtimeBindings: { board: folder } };
-  await read(`PUT /${id}/container`, bound);
+  const main = page.getByRole('main');
+  await main.getByLabel('Absolute local project path').fill(folder);
+  await main.getByRole('button', { name: 'Save', exact: true }).click();
+  await expect
+    .poll(async () => (await read(`GET /${id}/container`)).runtimeBindings)
+    .toEqual({ board: folder });
+  await main.getByRole('button', { name: 'Close' }).click();
 
   await page.getByRole('alert').getByRole('button', { name: 'App permissions' }).click();
   const dialog = page.getByRole('dialog', { name: 'App permissions' });
