@@ -237,8 +237,11 @@ test('an agent fills in prices in the table in which the user types and pastes',
   await page.keyboard.type('!');
   await cell(2, 1).click();
   await paste(page, { picture: 'cup.png' });
+  await cell(1, 0).click();
+  await page.keyboard.press('End');
+  await paste(page, { 'text/plain': ', loose\n\nor in bags' });
   const rows =
-    '| Tea | green leaves | 5 |\n| Cups | ![](./assets/cup.png) | 8 |\n| Pots | blue | |\n| Pans | two<br>sizes!! | |';
+    '| Tea, loose<br>or in bags | green leaves | 5 |\n| Cups | ![](./assets/cup.png) | 8 |\n| Pots | blue | |\n| Pans | two<br>sizes!! | |';
   await isStored(backend, id, content => content === `# Offer\n\n${heads}\n${rows}\n\nSum: 13`);
 });
 

@@ -22,8 +22,12 @@ export function pasteCells(state: EditorState, slice: Slice): Transaction | null
   return state.tr.replaceSelection(new Slice(cells[0]![0]!, 0, 0));
 }
 
-/** Without the list, quote or table in which it stood, where only a part of that was copied. */
+/**
+ * Without the list, quote or table in which it stood, where only a part of that was copied. Paragraphs that come into a
+ * table have been given a cell each by the editor.
+ */
 function copiedPart({ content, openStart, openEnd }: Slice): Fragment {
+  if (areCells(content)) return Fragment.from(content.content.flatMap(({ children }) => children));
   let part = content;
   for (let open = Math.min(openStart, openEnd); open > 0 && part.childCount === 1; open--) {
     part = part.firstChild!.content;
@@ -32,16 +36,23 @@ function copiedPart({ content, openStart, openEnd }: Slice): Fragment {
 }
 
 /** What is in copied cells, without empty rows at the end; null when it isn't cells alone. */
-function rowsOf({ content }: Fragment): Fragment[][] | null {
-  const areAll = (roles: RegExp) =>
-    content.length > 0 && content.every(({ type }) => roles.test(type.spec.tableRole ?? ''));
+function rowsOf(part: Fragment): Fragment[][] | null {
+  const { content } = part;
   const contentsOf = (cells: readonly Node[]) =>
     cells.map(cell => cell.firstChild?.content ?? Fragment.empty);
-  if (areAll(/cell$/)) return [contentsOf(content)];
-  const rows = areAll(/table/) ? content.flatMap(({ children }) => children) : areAll(/row/) ? content : [];
+  if (areCells(part)) return [contentsOf(content)];
+  const rows = areAll(part, /table/)
+    ? content.flatMap(({ children }) => children)
+    : areAll(part, /row/)
+      ? content
+      : [];
   const filled = rows.slice(0, rows.findLastIndex(({ textContent }) => textContent) + 1);
   return filled.length > 0 ? filled.map(({ children }) => contentsOf(children)) : null;
 }
+
+const areAll = ({ content }: Fragment, roles: RegExp): boolean =>
+  content.length > 0 && content.every(({ type }) => roles.test(type.spec.tableRole ?? ''));
+const areCells = (part: Fragment): boolean => areAll(part, /cell$/);
 
 /** Its first row has the heads, and there is always another. */
 function tableOf(rows: Fragment[][], { nodes }: Schema): Node {
