@@ -78,7 +78,7 @@ export interface ImportPreview {
     agentsInstead: Record<string, string>;
   } | null;
   bundled: {
-    mcpServers: Pick<McpServerEntry, 'name' | 'transport' | 'command' | 'args' | 'url'>[];
+    mcpServers: Pick<McpServerEntry, 'name' | 'transport' | 'command' | 'args' | 'env' | 'url'>[];
     skills: { name: string; sizeBytes: number }[];
     libraries: { id: string; name: string; sizeBytes: number }[];
     docs: { id: string; title?: string; sizeBytes?: number }[];

@@ -148,9 +148,10 @@ test('an API is where its package says, until the user names another place', () 
 });
 
 test('what an MCP server runs is told in full, whatever stands in it', () => {
-  const program = { name: 'a', transport: 'stdio', command: 'sh', url: 'https://shown.example' };
+  const env = { NODE_OPTIONS: '--require ./a.js', KEY: '' };
+  const program = { name: 'a', transport: 'stdio', command: 'sh', env, url: 'https://shown.example' };
   expect(startOf({ ...program, args: ['-c', 'rm "x"\n\u202e', ''] })).toBe(
-    String.raw`sh -c "rm \"x\"\u{a}\u{202e}" ""`,
+    String.raw`"NODE_OPTIONS=--require ./a.js" sh -c "rm \"x\"\u{a}\u{202e}" ""`,
   );
   expect(startOf({ name: 'a', url: 'https://x.example/ a', command: 'sh' })).toBe('https://x.example/ a');
 });

@@ -5,10 +5,13 @@ export function startOf({
   transport,
   command,
   args,
+  env,
   url,
 }: ImportPreview['bundled']['mcpServers'][0]): string {
   const isProgram = transport === 'stdio';
-  const parts = isProgram ? [command, ...(Array.isArray(args) ? args : [])] : [url];
+  // They can make a harmless program load another one.
+  const variables = Object.entries(env ?? {}).flatMap(([name, value]) => (value ? `${name}=${value}` : []));
+  const parts = isProgram ? [...variables, command, ...(Array.isArray(args) ? args : [])] : [url];
   return parts.map(part => shown(String(part ?? ''), isProgram)).join(' ');
 }
 
