@@ -11,7 +11,7 @@ export interface LabelledText {
 const FIELD = /(?:api[_-]?key|apikey|token|secret|password)["']?\s*[:=]\s*["']?([^\s"',\]}]{8,})/gi;
 /** By how they begin, these are known wherever they stand. Those that websites show to everybody are none of them. */
 const TOKENS =
-  /(?<![\w-])(?:(?:gh[oprsu]|hf|npm|gsk|ntn|dop_v1|lin_api|shp(?:at|ca|pa|ss)|[rs]k_live)_[A-Za-z0-9]{16,}|github_pat_\w{16,}|glpat-[\w-]{16,}|xox[a-z]-[\w-]{10,}|AKIA[A-Z0-9]{16}|sk-(?:[a-z\d]+-)*\w{32,})/g;
+  /(?<![\w-])(?:(?:gh[oprsu]|hf|npm|gsk|ntn|figd|r8|dop_v1|lin_api|shp(?:at|ca|pa|ss)|[rs]k_live)_[A-Za-z0-9]{16,}|github_pat_\w{16,}|glpat-[\w-]{16,}|xox[a-z]-[\w-]{10,}|(?:tvly|pplx|xai)-[\w-]{16,}|AKIA[A-Z0-9]{16}|sk-(?:[a-z\d]+-)*\w{32,})/g;
 const PATTERNS: [kind: string, pattern: RegExp][] = [
   ['API Key', /sk-[\w-]{16,}/g],
   ['AWS Key', /AKIA[A-Z0-9]{16}/g],

@@ -40,9 +40,10 @@ test.each([
   expect(server.args).toEqual(portable ?? args);
 });
 
-test('an address loses its password and its keys', () => {
-  const url = 'https://ann:secret@shop.example/mcp?api_key=abc&page=2';
-  expect(withoutKeys({ id: 'a', name: 'a', url }, () => false).url).toBe(
-    'https://ann:@shop.example/mcp?api_key=&page=2',
-  );
+test.each([
+  ['https://ann:secret@shop.example/mcp?api_key=abc&page=2', 'https://ann:@shop.example/mcp?api_key=&page=2'],
+  ['https://hub.example/s/MTIzNDU2Nzg5MGFiY2RlZmdoaWprbG0/mcp', 'https://hub.example/s//mcp'],
+  ['https://hub.example/projects/1f0c8a52-7a51-4c1e-9d5b-0d1f2a3b4c5d/mcp', null],
+])('the address %s loses its password and its keys', (url, portable) => {
+  expect(withoutKeys({ id: 'a', name: 'a', url }, () => false).url).toBe(portable ?? url);
 });

@@ -5,7 +5,7 @@ import { findTokens } from '../findSecrets.ts';
 
 /** How a key is called that is handed to a program or a website, in one word or at the end of several. */
 const KEY_NAME =
-  /^(?:(?:api|access|auth|client|private|secret)?(?:key|token|secret)|password|passwd|passphrase|pwd|pass|pat|jwt|credentials?|authorization|cookie)$/;
+  /^(?:(?:api|access|auth|client|private|secret)?(?:key|token|secret)|password|passwd|passphrase|pwd|pass|pat|jwt|sig|bearer|credentials?|authorization|cookie)$/;
 /** Keys that open nothing, such as `--sort-key`. */
 const OPEN_KEY = /^(?:public|primary|foreign|sort|partition|group|cache|index|map)$/;
 
@@ -30,16 +30,18 @@ const NAMED =
   /(?<![\w./-])(-{0,2}[a-z][\w.-]*)(?=(=["']?|["']?\s*:\s*["']?|\s+(?!-))((?<=")[^"]+|(?<=')[^']+|(?:(?:basic|bearer)\s+)?[^\s"',;&}]+))/dgi;
 /** `https://user:password@host` */
 const LOGIN = /:\/\/[^\s/:@]*:([^\s/]+)@/dg;
-/** In other texts, names of styles look like these. */
-const SHORT_KEY = /(?<![\w-])(sk-[\w-]{16,})/dg;
+/** In other texts, names of styles look like these, and websites show some to everybody. */
+const SHORT_KEY = /(?<![\w-])(sk-[\w-]{16,}|AIza[\w-]{35}|eyJ[\w-]+\.eyJ[\w-]+\.[\w-]+)/dg;
+/** Some servers know their users by an address that nobody can guess. */
+const SECRET_PLACE = /\/((?=[\w=-]*[a-z])(?=[\w=-]*[A-Z])(?=[\w=-]*\d)[\w=-]{24,})(?=[/?#]|$)/dg;
 
 type Span = [start: number, end: number];
 
-function keysIn(text: string): Span[] {
+function keysIn(text: string, isAddress: boolean): Span[] {
   const named = [...text.matchAll(NAMED)]
     .filter(([, name = '', sign = '']) => isKeyName(name) && (name.startsWith('-') || sign.trim() !== ''))
     .map(({ indices }) => indices![3]!);
-  const others = [LOGIN, SHORT_KEY].flatMap(pattern =>
+  const others = [LOGIN, SHORT_KEY, ...(isAddress ? [SECRET_PLACE] : [])].flatMap(pattern =>
     [...text.matchAll(pattern)].map(({ indices }) => indices![1]!),
   );
   const tokens = findTokens(text).map(({ index, value }): Span => [index, index + value.length]);
@@ -56,8 +58,8 @@ export function withoutKeys(
 ): McpServerEntry {
   const mayStay = (value: string) => isPlain(value) || isDecided(value);
 
-  function portable(text: string): string {
-    const keys = keysIn(text).filter(span => !mayStay(text.slice(...span)));
+  function portable(text: string, isAddress = false): string {
+    const keys = keysIn(text, isAddress).filter(span => !mayStay(text.slice(...span)));
     let result = '';
     let done = 0;
     for (const [start, end] of keys.toSorted(([one], [other]) => one - other)) {
@@ -77,7 +79,7 @@ export function withoutKeys(
   return {
     ...server,
     ...(typeof command === 'string' && { command: portable(command) }),
-    ...(typeof url === 'string' && { url: portable(url) }),
+    ...(typeof url === 'string' && { url: portable(url, true) }),
     ...(Array.isArray(args) && { args: args.map((arg, at) => portableArgument(String(arg), at)) }),
   };
 }
