@@ -248,6 +248,7 @@ test('keys stay here, also those for which nobody has looked', async () => {
   const { server: mcp } = await home.json('/api/crewai/mcp/servers', { body: server });
   const job = await addJob(home, [{ title: 'Ask', description: `Ask with ${tokens[1]}` }]);
   const { id } = await atHome.read('POST ', { title: 'Probe', ...PAGE, workflows: [{ jobId: job.id }] });
+  atHome.write(id, 'ui/.env', 'PORT=3000\nSHOP_KEY=in-the-settings\nSHOP=https://shop.example');
   const decisions = {
     mcp: [{ id: mcp.id, bundle: true }],
     skills: [{ name: 'probe', bundle: true }],
@@ -256,7 +257,9 @@ test('keys stay here, also those for which nobody has looked', async () => {
   writeFileSync(`${folder}.zip`, Buffer.from(await (await pack(id, decisions)).arrayBuffer()));
   const { entries } = await extractZip(`${folder}.zip`, folder);
   const all = entries.map(({ path }) => readFileSync(join(folder, path), 'utf8')).join('\n');
-  for (const key of [...tokens, 'in-a-hidden-file', 'in-an-argument']) expect(all).not.toContain(key);
+  for (const key of [...tokens, 'in-a-hidden-file', 'in-an-argument', 'in-the-settings'])
+    expect(all).not.toContain(key);
+  expect(all).toContain('PORT=3000\nSHOP_KEY=\nSHOP=https://shop.example');
   expect(JSON.parse(readFileSync(join(folder, 'mcp-servers.json'), 'utf8'))).toMatchObject([
     { args: ['--api-key', '', '--port', '8080'] },
   ]);

@@ -12,7 +12,7 @@ import { slowDisk } from '../../disk/index.ts';
 import { mentions } from '../texts.ts';
 import type { ExportDecisions } from './decisions.ts';
 import type { Rewrites } from './rewrites.ts';
-import { withoutKeys } from './serverKeys.ts';
+import { withoutKeys } from './withoutKeys.ts';
 
 /** `texts` are the instructions of the app, in which things may be mentioned that don't go along. */
 export async function collectDependencies(

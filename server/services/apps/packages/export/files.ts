@@ -8,6 +8,7 @@ import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { slowDisk } from '../../disk/index.ts';
 import { findTokens } from '../findSecrets.ts';
 import { applyRewrites, type Rewrite } from './rewrites.ts';
+import { withoutKeysIn } from './withoutKeys.ts';
 
 export interface SizedMember extends ArchiveMember {
   bytes: number;
@@ -60,12 +61,21 @@ export async function* withoutSecrets(
       continue;
     }
     const content = await readFile(member.file!);
+    if (isSettings(member)) {
+      const text = withoutKeysIn(applyRewrites(content.toString(), secrets), isDecided);
+      yield { ...member, text };
+      continue;
+    }
     const tokens = tokensIn(member, content).filter(token => !isDecided(token));
     const hidden = [...secrets, ...tokens.map(from => ({ from, to: '***' }))];
     const holdsAny = hidden.some(({ from }) => content.includes(from));
     yield holdsAny ? { ...member, text: applyRewrites(content.toString(), hidden) } : member;
   }
 }
+
+/** Programs find their settings there, and keys among them. */
+const isSettings = (member: SizedMember): boolean =>
+  /\/\.env(?:\.[^/]*)?$/.test(member.path) && !isForeign(member);
 
 /** What others have written holds no tokens but examples. */
 const isForeign = ({ path }: SizedMember): boolean => path.includes('/node_modules/');

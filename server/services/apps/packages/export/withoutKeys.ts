@@ -48,6 +48,25 @@ function keysIn(text: string, isAddress: boolean): Span[] {
   return [...named, ...others, ...tokens];
 }
 
+/** The text without its keys, but for those about which the author has decided. */
+export function withoutKeysIn(
+  text: string,
+  isDecided: (value: string) => boolean,
+  isAddress = false,
+): string {
+  const keys = keysIn(text, isAddress).filter(span => {
+    const value = text.slice(...span);
+    return !isPlain(value) && !isDecided(value);
+  });
+  let result = '';
+  let done = 0;
+  for (const [start, end] of keys.toSorted(([one], [other]) => one - other)) {
+    result += text.slice(done, Math.max(done, start));
+    done = Math.max(done, end);
+  }
+  return result + text.slice(done);
+}
+
 /**
  * An MCP server as others may know it: without the keys in its arguments and its address, but for those about which the
  * author has decided. Everything else stays.
@@ -57,17 +76,7 @@ export function withoutKeys(
   isDecided: (value: string) => boolean,
 ): McpServerEntry {
   const mayStay = (value: string) => isPlain(value) || isDecided(value);
-
-  function portable(text: string, isAddress = false): string {
-    const keys = keysIn(text, isAddress).filter(span => !mayStay(text.slice(...span)));
-    let result = '';
-    let done = 0;
-    for (const [start, end] of keys.toSorted(([one], [other]) => one - other)) {
-      result += text.slice(done, Math.max(done, start));
-      done = Math.max(done, end);
-    }
-    return result + text.slice(done);
-  }
+  const portable = (text: string, isAddress?: boolean) => withoutKeysIn(text, isDecided, isAddress);
 
   function portableArgument(arg: string, at: number): string {
     const flag = args![at - 1] ?? '';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { withoutKeys } from './serverKeys.ts';
+import { withoutKeys } from './withoutKeys.ts';
 
 test.each([
   [
