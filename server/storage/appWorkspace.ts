@@ -15,10 +15,13 @@ export function workspaceDir(jobId: string): string {
   return join(APP_DATA_ROOT, name);
 }
 
-/** Whether a path leads to the programs of an app, by whatever links, or to new ones that are about to take their place. */
+/**
+ * Whether a path leads to the programs of an app, by whatever links, or to new ones that are about to take their place.
+ * Where case is ignored, they may get their folder under a name that somebody else has given it.
+ */
 export function leadsToPrograms(path: string): boolean {
   const [app, folder = ''] = relative(followLinks(APP_DATA_ROOT), followLinks(path)).split(sep);
-  return app !== '..' && /^(runtime|\.runtime-.+)$/.test(folder);
+  return app !== '..' && /^(runtime|\.runtime-.+)$/i.test(folder);
 }
 
 /** The files that came with a mini app, for the agents who work on its jobs. */

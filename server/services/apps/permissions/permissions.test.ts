@@ -112,6 +112,7 @@ test('files are opened inside of what is allowed, by whatever way they are named
     [join(DATA_DIR, 'config', 'models.json')],
     [join(DATA_DIR, 'db', 'morlith.db')],
     ['runtime/start.sh', true],
+    ['Runtime/start.sh', true],
     ['link/start.sh', true],
   ];
   symlinkSync('runtime', join(own, 'link'));
