@@ -24,7 +24,7 @@ export function cleanHtml(html: string): string {
   }
   flattenTables(body);
   listsOfWords(body);
-  nameLanguages(body);
+  for (const code of body.querySelectorAll('pre')) cleanCode(code);
   for (const table of body.querySelectorAll('table')) partCells(table);
   for (const cell of body.querySelectorAll('td, th')) putLinesInto(cell);
   return head.innerHTML + body.innerHTML;
@@ -46,13 +46,14 @@ function flattenTables(body: HTMLElement): void {
   }
 }
 
-/** Pasted code keeps its language, which the editor looks for in a place of its own. */
-function nameLanguages(body: HTMLElement): void {
-  for (const code of body.querySelectorAll('pre')) {
-    const places = [code, code.querySelector('code'), code.parentElement];
-    const language = places.map(place => LANGUAGE.exec(place?.className ?? '')?.[1]).find(Boolean);
-    if (language) code.dataset.language ??= language;
-  }
+/** Pasted code keeps its language, which the editor looks for in a place of its own, and has the lines that pages show. */
+function cleanCode(code: HTMLPreElement): void {
+  const places = [code, code.querySelector('code'), code.parentElement];
+  const language = places.map(place => LANGUAGE.exec(place?.className ?? '')?.[1]).find(Boolean);
+  if (language) code.dataset.language ??= language;
+  let end: Node = code;
+  while (end.lastChild) end = end.lastChild;
+  if (end.nodeValue) end.nodeValue = end.nodeValue.replace(/\n$/, '');
 }
 
 /**
