@@ -33,6 +33,12 @@ test.each([
     '<blockquote><p>a</p><p>c</p></blockquote><p>b</p>',
     '<blockquote><p>a|</p><p>c</p></blockquote><p>b</p>',
   ],
+  [
+    'its paragraph into an item of a list',
+    '<p>a</p><p>b|</p><p>c</p>',
+    '<ul><li>a</li><li>b</li></ul><p>c</p>',
+    '<ul><li>a</li><li>b|</li></ul><p>c</p>',
+  ],
   ['all of it', '<p>a</p><p>b|</p><p>c</p>', '<p>x</p><p>y</p><p>z</p>', '<p>x</p><p>y|</p><p>z</p>'],
 ])('the cursor stays in its text when others change %s', (_, shown, next, expected) => {
   const cursorIn = (html: string) => {

@@ -1,4 +1,4 @@
-import type { Node } from '@tiptap/pm/model';
+import type { Node, ResolvedPos } from '@tiptap/pm/model';
 import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { diffIndices } from 'node-diff3';
 import { alignTexts } from '../../server/shared/rules/alignTexts.ts';
@@ -26,14 +26,29 @@ export function replaceBlocks(
   changeChildren(step, 0, shown, next, textOf);
   const { selection, storedMarks } = state;
   if (selection instanceof TextSelection) {
-    // What others write right at the cursor stands behind it.
-    const [anchor, head] = [selection.anchor, selection.head].map(at =>
-      step.doc.resolve(step.mapping.map(at, -1)),
-    );
-    const kept = TextSelection.between(anchor!, head!);
+    const kept = TextSelection.between(follow(step, selection.$anchor), follow(step, selection.$head));
     if (!kept.eq(step.selection)) step.setSelection(kept);
   }
   return storedMarks ? step.setStoredMarks(storedMarks) : step;
+}
+
+/** Where a place is after a step; in a text that was put elsewhere, such as into a list, it is still there. */
+function follow({ doc, mapping }: Transaction, $before: ResolvedPos): ResolvedPos {
+  // What others write right at the cursor stands behind it.
+  const place = mapping.map($before.pos, -1);
+  const { parent, parentOffset } = $before;
+  const words = parent.textContent.trimEnd();
+  let found = place;
+  if (words && mapping.mapResult($before.before()).deletedAfter) {
+    let nearest = Number.POSITIVE_INFINITY;
+    doc.descendants((node, start) => {
+      const distance = Math.abs(start - place);
+      if (!node.isTextblock || node.textContent.trimEnd() !== words || distance >= nearest) return;
+      nearest = distance;
+      found = start + 1 + Math.min(parentOffset, node.content.size);
+    });
+  }
+  return doc.resolve(found);
 }
 
 /** Goes from the last to the first, so that the places of those that follow hold. */

@@ -123,6 +123,17 @@ test('what the editor writes is read again as it was meant', () => {
   ]);
 });
 
+test('tasks without words are tasks again when they are read', () => {
+  const written = markdown.write(markdown.read('- [ ] a\n- [ ]\n- [x]  \n- \\[x]').blocks[0]!.node);
+  const [list] = markdown.read(written).blocks;
+  expect(list!.node.children.map(({ attrs, textContent }) => [attrs.checked, textContent])).toEqual([
+    [false, 'a'],
+    [false, ''],
+    [true, ''],
+    [null, '[x]'],
+  ]);
+});
+
 test.each([
   '2 * 3 * 4, *.ts and *.js, 5 ** 2 ** 3',
   'https://example.com/a_b?c=1&d=2, me@example.com and www.example.com',

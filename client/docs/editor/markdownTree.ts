@@ -1,11 +1,27 @@
 import type { MarkdownNode } from '@milkdown/kit/transformer';
 
 const LINE_BREAK = /^<br\s*\/?>$/i;
+const BOX = /^\[([ xX])\]$/;
 
 /** What Markdown has no sign for in the cell of a table is written as HTML, and shown as what it is. */
 export function treeToShow(node: MarkdownNode, isInCell = false): MarkdownNode {
   if (isInCell && node.type === 'html' && LINE_BREAK.test(String(node.value))) return { type: 'break' };
-  return eachChild(node, child => treeToShow(child, isInCell || node.type === 'tableCell'));
+  return eachChild(emptyTask(node) ?? node, child =>
+    treeToShow(child, isInCell || node.type === 'tableCell'),
+  );
+}
+
+/** Markdown takes the box of a task for a text as long as nothing stands behind it. */
+function emptyTask(node: MarkdownNode): MarkdownNode | undefined {
+  const [first, ...others] = (node.type === 'listItem' && node.children) || [];
+  const [text, ...more] = first?.children ?? [];
+  const [box, tick] = BOX.exec(String(text?.value)) ?? [];
+  if (!text || !box || more.length > 0) return undefined;
+  const { start, end } = text.position as Record<'start' | 'end', { offset: number }>;
+  const isEscaped = end.offset - start.offset > box.length;
+  return isEscaped
+    ? undefined
+    : { ...node, checked: tick !== ' ', children: [{ ...first!, children: [] }, ...others] };
 }
 
 /** Addresses stand in the file as people type them. */
