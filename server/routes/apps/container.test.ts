@@ -149,7 +149,9 @@ test('keys for the programs are told to nobody else', async () => {
 });
 
 test('an app is opened once for all who ask', async () => {
-  const { id } = await read('POST ', { title: 'Open', ...PAGE });
+  const { id } = await read('POST ', { title: 'New', ...PAGE });
+  const { authoringRevision: expectedRevision } = await read(`GET /${id}/container`);
+  await read(`PUT /${id}/container`, { title: 'Open', ...PAGE, expectedRevision });
   const events = await backend.events();
   const both = [ask(`POST /${id}/open`), ask(`POST /${id}/open`)];
   const { openId } = await events.next('vnxapp_open');

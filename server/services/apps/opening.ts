@@ -30,10 +30,10 @@ interface Outcome {
 const openings = new Map<string, Opening>();
 
 /** Has the app opened in the workbench, and waits until it is. Whoever asks meanwhile waits for the same. */
-export async function openApp({ id, title }: Pick<Job, 'id' | 'title'>, signal: AbortSignal) {
-  const { fault } = await open(id, signal);
+export async function openApp(app: Job, signal: AbortSignal) {
+  const { fault } = await open(app.id, signal);
   if (fault) throw new Refusal(500, fault, { code: 'UPSTREAM_ERROR', form: 'coded-error' });
-  return { appId: id, title, opened: true };
+  return { appId: app.id, title: app.appMeta?.title || app.title, opened: true };
 }
 
 /** The same for who wants to know what its page is like. Without a window of the workbench, nobody sees it. */
