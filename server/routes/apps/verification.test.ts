@@ -183,6 +183,12 @@ test('a proof is worth nothing when the app has changed meanwhile, or one of its
   await read(`PUT /${id}/permissions`, { grant: { network: false } });
   expect(await verifying).toMatchObject({ stale: true, staleReason: 'runtime_changed_during_verification' });
   expect(await verify(id, SEEN)).toMatchObject({ ready: true, stale: false });
+  // Its files have changed before, which is noticed while the app is verified again.
+  write(id, 'runtime/server.js', `${crashing}\n`);
+  const again = verify(id, SEEN);
+  await waitUntil(() => globSync(join(temporary, 'vnxapp-clean-room-data-*')).length > 0);
+  expect(await latest(id)).toMatchObject({ stale: true, staleReason: 'content_changed' });
+  expect(await again).toMatchObject({ ready: true, stale: false });
   const { baseUrl } = (await read(`GET /${id}/runtime`)).runtime;
   await fetch(`${baseUrl}/crash`).catch(() => {});
   await waitUntil(async () => (await latest(id)).staleReason === 'runtime_exited');

@@ -3,7 +3,7 @@ import type { VerificationResult } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { isWebsiteInFrame, normalizeUi } from '../manifest/index.ts';
 import { contentRevision, earlierRevision } from './content.ts';
-import { invalidate, storeResult } from './record.ts';
+import { expire, storeResult } from './record.ts';
 
 /** The last result, which is stale as soon as the app is no longer what was examined; null before the first one. */
 export async function latest(appId: string): Promise<VerificationResult | null> {
@@ -16,8 +16,8 @@ export async function latest(appId: string): Promise<VerificationResult | null> 
   const now = getJob(appId)?.appMeta?.verificationResult ?? null;
   // It may have been examined anew in the meantime.
   if (now?.checkedAt !== result.checkedAt || now.stale || isSame) return now;
-  if (!isEarlier) return invalidate(appId, 'content_changed');
-  if (!result.ready || isWebsite(job)) return invalidate(appId, 'examined_by_earlier_version');
+  if (!isEarlier) return expire(appId, 'content_changed');
+  if (!result.ready || isWebsite(job)) return expire(appId, 'examined_by_earlier_version');
   storeResult(appId, { ...result, contentRevision: revision });
   return getJob(appId)?.appMeta?.verificationResult ?? null;
 }

@@ -18,6 +18,11 @@ const countLoss = (appId: string) => losses.set(appId, lossesOf(appId) + 1);
 /** Says that the last result no longer describes the app; null when there is none. */
 export function invalidate(appId: string, reason = 'verification_invalidated'): VerificationResult | null {
   countLoss(appId);
+  return expire(appId, reason);
+}
+
+/** The same when that is only noticed now: whoever is examining the app anew may have begun after the change. */
+export function expire(appId: string, reason: string): VerificationResult | null {
   const result = getJob(appId)?.appMeta?.verificationResult;
   if (!result) return null;
   const stale: VerificationResult = {
