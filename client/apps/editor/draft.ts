@@ -1,14 +1,8 @@
 import type { AppContainer, AppWorkflow } from '../../../server/shared/records/appAuthoring.ts';
 import type { AppPermissions, FsScope } from '../../../server/shared/records/appPermissions.ts';
 import type { AppRuntime } from '../../../server/shared/records/appRuntime.ts';
-import type {
-  AppInput,
-  AppUi,
-  AppVerification,
-  PageDocument,
-  WebUi,
-} from '../../../server/shared/records/apps.ts';
-import { canLookAt, checksOf } from '../../../server/shared/rules/appChecks.ts';
+import type { AppInput, AppUi, PageDocument, WebUi } from '../../../server/shared/records/apps.ts';
+import { checksOf, placeChecks } from '../../../server/shared/rules/appChecks.ts';
 import { BROWSER_PERMISSIONS, LOCAL_PERMISSION_IDS } from '../../../server/shared/rules/appPermissions.ts';
 import { MASK } from '../../../server/shared/rules/mask.ts';
 import { agentsOf, newPage, renameWorkflows, topicField } from './page.ts';
@@ -164,15 +158,6 @@ export function runtimeOf({ runtime }: AppDraft): AppRuntime | null {
   return isOn ? { primary, processes, ...(external.length > 0 && { external }) } : null;
 }
 
-/** What has to be on a page in a frame stands apart: earlier versions refuse an app that has it among the others. */
-function verificationOf(draft: AppDraft): AppVerification | null {
-  const { checks } = draft.runtime;
-  if (checks.length === 0) return null;
-  if (isWebview(draft) || !canLookAt(uiOf(draft))) return { checks };
-  const page = checks.filter(({ kind }) => kind === 'ui');
-  return { checks: checks.filter(({ kind }) => kind !== 'ui'), ...(page.length > 0 && { page }) };
-}
-
 /** The keys for outside resources are values of inputs, which the backend keeps to itself. */
 export function inputsOf({ inputs, runtime }: AppDraft): AppInput[] {
   const { keys, storedKeys } = runtime;
@@ -225,7 +210,7 @@ export function payloadOf(draft: AppDraft): Record<string, unknown> {
     granted: { ...permissions.local, runtimeExternal: runtime.isOn ? runtime.authorised : [] },
     containerLibraries: libraries,
     containerKbDocs: docs,
-    verification: verificationOf(draft),
+    verification: runtime.checks.length > 0 ? placeChecks({ checks: runtime.checks }, uiOf(draft)) : null,
     runtime: runtimeOf(draft),
     ...(kind === 'composed' && { uiSchema: page, components }),
     ...(runtime.isOn && { runtimeBindings: runtime.bindings, runtimeFiles: runtime.files }),

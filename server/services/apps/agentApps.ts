@@ -1,8 +1,11 @@
 import { t } from '../../i18n/index.ts';
 import type { AgentApps, AuthoredApp } from '../../runtime/tools/apps/types.ts';
+import { isRecord } from '../../shared/isRecord.ts';
+import type { AppVerification } from '../../shared/records/apps.ts';
+import { placeChecks } from '../../shared/rules/appChecks.ts';
 import { workspacePath } from '../agents/index.ts';
 import { createContainer } from './authoring/create.ts';
-import { checkNews } from './authoring/draft.ts';
+import { type AuthoringPayload, checkNews } from './authoring/draft.ts';
 import { importRuntimeFiles } from './authoring/importFiles.ts';
 import { changeApp, publishedApp } from './authoring/line.ts';
 import { updateContainer } from './authoring/update.ts';
@@ -10,6 +13,7 @@ import { readBack } from './authoring/view.ts';
 import { currentPlatform } from './declaration/index.ts';
 import { verify } from './delivery/verify.ts';
 import type { LogQuery } from './logs/read.ts';
+import { normalizeUi } from './manifest/index.ts';
 import { exportAppToFile } from './packages/index.ts';
 import { ensureRunning, logAttempts, queryLogs, restart, status, stop } from './programs/index.ts';
 import { leadsToProject } from './programs/ownProjects.ts';
@@ -17,15 +21,25 @@ import { latest } from './verification/index.ts';
 
 const asAuthored = (view: object): AuthoredApp => view as AuthoredApp;
 
+/** Agents needn't know that what has to be on a page is stored in one of two places. */
+function withChecksPlaced(payload: AuthoringPayload): AuthoringPayload {
+  const { verification, ui, runtime } = payload;
+  const { checks, page = [] } = isRecord(verification) ? verification : {};
+  const isList = (value: unknown) => Array.isArray(value) && value.every(isRecord);
+  if (!isList(checks) || !isList(page)) return payload;
+  const declared = verification as unknown as AppVerification;
+  return { ...payload, verification: placeChecks(declared, normalizeUi(ui, runtime)) };
+}
+
 /** What the tools of agents do with mini apps. */
 export const agentApps: AgentApps = {
   async create(payload) {
     checkNews(payload);
-    return createContainer(payload);
+    return createContainer(withChecksPlaced(payload));
   },
   read: async appId => asAuthored((await changeApp(appId, () => readBack(publishedApp(appId)))).view),
   update: async (appId, change, workflow) =>
-    asAuthored(await updateContainer(appId, now => change(asAuthored(now)), workflow)),
+    asAuthored(await updateContainer(appId, now => withChecksPlaced(change(asAuthored(now))), workflow)),
   leadsToProject,
   async importFiles(appId, mappings, { agentId, mode }) {
     const imported = await importRuntimeFiles(appId, mappings, {

@@ -15,6 +15,17 @@ export function checksOf(declared: AppVerification | null | undefined): AppCheck
 export const canLookAt = (ui: AppUi | null): boolean =>
   ui?.type === 'composed' || (ui?.type === 'web' && (ui.renderer === 'webview' || ui.source === 'bundled'));
 
+/**
+ * The same checks, each where it belongs. What has to be on a page in a frame stands apart: earlier versions refuse an
+ * app that has it among the others.
+ */
+export function placeChecks({ checks, page = [] }: AppVerification, ui: AppUi | null): AppVerification {
+  const isInView = ui?.type === 'web' && ui.renderer === 'webview';
+  const isApart = ({ kind }: AppCheck) => kind === 'ui' && !isInView && canLookAt(ui);
+  const all = [...page, ...checks.filter(isApart)];
+  return { checks: checks.filter(check => !isApart(check)), ...(all.length > 0 && { page: all }) };
+}
+
 /** As much of a document as it takes to look for something. */
 interface Page {
   body: Place;

@@ -153,6 +153,21 @@ test('a page that an agent writes has no button that does nothing', async () => 
   expect(await ask('update_vnxapp', { app_id: id, title: 'Older' })).toMatchObject({ title: 'Older' });
 });
 
+test('what has to be on a page goes along when the app shows another one', async () => {
+  const check = { id: 'list', kind: 'ui', selector: '#list', expect: { present: true } };
+  const verification_json = JSON.stringify({ checks: [check] });
+  const remote = { type: 'web', source: 'remote', entry: 'https://shop.example', renderer: 'webview' };
+  const { id, verification } = await ask('create_vnxapp', {
+    title: 'List',
+    permissions_json: JSON.stringify({ network: true }),
+    ui_json: JSON.stringify(remote),
+    verification_json,
+  });
+  expect(verification).toEqual({ checks: [check] });
+  const composed = await ask('update_vnxapp', { app_id: id, ui_json: '{"type":"composed"}' });
+  expect(composed.verification).toEqual({ checks: [], page: [check] });
+});
+
 test('programs that were bound to a folder can be removed', async () => {
   const external = [{ id: 'board', kind: 'project', path: '{{external.board}}' }];
   const runtime = { primary: 'web', processes: [node('web', 'service', 'server.js')], external };
