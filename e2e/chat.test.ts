@@ -146,7 +146,7 @@ test('what an agent says for a job names that, also when the job is gone', async
   await backend.json('/api/workflow/start', { body: { jobId: job.id } });
   await find(page, 'Result 1').waitFor();
   await find(page, 'For the job “Letter”').click();
-  await page.getByRole('heading', { name: 'Letter', level: 2 }).waitFor();
+  await page.getByRole('tab', { name: 'Timeline', selected: true }).waitFor();
   await openScreen(page, 'Chat');
   await backend.json(`/api/jobs/${job.id}`, { method: 'DELETE' });
   await page.reload();

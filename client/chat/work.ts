@@ -32,8 +32,8 @@ export function findWork({ messages }: Pick<ChatSession, 'messages'>, reply: Cha
 export const findJobTitle = ({ jobId, jobTitle }: ChatMessage): string | undefined =>
   useBoardStore().jobs.find(({ id }) => id === jobId)?.title ?? jobTitle;
 
-/** Opens a job on the board, where the user also answers what its agent has asked. */
-export async function showJob(jobId: string, view?: 'history'): Promise<void> {
+/** Opens a job on the board, by default at its steps: there the user answers what their agents have asked. */
+export async function showJob(jobId: string, view: 'history' | 'timeline' = 'timeline'): Promise<void> {
   useBoardStore().pendingJobNavigation = { jobId, view };
   await useNavigation().openTab('job');
 }

@@ -22,7 +22,7 @@ export const useBoardStore = defineStore('board', () => {
   const failure = ref('');
   const jobsFailure = ref('');
   /** A job that another screen wants to be shown; the board takes it and empties it. */
-  const pendingJobNavigation = ref<{ jobId: string; view?: 'history' } | null>(null);
+  const pendingJobNavigation = ref<{ jobId: string; view?: 'history' | 'timeline' } | null>(null);
 
   const readAgents = sharedRead(api.getAgents, answer => {
     agents.value = answer.agents ?? [];
