@@ -133,7 +133,8 @@ test('the author types a key in the editor, and the programs alone get it', asyn
 });
 
 test('a page that waits for a folder leads to where it is allowed, and comes by itself', async () => {
-  await using workbench = await openWorkbench(withApps({ env }));
+  const browser = { viewport: { width: 760, height: 800 } };
+  await using workbench = await openWorkbench({ ...withApps({ env }), browser });
   const { backend, page } = workbench;
   const { read } = appCalls(() => backend);
   const folder = join(backend.dataDir, 'workspace', 'Prices');

@@ -119,6 +119,16 @@ export function addExternal(runtime: RuntimeDraft, kind: ExternalResource['kind'
   runtime.external.push(kind === 'api' ? api : project);
 }
 
+/** Whether somebody has said where it is: the user for this computer, or its author for everybody. */
+export function isPlaced({ bindings }: RuntimeDraft, resource: ExternalResource): boolean {
+  const own = resource.kind === 'api' ? resource.url : resource.path;
+  return Boolean(bindings[resource.id]) || /^(https?:|\/)/.test(own ?? '');
+}
+
+/** Whether the programs wait for the user to say where something is. */
+export const lacksPlace = (runtime: RuntimeDraft): boolean =>
+  runtime.isOn && runtime.external.some(resource => !isPlaced(runtime, resource));
+
 const templateOf = (id: string): string => `{{external.${id}}}`;
 
 export function renameExternal(runtime: RuntimeDraft, resource: ExternalResource, id: string): void {
