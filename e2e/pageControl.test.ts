@@ -383,6 +383,75 @@ test.each([['trusted input'], ['scripts']])(
   },
 );
 
+/** Controls as component sets make them: what people see isn't what holds the state. */
+const DRAWN = `<!doctype html><title></title><style>
+    .hand { cursor: pointer } .clip { position: absolute; width: 1px; height: 1px; border: 0; overflow: hidden }
+    .star { position: relative; display: inline-block; width: 20px; height: 20px } .star i { position: absolute; inset: 0 }
+  </style>
+  <span class="hand star" onclick="note('rated')"><input type="radio" class="clip" aria-label="4 stars"><i></i><i></i></span>
+  <div class="hand" onclick="note('listed')"><div class="clip"><input role="combobox" readonly aria-label="City"></div>Choose</div>
+  <label for="bank">Bank</label><select id="bank" class="clip"><option>North</option></select><span role="combobox" onclick="note('bank')">North</span>
+  <div role="checkbox" class="hand" aria-checked="true" onclick="note('ticked')"><input type="checkbox" hidden><i></i>News</div>
+  <input aria-label="Filter" onkeyup="note('filtered ' + this.value)">
+  <div onmouseenter="note('entered')" onclick="note('opened')" role="menuitem">More</div>
+  <div id="cell" onmouseenter="this.innerHTML = BOX"></div>
+  <script>
+    const note = what => { document.title += ' ' + what; };
+    const BOX = '<input type="checkbox" aria-label="Open" onclick="note(this.type)">';
+    cell.innerHTML = BOX;
+  </script>`;
+
+test.each([['trusted input'], ['scripts']])(
+  'what component sets hide behind what they draw can be used: %s',
+  async how => {
+    await using shop = await openShop(DRAWN);
+    const { elements } = await shop.look();
+    const names = elements.map(({ text, role, ticked }) => `${role} ${text}${ticked ? ' (ticked)' : ''}`);
+    expect(names).toContain('checkbox News (ticked)');
+    expect(names.filter(name => name.includes('News'))).toHaveLength(1);
+    expect(names).toContain('combobox Bank');
+    const use = async (action: 'click' | 'type', name: string, text?: string) => {
+      const request = { action, index: elements.findLast(element => element.text === name)!.i, text };
+      await (how === 'scripts'
+        ? run(shop.page, buildActionScript(request))
+        : executeAction(shop.send, request));
+      const title = await shop.page.title();
+      await shop.page.evaluate("document.title = ''");
+      return title.trim();
+    };
+    expect(await use('click', '4 stars')).toBe('rated');
+    expect(await use('click', 'City')).toBe('listed');
+    expect(await use('click', 'Bank')).toBe('bank');
+    expect(await use('type', 'Filter', 'tent')).toBe('filtered tent');
+    expect(await use('click', 'More')).toBe('entered opened');
+    expect(await use('click', 'Open')).toBe('checkbox');
+  },
+);
+
+test('controls with shadow roots are listed once, and belong to their record', async () => {
+  await using shop =
+    await openShop(`<title></title><style>x-button { cursor: pointer }</style><div id="list"></div><script>
+    customElements.define('x-button', class extends HTMLElement {
+      constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '<button type="button"><slot></slot></button>'; }
+    });
+    const card = name => '<div><b>' + name + '</b> <x-button>Buy</x-button></div>';
+    list.onclick = ({ target }) => { document.title += target.previousElementSibling.textContent; };
+    list.innerHTML = card('Tent') + card('Stove') + card('Lamp');
+  </script>`);
+  const { elements } = await shop.look();
+  expect(elements.map(({ tag, in: record }) => `${tag} ${record}`)).toEqual([
+    'button Tent',
+    'button Stove',
+    'button Lamp',
+  ]);
+  await executeAction(shop.send, { action: 'click', index: elements[1]!.i });
+  expect(await shop.page.title()).toBe('Stove');
+  await shop.page.evaluate("document.querySelectorAll('b')[1].textContent = 'Lamp'");
+  await expect(executeAction(shop.send, { action: 'click', index: elements[1]!.i })).rejects.toThrow(
+    '已变化',
+  );
+});
+
 test('a slider that its page draws is moved by keys, and says where it stops', async () => {
   await using shop = await openShop(`<div role="slider" tabindex="0" aria-label="Days" aria-valuenow="3"
     onkeydown="ariaValueNow = Math.min(30, +ariaValueNow + ({ ArrowLeft: -3, ArrowRight: 3 }[event.key] ?? 0))">

@@ -158,10 +158,18 @@ async function selectAll(send: Send): Promise<void> {
 
 /** What was in the field is selected, so that it goes. */
 async function type(send: Send, action: ActRequest): Promise<void> {
-  if (action.text) await untilBox(send('Input.insertText', { text: action.text }));
+  if (action.text) await untilBox(insert(send, action.text));
   else await press(send, BACKSPACE);
   if (await hasArrived(() => runScript<boolean>(send, buildTypedScript(action)))) return;
   throw new BrowserActionError('TYPE_NOT_APPLIED', NOT_TYPED);
+}
+
+/** Keyboards on a screen tell no more than that there was a key. Some pages look at a field only then. */
+async function insert(send: Send, text: string): Promise<void> {
+  const key = { key: 'Unidentified', windowsVirtualKeyCode: 229 };
+  await send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+  await send('Input.insertText', { text });
+  await send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
 }
 
 async function slide(send: Send, action: ActRequest): Promise<void> {

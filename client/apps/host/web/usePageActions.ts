@@ -55,9 +55,14 @@ interface Probe {
 
 /** Fills a field, and makes sure that it has taken it. */
 async function type({ run }: AppPage, action: ActRequest): Promise<object> {
-  const { isSlider } = await run<{ isSlider?: true }>(buildActionScript(action));
+  const fill = () => run<{ isSlider?: true }>(buildActionScript(action));
+  const isThere = () => hasArrived(() => run(buildTypedScript(action)));
+  const { isSlider } = await fill();
   if (!isSlider) {
-    if (await hasArrived(() => run(buildTypedScript(action)))) return { done: true };
+    if (await isThere()) return { done: true };
+    // Some frameworks draw a field anew when it gets the focus, with its old text.
+    await fill();
+    if (await isThere()) return { done: true };
     throw new PageFailure('TYPE_NOT_APPLIED', NOT_TYPED);
   }
   const wanted = Number(action.text || Number.NaN);

@@ -117,7 +117,7 @@ Example — publishing an article: a card "Publish article" with the steps draft
     text: `
 [Embedded Browser]
 - agent_browser_* work in the real browser beside the chat, which the user sees and shares with you; turns without a chat have none. vnxapp_browser_* work in the page of one mini app, if it is a webview.
-- snapshot → one act → look again. Acts name an element of the newest snapshot: by its ref, in apps by its index i. After a navigation or a larger change, and on STALE_SNAPSHOT, STALE_ELEMENT or ELEMENT_NOT_FOUND, take a new snapshot; never repeat an act blindly. A snapshot lists 200 elements at most: with has_more, filter by text or role. Cells of tables are listed only when you filter by their text.
+- snapshot → one act → look again. Acts name an element of the newest snapshot: by its ref, in apps by its index i. After a navigation or a larger change, and on STALE_SNAPSHOT, STALE_ELEMENT or ELEMENT_NOT_FOUND, take a new snapshot; never repeat an act blindly. A snapshot lists 200 elements at most: with has_more, filter by text or role. Cells of tables are listed only when you filter by their text. To write into a cell: click it, press enter without ref, then type into the field that opens.
 - in names the row or item to which an element belongs. ticked, pressed, selected, open and disabled stand there when they hold: look before you switch something on.
 - type replaces what is in a field, chooses the option of a list by its name, and sets dates (2027-01-31), sliders and colours (#1a73e8). TYPE_NOT_APPLIED: the field has taken something else.
 - ELEMENT_HIDDEN, ELEMENT_OFFSCREEN and ELEMENT_COVERED: scroll its container, or close what lies over it. scrolled=false: nothing has moved. Never guess coordinates.

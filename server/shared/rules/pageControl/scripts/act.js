@@ -9,12 +9,26 @@
     page.checkEnabled(element);
     return element;
   };
+  const pressKey = (element, name, key) =>
+    element.dispatchEvent(
+      new KeyboardEvent(name, {
+        ...key,
+        which: key.keyCode,
+        bubbles: true,
+        cancelable: true,
+        composed: true,
+      }),
+    );
   const type = element => {
     page.checkNoCredential(element);
     element.focus();
     if (page.fillSpecial(element, text)) return;
     if (element.readOnly) page.fail('INVALID_ACTION', '目标元素不可编辑');
+    // Keyboards on a screen tell no more than that there was a key. Some pages look at a field only then.
+    const key = { key: 'Unidentified', keyCode: 229 };
+    pressKey(element, 'keydown', key);
     if (page.isTextField(element)) {
+      if (element.localName === 'textarea' && element.value === '') selectAll(element);
       page.setValue(element, text);
     } else if (element.isContentEditable) {
       // Editors only follow what is done as the keyboard does it.
@@ -24,18 +38,30 @@
       page.fail('INVALID_ACTION', '目标元素不是可编辑文本区域');
     }
     page.tellChange(element);
+    pressKey(element, 'keyup', key);
+  };
+  /** Editors that draw their text themselves have a selection of their own. */
+  const selectAll = element => {
+    const isMac = navigator.platform.startsWith('Mac');
+    pressKey(element, 'keydown', { key: 'a', code: 'KeyA', keyCode: 65, ctrlKey: !isMac, metaKey: isMac });
   };
   /** Many lists open when the mouse is pressed, or have to know what it is over. */
   const click = element => {
     element.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
     const { x, y, width, height } = element.getBoundingClientRect();
-    const { met } = page.aimAt(element);
-    const meant = met && element.contains(met) ? met : element;
-    const press = (name, isDown = false) => {
+    const findMet = target => {
+      const { met } = page.aimAt(target);
+      return met && page.isWithin(target, met) ? met : target;
+    };
+    let meant = findMet(element);
+    /** A page hears on each element, by itself, that the mouse has come to it. */
+    const press = (name, isDown = false, entered = null) => {
+      // Some grids draw a cell anew when the mouse comes to it.
+      if (!meant.isConnected) meant = findMet(page.findElement(request) ?? element);
       const isPointer = name.startsWith('pointer');
       const details = {
-        bubbles: true,
-        cancelable: true,
+        bubbles: !entered,
+        cancelable: !entered,
         composed: true,
         view: element.ownerDocument.defaultView,
         clientX: x + width / 2,
@@ -43,17 +69,22 @@
         buttons: isDown ? 1 : 0,
         ...(isPointer ? { pointerId: 1, pointerType: 'mouse', isPrimary: true } : { detail: 1 }),
       };
-      return meant.dispatchEvent(new (isPointer ? PointerEvent : MouseEvent)(name, details));
+      return (entered ?? meant).dispatchEvent(new (isPointer ? PointerEvent : MouseEvent)(name, details));
     };
-    for (const name of ['pointerover', 'mouseover', 'pointermove', 'mousemove']) press(name);
+    const under = [];
+    for (let at = meant; at; at = page.around(at)) under.unshift(at);
+    press('pointerover');
+    for (const at of under) press('pointerenter', false, at);
+    press('mouseover');
+    for (const at of under) press('mouseenter', false, at);
+    for (const name of ['pointermove', 'mousemove']) press(name);
     press('pointerdown', true);
     if (press('mousedown', true)) element.focus({ preventScroll: true });
     for (const name of ['pointerup', 'mouseup', 'click']) press(name);
   };
   /** A key that a script presses does nothing by itself: this does what the page would have done. */
   const pressEnter = element => {
-    const key = { key: 'Enter', code: 'Enter', keyCode: 13, which: 13, bubbles: true, cancelable: true };
-    const press = name => element.dispatchEvent(new KeyboardEvent(name, { ...key, composed: true }));
+    const press = name => pressKey(element, name, { key: 'Enter', code: 'Enter', keyCode: 13 });
     const isFree = press('keydown') && press('keypress');
     if (isFree && element.localName === 'input' && element.form) {
       const button = element.form.querySelector('[type="submit"], button:not([type])');

@@ -24,11 +24,17 @@
     page.EDITABLE_REGION,
     ...ROLES.map(role => `[role="${role}"]`),
   ].join(', ');
-  const { hasHand } = page;
+  const holdsOwnControl = element =>
+    Boolean(page.shadowFor(element)?.querySelector('a, button, input, textarea, select'));
+  /** What a page has defined as a control may keep its role to itself. */
+  const isDefinedSo = ({ localName }) =>
+    localName.includes('-') && customElements.get(localName)?.formAssociated === true;
   /** Many controls are nothing but an element under which the mouse becomes a hand, with all that is in it. */
   const isControl = element =>
     element.matches(CONTROLS) ||
-    (hasHand(element) && !hasHand(element.parentElement) && !page.isDrawnForBox(element));
+    ((isDefinedSo(element) || page.hasOwnHand(element)) &&
+      !page.isDrawnForBox(element) &&
+      !holdsOwnControl(element));
   /** What takes the keys for an editor may be too small to be seen. */
   const takesKeys = element =>
     Boolean(element.editContext) ||

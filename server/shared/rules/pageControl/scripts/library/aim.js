@@ -65,7 +65,7 @@ page => {
 
   /** A point at which a click gets to an element, or else what is in the way, and the part of it that can be seen best. */
   const aimAt = element => {
-    const parts = [element, ...page.drawnFor(element)];
+    const parts = [element, ...page.drawnFor(element), ...page.listAround(element)];
     const part = parts.at(-1);
     const points = parts.flatMap(part => pointsOf(part).map(point => ({ part, point })));
     if (points.length === 0) return { part, obstacle: 'hidden' };

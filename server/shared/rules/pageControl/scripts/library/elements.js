@@ -3,38 +3,61 @@ page => {
   const CREDENTIAL_NAME =
     /password|passwd|secret|token|cvv|cvc|card.?number|one.?time.?code|密码|验证码|卡号/i;
   const LABEL_LENGTH = 80;
+  const BOX_ROLES = '[role="checkbox"], [role="radio"], [role="switch"]';
 
   const hasHand = element => Boolean(element) && getComputedStyle(element).cursor === 'pointer';
+  /** Whether the mouse becomes a hand just there: what is inside of such an element has got it from there. */
+  const hasOwnHand = element => hasHand(element) && !hasHand(page.around(element));
   const isBox = element => Boolean(element?.matches('input[type="checkbox"], input[type="radio"]'));
+  const holdsOnlyBox = element => isBox(element.querySelector('input')) && !page.visibleText(element);
   /** What is drawn for a box: its label, or a switch behind it, as the box itself is hidden in many ways. */
   const drawnFor = element => {
-    if (!isBox(element)) return [];
-    const { labels, nextElementSibling: next } = element;
-    return [...(labels ?? []), ...(hasHand(next) ? [next] : [])].filter(page.isShown);
+    // What is a box by its role has another one in it for forms.
+    if (!isBox(element) || element.parentElement?.closest(BOX_ROLES)) return [];
+    const { labels, nextElementSibling: next, parentElement: around } = element;
+    const drawn = hasHand(next) ? [next, ...(hasHand(around) && holdsOnlyBox(around) ? [around] : [])] : [];
+    return [...(labels ?? []), ...drawn].filter(page.isShown);
+  };
+  /** The list that opens where the mouse is pressed, as its field may be hidden, or lie under what was chosen. */
+  const listAround = element => {
+    if (!element.matches('input[role="combobox"]')) return [];
+    let at = page.around(element);
+    while (at && !page.isShown(at)) at = page.around(at);
+    return hasHand(at) ? [at] : [];
   };
   /** Whether an element is only drawn for a box, which is listed itself. */
   const isDrawnForBox = element => {
     const { previousElementSibling: previous } = element;
-    const holdsNothingElse = () => isBox(element.querySelector('input')) && !page.visibleText(element);
     return (
       isBox(element.closest('label')?.control) ||
       (isBox(previous) && !page.isShown(previous)) ||
-      holdsNothingElse()
+      holdsOnlyBox(element)
     );
+  };
+  /** The select in whose place a list was drawn, which has its label. */
+  const selectBehind = element => {
+    if (element.getAttribute('role') !== 'combobox') return null;
+    const isHidden = other => other?.localName === 'select' && !page.isShown(other);
+    for (let at = element, steps = 0; at && steps < 3; at = at.parentElement, steps++) {
+      if (isHidden(at.previousElementSibling)) return at.previousElementSibling;
+    }
+    const inside = element.querySelector('select');
+    return isHidden(inside) ? inside : null;
   };
   const readLabel = element => {
     const own = page.normalize(element.getAttribute('aria-label'));
     if (own) return own;
     const ids = page.normalize(element.getAttribute('aria-labelledby')).split(' ').filter(Boolean);
     const named = ids.map(id => element.getRootNode().getElementById?.(id)).filter(Boolean);
-    const labels = [...(element.labels ?? [])];
+    const labelsOf = field => page.normalize([...(field?.labels ?? [])].map(page.visibleText).join(' '));
     const isField = Boolean(element.closest(page.FIELD));
     // The word on a button isn't what somebody has filled in.
     const caption =
       /^(button|submit|reset)$/.test(element.type) && element.localName === 'input' && element.value;
     return (
+      labelsOf(selectBehind(element)) ||
       page.normalize(named.map(page.visibleText).join(' ')) ||
-      page.normalize(labels.map(page.visibleText).join(' ')) ||
+      labelsOf(element) ||
       (!isField && page.visibleText(element)) ||
       page.normalize(caption || element.getAttribute('placeholder') || element.getAttribute('name')) ||
       page.normalize(element.title || element.alt || element.querySelector('img[alt]')?.alt)
@@ -100,7 +123,8 @@ page => {
   const stateOf = element => {
     const is = name => element.getAttribute(`aria-${name}`) === 'true';
     const state = {
-      ticked: isBox(element) ? element.checked : is('checked'),
+      // Elements that a page has defined may keep it to themselves.
+      ticked: isBox(element) ? element.checked : is('checked') || element.checked === true,
       pressed: is('pressed'),
       selected: is('selected') || /^(page|step|location|date|time|true)$/.test(element.ariaCurrent),
       open: is('expanded') || (element.localName === 'summary' && element.parentElement.open === true),
@@ -110,8 +134,9 @@ page => {
   };
 
   return {
-    hasHand,
+    hasOwnHand,
     drawnFor,
+    listAround,
     isDrawnForBox,
     labelFor,
     shortLabel,

@@ -2,6 +2,7 @@
 page => {
   // A row with others in it lays out the page.
   const RECORD = 'tr:not(:has(tr)), li, article, [role="row"], [role="listitem"], [role="article"]';
+  const HEAD = 'thead tr, tr:not(:has(td)), [role="row"]:has([role="columnheader"])';
   const CELLS = 'td, th, [role="cell"], [role="gridcell"], [role="columnheader"], [role="rowheader"]';
   /** As much of a record as tells it from the others. */
   const TOLD_LENGTH = 300;
@@ -15,7 +16,11 @@ page => {
     /\s*[,;|·•]\s+|[，；、]|\s[-–—]\s|\s(?=[€$£¥]?\d+[.,]\d\d?\b|\(\d+\))|\s*(?=\d+ ?(?:[a-z]+ ago\b|\p{L}+前))/iu;
 
   /** Lists are also made of elements that don't say so: then the next one has the same control in it. */
-  const isOneOfMany = (record, element) => {
+  const isOneOfMany = (record, meant) => {
+    let element = meant;
+    // Of a control in a shadow root, the list knows the host.
+    while (element && element.getRootNode() !== record.getRootNode()) element = element.getRootNode().host;
+    if (!element || element === record) return false;
     const text = page.normalize(element.textContent);
     const isAlike = other => {
       if (other?.localName !== record.localName || other.className !== record.className) return false;
@@ -31,7 +36,8 @@ page => {
     for (let at = element; at; at = page.above(at)) {
       if (at.nodeType === Node.DOCUMENT_NODE) return null;
       if (at.nodeType !== Node.ELEMENT_NODE) continue;
-      if (at.matches(RECORD) || (isRepeated && at !== element && isOneOfMany(at, element))) return at;
+      const isRecord = at.matches(RECORD) && !at.matches(HEAD);
+      if (isRecord || (isRepeated && at !== element && isOneOfMany(at, element))) return at;
     }
     return null;
   };
@@ -57,11 +63,12 @@ page => {
   };
   /** Forgets what was read, as the page may say something else by now. */
   const readAnew = () => Object.assign(page, { labels: null, sentences: null });
+  const saysSomething = words => /[\p{L}\p{N}]/u.test(words);
   /** What a record says, in pieces that change on their own. */
   const wordsOf = record =>
     sentencesOf(record)
       .flatMap(({ text }) => text.split(BREAK))
-      .filter(words => /[\p{L}\p{N}]/u.test(words));
+      .filter(saysSomething);
 
   /** A number in front may only count the rows. */
   const firstOf = ([first = '', second = '']) =>
@@ -111,7 +118,10 @@ page => {
     // What opens a record may be its name; the others say what can be done with it, or are the days of a calendar.
     const isLead = place => isRepeated && place === 0 && !element.matches(CELLS);
     const telling = others.filter((other, place) => isLead(place) || !isInControl(other));
-    const name = telling.map(({ text }) => text).join(', ');
+    const name = telling
+      .map(({ text }) => text)
+      .filter(saysSomething)
+      .join(', ');
     return name.slice(0, NAME_LENGTH).trim();
   };
 

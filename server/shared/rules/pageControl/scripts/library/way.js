@@ -65,6 +65,12 @@ page => {
     if (node.nodeType === Node.DOCUMENT_NODE) return node.defaultView?.frameElement ?? null;
     return node.parentNode ?? node.host ?? null;
   };
+  /** The element around another one, also across the border of a shadow root. */
+  const around = element => {
+    let at = above(element);
+    while (at?.host) at = above(at);
+    return at?.nodeType === Node.ELEMENT_NODE ? at : null;
+  };
   const isWithin = (root, node) => {
     for (let at = node; at; at = above(at)) if (at === root) return true;
     return false;
@@ -90,6 +96,7 @@ page => {
     deepAll,
     deepActiveElement,
     above,
+    around,
     isWithin,
     hostsOf,
     framesOf,
