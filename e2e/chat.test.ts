@@ -160,41 +160,30 @@ test('a reader who scrolls up reads on in peace, and follows the reply again fro
   const lines = (from: number, to: number) =>
     Array.from({ length: to - from }, (_, at) => ({ text: `Line ${from + at}.\n\n` }));
   const slowly = lines(100, 160).flatMap(line => [line, { wait: 50 }]);
-  model.answer([...lines(0, 100), ...slowly]);
+  const hasScrolled = Promise.withResolvers<void>();
+  model.answer([...lines(0, 100), { until: hasScrolled.promise }, ...slowly]);
   await say(page, 'Write');
   const distanceToEnd = () =>
     page.locator('.msgs').evaluate((box: any) => box.scrollHeight - box.scrollTop - box.clientHeight);
   // New text is followed before it is painted, so a look between the two may still find a distance.
   const isAtEnd = async () => (await distanceToEnd()) === 0;
 
-  await page.getByText('Line 105.').waitFor();
+  await page.getByText('Line 99.').waitFor();
   await waitUntil(isAtEnd);
   await page.locator('.msgs').hover();
   await page.mouse.wheel(0, -60);
+  await waitUntil(async () => (await distanceToEnd()) === 60);
   const line = page.getByText('Line 95.');
-  let before = await line.boundingBox();
-  // The browser takes its time with a turn of the wheel.
-  await waitUntil(
-    async () => {
-      const last = before;
-      before = await line.boundingBox();
-      return (await distanceToEnd()) > 0 && before?.y === last?.y;
-    },
-    10_000,
-    100,
-  );
+  const before = await line.boundingBox();
+  hasScrolled.resolve();
   await page.getByText('Line 120.').waitFor({ state: 'attached' });
   expect(await line.boundingBox()).toEqual(before);
 
   // On a slow machine the reply outgrows a turn of the wheel.
-  await waitUntil(
-    async () => {
-      await page.mouse.wheel(0, 5000);
-      return isAtEnd();
-    },
-    10_000,
-    100,
-  );
+  await waitUntil(async () => {
+    await page.mouse.wheel(0, 5000);
+    return isAtEnd();
+  });
   await page.getByText('Line 159.').waitFor();
   await page.getByText(/\d\.\ds/).waitFor();
   await waitUntil(isAtEnd);
