@@ -1,12 +1,16 @@
 import { rm } from 'node:fs/promises';
+import { PreparedFolders } from '../../../shared/archives/index.ts';
 import type { VerificationStage } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { normalizeError } from '../logs/index.ts';
-import { exportAppToFile } from '../packages/export/index.ts';
+import { EXPORTS_DIR, exportAppToFile } from '../packages/export/index.ts';
 import { effectiveGrants } from '../permissions/index.ts';
 import { verifyPackage } from './cleanRoom.ts';
 import { inspectPackage } from './inspectPackage.ts';
 import { stage } from './stage.ts';
+
+/** Apart from the packages that somebody has asked for: a backend that is killed may leave one. */
+const folders = new PreparedFolders(EXPORTS_DIR, '.trial-');
 
 interface PackageFindings {
   exportable: VerificationStage;
@@ -15,18 +19,17 @@ interface PackageFindings {
 
 /** Makes a package of the app and tries it where nothing else is. */
 export async function tryPackage(job: Job, notTried: VerificationStage): Promise<PackageFindings> {
-  let file = '';
+  const folder = folders.next();
   try {
-    const { filePath, bytes } = await exportAppToFile(job.id);
-    file = filePath;
-    const { entryCount: entries, sha256 } = await inspectPackage(file);
+    const { filePath, bytes } = await exportAppToFile(job.id, folder);
+    const { entryCount: entries, sha256 } = await inspectPackage(filePath);
     const exportable = stage('passed', 'packed', { bytes, entries, sha256 });
-    return { exportable, cleanImport: await tryElsewhere(job, file) };
+    return { exportable, cleanImport: await tryElsewhere(job, filePath) };
   } catch (error) {
     const { error: reason } = normalizeError(error);
     return { exportable: stage('failed', 'notPacked', undefined, { reason }), cleanImport: notTried };
   } finally {
-    if (file) await rm(file, { force: true });
+    await rm(folder, { recursive: true, force: true });
   }
 }
 

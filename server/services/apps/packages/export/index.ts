@@ -1,2 +1,2 @@
 export { exportApp } from './pack.ts';
-export { exportAppToFile } from './toFile.ts';
+export { EXPORTS_DIR, exportAppToFile } from './toFile.ts';

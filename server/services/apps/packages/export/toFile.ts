@@ -11,12 +11,13 @@ export interface ExportedFile extends Delivery {
   bytes: number;
 }
 
-/** The same as a file in the folder for exports. */
-export async function exportAppToFile(appId: string, body: unknown = {}): Promise<ExportedFile> {
+export const EXPORTS_DIR = join(DATA_DIR, 'exports', 'apps');
+
+/** The same as a file. */
+export async function exportAppToFile(appId: string, folder = EXPORTS_DIR): Promise<ExportedFile> {
   const { appMeta, title } = existingJob(appId);
-  const folder = join(DATA_DIR, 'exports', 'apps');
   await mkdir(folder, { recursive: true });
-  const { archive, ready, verification } = await exportApp(appId, body);
+  const { archive, ready, verification } = await exportApp(appId);
   const name = safeTitle(appMeta?.title || title || appId).slice(0, 80);
   const filePath = join(folder, `${name}-${appId}-${randomUUID()}.vnxapp`);
   try {
