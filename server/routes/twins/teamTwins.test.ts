@@ -265,8 +265,8 @@ test('a workbench that was killed sends what it had not sent', async () => {
 test('what an earlier version has left in the outbox is fitted to the rows as they are', async () => {
   const { id } = await ada.addOffer({ title: 'Shelves', state: 'draft' });
   const { id: other } = await ada.addOffer({ title: 'Hooks', state: 'draft' });
-  await ada.changeOffer(id, { state: 'ready' });
-  await ada.changeOffer(other, { state: 'ready' });
+  const { id: third } = await ada.addOffer({ title: 'Pegs', state: 'draft' });
+  for (const rowId of [id, other, third]) await ada.changeOffer(rowId, { state: 'ready' });
   const [last] = shared.twins.get(twinId)!.facts.toReversed();
   await ada.backend.stop();
   const database = new Database(joinPath(ada.backend.dataDir, 'db', 'morlith.db'));
@@ -288,12 +288,23 @@ test('what an earlier version has left in the outbox is fitted to the rows as th
   leave('old-1', id, { amount: 9 });
   leave('old-2', other, { state: 'checked' }, 'BASE_VERSION_CONFLICT');
   leave('old-3', other, { state: 'draft' });
+  leave('old-4', third, { amount: 4 }, 'BASE_VERSION_CONFLICT');
+  // One of these held everything back.
+  leave('old-5', third, { title: 'Long pegs' }, 'SERVER_STARTING');
+  const end = {
+    ...envelope(last!),
+    factId: 'old-6',
+    type: 'execution.completed',
+    payload: { requestId: 'x', resultFactIds: [] },
+  };
+  add.run(twinId, end.factId, JSON.stringify(end), 'conflict', 'EXECUTION_CLAIM_LOST');
   database.close();
   ada = await openTeamWorkbench(company, MEMBER, twinId, { dataDir: ada.backend.dataDir });
-  await waitUntil(async () => (await ada.offers()).Shelves?.amount === 9, 10_000);
+  await waitUntil(async () => (await ada.offers())['Long pegs']?.syncStatus === 'synced', 10_000);
   expect(await ada.offers()).toMatchObject({
-    Shelves: { state: 'ready' },
-    Hooks: { state: 'checked', syncStatus: 'conflict' },
+    Shelves: { state: 'ready', amount: 9 },
+    Hooks: { state: 'draft', syncStatus: 'conflict' },
+    'Long pegs': { state: 'ready', amount: 4 },
   });
   for (const factId of ['old-2', 'old-3']) await ada.twin(`DELETE /outbox/${factId}`);
   await waitUntil(async () => (await ada.status()).syncStatus === 'synced');

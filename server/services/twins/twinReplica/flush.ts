@@ -10,6 +10,7 @@ import { settleSince } from './colleagues.ts';
 import { isServerFault, refusesFact, sendFact } from './company.ts';
 import { checkSoon } from './history.ts';
 import { takeRefusal } from './refusals.ts';
+import { withRefused } from './secondTry.ts';
 import { keysOf, standings, TOO_LATE } from './standing.ts';
 import { requireTwin } from './twins.ts';
 
@@ -22,7 +23,10 @@ const failing = new Map<string, number>();
  * Sends what this device has changed, one fact after another. A refusal counts once `takeOver` has asked what the company
  * knows: the fact may have arrived before, or a colleague's.
  */
-export async function flush(twinId: string, takeOver: () => Promise<void>): Promise<void> {
+export const flush = (twinId: string, takeOver: () => Promise<void>): Promise<void> =>
+  withRefused(twinId, () => sendAll(twinId, takeOver));
+
+async function sendAll(twinId: string, takeOver: () => Promise<void>): Promise<void> {
   for (let item = nextItem(twinId); item; item = nextItem(twinId)) {
     const { factId, fact } = item;
     try {

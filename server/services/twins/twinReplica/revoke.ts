@@ -1,6 +1,7 @@
 import { refuseAllPending } from '../../../models/twins/outbox.ts';
 import { afterCommit } from '../../../shared/afterCommit.ts';
 import { endLoop } from './loops.ts';
+import { MEMBER_CHANGED } from './standing.ts';
 import { changeTwin, listTwins, requireTwin } from './twins.ts';
 import { stopWork } from './workListener.ts';
 
@@ -17,5 +18,5 @@ export function revokeTwin(twinId: string): void {
 /** Closes everything. What another member hasn't sent stays until somebody throws it away. */
 export function isolateAll({ memberChanged = false } = {}): void {
   for (const { id } of listTwins()) revokeTwin(id);
-  if (memberChanged) refuseAllPending('MEMBER_CHANGED');
+  if (memberChanged) refuseAllPending(MEMBER_CHANGED);
 }

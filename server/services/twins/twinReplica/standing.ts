@@ -10,6 +10,8 @@ export type Standing = 'sent' | 'next' | 'late' | 'refused' | 'waiting';
 
 /** What the company says to a change of something that isn't as its writer has seen it. */
 export const TOO_LATE = 'BASE_VERSION_CONFLICT';
+/** Why nothing is sent that somebody else has left on this device. */
+export const MEMBER_CHANGED = 'MEMBER_CHANGED';
 
 /** By fact. Whoever sends, shows or counts what waits asks here. */
 export function standings(items: OutboxItem[]): Map<string, Standing> {
