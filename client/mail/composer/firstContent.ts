@@ -1,11 +1,12 @@
 import { escapeHtml } from '../../../server/shared/rules/escapeHtml.ts';
 import type { ComposedDraft } from './draft.ts';
+import { tablesAsLines } from './tableLines.ts';
 
 const DEEPEST_QUOTE = 5;
 
 /** What the editor begins with: a text without HTML has a paragraph for each of its parts. */
 export function firstContent({ html, text }: Pick<ComposedDraft, 'html' | 'text'>): string {
-  return html || paragraphs(text, DEEPEST_QUOTE);
+  return tablesAsLines(html) || paragraphs(text, DEEPEST_QUOTE);
 }
 
 function paragraphs(text: string, depth: number): string {

@@ -222,6 +222,14 @@ test('an uncertain send is no success and shows what the server knows', async ()
   expect(error.value).toBe('no answer');
 });
 
+test('a letter can hold no tables, so each row is a line of its own', () => {
+  const table =
+    '<table><tr><th>Tent</th><th><p><b>2</b></p></th></tr>\n<tr><td>Rope<br>blue</td><td>3</td></tr></table>';
+  expect(letterText(firstContent({ html: `<p>Prices</p>${table}`, text: '' }))).toBe(
+    'Prices\n\nTent\u20032\nRope blue\u20033',
+  );
+});
+
 test('a text without HTML becomes paragraphs in which every character is itself', () => {
   expect(firstContent({ html: '', text: '\n\nA <b>\nB\n\n\nC & D' })).toBe(
     '<p></p><p>A &lt;b&gt;<br>B</p><p>C &amp; D</p>',
