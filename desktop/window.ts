@@ -1,13 +1,13 @@
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { BrowserWindow } from 'electron';
+import { BrowserWindow, type OpenExternalPermissionRequest } from 'electron';
 import { atMost } from '../server/shared/atMost.ts';
 import { serverPort } from './backend.ts';
 import { applyBadge } from './badge.ts';
 import { currentBranding, windowIcon } from './brand.ts';
 import { observeAgentBrowserWindow } from './browser/index.ts';
 import { IS_DEV, PAGE_BRIDGE } from './config.ts';
-import { isAtHome, isWebAddress } from './links.ts';
+import { isAtHome, isContact, isWebAddress } from './links.ts';
 import { openOutside } from './openOutside.ts';
 import { closeSplashWindow } from './splash.ts';
 import { mayLoseEditsNow } from './unsaved.ts';
@@ -111,6 +111,11 @@ function keepAtHome({ webContents }: BrowserWindow, workbench: string): void {
     event.preventDefault();
     openLink(url);
   });
+  webContents.session.setPermissionRequestHandler((_page, permission, answer, details) =>
+    answer(
+      permission !== 'openExternal' || isContact((details as OpenExternalPermissionRequest).externalURL),
+    ),
+  );
   // What is embedded in the page reaches nothing of this computer.
   webContents.on('will-attach-webview', (_event, preferences) => {
     delete preferences.preload;

@@ -82,6 +82,18 @@ test('shows the workbench until the user quits, and saves what they were typing'
   const opened = () => app.evaluate(({ shell }) => (shell as unknown as { opened: string[] }).opened);
   await waitPatiently(async () => (await opened()).length === 2);
   expect(await opened()).toEqual(['https://example.com/new', 'https://example.com/here']);
+  // A website in a frame asks for this by a link of its own.
+  const mayOpen = (externalURL: string) =>
+    app.evaluate(
+      ({ session }, details) => {
+        const { askPermission } = session.defaultSession as unknown as {
+          askPermission: (page: object, permission: string, details: object) => Promise<boolean>;
+        };
+        return askPermission({}, 'openExternal', details);
+      },
+      { externalURL },
+    );
+  expect([await mayOpen('mailto:a@example.com'), await mayOpen('other-program:run')]).toEqual([true, false]);
 
   await closeWindow(app);
   await windowIs(app, 'Acme', 'hidden');
