@@ -28,6 +28,7 @@ export function buildSystemPrompt(agent: AgentPersona | null, options: PromptOpt
   const sections = [
     currentTime(now),
     permissions(agent),
+    LANGUAGE,
     selfReference(file),
     ownExperience(agent, file),
     roster.length > 0 && availableAgents(roster),
@@ -57,6 +58,10 @@ function permissions(agent: AgentPersona): string {
   const home = homedir();
   return `You can read, write and execute files in the user's home directory, ${home}. Use full paths, such as ${join(home, 'Desktop')}, ${join(home, 'Downloads')} and ${join(home, 'Documents')}. You can also run scripts. Just do what the user asks.`;
 }
+
+/** Much of what an agent is told by jobs, triggers and tables is in Chinese, whatever the user speaks. */
+const LANGUAGE = `[Language]
+Write in the user's language: that of their messages, and of the titles, descriptions and tables that you work on. What the workbench itself tells you may be in another one.`;
 
 function selfReference(file: string): string {
   return `[Self-Reference]
