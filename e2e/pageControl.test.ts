@@ -309,6 +309,20 @@ test('what is drawn anew is found again, if it is still there', async () => {
   expect(await shop.page.title()).toBe('Stove');
 });
 
+test('what is drawn anew is also found among others that begin alike', async () => {
+  await using shop = await openShop(`<title></title><ul></ul><script>
+    const row = name => '<li>Open <b>' + name + '</b> <button onclick="document.title += this.previousElementSibling.textContent">Close</button>';
+    const draw = (...names) => { document.querySelector('ul').innerHTML = names.map(row).join(''); };
+    draw('Tent', 'Stove', 'Lamp');
+  </script>`);
+  const close = ({ i: index }: SnapshotElement) => executeAction(shop.send, { action: 'click', index });
+  const { elements } = await shop.look();
+  await shop.page.evaluate("draw('Rope', 'Tent', 'Stove')");
+  await close(elements[1]!);
+  await expect(close(elements[2]!)).rejects.toThrow();
+  expect(await shop.page.title()).toBe('Stove');
+});
+
 test('lists of plain elements have records too, and cells are listed for who asks for them', async () => {
   const row = (name: string) => `<div><span>${name}</span> <b>3 left</b> <i role="button">Take</i></div>`;
   await using shop = await openShop(`${row('Tent')}${row('Stove')}
@@ -432,7 +446,7 @@ test('controls with shadow roots are listed once, and belong to their record', a
   await using shop =
     await openShop(`<title></title><style>x-button { cursor: pointer }</style><div id="list"></div><script>
     customElements.define('x-button', class extends HTMLElement {
-      constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '<button type="button"><slot></slot></button>'; }
+      constructor() { super().attachShadow({ mode: 'open' }).innerHTML = '<button style="padding: 0; border: 0"><slot></slot></button>'; }
     });
     const card = name => '<div><b>' + name + '</b> <x-button>Buy</x-button></div>';
     list.onclick = ({ target }) => { document.title += target.previousElementSibling.textContent; };

@@ -25,7 +25,10 @@ page => {
         x -= corner.x;
         y -= corner.y;
       }
-      const inner = element && (page.shadowFor(element) ?? frame)?.elementFromPoint?.(x, y);
+      const root = element && (page.shadowFor(element) ?? frame);
+      let inner = root?.elementFromPoint?.(x, y);
+      // A text that a host puts into its shadow root counts as the host.
+      if (inner === element) inner = root?.elementsFromPoint?.(x, y).find(one => root.contains(one));
       if (!inner || inner === element) return element;
       element = inner;
     }

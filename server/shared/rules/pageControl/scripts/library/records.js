@@ -163,11 +163,13 @@ page => {
       record
         ? record.textContent.includes(first) && firstOf(wordsOf(record)) === firstOf(then.words ?? [])
         : !then.record;
-    const found = page
+    const alike = page
       .deepAll(gone.localName)
       .filter(isSame)
       .map(element => ({ element, record: recordOf(element, Boolean(then.record)) }))
       .filter(isThere);
+    const isWhole = ({ record }) => record && withoutClock(wordsOf(record)) === withoutClock(then.words);
+    const found = alike.length > 1 ? alike.filter(isWhole) : alike;
     if (found.length !== 1) return null;
     const [{ element, record }] = found;
     listed.set(element, { ...then, record });
