@@ -3,6 +3,7 @@ import { textOfCode } from '../../shared/api/request.ts';
 import type { ListedRequest } from '../../shared/api/teamTwins.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
+import { faultText } from '../../shared/runFaults.ts';
 import { useToast } from '../../shared/toast.ts';
 
 /**
@@ -49,5 +50,7 @@ function tellEnd(action: string, { error }: { error?: string }): void {
   const { toast } = useToast();
   if (action === 'completed') toast.success(t('mapSharing.team.executionStarted'));
   if (action === 'failed')
-    toast.error(t('mapSharing.team.executionFailed', { message: textOfCode(error) ?? error ?? '' }));
+    toast.error(
+      t('mapSharing.team.executionFailed', { message: textOfCode(error) ?? faultText(error ?? '') }),
+    );
 }

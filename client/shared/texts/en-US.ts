@@ -86,6 +86,13 @@ export default {
     noAgent: 'The agent no longer exists',
     error: 'It failed while it worked on the result',
     cancelled: 'It was stopped while it worked on the result',
+    workInterrupted: 'The workbench was closed while it worked on this.',
+    workFailed: 'The work has failed.',
+    rowChanged:
+      'A colleague changed the row meanwhile, so the result was not written into it. It stands in the chat of whoever did the work.',
+    noText: 'The answer was empty.',
+    noOutput: 'The answer was empty.',
+    noObject: 'The answer didn’t name the values for the row.',
     noSources:
       'Nothing was found in “{name}”, which the work must know. Write words into its focus that stand there, or leave the focus empty.',
     noRoom: 'What the work must know of “{name}” is too long for it.',

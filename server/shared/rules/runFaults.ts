@@ -9,6 +9,13 @@ const WORDS = {
   noAgent: ['return Worker no longer exists'],
   error: ['Worker error'],
   cancelled: ['Worker cancelled'],
+  // The members of a team read these on devices of other versions, too.
+  workInterrupted: ['执行中断：本机在执行期间退出'],
+  workFailed: ['执行失败'],
+  rowChanged: ['执行期间业务行已被其他成员修改，请核对结果后再写回'],
+  noText: ['执行没有返回文本输出'],
+  noOutput: ['执行没有返回可用于字段映射的输出'],
+  noObject: ['执行输出必须是 JSON 对象'],
 };
 export type RunFault = keyof typeof WORDS;
 

@@ -2,6 +2,7 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import type { SentFact } from '../../../shared/records/twinReplica.ts';
 import type { TwinRequest } from '../../../shared/records/twins.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { RUN_FAULTS } from '../../../shared/rules/runFaults.ts';
 import { teamId } from '../../../shared/rules/teamId.ts';
 import { TwinProtocolError } from '../../../shared/twinProtocol/index.ts';
 import { virtualNodeContext } from '../teamMap/index.ts';
@@ -66,7 +67,7 @@ export async function attempt(task: Attempt, { tables, jobs }: Collaborators): P
     }
     const done = outcome.success
       ? await writeBack({ twinId, request, rowId, since, output }, tables)
-      : { failure: outcome.error?.trim() || '执行失败' };
+      : { failure: outcome.error?.trim() || RUN_FAULTS.workFailed };
     return { ...(await settle(twinId, request, done)), output };
   } catch (error) {
     const isNamed = error instanceof Refusal || error instanceof TwinProtocolError;

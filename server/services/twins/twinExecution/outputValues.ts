@@ -1,5 +1,6 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { RUN_FAULTS } from '../../../shared/rules/runFaults.ts';
 
 /** All that the work has answered, where others name a member of it. */
 const WHOLE_TEXT = '$text';
@@ -11,7 +12,7 @@ export function outputValues(output: unknown, mapping: Record<string, string>): 
   return Object.fromEntries(
     entries.map(([field, name]) => {
       if (name === WHOLE_TEXT) {
-        if (isBlank(output)) throw new Refusal(400, '执行没有返回文本输出', { code: 'NO_OUTPUT' });
+        if (isBlank(output)) throw new Refusal(400, RUN_FAULTS.noText, { code: 'NO_OUTPUT' });
         return [field, output];
       }
       if (!Object.hasOwn(members, name)) {
@@ -24,11 +25,11 @@ export function outputValues(output: unknown, mapping: Record<string, string>): 
 
 function readMembers(output: unknown): Record<string, unknown> {
   if (isRecord(output)) return output;
-  if (isBlank(output)) throw new Refusal(400, '执行没有返回可用于字段映射的输出', { code: 'NO_OUTPUT' });
+  if (isBlank(output)) throw new Refusal(400, RUN_FAULTS.noOutput, { code: 'NO_OUTPUT' });
   const text = String(output).trim();
   const fenced = /^```(?:json)?\s*?\n?([\s\S]*?)\n?```$/i.exec(text)?.[1];
   const value: unknown = JSON.parse(fenced ?? text);
-  if (!isRecord(value)) throw new Refusal(400, '执行输出必须是 JSON 对象', { code: 'OUTPUT_NO_OBJECT' });
+  if (!isRecord(value)) throw new Refusal(400, RUN_FAULTS.noObject, { code: 'OUTPUT_NO_OBJECT' });
   return value;
 }
 

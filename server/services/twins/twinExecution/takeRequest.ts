@@ -1,6 +1,7 @@
 import type { CapabilityBinding } from '../../../shared/records/twinReplica.ts';
 import type { TwinRequest } from '../../../shared/records/twins.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { RUN_FAULTS } from '../../../shared/rules/runFaults.ts';
 import { companyNow } from '../companyTime.ts';
 import { identity } from '../identity.ts';
 import { outbox, requireTwin, standings, submitNow, TOO_LATE } from '../twinReplica/index.ts';
@@ -41,7 +42,7 @@ export async function takeRequest({ twinId, requestId, isAutomatic }: Attempt): 
   const isEnded = waiting.some(({ fact }) => isEndOf(requestId, fact));
   if (isEnded || !(isHeld || isLeft || isClaimable(request, claim)))
     stop('EXECUTION_NOT_CLAIMABLE', { status });
-  if (isHeld && !idempotent) return { request, failure: '执行中断：本机在执行期间退出' };
+  if (isHeld && !idempotent) return { request, failure: RUN_FAULTS.workInterrupted };
   const duty = records.find('responsibilities', capabilityKey ?? '');
   if (isAutomatic && !isHeld && !isLeft && !isOnDuty(member, duty)) stop('NOT_ASSIGNED_TO_THIS_DEVICE');
 

@@ -2,6 +2,7 @@ import { hasForeignChange } from '../../../models/twins/facts.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { TwinRequest } from '../../../shared/records/twins.ts';
+import { RUN_FAULTS } from '../../../shared/rules/runFaults.ts';
 import { identity } from '../identity.ts';
 import { syncAnew } from '../twinReplica/index.ts';
 import type { Collaborators } from './collaborators.ts';
@@ -30,7 +31,7 @@ export async function writeBack(
     // Whoever has changed the row meanwhile should be heard first.
     await syncAnew(twinId).catch(() => {});
     if (hasForeignChange(twinId, request.entityKey, since, identity()?.instanceId ?? '')) {
-      return { failure: '执行期间业务行已被其他成员修改，请核对结果后再写回' };
+      return { failure: RUN_FAULTS.rowChanged };
     }
     const sent = await updateRow(rowId, values, `agent:team:${request.requestId}`);
     if (sent.factId) resultFactIds.push(sent.factId);
