@@ -164,3 +164,19 @@ test.each(['take ~5 kg~ of it ', '1. no list, but [x] ', 'at https://example.com
     expect([node?.type.name, node?.textContent]).toEqual(['paragraph', `${text}now`]);
   },
 );
+
+test.each([
+  ['', 'Total:', '5 EUR', '**Total**:5 EUR'],
+  ['half', '(ly)', ' done', 'half(**ly)** done'],
+  ['by 5', '%', 'at most', 'by 5%at most'],
+  ['', 'Total:', ' 5 EUR', '**Total:** 5 EUR'],
+])('no asterisks show where a bold text has signs at its edge: %s%s%s', (before, bold, after, expected) => {
+  const { schema } = view.state;
+  const text = (words: string) => (words ? [schema.text(words)] : []);
+  const parts = [...text(before), schema.text(bold, [schema.marks.strong!.create()]), ...text(after)];
+  const written = markdown.writePlain(schema.nodes.paragraph!.create(null, parts));
+  expect([written, markdown.read(written).blocks[0]!.node.textContent]).toEqual([
+    expected,
+    before + bold + after,
+  ]);
+});

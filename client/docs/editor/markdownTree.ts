@@ -29,7 +29,7 @@ export function treeToWrite(node: MarkdownNode, isInCell = false): MarkdownNode 
   if (isInCell && node.type === 'break') return { type: 'html', value: '<br>' };
   if (node.value !== undefined) return node;
   // Empty cells and items come without a list of children, on which writing them fails.
-  const children = joinTexts((node.children ?? []).map(plainAddress));
+  const children = joinTexts(partSigns((node.children ?? []).map(plainAddress)));
   const spread = node.spread && !isTight(children);
   return eachChild({ ...node, children, spread }, child =>
     treeToWrite(child, isInCell || node.type === 'tableCell'),
@@ -69,6 +69,35 @@ function plainAddress(node: MarkdownNode): MarkdownNode {
     (/^www\./i.test(address) && node.url === `http://${address}`) ||
     node.url === `mailto:${address}`;
   return isPlain ? text : node;
+}
+
+const MARKS = new Set(['strong', 'emphasis', 'delete']);
+const LETTER = /^(?!\p{sc=Han}|\p{sc=Hiragana}|\p{sc=Katakana}|\p{sc=Hangul})[\p{L}\p{N}]$/u;
+/** Those of Chinese texts may stand anywhere. */
+const SIGN = /(?![\u3000-\u303f\uff00-\uffef])[\p{P}\p{S}]/u.source;
+const SIGNS_AT_START = new RegExp(`^(?:${SIGN}\\s*)+`, 'u');
+const SIGNS_AT_END = new RegExp(`(?:\\s*${SIGN})+$`, 'u');
+
+/**
+ * Markdown marks no text that has a sign at its edge and a letter right behind that, as in "**Total:**5": it would show
+ * the asterisks. There the sign stands outside.
+ */
+function partSigns(nodes: MarkdownNode[]): MarkdownNode[] {
+  return nodes.flatMap((node, at): MarkdownNode | MarkdownNode[] => {
+    const [text, ...others] = MARKS.has(node.type) ? (node.children ?? []) : [];
+    if (text?.type !== 'text' || others.length > 0) return node;
+    const value = String(text.value);
+    const isLetter = (neighbour: MarkdownNode | undefined, place: number) =>
+      neighbour?.type === 'text' && LETTER.test([...String(neighbour.value)].at(place) ?? '');
+    const start = (isLetter(nodes[at - 1], -1) && SIGNS_AT_START.exec(value)?.[0]) || '';
+    const rest = value.slice(start.length);
+    const end = (isLetter(nodes[at + 1], 0) && SIGNS_AT_END.exec(rest)?.[0]) || '';
+    if (!start && !end) return node;
+    const plain = (value: string) => (value ? [{ type: 'text', value }] : []);
+    const words = rest.slice(0, rest.length - end.length);
+    const marked = words ? [{ ...node, children: [{ ...text, value: words }] }] : [];
+    return [...plain(start), ...marked, ...plain(end)];
+  });
 }
 
 /** What is escaped in a text depends on all that stands in its line. */
