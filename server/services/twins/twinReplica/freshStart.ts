@@ -32,11 +32,12 @@ export async function initializeTwin(twinId: string): Promise<void> {
   if (before && lost.size > 0) keepLostFacts(before, readFacts(twinId, [...lost]));
   const records = new TwinRecords({ ...projection, seq });
   await records.prepareTexts();
-  // The facts may be many thousands, and nobody reads them before the copy counts.
-  for (let first = 0; first < history.length; first += AT_ONCE) {
-    runTransaction(() => {
-      for (const { fact, text } of history.slice(first, first + AT_ONCE)) storeConfirmedFact(fact, text);
-    });
+  const store = (facts: typeof history) => {
+    for (const { fact, text } of facts) storeConfirmedFact(fact, text);
+  };
+  // They may be many thousands, and of a new business nobody reads them before the copy counts.
+  for (let first = 0; !before && first < history.length; first += AT_ONCE) {
+    runTransaction(() => store(history.slice(first, first + AT_ONCE)));
     await nextTurn();
   }
   const text = records.toText();
@@ -53,6 +54,8 @@ export async function initializeTwin(twinId: string): Promise<void> {
   runTransaction(() => {
     const atWork = new RowsAtWork(twinId, before?.records);
     const waiting = new Set(listOutbox(twinId).map(({ factId }) => factId));
+    // The facts show which history a copy has: they never change without it.
+    if (before) store(history);
     removeFactsAfter(twinId, seq);
     for (const { fact, text } of waiting.size > 0 ? history : []) {
       const isBack = waiting.has(fact.factId) && removeFromOutbox(twinId, fact.factId);
