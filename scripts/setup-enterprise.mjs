@@ -58,47 +58,51 @@ async function addModels(file) {
 
 async function addMcpServers(file) {
   const { servers: own } = await callBackend('/api/crewai/mcp/servers');
-  for (const server of read(file)) {
+  const add = async server => {
     if (!own.some(({ name }) => name === server.name)) await callBackend('/api/crewai/mcp/servers', server);
-  }
+  };
+  return takeOver(read(file).map(server => [`mcp.json: ${server.name}`, () => add(server)]));
 }
 
 function copyMissing(name) {
   mkdirSync(join(dataDir, name), { recursive: true });
-  const faults = readdirSync(join(folder, name)).flatMap(entry => {
+  const copy = entry => {
     const target = join(dataDir, name, entry);
-    if (existsSync(target)) return [];
-    try {
-      cpSync(join(folder, name, entry), `${target}.new`, { recursive: true });
-      renameSync(`${target}.new`, target);
-      return [];
-    } catch (error) {
-      return [`${entry} (${error.code})`];
-    }
-  });
-  if (faults.length > 0) throw new Error(`these can't be copied: ${faults.join(', ')}`);
+    if (existsSync(target)) return;
+    cpSync(join(folder, name, entry), `${target}.new`, { recursive: true });
+    renameSync(`${target}.new`, target);
+  };
+  return takeOver(readdirSync(join(folder, name)).map(entry => [`${name}/${entry}`, () => copy(entry)]));
 }
 
-const steps = {
+const record = join(dataDir, 'enterprise-setup-done.json');
+/** What this start or an earlier one has taken over: the user may have changed it since. */
+const done = new Set(existsSync(record) ? read(record).done : []);
+
+/** Takes over each part that isn't yet, whatever is wrong with the others; answers whether all are now. */
+async function takeOver(parts) {
+  for (const [name, take] of parts.filter(([name]) => !done.has(name))) {
+    try {
+      if ((await take()) !== false) done.add(name);
+    } catch (error) {
+      console.error(`[Enterprise setup] ${name} was not taken over: ${error.message}`);
+    }
+  }
+  return parts.every(([name]) => done.has(name));
+}
+
+const parts = {
   'app.json': addSettings,
-  'member.json': async file => callBackend('/api/company/member', read(file)),
+  'member.json': file => callBackend('/api/company/member', read(file)),
   'models.json': addModels,
   'mcp.json': addMcpServers,
   agents: () => copyMissing('agents'),
   skills: () => copyMissing('skills'),
 };
-
-/** What earlier starts have taken over: the user may have changed it since. */
-const record = join(dataDir, 'enterprise-setup-done.json');
-const done = new Set(existsSync(record) ? read(record).done : []);
-const missing = Object.keys(steps).filter(name => existsSync(join(folder, name)) && !done.has(name));
-for (const name of missing) {
-  try {
-    await steps[name](join(folder, name));
-    done.add(name);
-  } catch (error) {
-    console.error(`[Enterprise setup] ${name} was not taken over: ${error.message}`);
-    process.exitCode = 1;
-  }
-}
-write(record, { completed: !process.exitCode, done: [...done], at: new Date().toISOString() });
+const completed = await takeOver(
+  Object.entries(parts)
+    .filter(([name]) => existsSync(join(folder, name)))
+    .map(([name, take]) => [name, () => take(join(folder, name))]),
+);
+write(record, { completed, done: [...done], at: new Date().toISOString() });
+if (!completed) process.exitCode = 1;

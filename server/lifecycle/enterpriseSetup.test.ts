@@ -16,7 +16,8 @@ test("takes over a company's configuration once it is sound, and only once", asy
     join(folder, 'app.json'),
     '{"theme": "light", "companyServer": {"serverUrl": "https://company.example"}}',
   );
-  writeFileSync(join(folder, 'mcp.json'), '[{"name": "Files", "transport": "stdio", "command": "files"}]');
+  const files = { name: 'Files', transport: 'stdio', command: 'files' };
+  writeFileSync(join(folder, 'mcp.json'), JSON.stringify([{ name: 'Broken', args: 7 }, files]));
   writeFileSync(join(folder, 'models.json'), '{"llms": [');
 
   await using first = await startBackend({ env });
@@ -26,13 +27,18 @@ test("takes over a company's configuration once it is sound, and only once", asy
     20_000,
   );
   expect(first.output()).toContain('models.json was not taken over: models.json is no valid JSON');
+  expect(first.output()).toContain('mcp.json: Broken was not taken over');
   expect(existsSync(join(dataDir, 'agents', 'agent-500.md'))).toBe(true);
   await first.json('/api/crewai/config', { body: { llms: [model('own')] } });
   // What has been taken over is the user's from then on.
   await first.json('/api/config', { method: 'PATCH', body: { theme: 'dark' } });
   rmSync(join(dataDir, 'agents', 'agent-500.md'));
+  const { servers } = await first.json('/api/crewai/mcp/servers');
+  expect(servers).toMatchObject([files]);
+  await first.json('/api/crewai/mcp/servers/mcp-001', { method: 'DELETE' });
   await first.stop();
 
+  writeFileSync(join(folder, 'mcp.json'), JSON.stringify([{ name: 'Mended' }, files]));
   writeFileSync(join(folder, 'models.json'), JSON.stringify({ llms: [model('company')] }));
   const second = await startBackend({ dataDir, env });
   await waitUntil(() => second.output().includes('企业配置导入完成'));
@@ -42,7 +48,7 @@ test("takes over a company's configuration once it is sound, and only once", asy
     theme: 'dark',
   });
   const { llms, mcpServers } = await second.json('/api/crewai/config');
-  expect(mcpServers).toMatchObject([{ id: 'mcp-001', name: 'Files', command: 'files' }]);
+  expect(mcpServers).toMatchObject([{ id: 'mcp-001', name: 'Mended' }]);
   expect(llms.map(({ id }: { id: string }) => id)).toEqual(['company', 'own']);
   expect(existsSync(join(dataDir, 'agents', 'agent-500.md'))).toBe(false);
   await second.stop();
