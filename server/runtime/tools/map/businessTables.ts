@@ -26,6 +26,8 @@ const OPTIONS = {
   description: 'JSON array of select options; strings or {value, meaning?, branch?, terminal?}',
 };
 const DEFAULT_LIMIT = 100;
+/** So many rows are shown again to an agent that has claimed more than it can keep in view. */
+const UNFINISHED_ROWS = 50;
 
 /** The tables in which a business keeps what it works on; agents and the user share them. */
 export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
@@ -188,7 +190,7 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
 
     claim_table_rows: {
       description:
-        'Atomically claim ALL rows currently at from_state for your turn: nobody else gets them until it ends. For table hooks: process every returned row, not only that of the event; no rows means nothing is left. Rows keep their state until you change it after the work on each is done; to_state moves them at once, and may only be a state that means "somebody works on it". Both must be options of the field: never invent a state.',
+        'Atomically claim ALL rows currently at from_state for your turn: nobody else gets them until it ends. For table hooks: process every returned row, not only that of the event; claim again to see what is unfinished, until nothing is left. Rows keep their state until you change it after the work on each is done; to_state moves them at once, and may only be a state that means "somebody works on it". Both must be options of the field: never invent a state.',
       parameters: parameters(
         {
           table_id: TEXT,
@@ -210,12 +212,16 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
           const taskId = taskOf(toolMeta);
           const turn = taskId ? { taskId, agentId } : null;
           const claim = tables.claimRows(tableId, { fieldId, fromState, toState }, actor, turn);
-          const { rows, leftBefore } = claim;
+          const { rows, unfinished, leftBefore } = claim;
           const wasLeft = new Set(leftBefore);
+          // A sub-agent works in the turn of another, and can't know whose they are.
+          const isHelper = Boolean(toolMeta?.parentTaskId);
+          const shown = isHelper ? [] : unfinished.slice(0, UNFINISHED_ROWS);
           return show({
             claimed: rows.length,
             // Before the rows, as the end of a long result goes to a file.
-            note: describeClaim(claim, { fromState, toState, agentId }),
+            note: describeClaim(claim, { fromState, toState, isHelper }),
+            unfinished: shown.length > 0 ? shown.map(({ id, values }) => ({ id, values })) : undefined,
             rows: rows.map(({ id, values }) => ({ id, values, taken_before: wasLeft.has(id) || undefined })),
           });
         }),
@@ -291,24 +297,24 @@ const taskOf = (toolMeta?: TurnMeta) => toolMeta?.parentTaskId ?? toolMeta?.task
 
 const show = (value: unknown): string => JSON.stringify(value, null, 2);
 
+const TAKEN_BEFORE = `finish those that you have not given to others. "unfinished" has the oldest ${UNFINISHED_ROWS}; claim again for the next ones.`;
+const TAKEN_BY_CALLER = 'leave them alone, unless they were given to you.';
+
 /** What an agent has to know about the rows that it gets and those that it doesn't; nothing where all is as usual. */
 function describeClaim(
-  { rows, inWork, leftBefore }: ReturnType<TableService['claimRows']>,
-  { fromState, toState, agentId }: { fromState: string; toState?: string; agentId: string },
+  { rows, unfinished, inWork, leftBefore }: ReturnType<TableService['claimRows']>,
+  { fromState, toState, isHelper }: { fromState: string; toState?: string; isHelper: boolean },
 ): string | undefined {
-  const [own, others] = [true, false].map(isOwn =>
-    inWork.filter(row => (row.agentId === agentId) === isOwn),
-  ) as [typeof inWork, typeof inWork];
   const notes = [
     !toState &&
       rows.length > 0 &&
       `These rows stay at "${fromState}" until you change that: give each its next state with update_table_row as soon as its work is done. Those that you leave are free again when your turn ends.`,
     leftBefore.length > 0 &&
       'Rows marked taken_before were taken in an earlier turn that ended before they were done: find out first which part of their work exists already.',
-    own.length > 0 &&
-      `You have claimed ${own.length} row(s) at "${fromState}" earlier in this turn: finish them. list_table_rows shows them as worked_on_by "${agentId}".`,
-    others.length > 0 &&
-      `${others.length} more row(s) at "${fromState}" are being worked on by ${[...new Set(others.map(row => row.agentId))].join(', ')}: leave them alone.`,
+    unfinished.length > 0 &&
+      `${unfinished.length} more row(s) at "${fromState}" have been claimed earlier in this turn: ${isHelper ? TAKEN_BY_CALLER : TAKEN_BEFORE}`,
+    inWork.length > 0 &&
+      `${inWork.length} more row(s) at "${fromState}" are being worked on by ${[...new Set(inWork.map(row => row.agentId))].join(', ')}: leave them alone.`,
   ];
   return notes.filter(Boolean).join(' ') || undefined;
 }

@@ -35,7 +35,12 @@ export interface TableService {
     claim: { fieldId: string; fromState: string; toState?: string },
     actor: string,
     turn: { taskId: string; agentId: string } | null,
-  ) => { rows: TableRow[]; inWork: { agentId: string }[]; leftBefore: string[] };
+  ) => {
+    rows: TableRow[];
+    unfinished: TableRow[];
+    inWork: { agentId: string }[];
+    leftBefore: string[];
+  };
   /** Whether somebody else has moved a row on since the turn has claimed it; told once for each. */
   isOvertaken: (rowId: string, values: Fields, turn: { taskId: string; actor: string }) => boolean;
   /** Which agents work on rows that they have claimed without moving them, by row. */

@@ -25,15 +25,15 @@ interface Claim {
 
 /**
  * Hands an agent all rows that wait in a state, to work on them in this turn, the oldest first. Nobody gets them twice
- * before it ends. `inWork` are those that wait there too, but had been taken already; `leftBefore` those that were taken
- * and not finished in a turn that has ended.
+ * before it ends. `unfinished` are those that this turn had taken before, and `inWork` tells who works on others that wait
+ * there, too. `leftBefore` were taken and not finished in a turn that has ended.
  */
 export function claimRows(
   tableId: string,
   { fieldId, fromState, toState }: Claim,
   actor = 'user',
   turn: { taskId: string; agentId: string } | null = null,
-): { rows: TableRow[]; inWork: Worker[]; leftBefore: string[] } {
+): { rows: TableRow[]; unfinished: TableRow[]; inWork: Worker[]; leftBefore: string[] } {
   const table = requireTable(tableId);
   const field = table.fields.find(({ id, type }) => id === fieldId && type === 'select');
   if (!field) throw new Refusal(400, `select field not found: ${fieldId}`);
@@ -44,17 +44,18 @@ export function claimRows(
   if (fromState === toState) throw new Refusal(400, 'claim target state must differ from source state');
   return runTransaction(() => {
     const waiting = rowsInState(fieldId, fromState, { first: 'oldest' });
-    const inWork = findWorkers(
-      fieldId,
+    const workers = findWorkers(
       waiting.map(({ id }) => id),
+      fieldId,
     );
-    const busy = new Set(inWork.map(({ rowId }) => rowId));
-    const free = waiting.filter(({ id }) => !busy.has(id));
+    const isOwn = ({ id }: TableRow) => turn !== null && workers.get(id)?.taskId === turn.taskId;
+    const free = waiting.filter(({ id }) => !workers.has(id));
     const rowIds = free.map(({ id }) => id);
     if (turn) keepClaim({ ...turn, fieldId, state: toState ?? fromState, rowIds, stays });
     const leftBefore = listLeftRows(rowIds, fieldId, fromState);
     const rows = stays ? free : free.map(row => move(row, { [fieldId]: toState }, actor));
-    return { rows, inWork, leftBefore };
+    const inWork = waiting.flatMap(row => (isOwn(row) ? [] : (workers.get(row.id) ?? [])));
+    return { rows, unfinished: waiting.filter(isOwn), inWork, leftBefore };
   });
 }
 
@@ -72,23 +73,27 @@ function move(row: TableRow, change: Record<string, string>, actor: string): Tab
 }
 
 interface Worker {
-  rowId: string;
   /** The agent, or in words that a job runs for the row. */
   agentId: string;
+  taskId?: string;
 }
 
-/** Who works on rows that stay in their state meanwhile. A turn that was lost with its backend, or its agent, holds nothing. */
-function findWorkers(fieldId: string | null, rowIds: string[]): Worker[] {
+/**
+ * Who works on rows that stay in their state meanwhile, by row. A turn that was lost with its backend, or its agent, holds
+ * nothing.
+ */
+function findWorkers(rowIds: string[], fieldId?: string): Map<string, Worker> {
   const taken = listTakenRows(rowIds).filter(
     row => isUnderWay(row.taskId) && (!fieldId || row.fieldId === fieldId),
   );
-  const ofBatches = listBatchRows(rowIds).map(rowId => ({ rowId, agentId: 'a batch' }));
-  return [...new Map([...taken, ...ofBatches].map(worker => [worker.rowId, worker])).values()];
+  return new Map<string, Worker>([
+    ...taken.map(({ rowId, ...worker }) => [rowId, worker] as const),
+    ...listBatchRows(rowIds).map(rowId => [rowId, { agentId: 'a batch' }] as const),
+  ]);
 }
 
-/** The same, by row. */
 export const workersOf = (rowIds: string[]): Record<string, string> =>
-  Object.fromEntries(findWorkers(null, rowIds).map(({ rowId, agentId }) => [rowId, agentId]));
+  Object.fromEntries([...findWorkers(rowIds)].map(([rowId, { agentId }]) => [rowId, agentId]));
 
 /**
  * Whether a turn is about to give a row a state that somebody else has decided about since the turn took the row. That is

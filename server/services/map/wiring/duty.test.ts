@@ -24,6 +24,7 @@ afterAll(async () => {
 
 interface Claimed {
   claimed: number;
+  unfinished?: { id: string; values: Record<string, string> }[];
   rows: { id: string; values: Record<string, string>; taken_before?: true }[];
   note?: string;
 }
@@ -139,6 +140,33 @@ test('an order that the user has closed while its agent was at work stays closed
   await waitUntil(() => answers.length > 0);
   expect(answers).toEqual([expect.stringContaining('somebody else has changed its state')]);
   expect(await desk.rows()).toEqual([['Fish', 'closed']]);
+});
+
+test('an agent that has lost sight of the rows it has claimed sees them again', async () => {
+  const desk = await openDesk([]);
+  const written: string[] = [];
+  const claims: Claimed[] = [];
+  model.answerAlways(request => {
+    const review = answerReview(request);
+    if (review) return review;
+    const claim = newClaim(request);
+    if (!claim) return tool('claim_table_rows', desk.claimAll);
+    claims.push(claim);
+    const rows = [...claim.rows, ...(claim.unfinished ?? [])].slice(0, 30);
+    written.push(...rows.map(({ id }) => id));
+    return rows.length > 0 ? rows.map(desk.done) : 'Done.';
+  });
+  for (let row = 0; row < 100; row++) await desk.add(`Row ${row}`);
+  await say(backend, 'agent-003', 'Write the texts.');
+  await waitUntil(() => claims.length === 5, 30_000);
+  expect(claims.map(({ claimed, unfinished = [] }) => [claimed, unfinished.length])).toEqual([
+    [100, 0],
+    [0, 50],
+    [0, 40],
+    [0, 10],
+    [0, 0],
+  ]);
+  expect([written.length, new Set(written).size]).toEqual([100, 100]);
 });
 
 test('rows for which a job runs are left to it, whatever the agent who has started it does next', async () => {

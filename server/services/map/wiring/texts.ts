@@ -33,6 +33,6 @@ function taskOf(table: BusinessTable, spec: WiringSpec): string {
   return `${condition}调用 claim_table_rows，参数 ${from}${
     claimState
       ? `、to_state=${JSON.stringify(claimState)}。该工具会原子领取全部待处理行并改为处理中；返回多少行就处理多少行，重复领取为空时不要重复处理。`
-      : `，不要填写 to_state。该工具会原子领取全部待处理行，在你本回合结束前别人领不到；行的状态保持「${state}」不变。返回多少行就处理多少行：每完成一行，立即用 update_table_row 把「${field.name}」改成它实际到达的状态；没有完成的行不要改状态。重复领取为空时不要重复处理。`
+      : `，不要填写 to_state。该工具会原子领取全部待处理行，在你本回合结束前别人领不到；行的状态保持「${state}」不变。返回多少行就处理多少行：每完成一行，立即用 update_table_row 把「${field.name}」改成它实际到达的状态；没有完成的行不要改状态。看不到已领取的行时再次领取：unfinished 列出本回合尚未完成的行；什么都没有时不要重复处理。`
   }`;
 }
