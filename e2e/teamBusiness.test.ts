@@ -225,7 +225,16 @@ test('who writes the same as a faster colleague decides anew, at once or later',
   const gone = page.getByRole('listitem').filter({ hasText: 'Offers · Lamps' });
   await gone.getByText('The row has been deleted meanwhile').waitFor();
   await press(page, 'Discard all 2 conflicts');
+  shared.disturbed.set(MEMBER.member_id, DISTURBANCES.down);
+  await change(tents!, { title: 'Grey tents' });
+  await ben.changeOffer(tents!, { title: 'Old tents' });
+  shared.disturbed.clear();
+  await page.getByText('title Old tents → Grey tents').waitFor();
   await page.getByRole('dialog', { name: 'Discard all' }).getByRole('button').last().press('Enter');
+  await gone.waitFor({ state: 'detached' });
+  // What has come since then wasn't meant.
+  await press(page, 'Discard local conflict');
+  await press(page, 'Discard change');
   await page.getByText('No pending or conflicting items').waitFor();
   expect(workbench.problems).toEqual([]);
 });

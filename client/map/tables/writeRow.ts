@@ -32,5 +32,5 @@ export async function taken<Answer extends Partial<SentFact>>(
 /** Takes back what the team has refused of a row, as the user now decides anew what stands there. */
 export async function giveUpRefused({ id }: TableRow): Promise<void> {
   const { twinId, keys } = readTeamId('row', id) ?? {};
-  if (twinId) await discardConflicts(twinId, keys!.join(':'));
+  if (twinId) await discardConflicts(twinId, [keys!.join(':')]);
 }
