@@ -243,7 +243,7 @@ test('an agent’s answer shows what it answers, and a mail that can’t leave s
   await say(backend, 'agent-001', 'Answer the order by mail');
 
   await openScreen(page, 'Mail');
-  await press(page, 'Drafts');
+  await press(page, /^Drafts/);
   await row(page, /Re: Order/).press('Enter');
   await page.getByRole('textbox').getByText('Yes, on Monday.').waitFor();
   const answered = page.getByRole('region', { name: 'The message that this answers' });
