@@ -16,6 +16,8 @@ import { mayLoseEditsNow } from './unsaved.ts';
 const SAVING_MS = 300;
 /** A page that hangs neither answers nor closes. */
 const PATIENCE_MS = 1000;
+/** A page that crashes again so soon stays as it is until somebody opens the window. */
+const CALM_MS = 60_000;
 
 let preparedWindow: BrowserWindow | null = null;
 let mainWindow: BrowserWindow | null = null;
@@ -76,6 +78,7 @@ export function createWindow(): BrowserWindow {
   window.webContents.on('will-prevent-unload', event => {
     if (mayClose || mayLoseEditsNow(window)) event.preventDefault();
   });
+  reviveAfterCrash(window);
   window.on('closed', () => {
     mainWindow = null;
   });
@@ -85,6 +88,18 @@ export function createWindow(): BrowserWindow {
     .catch(error => console.error('[Shell] The workbench did not load', error))
     .finally(reveal);
   return window;
+}
+
+/** The page counts what is unread, also while the window is hidden: without it, nobody would hear of a reminder. */
+function reviveAfterCrash({ webContents }: BrowserWindow): void {
+  let lastCrash = 0;
+  webContents.on('render-process-gone', () => {
+    const isCalm = Date.now() - lastCrash > CALM_MS;
+    lastCrash = Date.now();
+    if (!isCalm || mayClose) return;
+    // Electron is still busy with its end.
+    setImmediate(() => !webContents.isDestroyed() && webContents.reload());
+  });
 }
 
 /** On macOS, a full screen stays behind, black, when its window is hidden. */

@@ -214,21 +214,35 @@ test('asks before unsaved edits go with the page, and loads one anew that has cr
 
   await closeWindow(app);
   await windowIs(app, 'Vantrel', 'hidden');
-  const crash = page.waitForEvent('crash');
-  await app.evaluate(({ webContents }) => {
-    for (const contents of webContents.getAllWebContents()) contents.forcefullyCrashRenderer();
-  });
-  await crash;
+  // The test's own view of a page ends with its crash.
+  const crash = () =>
+    app.evaluate(({ webContents }) => {
+      for (const contents of webContents.getAllWebContents()) contents.forcefullyCrashRenderer();
+    });
+  const isHealthy = () =>
+    waitPatiently(async () => {
+      const read = app.evaluate(({ BrowserWindow }) => {
+        const { webContents } = BrowserWindow.getAllWindows()[0]!;
+        return !webContents.isCrashed() && webContents.executeJavaScript('document.body.innerText');
+      });
+      return String(await read).includes('Healthy');
+    });
+  const hasCrashed = () =>
+    waitPatiently(() =>
+      app.evaluate(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]!.webContents.isCrashed()),
+    );
+  const crashed = page.waitForEvent('crash');
+  await crash();
+  await crashed;
+  await isHealthy();
+  await windowIs(app, 'Vantrel', 'hidden');
+  await crash();
+  await hasCrashed();
   await app.evaluate(({ Tray }) =>
     (Tray as unknown as { current: Electron.Tray }).current.emit('double-click'),
   );
   await windowIs(app, 'Vantrel', 'shown');
-  // The test's own view of a page ends with its crash.
-  const readPage = () =>
-    app.evaluate(({ BrowserWindow }) =>
-      BrowserWindow.getAllWindows()[0]!.webContents.executeJavaScript('document.body.innerText'),
-    );
-  await waitPatiently(async () => String(await readPage()).includes('Healthy'));
+  await isHealthy();
   await app.close();
   expect(questions()).toBe(3);
   expect(desktop.output()).not.toContain('[Started again]');
