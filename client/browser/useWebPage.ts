@@ -6,6 +6,7 @@ import { webPages } from '../shared/desktopBridge.ts';
 import { type ChatBrowser, useAgentBrowserStore } from '../shared/stores/agentBrowser.ts';
 import {
   createWebView,
+  inTime,
   LOAD_ABORTED,
   type OnView,
   READY_MS,
@@ -213,16 +214,16 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
     }
   }
 
-  async function givesSign(shown: WebView): Promise<boolean> {
+  function givesSign(shown: WebView): Promise<boolean> {
     // On its way to another page, it would say nothing.
     if (arrivals.isLeaving()) shown.stop();
     const sign = webPages!.runAgentBrowserScript(chatId, shown.getWebContentsId(), SIGN_OF_LIFE);
-    const limit = Promise.withResolvers<false>();
-    const timer = setTimeout(limit.resolve, STUCK_MS, false);
-    const answered = () => true;
-    const isThere = await Promise.race([sign.then(answered, answered), limit.promise]);
-    clearTimeout(timer);
-    return isThere;
+    // Also a failure is one.
+    const answer = sign.catch(() => {});
+    return inTime(answer, STUCK_MS, () => new Error('stuck')).then(
+      () => true,
+      () => false,
+    );
   }
 
   /** Looks at the page to which the last one leads, once the backend knows of it. */

@@ -29,7 +29,7 @@ export function titleOfTrigger(description: string): string {
   return table ? t('chat.hooks.watchesTable', table) : description;
 }
 
-export interface WakeCard {
+interface WakeCard {
   /** What the trigger is called. */
   name: string;
   instruction: string;
@@ -62,7 +62,7 @@ function subjectsIn(data: string): string[] {
   return [...new Set(subjects)].filter(subject => subject !== undefined && subject !== '') as string[];
 }
 
-export interface CloseoutCard {
+interface CloseoutCard {
   /** The business, its pipeline and the node. */
   place: string;
   state: string;

@@ -92,7 +92,7 @@ export function watchArrivals() {
 export async function inTime<Result>(
   work: Promise<Result>,
   ms: number,
-  reason: () => PageFailure,
+  reason: () => Error,
 ): Promise<Result> {
   const limit = Promise.withResolvers<never>();
   const timer = setTimeout(() => limit.reject(reason()), ms);

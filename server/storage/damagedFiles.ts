@@ -5,7 +5,7 @@ import { isDamagedJsonFile, isSetAside } from './jsonFile.ts';
 import { AGENTS_DIR, parsePersona } from './personas/index.ts';
 import { PLANDECKS_DIR } from './plandecks/index.ts';
 
-export interface DamagedFile {
+interface DamagedFile {
   /** What is missing because of it, or that it is a copy of what was damaged before. */
   kind: 'settings' | 'card' | 'agent' | 'copy';
   file: string;

@@ -99,10 +99,8 @@ export default {
     },
     toast: {
       loadFailed: 'Failed to load Mini Apps: {msg}',
-      loadRunFailed: 'Failed to load run result: {msg}',
       startFailed: 'Failed to start: {msg}',
       runFailed: 'Run failed',
-      pollFailed: 'Failed to query run status: {msg}',
       cancelSent: 'Cancellation sent',
       cancelFailed: 'Failed to cancel: {msg}',
       copied: 'Result copied',

@@ -89,10 +89,8 @@ export default {
     },
     toast: {
       loadFailed: '加载轻应用失败：{msg}',
-      loadRunFailed: '加载运行结果失败：{msg}',
       startFailed: '启动失败：{msg}',
       runFailed: '运行失败',
-      pollFailed: '查询运行状态失败：{msg}',
       cancelSent: '已发送取消',
       cancelFailed: '取消失败：{msg}',
       copied: '结果已复制',

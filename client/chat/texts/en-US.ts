@@ -190,7 +190,6 @@ export default {
       systemSessionNotice: 'The system notification session only receives workflow progress updates',
       offlineP2p: 'Agent is offline',
       offlineCrew: 'No Agents online in this Crew',
-      offlineAll: 'All Agents are offline',
       offlineSuffix: ', unable to send messages',
     },
     proxyDegraded:

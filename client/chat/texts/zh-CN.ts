@@ -190,7 +190,6 @@ export default {
       systemSessionNotice: '系统通知会话仅用于接收工作流进度更新',
       offlineP2p: 'Agent 已离线',
       offlineCrew: '项目组暂无在线 Agent',
-      offlineAll: '所有 Agent 都已离线',
       offlineSuffix: '，无法发送消息',
     },
     proxyDegraded: 'LLM 代理不可用，已降级直连 {model}（部分模型格式可能不可用，请查看服务端日志）',

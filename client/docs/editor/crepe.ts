@@ -72,17 +72,18 @@ export async function createCrepe(
   const { editor } = crepe;
   const end = document.createElement('span');
   end.tabIndex = -1;
-  // The first would write the whole text anew at each change, the next marks every empty cell of a table, the third
-  // writes blanks for Tab, which make code of the paragraph, the fourth can't copy an empty one, and the fifth drops rows.
   await editor.remove(
     [
+      // It would write the whole text anew at each change.
       listener,
+      // It marks every empty cell of a table.
       remarkPreserveEmptyLinePlugin,
+      // For Tab it writes blanks, which make code of the paragraph.
       indentPlugin,
-      ownClipboard,
-      tablePasteRule,
+      // Ours takes their place: they can't copy an empty paragraph, and drop rows.
+      [ownClipboard, tablePasteRule],
       looseMarkRules,
-    ].flat(),
+    ].flat(2),
   );
   editor
     .config(ctx => {

@@ -12,7 +12,7 @@ export interface Claim {
 }
 
 /** A row that somebody has taken and that stays in its state. */
-export interface TakenRow extends Pick<Claim, 'taskId' | 'agentId' | 'fieldId'> {
+interface TakenRow extends Pick<Claim, 'taskId' | 'agentId' | 'fieldId'> {
   rowId: string;
 }
 
@@ -54,7 +54,7 @@ export const listLeftRows = (rowIds: string[], fieldId: string, state: string): 
   ).map(({ rowId }) => rowId);
 
 /** A claim of a turn whose row somebody else has moved since. */
-export interface LostClaim extends Pick<Claim, 'fieldId' | 'state'> {
+interface LostClaim extends Pick<Claim, 'fieldId' | 'state'> {
   /** Who has changed the row last. */
   actor: string;
 }

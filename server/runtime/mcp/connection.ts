@@ -11,7 +11,7 @@ import { isNoSuchFile } from '../../shared/isNoSuchFile.ts';
 import { describeFault, fetchOutside } from '../../shared/outside/index.ts';
 import { augmentPath } from '../../shared/pathEnv.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
-import { ForgottenConnection, ServerFault, TimeoutFault, within } from './faults.ts';
+import { EXCERPT, ForgottenConnection, ServerFault, TimeoutFault, within } from './faults.ts';
 import { openStdio } from './stdioTransport.ts';
 
 /** A launcher may have to install its server first. */
@@ -21,8 +21,6 @@ const CONNECT_TIMEOUT_MS = 10_000;
 const PATIENCE_MS = 3000;
 const PING_TIMEOUT_MS = 5000;
 const FAREWELL_MS = 2000;
-/** Characters of a server's own words that are told. */
-const EXCERPT = 500;
 
 export interface AskOptions {
   signal?: AbortSignal;

@@ -1,6 +1,9 @@
 import { t } from '../../i18n/index.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 
+/** Characters of a server's own words that are told. */
+export const EXCERPT = 500;
+
 /** The server can't be reached, was lost or didn't answer in time; all else that fails is an answer of the server. */
 export class ServerFault extends Error {
   override name = 'ServerFault';

@@ -9,12 +9,11 @@ import { programEnvironment } from '../../config.ts';
 import { t } from '../../i18n/index.ts';
 import { type Program, startProgram } from '../../shared/program.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
+import { EXCERPT } from './faults.ts';
 import { answeredCall, readLines } from './messageLines.ts';
 import { readArguments, SERVERS_DIR } from './programFiles.ts';
 
-/** Characters of a server's own words that are told, */
-const EXCERPT = 500;
-/** and of an error among them. */
+/** Characters that are told of an error among a server's own words. */
 const LONGEST_ERROR = 1000;
 
 export interface StdioTransport extends Transport {

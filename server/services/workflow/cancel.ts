@@ -5,17 +5,16 @@ import { getJob, setJobStatus } from '../../models/job.ts';
 import { cancelExecution } from '../../models/jobExecutions.ts';
 import { getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import { cancelWorkflowState, getWorkflowState } from '../../models/workflowState.ts';
+import { type Failure, failed } from '../../shared/failed.ts';
 import { resolveAgentDisplayName } from './agents.ts';
 import { withdraw } from './assignments.ts';
 import { handBack, placeOf, tellMap } from './endings.ts';
 import { sendSystemMessageToChat } from './notices.ts';
 
 /** Stops a job, wherever it stands: afterwards it rests. */
-export async function cancelJob(
-  jobId: string,
-): Promise<{ success: true } | { success: false; error: string }> {
+export async function cancelJob(jobId: string): Promise<{ success: true } | Failure> {
   const job = getJob(jobId);
-  if (!job) return { success: false, error: 'Job not found' };
+  if (!job) return failed('Job not found');
   const executionId = getWorkflowState(jobId)?.execution_id;
   try {
     const hasEnded = runTransaction(() => {
@@ -48,6 +47,6 @@ export async function cancelJob(
     return { success: true };
   } catch (error) {
     console.error('[Workflow] cancelJob error:', (error as Error).message);
-    return { success: false, error: (error as Error).message };
+    return failed((error as Error).message);
   }
 }

@@ -4,14 +4,11 @@ import { getJob, setJobStatus } from '../../models/job.ts';
 import { createExecution, getExecution, updateExecutionContext } from '../../models/jobExecutions.ts';
 import { getStepsForJob } from '../../models/jobSteps.ts';
 import { beginWorkflowState } from '../../models/workflowState.ts';
+import { type Failure, failed } from '../../shared/failed.ts';
 import type { Job, JobStep } from '../../shared/records/jobs.ts';
 import { withdraw } from './assignments.ts';
 import { failForError } from './engine.ts';
 import { inheritedContext } from './launchContext.ts';
-
-export type Failure = { success: false; error: string };
-
-export const failed = (error: string): Failure => ({ success: false, error });
 
 interface FoundStep {
   success: true;

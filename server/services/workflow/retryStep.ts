@@ -4,12 +4,13 @@ import { dropCloseout } from '../../models/executionCloseout.ts';
 import { cancelExecution } from '../../models/jobExecutions.ts';
 import { archiveStepHistory, updateStep } from '../../models/jobSteps.ts';
 import { getWorkflowState } from '../../models/workflowState.ts';
+import { type Failure, failed } from '../../shared/failed.ts';
 import type { Job } from '../../shared/records/jobs.ts';
 import { watchRetriedExecution } from '../map/index.ts';
 import { resolveAgentDisplayName, resolveStepAgent } from './agents.ts';
 import { pursue } from './engine.ts';
 import { sendSystemMessageToChat } from './notices.ts';
-import { type Failure, failed, findStep, recover, succeed } from './recovery.ts';
+import { findStep, recover, succeed } from './recovery.ts';
 import { addNote } from './stepNotes.ts';
 
 const BEGUN = ['error', 'in-progress'];

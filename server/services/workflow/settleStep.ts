@@ -2,6 +2,7 @@ import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
 import { archiveStepHistory, getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import { getWorkflowState, setCurrentStep } from '../../models/workflowState.ts';
+import { type Failure, failed } from '../../shared/failed.ts';
 import type { Job, WorkflowState } from '../../shared/records/jobs.ts';
 import { watchRetriedExecution } from '../map/index.ts';
 import { resolveStepAgent } from './agents.ts';
@@ -9,7 +10,7 @@ import { completeRun, failRun } from './endings.ts';
 import { pursue } from './engine.ts';
 import { findUnsettled, isSettled } from './nextStep.ts';
 import { sendSystemMessageToChat } from './notices.ts';
-import { type Failure, failed, findStep, recover, succeed } from './recovery.ts';
+import { findStep, recover, succeed } from './recovery.ts';
 
 /** How the texts of a decision are called. */
 type Decision = 'skip' | 'completeStep';

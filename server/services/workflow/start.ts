@@ -5,6 +5,7 @@ import { getJob, setJobStatus } from '../../models/job.ts';
 import { createExecution } from '../../models/jobExecutions.ts';
 import { getStepsForJob, resetSteps } from '../../models/jobSteps.ts';
 import { beginWorkflowState } from '../../models/workflowState.ts';
+import { type Failure, failed } from '../../shared/failed.ts';
 import type { ExecutionContext, Job, LaunchContext } from '../../shared/records/jobs.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { JOB_IN_PROGRESS } from '../../shared/rules/runFaults.ts';
@@ -20,7 +21,7 @@ import { conditionsOf } from './prompt/knowledge.ts';
 export type StartAnswer =
   | { success: true; started: true; executionId: string; currentStep: 1; totalSteps: number }
   /** With an execution the run had begun and has failed. */
-  | { success: false; error: string; executionId?: string; code?: string };
+  | (Failure & { executionId?: string });
 
 /** Jobs that are being started and whose run isn't there yet. */
 const starting = new Set<string>();
@@ -48,8 +49,6 @@ export async function startWorkflow(
     return failed((error as Error).message);
   }
 }
-
-const failed = (error: string, code?: string) => ({ success: false as const, error, ...(code && { code }) });
 
 /** Makes a new run the job's current one; until then nobody else can start it. */
 async function launch(

@@ -77,7 +77,7 @@ interface Place {
 }
 
 /** An agent is asked to take over what a run at its node has done. */
-export interface Closeout {
+interface Closeout {
   executionId: string;
   business: Place;
   pipeline: Place;

@@ -17,7 +17,7 @@ const WORDS = {
   noOutput: ['执行没有返回可用于字段映射的输出'],
   noObject: ['执行输出必须是 JSON 对象'],
 };
-export type RunFault = keyof typeof WORDS;
+type RunFault = keyof typeof WORDS;
 
 export const RUN_FAULTS = Object.fromEntries(
   Object.entries(WORDS).map(([fault, [now]]) => [fault, now]),
@@ -32,7 +32,7 @@ const KNOWLEDGE = {
   noSources: ['returned no usable sources'],
   noRoom: ['cannot fit one complete source within the knowledge budget'],
 };
-export type KnowledgeFault = keyof typeof KNOWLEDGE;
+type KnowledgeFault = keyof typeof KNOWLEDGE;
 
 const missing = (ref: string, why: string) => `Required knowledge ${ref} ${why}`;
 const MISSING = new RegExp(

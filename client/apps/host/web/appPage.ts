@@ -31,10 +31,8 @@ export function createAppPage(view: WebView, app: () => AppRecord, draftPartitio
       resultOf(await webPages!.uploadAppBrowserFiles(app().id, guest(), action, claim())),
     /** As base64. A page that is just being replaced may give none. */
     async takePicture(): Promise<string> {
-      const picture = view.capturePage();
-      const isLate = new Promise<null>(resolve => setTimeout(resolve, PICTURE_MS, null));
-      const taken = await Promise.race([picture, isLate]);
-      if (!taken) throw new Error(t('chat.browser.loadTimeout'));
+      const silence = () => new Error(t('chat.browser.loadTimeout'));
+      const taken = await inTime(view.capturePage(), PICTURE_MS, silence);
       return taken.toDataURL().split(',')[1]!;
     },
     isForAgents: () => Boolean(draftPartition) || isForAgents(app()),

@@ -191,7 +191,6 @@ export default {
     'Preview the UI and form filling here. Real chat, runs, files, and knowledge access become available after saving.',
   previewUnverified:
     'Loading was triggered, but the site may block embedding. If it stays blank, use the AI-operable embedded browser mode.',
-  previewLoaded: 'Page loaded',
   previewLoading: 'Loading page…',
   previewRetry: 'Reload',
   entryPreviewEmpty: 'Enter a web address to preview it before saving.',

@@ -182,7 +182,6 @@ export default {
   draftHint: '草稿可预览界面和填写体验；对话、运行、文件与知识库等真实操作将在保存后开放。',
   previewUnverified:
     '页面已触发加载，但目标站可能禁止嵌入。若持续空白，请改用“允许 AI 操作”的内嵌浏览器模式。',
-  previewLoaded: '页面加载完成',
   previewLoading: '页面加载中…',
   previewRetry: '重新加载',
   entryPreviewEmpty: '填写网址后即可在保存前预览。',

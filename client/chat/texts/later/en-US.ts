@@ -43,9 +43,6 @@ export default {
       permissionSettings: 'Permission settings',
       permissionScope:
         'For this chat browser only. Everything is allowed by default. OS device permission is still managed by the operating system.',
-      uploadUnsupported: 'This desktop version does not support file upload. Please upgrade and try again.',
-      actionUnsupported:
-        'This desktop version does not support controlled browser actions. Please upgrade and try again.',
       backgroundActionBlocked:
         'Page interaction is paused. Return to this Agent chat and restore its browser window before clicking or typing.',
       permissionTitle: 'Website permission request',

@@ -1,7 +1,7 @@
 import { Fragment, type Node, type Schema } from '@milkdown/kit/prose/model';
 
 /** Line ends that Markdown reads as blanks are ones that somebody has seen in what they copied. */
-export const splitLines = (nodes: readonly Node[]): Fragment => changeBreaks(nodes, () => true);
+const splitLines = (nodes: readonly Node[]): Fragment => changeBreaks(nodes, () => true);
 
 /** The same, but where a program has broken a long line in the midst of a sentence. */
 export const keepLines = (blocks: readonly Node[]): Fragment =>

@@ -16,6 +16,7 @@ import {
 } from '../definition.ts';
 import { isListOf, isTextRecord, jsonOf } from '../jsonArguments.ts';
 import { wiringErrors } from './answers.ts';
+import { describeClaim } from './claimed.ts';
 import type { RowWrite, TableService } from './types.ts';
 
 type Arguments = Record<string, unknown>;
@@ -26,8 +27,6 @@ const OPTIONS = {
   description: 'JSON array of select options; strings or {value, meaning?, branch?, terminal?}',
 };
 const DEFAULT_LIMIT = 100;
-/** So many rows are shown again to an agent that has claimed more than it can keep in view. */
-const UNFINISHED_ROWS = 50;
 
 /** The tables in which a business keeps what it works on; agents and the user share them. */
 export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
@@ -212,18 +211,8 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
           const taskId = taskOf(toolMeta);
           const turn = taskId ? { taskId, agentId } : null;
           const claim = tables.claimRows(tableId, { fieldId, fromState, toState }, actor, turn);
-          const { rows, unfinished, leftBefore } = claim;
-          const wasLeft = new Set(leftBefore);
-          // A sub-agent works in the turn of another, and can't know whose they are.
           const isHelper = Boolean(toolMeta?.parentTaskId);
-          const shown = isHelper ? [] : unfinished.slice(0, UNFINISHED_ROWS);
-          return show({
-            claimed: rows.length,
-            // Before the rows, as the end of a long result goes to a file.
-            note: describeClaim(claim, { fromState, toState, isHelper }),
-            unfinished: shown.length > 0 ? shown.map(({ id, values }) => ({ id, values })) : undefined,
-            rows: rows.map(({ id, values }) => ({ id, values, taken_before: wasLeft.has(id) || undefined })),
-          });
+          return show(describeClaim(claim, { fromState, toState, isHelper }));
         }),
     },
 
@@ -296,28 +285,6 @@ businessTableTools.isNeeded = ({ nodeId }) => Boolean(nodeId);
 const taskOf = (toolMeta?: TurnMeta) => toolMeta?.parentTaskId ?? toolMeta?.taskId;
 
 const show = (value: unknown): string => JSON.stringify(value, null, 2);
-
-const TAKEN_BEFORE = `finish those that you have not given to others. "unfinished" has the oldest ${UNFINISHED_ROWS}; claim again for the next ones.`;
-const TAKEN_BY_CALLER = 'leave them alone, unless they were given to you.';
-
-/** What an agent has to know about the rows that it gets and those that it doesn't; nothing where all is as usual. */
-function describeClaim(
-  { rows, unfinished, inWork, leftBefore }: ReturnType<TableService['claimRows']>,
-  { fromState, toState, isHelper }: { fromState: string; toState?: string; isHelper: boolean },
-): string | undefined {
-  const notes = [
-    !toState &&
-      rows.length > 0 &&
-      `These rows stay at "${fromState}" until you change that: give each its next state with update_table_row as soon as its work is done. Those that you leave are free again when your turn ends.`,
-    leftBefore.length > 0 &&
-      'Rows marked taken_before were taken in an earlier turn that ended before they were done: find out first which part of their work exists already.',
-    unfinished.length > 0 &&
-      `${unfinished.length} more row(s) at "${fromState}" have been claimed earlier in this turn: ${isHelper ? TAKEN_BY_CALLER : TAKEN_BEFORE}`,
-    inWork.length > 0 &&
-      `${inWork.length} more row(s) at "${fromState}" are being worked on by ${[...new Set(inWork.map(row => row.agentId))].join(', ')}: leave them alone.`,
-  ];
-  return notes.filter(Boolean).join(' ') || undefined;
-}
 
 const describeTable = ({ id, name, row_count, fields }: BusinessTable) => ({
   id,

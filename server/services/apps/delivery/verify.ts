@@ -12,7 +12,7 @@ import { tryPackage } from './package.ts';
 import { lookAtPage, type PageFindings, type PageWish } from './page.ts';
 import { stage } from './stage.ts';
 
-export interface VerifyWish extends PageWish {
+interface VerifyWish extends PageWish {
   /** `local`: whether it works here; `full`: also whether its package works elsewhere. */
   mode: 'local' | 'full';
   /** Nobody can see a page where this is done. */

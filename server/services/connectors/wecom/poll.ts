@@ -24,8 +24,8 @@ interface PollOptions {
 }
 
 /**
- * Reads what was said in the bot's chats each time it is called; answers the chats whose news can't be found. Times are compared with others of the platform alone, as this computer's clock
- * may be wrong.
+ * Reads what was said in the bot's chats each time it is called; answers the chats whose news can't be found. Times are
+ * compared with others of the platform alone, as this computer's clock may be wrong.
  */
 export function createPoll({ tool, state, run, take, save }: PollOptions): () => Promise<WecomSession[]> {
   /** When each chat was last read, and when it last had news. */

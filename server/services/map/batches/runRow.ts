@@ -1,5 +1,6 @@
 import { jobToStart } from '../../../models/appWorkflows.ts';
 import { getRow } from '../../../models/mapTables/rows.ts';
+import type { Failure } from '../../../shared/failed.ts';
 import type { LaunchContext } from '../../../shared/records/jobs.ts';
 import type { TableMapping } from '../../../shared/records/map.ts';
 import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
@@ -13,10 +14,7 @@ export type StartWorkflow = (
   input: string | null,
   vars: Record<string, unknown>,
   options: Omit<LaunchContext, 'vars'>,
-) => Promise<
-  | { success: true; executionId: string }
-  | { success: false; error: string; executionId?: string; code?: string }
->;
+) => Promise<{ success: true; executionId: string } | (Failure & { executionId?: string })>;
 
 /** A job that runs for rows of a table. */
 export interface Batch extends TableMapping {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../../events/sse.ts';
 import { claimCloseout, setCloseoutTask, updateCloseout } from '../../../models/executionCloseout.ts';
 import { getExecution, updateExecutionContext } from '../../../models/jobExecutions.ts';
+import { type Failure, failed } from '../../../shared/failed.ts';
 import type { CloseoutStatus, JobExecution } from '../../../shared/records/jobs.ts';
 import { RUN_FAULTS } from '../../../shared/rules/runFaults.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
@@ -14,10 +15,10 @@ type Answer =
   | { success: true; taskId: string }
   /** Nobody is to take the run over, not yet, or somebody does already. */
   | { success: true; skipped: true }
-  | { success: false; error: string; code?: string };
+  | Failure;
 
 const SKIPPED = { success: true, skipped: true } as const;
-const NOT_ENDED = { success: false, error: 'execution is not terminal' } as const;
+const NOT_ENDED = failed('execution is not terminal');
 
 /** Hands the result of an ended run back to the agent who answers for its node. */
 export const onExecutionTerminal = (executionId: string): Promise<Answer> => handBack(executionId, 'pending');
@@ -40,8 +41,7 @@ export async function retryCloseout(
   const run = endedRun(executionId);
   if (!run) return NOT_ENDED;
   if (run.closeout_status !== 'attention') {
-    const error = 'only closeouts needing attention can be retried';
-    return { success: false, error, code: 'ALREADY_HANDED_OVER' };
+    return failed('only closeouts needing attention can be retried', 'ALREADY_HANDED_OVER');
   }
   const { nodeId = null, returnToAgentId: former = null } = run.context ?? {};
   const worker = validateReturnWorker(nodeId, returnToAgentId ?? former);
@@ -91,7 +91,7 @@ async function handBack(executionId: string, from: CloseoutStatus): Promise<Answ
   } catch (error) {
     const { message } = error as Error;
     end(executionId, 'attention', message);
-    return { success: false, error: message };
+    return failed(message);
   }
 }
 

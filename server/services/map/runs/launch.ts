@@ -1,11 +1,7 @@
 import { listMounts, listMountsOf } from '../../../models/map/mounts.ts';
+import { type Failure, failed } from '../../../shared/failed.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 
-interface Failure {
-  success: false;
-  error: string;
-  code?: string;
-}
 type Check = { success: true } | Failure;
 
 /** The node that a job runs for when its start names none: there must be just one that it can be. */
@@ -34,5 +30,3 @@ export function validateReturnWorker(
     ? { success: true, agentId }
     : failed('return Worker must be a resident agent of this node', 'NOT_ON_DUTY');
 }
-
-const failed = (error: string, code?: string): Failure => ({ success: false, error, ...(code && { code }) });

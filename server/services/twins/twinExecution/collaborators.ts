@@ -1,3 +1,4 @@
+import type { Failure } from '../../../shared/failed.ts';
 import type { JobExecution } from '../../../shared/records/jobs.ts';
 import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
 import type { SentFact } from '../../../shared/records/twinReplica.ts';
@@ -18,7 +19,7 @@ export interface Collaborators {
       input: string,
       vars: Values | null,
       place: { nodeId?: string; tableId: string; rowId: string },
-    ) => Promise<{ success: true; executionId: string } | { success: false; error: string; code?: string }>;
+    ) => Promise<{ success: true; executionId: string } | Failure>;
     /** Until a job can be started. */
     waitForJob: (jobId: string) => Promise<void>;
     waitForExecution: (executionId: string) => Promise<JobExecution>;

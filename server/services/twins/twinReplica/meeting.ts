@@ -16,7 +16,7 @@ export interface Meeting {
 }
 
 /** A change that must go out otherwise than it was made, or not at all. */
-export interface Met {
+interface Met {
   item: OutboxItem;
   fact: TwinFact;
   isLate: boolean;
