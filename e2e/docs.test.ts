@@ -181,6 +181,16 @@ test('whatever is pasted keeps its lines, lists, cells and languages', PATIENT, 
   await isStored(backend, id, content => content.includes('tea'));
   const texts = ['# Notes\n\nlast', ...pasted.map(([, text]) => text)];
   expect(await contentOf(backend, id)).toBe(texts.join('\n\n'));
+
+  // The next words stand behind what was pasted, whatever that ends with.
+  await editor(page).getByText('last').click();
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await paste(page, { 'text/html': '<p>Costs</p><table><tr><td>c<td>d<tr><td>6<td>7</table>' });
+  await page.keyboard.type('!');
+  await isStored(backend, id, content =>
+    content.includes('last\n\nCosts\n\n| c | d |\n| :- | :- |\n| 6 | 7! |'),
+  );
 });
 
 test('all of a document can be copied into another, with its pictures', PATIENT, async () => {

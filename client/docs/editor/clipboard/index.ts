@@ -59,8 +59,13 @@ export const clipboard = ({ markdown, pictures, copyPicture }: Options) =>
 function pasteText({ tr, selection }: EditorState, slice: Slice): Transaction {
   const text = isTextOnlySlice(slice);
   if (text) return tr.replaceSelectionWith(text, true);
-  tr.replaceSelection(slice);
-  const end = Selection.near(tr.doc.resolve(tr.mapping.map(selection.to)), -1);
+  let behind = selection.to;
+  tr.replaceSelection(slice)
+    .mapping.maps.at(-1)
+    ?.forEach((_from, _to, _start, end) => {
+      behind = end;
+    });
+  const end = Selection.near(tr.doc.resolve(behind), -1);
   const isText = end instanceof TextSelection && !end.$head.parent.type.spec.code;
   return isText ? tr.setSelection(end) : tr;
 }
