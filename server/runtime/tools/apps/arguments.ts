@@ -1,4 +1,6 @@
+import { isRecord } from '../../../shared/isRecord.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
+import { withWays } from '../workflow/steps.ts';
 import { withLongFiles } from './record.ts';
 import type { AuthoredApp } from './types.ts';
 
@@ -14,6 +16,12 @@ export function parseAppJson(args: Arguments, field: string): unknown {
   } catch (error) {
     throw new Error(`${field} must be valid JSON: ${(error as Error).message}`);
   }
+}
+
+/** The steps that an agent has planned for a workflow; what is no list is for the service to refuse. */
+export function readWorkflowSteps(args: Arguments): unknown {
+  const planned = parseAppJson(args, 'steps_json');
+  return Array.isArray(planned) ? withWays(planned.map(step => (isRecord(step) ? step : {}))) : planned;
 }
 
 /** The members of an app that are sent as JSON, by the names of their arguments. */

@@ -7,6 +7,7 @@ import { setLocale } from '../../../i18n/index.ts';
 import { initDb } from '../../../models/db.ts';
 import { getJob, updateJob } from '../../../models/job.ts';
 import { programs } from '../../../services/apps/index.ts';
+import { writeAgentMd } from '../../../storage/personas/index.ts';
 
 vi.hoisted(() => {
   process.env.VANTREL_APP_PLATFORM = 'darwin-arm64';
@@ -102,6 +103,25 @@ test('an agent builds an app, mends it, proves it and hands it on', async () => 
   });
   expect(changed).toMatchObject({ title: 'Sums', runtime: null, app: { tagline: 'Fast' } });
   expect(await ask('start_vnxapp', app)).toMatchObject({ status: 'not_applicable' });
+});
+
+test('the review of an app sends the work back, wherever it is planned to lead, and agents are known by their names', async () => {
+  writeAgentMd({ id: 'ada', name: 'Ada', backstory: '', experience: '' });
+  const planned = [
+    { title: 'Write', agentId: 'Ada' },
+    { title: 'Check', stepType: 'review', agentId: 'ada' },
+    { title: 'Check again', stepType: 'review', transitions: { fail: 'Write' } },
+    { title: 'Send' },
+  ];
+  const ways = [null, '{"pass":"3","fail":"1"}', '{"pass":"4","fail":"1"}', null];
+  const steps_json = JSON.stringify(planned);
+  const created = await ask('create_vnxapp', { user_input: 'Letters', steps_json });
+  const changed = await ask('update_vnxapp', { app_id: created.id, steps_json });
+  for (const { workflows } of [created, changed]) {
+    const { steps } = workflows[0];
+    expect(steps.map((step: any) => step.transitions)).toEqual(ways);
+    expect(steps.map((step: any) => step.agent)).toEqual(['ada', 'ada', null, null]);
+  }
 });
 
 test('an agent reads the long files of an app by their names, and leaves them as they are', async () => {

@@ -1,6 +1,13 @@
 import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { attempt, FLAG, NUMBER, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
-import { movesPrograms, parseAppJson, readAppFields, refusePrograms, withFields } from './arguments.ts';
+import {
+  movesPrograms,
+  parseAppJson,
+  readAppFields,
+  readWorkflowSteps,
+  refusePrograms,
+  withFields,
+} from './arguments.ts';
 import { asText, readFile } from './record.ts';
 import { openMiniApp, requireApp } from './requireApp.ts';
 import type { AuthoredApp } from './types.ts';
@@ -43,7 +50,7 @@ export const miniAppTools: ToolFamily = ({ agentId, agent, apps }) => ({
     ),
     execute: args =>
       attempt('Failed to create Mini App', async () => {
-        const steps = parseAppJson(args, 'steps_json');
+        const steps = readWorkflowSteps(args);
         const fields = readAppFields(args);
         if (fields.runtime) refusePrograms(agent);
         const description = textOf(args.user_input);
@@ -66,7 +73,7 @@ export const miniAppTools: ToolFamily = ({ agentId, agent, apps }) => ({
     execute: args =>
       attempt('Failed to update Mini App', async () => {
         const fields = readAppFields(args);
-        const steps = parseAppJson(args, 'steps_json');
+        const steps = readWorkflowSteps(args);
         if (Object.keys(fields).length === 0 && steps === undefined) {
           return 'Nothing to update: pass at least one field.';
         }

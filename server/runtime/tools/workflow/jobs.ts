@@ -2,7 +2,7 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import { apiCall } from '../apiCall.ts';
 import { answer, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
 
-import { type Item, listIn, readSteps } from './steps.ts';
+import { type Item, listIn, readSteps, waysBeside } from './steps.ts';
 
 const DEFAULT_INPUT = '开始执行';
 
@@ -130,16 +130,6 @@ async function replaceSteps(jobId: unknown, steps: Item[]): Promise<void> {
   }
   const kept = steps.map(({ id }) => id);
   for (const { id } of current.filter(({ id }) => !kept.includes(id))) await apiCall('DELETE', stepPath(id));
-}
-
-/** Where a review leads that names no steps. */
-function waysBeside(at: number, steps: Item[]): Item | undefined {
-  if (steps[at]!.stepType !== 'review') return undefined;
-  const ways = {
-    ...(at + 1 < steps.length && { pass: String(at + 2) }),
-    ...(at > 0 && { fail: String(at) }),
-  };
-  return steps.length > 1 ? ways : undefined;
 }
 
 /** Every member is there, so that what the model leaves out is cleared. */

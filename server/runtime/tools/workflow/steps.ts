@@ -34,6 +34,24 @@ function nameByPosition(transitions: unknown, steps: Item[]): unknown {
   return Object.fromEntries(Object.entries(ways).map(([verdict, target]) => [verdict, positionOf(target)]));
 }
 
+/** The steps of a mini app, as models describe them: each review knows where it leads. */
+export const withWays = (steps: Item[]): Item[] =>
+  steps.map((step, at) => {
+    const planned = nameByPosition(step.transitions, steps);
+    const beside = waysBeside(at, steps);
+    return { ...step, transitions: isRecord(planned) ? { ...beside, ...planned } : planned || beside };
+  });
+
+/** Where a review leads that names no steps. */
+export function waysBeside(at: number, steps: Item[]): Item | undefined {
+  if (steps[at]!.stepType !== 'review') return undefined;
+  const ways = {
+    ...(at + 1 < steps.length && { pass: String(at + 2) }),
+    ...(at > 0 && { fail: String(at) }),
+  };
+  return steps.length > 1 ? ways : undefined;
+}
+
 function parse(json: string): unknown {
   try {
     return JSON.parse(json);

@@ -2,6 +2,7 @@ import { syncCopyFromSource } from '../../../models/appWorkflows.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { Job, JobStep } from '../../../shared/records/jobs.ts';
 import { bare } from '../../../shared/rules/agentId.ts';
+import { resolveAgentId } from '../../agents/index.ts';
 import { refusal } from '../refusals.ts';
 import { isRunning, resolveWorkflowJob } from './list.ts';
 
@@ -27,7 +28,7 @@ export function stepsForWrite(steps: unknown): WrittenStep[] {
       stepType: textOf(step.stepType) ?? 'task',
       title: textOf(step.title) ?? `Step ${position + 1}`,
       description: textOf(step.description) ?? '',
-      agent: bare(textOf(step.agent)) || bare(textOf(step.agentId)) || null,
+      agent: resolveAgentId(bare(textOf(step.agent)) || bare(textOf(step.agentId))) || null,
       plandeckId: textOf(step.plandeckId),
       transitions: writtenTransitions(step.transitions),
       nodeId: textOf(step.nodeId),
