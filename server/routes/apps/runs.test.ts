@@ -30,6 +30,7 @@ test('the user fills in the form, follows the run, and reads what came of it', a
     body: { title: 'Report', workflows: [{ jobId: source.id }], inputs },
   });
   const path = `/api/apps/${id}`;
+  const events = await backend.events();
   const { runId } = await backend.json(`${path}/run`, { body: { inputs: { topic: 'tents' } } });
   // A busy workflow is told apart from an unknown one.
   const busy = await backend.request(`${path}/run`, { body: {} });
@@ -50,6 +51,10 @@ test('the user fills in the form, follows the run, and reads what came of it', a
   // Also steps that don't name a field hear of what was filled in.
   expect(asked[0]).toContain('About tents');
   expect(asked[0]).toContain('Topic：tents');
+  // Its user knows the app, not what it consists of.
+  await waitUntil(() => events.of('agent_message').some(({ type }) => type === 'workflow_complete'));
+  for (const { content } of events.of('agent_message')) expect(content.message).toContain('"Report"');
+  events.close();
 
   model.answerAlways({ status: 401, body: { error: { message: 'The key is wrong' } } });
   const failed = await backend.json(`${path}/run`, { body: { inputs: {} } });

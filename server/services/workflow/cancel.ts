@@ -1,5 +1,6 @@
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
+import { titleForUsers } from '../../models/appWorkflows.ts';
 import { runTransaction } from '../../models/db.ts';
 import { getJob, setJobStatus } from '../../models/job.ts';
 import { cancelExecution } from '../../models/jobExecutions.ts';
@@ -36,7 +37,7 @@ export async function cancelJob(jobId: string): Promise<{ success: true } | Fail
     const agentName = job.agent && (await resolveAgentDisplayName(job.agent));
     const { currentStep, totalSteps, hasStep } = placeOf(jobId);
     const message = t(hasStep ? 'workflow.cancel.stepMessage' : 'workflow.cancel.message', {
-      title: job.title,
+      title: titleForUsers(jobId),
       id: jobId,
       step: currentStep,
       total: totalSteps,

@@ -1,8 +1,8 @@
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
-import { getByWorkflowJob } from '../../models/appWorkflows.ts';
+import { getByWorkflowJob, titleForUsers } from '../../models/appWorkflows.ts';
 import { runTransaction } from '../../models/db.ts';
-import { getJob, setJobStatus } from '../../models/job.ts';
+import { setJobStatus } from '../../models/job.ts';
 import {
   completeExecution,
   failExecution,
@@ -33,8 +33,7 @@ export async function failRun(run: Run, error: string, reply?: string): Promise<
   withdraw(jobId);
 
   const agentName = agent && (await resolveAgentDisplayName(agent));
-  const job = getJob(jobId);
-  const title = job?.title || jobId;
+  const title = titleForUsers(jobId) || jobId;
   const { currentStep, totalSteps, hasStep } = placeOf(jobId);
   const stepInfo = hasStep
     ? t('workflow.error.stepInfo', { title, step: currentStep, total: totalSteps })
@@ -89,7 +88,7 @@ export async function completeRun(run: Run, reply: string | null = null): Promis
   broadcast('workflow_completed', { jobId });
   tellMap(executionId);
   broadcast('job_updated', { jobId, status: 'done' });
-  const jobTitle = getJob(jobId)?.title ?? '';
+  const jobTitle = titleForUsers(jobId);
   // The board doesn't show the workflows of mini apps.
   const app = getByWorkflowJob(jobId);
   const notice = {

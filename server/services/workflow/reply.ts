@@ -1,5 +1,6 @@
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
+import { titleForUsers } from '../../models/appWorkflows.ts';
 import { runTransaction } from '../../models/db.ts';
 import { getJob } from '../../models/job.ts';
 import { getStepsForJob } from '../../models/jobSteps.ts';
@@ -115,9 +116,9 @@ function objectionIn(reply: string): string {
   return `${message}\n\n${text}`.trim();
 }
 
-function announceStep({ id, title }: Job, steps: JobStep[], { position, reason }: NextStep, agent: string) {
+function announceStep({ id }: Job, steps: JobStep[], { position, reason }: NextStep, agent: string) {
   const totalSteps = steps.length;
-  const message = t('workflow.step.message', { title, step: position, total: totalSteps });
+  const message = t('workflow.step.message', { title: titleForUsers(id), step: position, total: totalSteps });
   const notice = { title: t(`workflow.stepLabel.${reason}`), message, currentStep: position, totalSteps };
   sendSystemMessageToChat(id, 'workflow_step', notice, agent);
 }
@@ -133,7 +134,8 @@ interface Said {
 
 function announceReply({ job, steps, position, agent, agentName, text }: Said): void {
   const excerpt = text.length > EXCERPT_CHARS ? `${text.slice(0, EXCERPT_CHARS)}...` : text;
-  const params = { agent: agentName, title: job.title, step: position, total: steps.length, text: excerpt };
+  const title = titleForUsers(job.id);
+  const params = { agent: agentName, title, step: position, total: steps.length, text: excerpt };
   const message = t(steps.length > 0 ? 'workflow.reply.stepMessage' : 'workflow.reply.jobMessage', params);
   const notice = { title: t('workflow.reply.title'), message, agentName };
   sendSystemMessageToChat(job.id, 'agent_reply', notice, agent);

@@ -1,5 +1,6 @@
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
+import { titleForUsers } from '../../models/appWorkflows.ts';
 import { dropCloseout } from '../../models/executionCloseout.ts';
 import { cancelExecution } from '../../models/jobExecutions.ts';
 import { archiveStepHistory, updateStep } from '../../models/jobSteps.ts';
@@ -56,7 +57,7 @@ async function announce(job: Job, step: number, total: number, agent: string, no
   const agentName = await resolveAgentDisplayName(agent);
   broadcast('workflow_step_advanced', { jobId: job.id, currentStep: step, totalSteps: total });
   const message = t(note ? 'workflow.retry.messageNote' : 'workflow.retry.message', {
-    title: job.title,
+    title: titleForUsers(job.id),
     step,
     total,
     agent: agentName,

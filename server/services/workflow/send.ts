@@ -1,4 +1,5 @@
 import { t } from '../../i18n/index.ts';
+import { titleForUsers } from '../../models/appWorkflows.ts';
 import { getExecution } from '../../models/jobExecutions.ts';
 import { archiveStepHistory, getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import type { Job, JobStep } from '../../shared/records/jobs.ts';
@@ -106,11 +107,15 @@ function announce({ job, position, agent }: Work, steps: JobStep[], agentName: s
   const total = steps.length;
   const notice =
     total === 0
-      ? { title, message: t('workflow.sent.jobMessage', { title: job.title, agent: agentName }), agentName }
+      ? {
+          title,
+          message: t('workflow.sent.jobMessage', { title: titleForUsers(job.id), agent: agentName }),
+          agentName,
+        }
       : {
           title,
           message: t('workflow.sent.stepMessage', {
-            title: job.title,
+            title: titleForUsers(job.id),
             step: position,
             total,
             agent: agentName,

@@ -1,5 +1,6 @@
 import { broadcast } from '../../events/sse.ts';
 import { t } from '../../i18n/index.ts';
+import { titleForUsers } from '../../models/appWorkflows.ts';
 import { runTransaction } from '../../models/db.ts';
 import { getJob, setJobStatus } from '../../models/job.ts';
 import { createExecution } from '../../models/jobExecutions.ts';
@@ -102,7 +103,7 @@ async function begin(job: Job, run: Run & { agent: string }, input: string | nul
   const totalSteps = getStepsForJob(jobId).length || 1;
   broadcast('workflow_started', { jobId, currentStep: 1, totalSteps });
   broadcast('job_updated', { jobId, status: 'in-progress' });
-  const { title } = job;
+  const title = titleForUsers(jobId);
   const message = input
     ? t('workflow.start.messageReuse', { title, input })
     : t('workflow.start.message', { title });
