@@ -6,14 +6,13 @@ const PAUSE_MS = 200;
 
 /** Looks at a page until all is there that has to be, or for a while. */
 export async function lookForAll(
-  declared: AppCheck[],
+  checks: AppCheck[],
   look: (checks: AppCheck[]) => Promise<PageFinding[]>,
 ): Promise<PageFinding[]> {
-  const own = declared.filter(({ kind }) => kind === 'ui');
   const end = Date.now() + PATIENCE_MS;
   for (;;) {
-    const found = await look(own).catch(({ message }: Error) =>
-      own.map(({ id }): PageFinding => ({ id, passed: false, message })),
+    const found = await look(checks).catch(({ message }: Error) =>
+      checks.map(({ id }): PageFinding => ({ id, passed: false, message })),
     );
     if (found.every(({ passed }) => passed) || Date.now() > end) return found;
     await new Promise(resolve => setTimeout(resolve, PAUSE_MS));

@@ -116,31 +116,39 @@ function crewOf({ agentId, jobId, data }: AgentProgressEvent): string | null {
 }
 
 function storeCrewEvent(event: AgentProgressEvent, agentId: string, crewId: string | null): void {
+  const { type, taskId, data } = event;
+  const message = describeCrewNews(event, agentId, crewId);
+  keepTrying(() =>
+    runTransaction(() => {
+      if (type === 'crew_step_completed' && taskId) endRunning(taskId, data.agentId);
+      if (message) addMessage(message);
+    }),
+  );
+}
+
+/** What the chat of a crew shows of an event; null for nothing. */
+function describeCrewNews(
+  event: AgentProgressEvent,
+  agentId: string,
+  crewId: string | null,
+): NewMessage | null {
   const data = event.data as Partial<CrewStep & CrewFailure>;
   const { code, end, output } = data;
   const isSpeech =
     event.type === 'crew_step_completed' && data.isManagerResponse && (output || isModelFault(end));
   const content = isSpeech ? (output ?? '') : describeCrewEvent(event);
-  const message: NewMessage | null =
-    data.silent || content === null
-      ? null
-      : {
-          type: event.type,
-          from: (isSpeech && (data.agentId || data.agentName)) || 'system',
-          to: crewAddress(agentId),
-          content,
-          crewId,
-          taskId: isSpeech ? event.taskId : null,
-          steps: data.steps,
-          thinking: data.thinking,
-          durationMs: data.durationMs,
-          timestamp: new Date().toISOString(),
-          details: { end, ...(code && { failure: { code, details: data.details } }) },
-        };
-  keepTrying(() =>
-    runTransaction(() => {
-      if (event.type === 'crew_step_completed' && event.taskId) endRunning(event.taskId, data.agentId);
-      if (message) addMessage(message);
-    }),
-  );
+  if (data.silent || content === null) return null;
+  return {
+    type: event.type,
+    from: (isSpeech && (data.agentId || data.agentName)) || 'system',
+    to: crewAddress(agentId),
+    content,
+    crewId,
+    taskId: isSpeech ? event.taskId : null,
+    steps: data.steps,
+    thinking: data.thinking,
+    durationMs: data.durationMs,
+    timestamp: new Date().toISOString(),
+    details: { end, ...(code && { failure: { code, details: data.details } }) },
+  };
 }

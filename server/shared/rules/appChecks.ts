@@ -11,6 +11,10 @@ export function checksOf(declared: AppVerification | null | undefined): AppCheck
   return [...(Array.isArray(checks) ? checks : []), ...onPage];
 }
 
+/** Those that say what has to be on its page. */
+export const pageChecksOf = (declared: AppVerification | null | undefined): AppCheck[] =>
+  checksOf(declared).filter(({ kind }) => kind === 'ui');
+
 /** Whether the workbench can look at what is on a page: into other frames it can't see. */
 export const canLookAt = (ui: AppUi | null): boolean =>
   ui?.type === 'composed' || (ui?.type === 'web' && (ui.renderer === 'webview' || ui.source === 'bundled'));

@@ -17,11 +17,11 @@ const LOOK = `(checks => {
 /** Finds out how a page has loaded, and whether all is there that has to be. */
 export async function checkPage(
   run: (script: string) => Promise<PageFindings>,
-  declared: AppCheck[],
+  wanted: AppCheck[],
 ): Promise<PageFindings> {
   let status = 0;
-  const checks = await lookForAll(declared, async own => {
-    const findings = await run(`${LOOK}(${JSON.stringify(own)})`);
+  const checks = await lookForAll(wanted, async () => {
+    const findings = await run(`${LOOK}(${JSON.stringify(wanted)})`);
     status = findings.status;
     return findings.checks;
   });

@@ -3,7 +3,7 @@ import { backendUrl } from '../../../shared/loopback.ts';
 import type { AppCheck, AppUi, VerificationStage, WebUi } from '../../../shared/records/apps.ts';
 import type { PageSnapshot } from '../../../shared/records/browser.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
-import { checksOf } from '../../../shared/rules/appChecks.ts';
+import { pageChecksOf } from '../../../shared/rules/appChecks.ts';
 import { canHaveBrowser } from '../../../shared/rules/browser.ts';
 import { authoringRevision } from '../authoring/view.ts';
 import { normalizeError } from '../logs/index.ts';
@@ -33,7 +33,7 @@ export async function lookAtPage(
   ui: AppUi,
   { uiEvidence, uiRevision, chatSessionId }: PageWish,
 ): Promise<PageFindings> {
-  const assertions = checksOf(job.appMeta?.verification).filter(({ kind }) => kind === 'ui');
+  const assertions = pageChecksOf(job.appMeta?.verification);
   const judge = (evidence: unknown) => judgePage(ui, assertions, evidence);
   if (!uiEvidence && chatSessionId === undefined) return judge(null);
   // Somebody may have saved another page since that one was shown.
