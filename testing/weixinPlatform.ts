@@ -33,6 +33,8 @@ export async function startWeixinPlatform(): Promise<WeixinPlatform> {
   const waiting: object[] = [];
   const sent: { id: string; to: string; text: string }[] = [];
   let news = Promise.withResolvers<void>();
+  /** Whoever has scanned a code keeps their bot when somebody else connects another one. */
+  const bots: string[] = [];
   let cursor = 0;
   let tickets = 0;
   let messages = 0;
@@ -65,6 +67,7 @@ export async function startWeixinPlatform(): Promise<WeixinPlatform> {
     if (query.get('qrcode') !== `ticket-${tickets}`) return { status: 'expired' };
     for (let waited = 0; platform.login.status === 'wait' && waited < 350; waited++) await pause(100);
     if (platform.login.status !== 'confirmed') return platform.login;
+    bots.push(platform.bot);
     const bot = {
       bot_token: `secret-${platform.bot}`,
       ilink_bot_id: platform.bot,
@@ -86,7 +89,9 @@ export async function startWeixinPlatform(): Promise<WeixinPlatform> {
     expect('headers', authorizationtype === 'ilink_bot_token' && /^\d{1,10}$/.test(digits) && app === 'bot');
     expect('a version', req.headers['ilink-app-clientversion'] === String(2 * 65_536 + 4 * 256 + 9));
     const isOfBot = name === 'getupdates' || name === 'sendmessage';
-    expect(`the token in ${name}`, !isOfBot || authorization === `Bearer secret-${platform.bot}`);
+    const speakers = name === 'sendmessage' ? bots : [platform.bot];
+    const isKnown = speakers.some(bot => authorization === `Bearer secret-${bot}`);
+    expect(`the token in ${name}`, !isOfBot || isKnown);
     expect('base_info', !isOfBot || body.base_info?.channel_version === '2.4.9/vantrel-0.3.0');
     const answers: Record<string, () => object | Promise<object>> = {
       getupdates: () => updates(res),

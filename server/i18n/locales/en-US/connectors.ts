@@ -6,6 +6,7 @@ export default {
     cutOff: 'Vantrel ended before the agent had answered',
     stopped: 'The answer was broken off in Vantrel',
     empty: 'The agent ended without an answer',
+    replaced: 'Somebody else has connected WeChat since',
   },
   wecomBot: 'WeCom bot',
   wecomGap:

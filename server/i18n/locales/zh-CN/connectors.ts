@@ -6,6 +6,7 @@ export default {
     cutOff: 'Vantrel 在 Agent 回复之前已退出',
     stopped: '回复在 Vantrel 中被中止',
     empty: 'Agent 已结束，但没有给出回复',
+    replaced: '微信已改由其他人连接',
   },
   wecomBot: '企业微信机器人',
   wecomGap:

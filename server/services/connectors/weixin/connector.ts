@@ -15,7 +15,7 @@ import {
   type WeixinSettings,
   type WeixinState,
 } from './records.ts';
-import { leaveToUser } from './repairs.ts';
+import { leaveToUser, takeNotices } from './repairs.ts';
 import { stateWriter } from './stateText.ts';
 
 interface Owner {
@@ -87,28 +87,35 @@ export class WeixinConnector {
   }
 
   /** Another bot has other messages, and whoever has connected it takes the place of the one before. */
-  #welcome({ ilink_bot_id: bot, ilink_user_id: owner }: WeixinCredentials, before: string | null): void {
+  #welcome(login: WeixinCredentials, before: WeixinCredentials | null): void {
+    const { ilink_bot_id: bot, ilink_user_id: owner } = login;
     const state = this.state.current;
     const settings = this.settings.current;
     // Earlier versions forgot who it was. With nobody else on the list, it is clear.
     const onlyOne = state.syncBotId && settings.allowFrom.length === 1 ? settings.allowFrom[0] : undefined;
-    const former = before ?? settings.formerOwner ?? onlyOne;
+    const former = before?.ilink_user_id ?? settings.formerOwner ?? onlyOne;
     if (state.syncBotId !== bot) state.syncBuf = '';
     state.syncBotId = bot;
     delete settings.formerOwner;
     const allowed = settings.allowFrom.map(id => (id === former ? owner : id));
     settings.allowFrom = [...new Set([...allowed, owner])];
-    if (former && former !== owner) leaveToUser(state, former);
+    if (former && former !== owner) {
+      // Another bot has no talk with them.
+      const known = before && before.ilink_bot_id !== bot ? before : login;
+      void this.#delivery.takeLeave(known, takeNotices(state, former));
+      leaveToUser(state, former);
+    }
     this.clearFault();
     this.note();
     this.#owner.onLogin();
   }
 
   /** Forgets the login, but not whose place the next one takes. */
-  logout(): void {
-    const owner = this.login.credentials()?.ilink_user_id;
-    if (owner) {
-      this.settings.current.formerOwner = owner;
+  async logout(): Promise<void> {
+    const login = this.login.credentials();
+    if (login) {
+      await this.#delivery.takeLeave(login, takeNotices(this.state.current));
+      this.settings.current.formerOwner = login.ilink_user_id;
       this.settings.save();
     }
     this.login.logout();

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { t } from '../../../i18n/index.ts';
+import { atMost } from '../../../shared/atMost.ts';
 import type { AgentBridge } from '../agentBridge.ts';
 import { BridgeFailure } from '../bridgeFailure.ts';
 import { safeError } from '../safeError.ts';
@@ -24,6 +25,7 @@ const PAUSES_MS = [2000, 10_000, 30_000, 120_000];
 const LONGEST_SILENCE_MS = 60_000;
 /** How soon a waiting lane sees what the user has decided. */
 const LOOK_MS = 1000;
+const LEAVE_MS = 10_000;
 
 export interface WeixinPlatform {
   state: () => WeixinState;
@@ -57,6 +59,14 @@ export class WeixinDelivery {
         work.catch(error => this.#note(error, { source: 'lane', lane })),
       );
     }
+  }
+
+  /** Says what is left to say over a login that ends, as far as the service can be reached. */
+  async takeLeave(login: WeixinCredentials, notices: [string, WeixinRecord][]): Promise<void> {
+    const tell = async () => {
+      for (const [key, record] of notices) await this.#send(key, record, record.reply!, [], login);
+    };
+    await atMost(LEAVE_MS, tell()).catch(() => {});
   }
 
   async settled(): Promise<void> {
@@ -183,9 +193,14 @@ export class WeixinDelivery {
     save();
   }
 
-  async #send(key: string, { message }: WeixinRecord, text: string, sent: string[]): Promise<void> {
-    const { state, credentials, save } = this.#platform;
-    const login = credentials();
+  async #send(
+    key: string,
+    { message }: WeixinRecord,
+    text: string,
+    sent: string[],
+    login = this.#platform.credentials(),
+  ): Promise<void> {
+    const { state, save } = this.#platform;
     if (!login) throw new CutShort();
     await sendReply(login, {
       to: message.from_user_id,

@@ -137,7 +137,7 @@ export class WeixinHost implements ConnectorHost {
   async logout(): Promise<void> {
     await this.#takeFolder();
     await this.stop({ disable: true });
-    this.#connector.logout();
+    await this.#connector.logout();
     this.#tell();
   }
 

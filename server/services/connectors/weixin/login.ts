@@ -20,8 +20,8 @@ interface PendingLogin {
 
 export type LoginResult = 'waiting' | 'confirmed' | 'expired' | (string & {});
 
-/** Hears of it as soon as the service knows who has scanned the code; `before`: who was connected until then. */
-type Confirmed = (credentials: WeixinCredentials, before: string | null) => void;
+/** Hears of it as soon as the service knows who has scanned the code; `before`: the login until then. */
+type Confirmed = (credentials: WeixinCredentials, before: WeixinCredentials | null) => void;
 
 /** The login by a code that the user scans. Its files lie in the connector's folder. */
 export class WeixinLogin {
@@ -113,7 +113,7 @@ export class WeixinLogin {
       ilink_user_id: String(answer.ilink_user_id),
       baseUrl: answer.baseurl ? String(answer.baseurl) : baseUrl,
     };
-    const before = this.credentials()?.ilink_user_id ?? null;
+    const before = this.credentials();
     writeJsonFile(this.#credentials, credentials, { ownerOnly: true });
     this.#end('confirmed');
     this.#onConfirmed(credentials, before);

@@ -33,11 +33,23 @@ export function quarantineMessage(
 
 /** What somebody has asked who may no longer ask anything goes to no agent by itself. */
 export function leaveToUser(state: WeixinState, sender: string): void {
-  for (const [key, { message, isNotice }] of Object.entries(state.pending)) {
-    if (message.from_user_id !== sender) continue;
-    if (isNotice) delete state.pending[key];
-    else quarantineMessage(state, key, 'manual_review');
+  for (const [key, record] of askedIn(state)) {
+    if (record.message.from_user_id !== sender) continue;
+    record.lastError ??= t('connectors.noAnswer.replaced');
+    quarantineMessage(state, key, 'manual_review');
   }
+}
+
+/** Takes out of the queue what has to be said before a login ends: everybody, or this one, hears that there is no answer. */
+export function takeNotices(state: WeixinState, sender?: string): [string, WeixinRecord][] {
+  const isTheirs = ({ message }: WeixinRecord) => !sender || message.from_user_id === sender;
+  for (const [key, record] of askedIn(state)) if (isTheirs(record)) addNotice(state, key);
+  const notices = Object.entries(state.pending).filter(([, record]) => record.isNotice && isTheirs(record));
+  for (const [key] of notices) {
+    delete state.pending[key];
+    state.processed.push(key);
+  }
+  return notices;
 }
 
 /** Tells whoever has asked, once, that there is no answer: before anything else in their lane. */

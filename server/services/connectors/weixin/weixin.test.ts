@@ -213,3 +213,27 @@ test('whoever connects the bot takes the place of the one before, and what other
   expect(await post('login')).toMatchObject({ success: false, code: 'CONNECTOR_LOGIN_UNREACHABLE' });
   await platform.setOnline(true);
 });
+
+test('tells who still waits when somebody else connects the bot, or the user disconnects it', async () => {
+  const former = platform.owner;
+  const askInVain = async () => {
+    model.answer([{ until: new Promise(() => {}) }]);
+    platform.say('@ben and then?');
+    await expect.poll(open).toEqual({ 'and then?': 'waiting' });
+  };
+  await askInVain();
+  platform.owner = 'carl@im.wechat';
+  platform.bot = 'bot-4';
+  await post('login');
+  platform.login = { status: 'confirmed' };
+  await expect.poll(() => post('login/poll')).toMatchObject({ loginResult: 'confirmed' });
+  await expect.poll(() => platform.sent(former).at(-1)).toBe(SORRY);
+  const lastError = 'Somebody else has connected WeChat since';
+  expect((await queue()).deadLetters).toMatchObject([{ senderId: former, text: 'and then?', lastError }]);
+
+  await expect.poll(status).toMatchObject({ status: 'running', accountLabel: 'bot-4' });
+  await backend.json('/api/crewai/chat/cancel-agent/ben', { method: 'POST' });
+  await askInVain();
+  await post('logout');
+  expect(platform.sent()).toEqual([SORRY]);
+});
