@@ -2,6 +2,7 @@ import { listDataRefs, listNodeKnowledge } from '../../../models/map/knowledge.t
 import { businessOfNode } from '../../../models/map/nodes.ts';
 import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { attempt, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
+import { show } from './answers.ts';
 import { requireNode } from './businessMap.ts';
 
 /** What runs at a node know: agents say it for all runs to come, and look things up in those that they work for. */
@@ -122,5 +123,3 @@ export const GENERAL_KNOWLEDGE = new Set(
   resolve_library_reference auto_index_library kb_tree kb_read kb_write kb_edit kb_move kb_delete kb_mkdir kb_search
   list_node_knowledge attach_node_knowledge`.split(/\s+/),
 );
-
-const show = (value: unknown): string => JSON.stringify(value, null, 2);
