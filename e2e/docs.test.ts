@@ -191,6 +191,11 @@ test('whatever is pasted keeps its lines, lists, cells and languages', PATIENT, 
   await isStored(backend, id, content =>
     content.includes('last\n\nCosts\n\n| c | d |\n| :- | :- |\n| 6 | 7! |'),
   );
+
+  // Word processors name a file of theirs, and have the picture beside it.
+  await writeAtEnd(page, '');
+  await paste(page, { 'text/html': '<p><img src="file:///C:/Temp/1.png"></p>', picture: 'tea.png' });
+  await isStored(backend, id, content => content.includes('![](./assets/picture.png)'));
 });
 
 test('all of a document can be copied into another, with its pictures', PATIENT, async () => {

@@ -4,8 +4,11 @@ import { listsOfWords } from './wordLists.ts';
 const LANGUAGE = /(?:^|\s)(?:lang(?:uage)?|highlight-source)-([\w+#-]+)/;
 const IN_CELL = 'p, div, ul, ol, li, h1, h2, h3, h4, h5, h6, blockquote, pre';
 
-/** What other programs write, as the editor understands it. What it has copied itself needs nothing. */
-export function cleanHtml(html: string): string {
+/**
+ * What other programs write, as the editor understands it. What it has copied itself needs nothing. A picture may
+ * come beside its name.
+ */
+export function cleanHtml(html: string, picture?: File): string {
   if (html.includes('data-pm-slice')) return html;
   const page = new DOMParser().parseFromString(html, 'text/html');
   const { head, body } = page;
@@ -22,6 +25,9 @@ export function cleanHtml(html: string): string {
     text.append(...heading.childNodes);
     heading.append(text);
   }
+  // Alone, it names a file of the other program, which no page can read.
+  const hidden = body.querySelector<HTMLImageElement>('img[src^="file:"]');
+  if (hidden && picture && !body.textContent.trim()) hidden.src = URL.createObjectURL(picture);
   flattenTables(body);
   listsOfWords(body);
   for (const code of body.querySelectorAll('pre')) cleanCode(code);

@@ -24,9 +24,15 @@ interface Options {
 }
 
 /** What leaves the editor by the clipboard, and what comes in. */
-export const clipboard = ({ markdown, pictures, copyPicture }: Options) =>
-  new Plugin({
+export function clipboard({ markdown, pictures, copyPicture }: Options): Plugin {
+  let picture: File | undefined;
+  return new Plugin({
     props: {
+      handleDOMEvents: {
+        paste(_view, { clipboardData }) {
+          picture = clipboardData?.files[0];
+        },
+      },
       clipboardTextSerializer: ({ content }) => textOf(content, markdown()),
       clipboardTextParser(given, { parentOffset }, _isPlain, { state }) {
         const text = parentOffset > 0 ? given : given.replace(/^ {1,3}(?=\S)/, '');
@@ -37,7 +43,7 @@ export const clipboard = ({ markdown, pictures, copyPicture }: Options) =>
             : withBlanks(text, keepLines(markdown().readPasted(text))),
         );
       },
-      transformPastedHTML: cleanHtml,
+      transformPastedHTML: html => cleanHtml(html, picture),
       transformPasted(slice, view) {
         for (const source of passingPictures(slice.content, pictures)) copyPicture(source, view);
         return slice;
@@ -54,6 +60,7 @@ export const clipboard = ({ markdown, pictures, copyPicture }: Options) =>
       },
     },
   });
+}
 
 /** Behind whole paragraphs the editor would go on in the next one; the cursor stays at the end of what was pasted. */
 function pasteText({ tr, selection }: EditorState, slice: Slice): Transaction {

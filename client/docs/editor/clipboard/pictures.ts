@@ -2,8 +2,8 @@ import type { Fragment } from '@milkdown/kit/prose/model';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { authorization } from '../../../shared/api/request.ts';
 
-/** Those of documents go with them, and those that are written out make a text unreadable. */
-const PASSING = /^\/api\/docs\/[^/]+\/assets\/([^/?#]+)$|^data:image\/(\w+)/;
+/** Those of documents go with them, those that are written out make a text unreadable, and the others end with the page. */
+const PASSING = /^\/api\/docs\/[^/]+\/assets\/([^/?#]+)$|^data:image\/|^blob:/;
 
 /** Browsers write whole addresses into what is copied from a page. */
 const shortened = (source: string) =>
@@ -22,11 +22,13 @@ export function passingPictures(content: Fragment, base: string): Set<string> {
 /** Reads a picture as a file of its name. */
 export async function readPicture(source: string): Promise<File> {
   const address = shortened(source);
-  const response = await fetch(address, { headers: address.startsWith('data:') ? {} : authorization() });
+  const response = await fetch(address, { headers: address.startsWith('/') ? authorization() : {} });
   if (!response.ok) throw new Error(`${address} answered ${response.status}`);
-  const [, name, type] = PASSING.exec(address)!;
+  URL.revokeObjectURL(address);
+  const name = PASSING.exec(address)?.[1];
   const blob = await response.blob();
-  return new File([blob], name ? decodeURIComponent(name) : `picture.${type}`, { type: blob.type });
+  const kind = /\w+/.exec(blob.type.split('/')[1] ?? '');
+  return new File([blob], name ? decodeURIComponent(name) : `picture.${kind}`, { type: blob.type });
 }
 
 /** Lets all pictures of one address show another. */
