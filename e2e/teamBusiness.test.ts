@@ -194,6 +194,15 @@ test('who writes the same as a faster colleague decides anew, at once or later',
   await press(page, 'Save');
   await button(page, 'Blue tents').waitFor();
   await waitUntil(async () => (await ben.offers())['Blue tents']);
+  // It may also have arrived while the user was still writing.
+  await press(page, 'Blue tents');
+  await page.getByLabel('title').fill('Black tents');
+  await ben.changeOffer(tents!, { title: 'White tents' });
+  await button(page, 'White tents').waitFor();
+  await press(page, 'Save');
+  await page.getByRole('alert').getByText('A colleague has just changed the same').waitFor();
+  await press(page, 'Save');
+  await button(page, 'Black tents').waitFor();
 
   await press(page, 'Board');
   const column = (state: string) => page.getByRole('region', { name: state, exact: true });

@@ -24,10 +24,11 @@ export async function taken<Answer extends Partial<SentFact>>(
   if (!twinId || answer.syncStatus !== 'conflict') return answer;
   // It stays among the conflicts if the backend is away now.
   await api.discardTeamTwinConflict(twinId, answer.factId ?? '').catch(() => {});
-  const isLate = answer.error === 'BASE_VERSION_CONFLICT';
-  if (isLate) throw new Error(`${t('table.colleagueFaster')} ${advice}`.trim());
+  if (answer.error === 'BASE_VERSION_CONFLICT') throw lateError(advice);
   throw new Error(textOfCode(answer.error) ?? t('table.notTaken'));
 }
+
+export const lateError = (advice = ''): Error => new Error(`${t('table.colleagueFaster')} ${advice}`.trim());
 
 /** Takes back what the team has refused of a row, as the user now decides anew what stands there. */
 export async function giveUpRefused({ id }: TableRow): Promise<void> {

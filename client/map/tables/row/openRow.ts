@@ -18,6 +18,8 @@ export function useOpenRow(open: OpenRow) {
   /** By field id. */
   const edits = ref<Values>({});
   const isGone = ref(false);
+  /** What stood in the fields when the user began to write there. */
+  let known: Values = {};
 
   watch(
     () => open.row,
@@ -25,6 +27,7 @@ export function useOpenRow(open: OpenRow) {
       stored.value = row ?? null;
       if (row && row.id === before?.id) return;
       edits.value = {};
+      known = {};
       isGone.value = false;
     },
     { immediate: true, flush: 'sync' },
@@ -48,6 +51,7 @@ export function useOpenRow(open: OpenRow) {
   /** What is as before again isn't touched. */
   function edit({ id }: TableField, value: FieldValue): void {
     const before = stored.value?.values[id] ?? '';
+    if (!(id in edits.value)) known[id] = before;
     if (value === String(before)) delete edits.value[id];
     else edits.value[id] = value;
   }
@@ -66,9 +70,30 @@ export function useOpenRow(open: OpenRow) {
     edits.value = { ...refused.value, ...edits.value };
     return values;
   }
+  /** Whether others have written something else there since. Whoever has heard of it may replace it. */
+  async function isOvertaken(): Promise<boolean> {
+    await latest.load();
+    if (latest.failure.value) return false;
+    const now = stored.value?.values ?? {};
+    const isOther = (id: string) => JSON.stringify(known[id]) !== JSON.stringify(now[id] ?? '');
+    const fields = Object.keys(changes.value).filter(id => id in known && isOther(id));
+    known = {};
+    return fields.length > 0;
+  }
   const hasChanges = () => Object.keys(changes.value).length > 0;
 
-  return { stored, isGone, failure: latest.failure, shown, edit, changes, refused, collect, hasChanges };
+  return {
+    stored,
+    isGone,
+    failure: latest.failure,
+    shown,
+    edit,
+    changes,
+    refused,
+    collect,
+    isOvertaken,
+    hasChanges,
+  };
 }
 
 async function readRow(id: string): Promise<{ row: TableRow | null }> {
