@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../testing/backend.ts';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
-import { withModel } from '../testing/chat.ts';
+import { say as sayTo, withModel } from '../testing/chat.ts';
 import { addJob, finish } from '../testing/jobs.ts';
 import { type ModelAnswer, type ModelServer, startModelServer } from '../testing/modelServer.ts';
 
@@ -317,6 +317,32 @@ test('a crash of the backend in the middle of a reply ends it, and the chat goes
   await page.reload();
   await page.getByText('Cut off').waitFor();
   expect(await messages(page)).toEqual(all);
+});
+
+test('what is read in one window is unread in no other', async () => {
+  await using model = await startModelServer();
+  await using workbench = await openWorkbench(withModel(model, { agents: ['ann', 'ben'] }));
+  const { backend, page } = workbench;
+  const other = await page.context().newPage();
+  await other.goto(backend.url);
+  const open = (page: Page, name: string) => page.getByRole('button', { name }).press('Enter');
+  const unread = (page: Page, name: string) =>
+    page.getByRole('navigation').getByRole('button', { name, exact: true });
+  await open(page, 'Agent ann');
+  await open(other, 'Agent ben');
+  await sayTo(backend, 'ben', 'Hello');
+  await sayTo(backend, 'ann', 'Hello');
+  await find(page, 'Hello.').waitFor();
+  await find(other, 'Hello.').waitFor();
+  await unread(page, 'Chat').waitFor();
+  await unread(other, 'Chat').waitFor();
+  await openScreen(other, 'Workflows');
+  await openScreen(page, 'Workflows');
+  await sayTo(backend, 'ann', 'Hello again');
+  await unread(page, 'Chat 1').waitFor();
+  await unread(other, 'Chat 1').waitFor();
+  await openScreen(page, 'Chat');
+  await unread(other, 'Chat').waitFor();
 });
 
 test('the members of a crew answer in its conversation, and notices have one of their own', async () => {

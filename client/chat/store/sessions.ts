@@ -16,7 +16,7 @@ import {
   createSession,
   SYSTEM_SESSION_ID,
 } from './records.ts';
-import { recallUnread, rememberUnread } from './unread.ts';
+import { readTogether, recallUnread, rememberUnread } from './unread.ts';
 
 const AGENT_NOTICES = 'agent-notices';
 
@@ -124,6 +124,7 @@ export function useSessions() {
     const { value: session } = activeSession;
     if (session && isViewed(session)) markRead(session);
   });
+  readTogether({ all: () => list.value, isViewed, markRead });
 
   function append(session: ChatSession, fields: Parameters<typeof createMessage>[0]): ChatMessage {
     const message = createMessage(fields);

@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core';
 import { watch } from 'vue';
 import { readStored, writeEntry } from '../../shared/storage.ts';
 import type { ChatSession } from './records.ts';
@@ -17,4 +18,20 @@ export function rememberUnread(sessions: () => Pick<ChatSession, 'id' | 'unreadC
       }
     },
   );
+}
+
+/** What is read in one window is read in all others, which have counted it, too. */
+export function readTogether(sessions: {
+  all: () => ChatSession[];
+  isViewed: (session: ChatSession) => boolean;
+  markRead: (session: ChatSession) => void;
+}): void {
+  useEventListener(window, 'storage', ({ key }: StorageEvent) => {
+    if (key !== KEY) return;
+    for (const session of sessions.all()) {
+      const isCounted = recallUnread(session.id) > 0;
+      if (isCounted && sessions.isViewed(session)) writeEntry(KEY, session.id);
+      else if (!isCounted && session.unreadCount > 0) sessions.markRead(session);
+    }
+  });
 }
