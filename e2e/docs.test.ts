@@ -168,6 +168,7 @@ test('whatever is pasted keeps its lines, lists, cells and languages', PATIENT, 
       },
       '| a | | b |\n| :- | :- | :- |\n| 1<br>2 | 3 | 4<br>5 |',
     ],
+    [{ 'text/html': '<ul><li><input type="checkbox" checked> a<li>b</ul>' }, '- [x] a\n- b'],
     [
       { 'text/html': '<div class="highlight highlight-source-js"><pre>let tea;\n</pre></div>' },
       '```js\nlet tea;\n```',

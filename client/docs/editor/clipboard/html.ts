@@ -30,6 +30,9 @@ export function cleanHtml(html: string, picture?: File): string {
   if (hidden && picture && !body.textContent.trim()) hidden.src = URL.createObjectURL(picture);
   flattenTables(body);
   listsOfWords(body);
+  for (const box of body.querySelectorAll<HTMLInputElement>('li input[type=checkbox]')) {
+    Object.assign(box.closest('li')!.dataset, { itemType: 'task', checked: box.defaultChecked });
+  }
   for (const code of body.querySelectorAll('pre')) cleanCode(code);
   for (const table of body.querySelectorAll('table')) partCells(table);
   for (const cell of body.querySelectorAll('td, th')) putLinesInto(cell);
