@@ -406,6 +406,7 @@ const DRAWN = `<!doctype html><title></title><style>
   <div class="hand" onclick="note('listed')"><div class="clip"><input role="combobox" readonly aria-label="City"></div>Choose</div>
   <label for="bank">Bank</label><select id="bank" class="clip"><option>North</option></select><span role="combobox" onclick="note('bank')">North</span>
   <div role="checkbox" class="hand" aria-checked="true" onclick="note('ticked')"><input type="checkbox" hidden><i></i>News</div>
+  <input type="radio" name="way" hidden><div class="hand" onclick="note('shipped')"><i></i>By sea</div>
   <input aria-label="Filter" onkeyup="note('filtered ' + this.value)">
   <div onmouseenter="note('entered')" onclick="note('opened')" role="menuitem">More</div>
   <div id="cell" onmouseenter="this.innerHTML = BOX"></div>
@@ -436,6 +437,7 @@ test.each([['trusted input'], ['scripts']])(
     expect(await use('click', '4 stars')).toBe('rated');
     expect(await use('click', 'City')).toBe('listed');
     expect(await use('click', 'Bank')).toBe('bank');
+    expect(await use('click', 'By sea')).toBe('shipped');
     expect(await use('type', 'Filter', 'tent')).toBe('filtered tent');
     expect(await use('click', 'More')).toBe('entered opened');
     expect(await use('click', 'Open')).toBe('checkbox');

@@ -49,10 +49,7 @@
   const click = element => {
     element.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
     const { x, y, width, height } = element.getBoundingClientRect();
-    const findMet = target => {
-      const { met } = page.aimAt(target);
-      return met && page.isWithin(target, met) ? met : target;
-    };
+    const findMet = target => page.aimAt(target).met ?? target;
     let meant = findMet(element);
     /** A page hears on each element, by itself, that the mouse has come to it. */
     const press = (name, isDown = false, entered = null) => {

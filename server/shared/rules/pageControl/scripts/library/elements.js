@@ -58,6 +58,9 @@ page => {
       labelsOf(selectBehind(element)) ||
       page.normalize(named.map(page.visibleText).join(' ')) ||
       labelsOf(element) ||
+      (isBox(element) &&
+        !page.isShown(element) &&
+        page.normalize(drawnFor(element).map(page.visibleText).join(' '))) ||
       (!isField && page.visibleText(element)) ||
       page.normalize(caption || element.getAttribute('placeholder') || element.getAttribute('name')) ||
       page.normalize(element.title || element.alt || element.querySelector('img[alt]')?.alt)
