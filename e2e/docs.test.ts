@@ -56,6 +56,31 @@ async function copyAll(page: Page): Promise<Record<string, string>> {
 /** The editor is large, and a busy machine takes its time with it. */
 const PATIENT = { timeout: 180_000 };
 
+test(
+  'whoever writes in a document that an agent deletes presses nothing in the next one',
+  PATIENT,
+  async () => {
+    await using workbench = await openWorkbench();
+    const { page, backend } = workbench;
+    const table = '# Prices\n\n| Tent | Price |\n| -- | --: |\n| Ridge | 90 |';
+    const kept = await addDoc(backend, table);
+    const gone = await addDoc(backend, '# Offer\n\nDear');
+    await openDocs(page);
+    await button(page, 'Offer').press('Enter');
+    await editor(page).getByRole('heading', { name: 'Offer' }).waitFor();
+    await writeAtEnd(page, ' customer');
+    await backend.json(`/api/docs/${gone}`, { method: 'DELETE' });
+    await page.getByText('Document deleted').waitFor();
+    await page.keyboard.type(' a b\n c');
+    await editor(page).getByRole('heading', { name: 'Prices' }).waitFor();
+    expect(await page.getByRole('searchbox').inputValue()).toBe('');
+    expect(await page.getByRole('dialog').count()).toBe(0);
+    await button(page, 'New Document').press('Enter');
+    await page.getByPlaceholder('Document title').waitFor();
+    expect(await contentOf(backend, kept)).toBe(table);
+  },
+);
+
 test('with the keyboard alone, a document is written, moved and found by a word in it', PATIENT, async () => {
   await using workbench = await openWorkbench();
   const { page, backend, problems } = workbench;
