@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, test } from 'vitest';
+import { writeTeamWork } from '../../server/shared/rules/agentPrompts.ts';
 import { setClientLocale } from '../shared/i18n.ts';
 import { useBoardStore } from '../shared/stores/board.ts';
 import { describeCloseout, describeWake, wordsOfWake } from './wakes.ts';
@@ -37,4 +38,13 @@ test('tells what result an agent is to take over, and nothing that is for the ag
     state: 'completed',
     output: 'Two\n\nlines',
   });
+});
+
+test('shows of work for a team the row that it is about, also where the text is cut off', () => {
+  const row = { id: 'r1', values: { a: 'Order 17', b: 12, c: null } };
+  const text = writeTeamWork({ requestId: 'q', actionKey: 'translate', input: { vars: {} }, row });
+  expect([text, text.slice(0, 60)].map(wordsOfWake)).toEqual([
+    'Work that a colleague has asked for · Order 17 · 12',
+    'Work that a colleague has asked for',
+  ]);
 });

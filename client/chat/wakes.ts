@@ -1,6 +1,7 @@
 import {
   ROWS_WATCHED,
   readCloseout,
+  readTeamWork,
   readWaitingRows,
   readWake,
   TABLE_WATCHED,
@@ -17,8 +18,19 @@ const SUBJECT = /"(jobId|agentId|title|name|subject|tableName)": ("(?:[^"\\]|\\.
 /** What woke an agent in a few words; other texts stay as they are. */
 export function wordsOfWake(text: string): string {
   if (readWake(text)) return describeWake(text).instruction;
+  const row = rowOfTeamWork(text);
+  if (row !== null) return [t('chat.closeout.teamWork'), row].filter(Boolean).join(' · ');
   if (!readCloseout(text)) return text;
   return [t('chat.closeout.title'), describeCloseout(text).place].filter(Boolean).join(' · ');
+}
+
+/** What stands in the row at which somebody of the team has asked for work; null for other texts. */
+export function rowOfTeamWork(text: string): string | null {
+  const work = readTeamWork(text);
+  if (!work) return null;
+  return Object.values(work.values)
+    .filter(value => typeof value === 'string' || typeof value === 'number')
+    .join(' · ');
 }
 
 /** What a trigger is for: the agent's own words, or what the business map has it watch. */

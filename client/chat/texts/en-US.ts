@@ -274,6 +274,7 @@ export default {
     closeout: {
       title: 'Take over the result of a run',
       status: { completed: 'Completed', error: 'Failed', cancelled: 'Cancelled' },
+      teamWork: 'Work that a colleague has asked for',
       noOutput: 'It has produced nothing',
     },
     hooks: {

@@ -272,6 +272,7 @@ export default {
     closeout: {
       title: '接手执行结果',
       status: { completed: '已完成', error: '失败', cancelled: '已取消' },
+      teamWork: '团队成员请求的工作',
       noOutput: '没有产出',
     },
     hooks: {
