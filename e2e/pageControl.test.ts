@@ -524,6 +524,19 @@ test('a click arrives in frames and closed roots, and a box that it opens is no 
   await (await box).accept();
 });
 
+test('editors that do by themselves what is typed hear of it from a script, too', async () => {
+  await using shop = await openShop(`<title></title><div contenteditable aria-label="Note">old</div><script>
+    document.querySelector('div').onbeforeinput = event => {
+      event.preventDefault();
+      document.title = event.inputType + ' ' + event.data;
+    };
+  </script>`);
+  await shop.look();
+  await run(shop.page, buildActionScript({ action: 'type', index: shop.find('Note').i, text: 'new' }));
+  expect(await shop.page.title()).toBe('insertText new');
+  expect(await shop.page.getByLabel('Note').innerText()).toBe('old');
+});
+
 test('fields of frameworks notice what a script types, and Enter sends their form', async () => {
   // As such a framework does it: a field whose value it has set itself has not changed for it.
   await using shop = await openShop(`<title>Old</title>

@@ -3,6 +3,7 @@ import type { AppRecord } from '../../../../server/shared/records/apps.ts';
 import type { ActRequest } from '../../../../server/shared/records/browser.ts';
 import {
   buildActionScript,
+  buildFocusScript,
   buildKeyScript,
   buildProbeScript,
   buildSliderScript,
@@ -23,6 +24,7 @@ import type { AppPage } from './appPage.ts';
 
 /** A little less than the backend waits. */
 const ANSWER_MS = 10_000;
+const FOCUS_MS = 150;
 const MAX_FILES = 20;
 const GUARDED = ['click', 'type', 'enter', 'upload'];
 
@@ -55,14 +57,11 @@ interface Probe {
 
 /** Fills a field, and makes sure that it has taken it. */
 async function type({ run }: AppPage, action: ActRequest): Promise<object> {
-  const fill = () => run<{ isSlider?: true }>(buildActionScript(action));
-  const isThere = () => hasArrived(() => run(buildTypedScript(action)));
-  const { isSlider } = await fill();
+  await run(buildFocusScript(action));
+  await new Promise(done => setTimeout(done, FOCUS_MS));
+  const { isSlider } = await run<{ isSlider?: true }>(buildActionScript(action));
   if (!isSlider) {
-    if (await isThere()) return { done: true };
-    // Some frameworks draw a field anew when it gets the focus, with its old text.
-    await fill();
-    if (await isThere()) return { done: true };
+    if (await hasArrived(() => run(buildTypedScript(action)))) return { done: true };
     throw new PageFailure('TYPE_NOT_APPLIED', NOT_TYPED);
   }
   const wanted = Number(action.text || Number.NaN);

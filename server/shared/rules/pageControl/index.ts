@@ -83,6 +83,16 @@ export const buildSliderScript = ({ index, selector }: ActRequest) =>
     index,
     selector,
   });
+/** Comes a moment before a text: with the focus, some pages draw a field anew, and editors look at what is selected. */
+export const buildFocusScript = ({ index, selector }: ActRequest) =>
+  build(
+    `(page, request) => {
+      const element = page.findElement(request);
+      element?.focus();
+      if (element?.isContentEditable) element.ownerDocument.getSelection().selectAllChildren(element);
+    }`,
+    { index, selector },
+  );
 /** Presses a key where the shell has no trusted input for it. */
 export const buildKeyScript = ({ index, selector }: ActRequest, name: SliderKey, times: number) =>
   `(async () => ({ value: await (${build(key, { index, selector, name, times })}).value }))()`;

@@ -31,9 +31,12 @@
       if (element.localName === 'textarea' && element.value === '') selectAll(element);
       page.setValue(element, text);
     } else if (element.isContentEditable) {
-      // Editors only follow what is done as the keyboard does it.
+      // Editors only follow what is done as the keyboard does it, and some do it themselves once they hear of it.
       element.ownerDocument.getSelection().selectAllChildren(element);
-      element.ownerDocument.execCommand(text ? 'insertText' : 'delete', false, text);
+      const inputType = text ? 'insertText' : 'deleteContentBackward';
+      const details = { inputType, data: text || null, bubbles: true, cancelable: true, composed: true };
+      const isLeftToPage = element.dispatchEvent(new InputEvent('beforeinput', details));
+      if (isLeftToPage) element.ownerDocument.execCommand(text ? 'insertText' : 'delete', false, text);
     } else {
       page.fail('INVALID_ACTION', '目标元素不是可编辑文本区域');
     }
