@@ -91,6 +91,9 @@ test('a table is designed, filled by keyboard, looked at in every way, and worke
   const { fields } = (await call(`GET /tables/${await tableId()}`)).table;
   await call(`PATCH /rows/${row.id}`, { values: { [fields[2].id]: 'Written by an agent' } });
   await expect.poll(() => page.getByLabel('Script').inputValue()).toBe('Written by an agent');
+  await call(`PATCH /rows/${row.id}`, { values: { [fields[0].id]: 'Cats in the garden' } });
+  await press(page, 'Save');
+  await page.getByRole('alert').getByText('The same has just been changed elsewhere').waitFor();
   await press(page, 'Save');
   await page.getByRole('cell', { name: 'Cats at home' }).waitFor();
   expect(await column(page, 3)).toEqual(['Written by an agent', '—', '—']);

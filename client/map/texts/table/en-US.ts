@@ -70,6 +70,8 @@ export default {
   colleagueFaster: 'A colleague has just changed the same, and nothing was saved.',
   notTaken: 'The company has not accepted it, and nothing was saved.',
   settleFirst: 'The team doesn’t have your earlier change of this row. Open the row to settle that first.',
+  writtenElsewhere:
+    'The same has just been changed elsewhere, and nothing was saved. Save again to replace it with yours.',
   saveOver: 'Save to put your values in the place of the colleague’s.',
   saveFailed: 'Save failed: {msg}',
   deleteRow: 'Delete row',

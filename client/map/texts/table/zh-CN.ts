@@ -69,6 +69,7 @@ export default {
   colleagueFaster: '其他成员刚刚修改了同一内容，本次没有保存。',
   notTaken: '公司没有接受这项更改，本次没有保存。',
   settleFirst: '团队尚未接受你此前对这一行的更改，请先打开该行处理。',
+  writtenElsewhere: '同一内容刚刚在别处被修改，本次没有保存。再次保存将换成你的值。',
   saveOver: '保存后将以你的值替换对方的值。',
   saveFailed: '保存失败：{msg}',
   deleteRow: '删除行',
