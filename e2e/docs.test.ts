@@ -17,6 +17,15 @@ const isStored = (backend: TestBackend, id: string, isRight: (content: string) =
 const write = (backend: TestBackend, id: string, content: string) =>
   backend.json(`/api/docs/${id}`, { method: 'PATCH', body: { content } });
 
+/** Changes what is stored, and looks again when the page has stored something meanwhile. */
+const change = (backend: TestBackend, id: string, ...changes: [RegExp, string][]) =>
+  waitUntil(async () => {
+    const before = await contentOf(backend, id);
+    const content = changes.reduce((text, change) => text.replace(...change), before);
+    const body = { content, replaces: textVersion(before) };
+    return (await backend.request(`/api/docs/${id}`, { method: 'PATCH', body })).ok;
+  });
+
 async function addDoc(backend: TestBackend, content: string): Promise<string> {
   return (await backend.json('/api/docs', { body: { title: 'Notes', content } })).id;
 }
@@ -257,14 +266,7 @@ test('an agent fills in prices in the table in which the user types and pastes',
   await openDocs(page);
   const cell = (row: number, column: number) =>
     editor(page).getByRole('row').nth(row).getByRole('cell').nth(column);
-  /** Changes what is stored, and looks again when the page has stored something meanwhile. */
-  const fillIn = (...changes: [RegExp, string][]) =>
-    waitUntil(async () => {
-      const before = await contentOf(backend, id);
-      const content = changes.reduce((text, change) => text.replace(...change), before);
-      const body = { content, replaces: textVersion(before) };
-      return (await backend.request(`/api/docs/${id}`, { method: 'PATCH', body })).ok;
-    });
+  const fillIn = (...changes: [RegExp, string][]) => change(backend, id, ...changes);
   await cell(1, 1).click();
   await page.keyboard.type('green ');
   await fillIn([/(Tea.*) \|/, '$1 5 |'], [/(Cups.*) \|/, '$1 7 |']);
@@ -313,6 +315,22 @@ test(
     await page.getByText('Somebody else has changed "News" where you are writing').waitFor();
     const kept = both.replace('* three', '* three mine\n* four').replace('Notes', 'News');
     await isStored(backend, id, content => content === kept);
+
+    // What changes the paragraph of a word that is being composed waits for its end, or its beginning would stay there.
+    await writeAtEnd(page, '\n');
+    await input.send('Input.insertText', { text: '我们提供以下产品' });
+    await isStored(backend, id, content => content.includes('产品'));
+    await input.send('Input.imeSetComposition', { text: 'qing', selectionStart: 4, selectionEnd: 4 });
+    const hasLooked = page.waitForResponse(
+      response => response.url().endsWith(`/api/docs/${id}`) && response.request().method() === 'GET',
+    );
+    await change(backend, id, [/提供/, '很高兴提供']);
+    await hasLooked;
+    // Nothing is to happen yet, for which it gets the time.
+    await page.evaluate('new Promise(resolve => setTimeout(resolve, 200))');
+    await input.send('Input.imeSetComposition', { text: 'qing w', selectionStart: 6, selectionEnd: 6 });
+    await input.send('Input.insertText', { text: '请问' });
+    await isStored(backend, id, content => content.endsWith('\n我们很高兴提供以下产品请问'));
   },
 );
 

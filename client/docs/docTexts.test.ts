@@ -14,7 +14,7 @@ test('what a full disk refuses counts as unsaved and is tried again by itself, t
   const sent = vi.spyOn(api, 'updateDoc').mockRejectedValue(new RequestError('disk full', { status: 500 }));
   const texts = useDocTexts();
   await texts.load('d');
-  texts.attach('d', { read: () => 'one two', show: () => {} });
+  texts.attach('d', { read: () => 'one two', show: () => true });
   texts.edited();
   await vi.advanceTimersByTimeAsync(2000);
   expect(useToast().toasts.value).toHaveLength(1);

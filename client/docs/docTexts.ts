@@ -5,6 +5,7 @@ import { plainTitle } from '../../server/shared/rules/docTitle.ts';
 import { textVersion } from '../../server/shared/rules/textVersion.ts';
 import { api, isMissing, isRefusedWith } from '../shared/api/index.ts';
 import type { RequestOptions } from '../shared/api/request.ts';
+import { whenComposed } from '../shared/composing.ts';
 import { translate as t } from '../shared/i18n.ts';
 import { sseBus } from '../shared/live/liveEvents.ts';
 import { mergeTexts } from '../shared/mergeTexts.ts';
@@ -35,8 +36,11 @@ interface DocText {
 /** Where a document is written. Reading the text out of it takes a while, so it's done when it's needed. */
 export interface TextEditor {
   read(): string;
-  /** Takes over a text that others have changed; what is the same in it stays untouched. */
-  show(text: string): void;
+  /**
+   * Takes over a text that others have changed; what is the same in it stays untouched. Answers whether it could: not
+   * while the user composes a word in what has changed.
+   */
+  show(text: string): boolean;
 }
 
 /**
@@ -171,8 +175,11 @@ export const useDocTexts = defineStore('docTexts', () => {
     if (!text || theirs === text.stored) return;
     const base = theirs === text.sent ? theirs : text.stored;
     const merged = mergeTexts({ base, mine: text.content, theirs }, 'both');
+    if (open?.id === id && !open.editor.show(merged.text)) {
+      await whenComposed();
+      return takeOver(id);
+    }
     texts.set(id, { title, content: merged.text, stored: theirs });
-    if (open?.id === id) open.editor.show(merged.text);
     if (merged.isContested) toast.warn(t('docs.toast.contested', { title: plainTitle(title) }), 0);
   }
 

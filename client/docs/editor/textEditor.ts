@@ -1,5 +1,5 @@
-import type { Node } from '@milkdown/kit/prose/model';
-import { EditorState } from '@milkdown/kit/prose/state';
+import type { Node, ResolvedPos } from '@milkdown/kit/prose/model';
+import { EditorState, type Transaction } from '@milkdown/kit/prose/state';
 import { replaceBlocks } from '../../shared/replaceBlocks.ts';
 import type { TextEditor } from '../docTexts.ts';
 import type { StoredText } from './blocks.ts';
@@ -27,13 +27,11 @@ export async function openEditor(
     upload: async file => assetBase(docId) + encodeURIComponent(await upload(file)),
     pictures: assetBase(docId),
   });
-  let frontMatter = '';
-  let stored = take(text);
+  let [frontMatter, stored] = take(text);
 
-  function take(text: string): StoredText<Node> {
+  function take(text: string): [frontMatter: string, StoredText<Node>] {
     const [start, body] = splitFrontMatter(text);
-    frontMatter = start;
-    return markdown.read(forEditor(body, docId));
+    return [start, markdown.read(forEditor(body, docId))];
   }
 
   const { schema, plugins } = view.state;
@@ -44,12 +42,14 @@ export async function openEditor(
 
   const current = () => storeBlocks([...view.state.doc.children], stored, markdown);
 
-  function show(text: string): void {
+  function show(text: string): boolean {
     const shown = current().blocks;
-    const next = take(text);
+    const [start, next] = take(text);
     const step = replaceBlocks(view.state, shown, next.blocks, markdown.write);
-    stored = next;
+    if (view.composing && changesParagraph(step, view.state.selection.$from)) return false;
+    [frontMatter, stored] = [start, next];
     view.dispatch(step);
+    return true;
   }
 
   return {
@@ -58,4 +58,10 @@ export async function openEditor(
     start: () => startBelowTitle(view),
     close,
   };
+}
+
+/** Whether a step changes the paragraph in which a place is. */
+function changesParagraph({ mapping, doc }: Transaction, $place: ResolvedPos): boolean {
+  const { pos, deletedAfter } = mapping.mapResult($place.before());
+  return deletedAfter || !doc.nodeAt(pos)?.eq($place.parent);
 }

@@ -1,6 +1,7 @@
 import { useDebounceFn, useEventListener, useTimeoutFn } from '@vueuse/core';
 import { onScopeDispose, ref, shallowRef } from 'vue';
 import { api, isMissing, isRefusedWith, RequestError } from '../../shared/api/index.ts';
+import { whenComposed } from '../../shared/composing.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { subscribeMailEvents } from '../../shared/live/mailEvents.ts';
@@ -177,6 +178,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
     const { id, accountId } = draft.value;
     if (!id || isOver) return false;
     const { drafts } = await api.getMailDrafts(accountId);
+    await whenComposed();
     const found = drafts.find(other => other.id === id);
     if (!found) await findFate(id, accountId);
     if (!found || isOver || found.updatedAt === known.updatedAt) return false;
