@@ -153,6 +153,23 @@ test('what waits and what is being read is there after a reload, and a file that
   expect(await page.getByText('Files to index').count()).toBe(0);
 });
 
+test('the user is asked before a page goes that is still uploading', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  await backend.json('/api/libraries', { body: { name: 'Tents' } });
+  await openScreen(page, 'Library');
+  const isHeld = Promise.withResolvers<void>();
+  await page.route('**/upload', () => isHeld.resolve());
+  await upload(page, { 'kettle.txt': 'A blue kettle' });
+  await isHeld.promise;
+  const asking = page.waitForEvent('dialog');
+  const reloading = page.reload();
+  const question = await asking;
+  expect(question.type()).toBe('beforeunload');
+  await question.accept();
+  await reloading;
+});
+
 test('a library that others delete while it is open goes away with a word', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;

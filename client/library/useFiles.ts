@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core';
 import { onBeforeUnmount, reactive } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { IndexRun, UnreadFile } from '../../server/shared/records/libraries.ts';
@@ -112,6 +113,11 @@ export function useFiles() {
     files.isNew = false;
     files.unread = [];
   }
+
+  // What is on its way goes with the page.
+  useEventListener(window, 'beforeunload', event => {
+    if (files.uploaded !== null) event.preventDefault();
+  });
 
   // Agents and other windows start runs, too. A notice that stands there already isn't told twice.
   onBeforeUnmount(
