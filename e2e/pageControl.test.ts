@@ -524,6 +524,58 @@ test('a click arrives in frames and closed roots, and a box that it opens is no 
   await (await box).accept();
 });
 
+/** Both take their keys from a field that nobody sees: one keeps the last line in it, the other what it has in its cells. */
+const KEY_CATCHERS = `<style>textarea { opacity: 0; position: absolute; z-index: -1 }</style>
+  <div><textarea aria-label="Code">c</textarea><pre>a b c</pre></div>
+  <div><div><textarea aria-label="Stock"></textarea></div><table><tr><td>Tent</td></tr></table></div>
+  <script>
+    const code = document.querySelector('textarea');
+    const shown = document.querySelector('pre');
+    const cell = document.querySelector('td');
+    let isAll = false;
+    const isDeletion = ({ key }) => key === 'Backspace' && isAll;
+    document.onkeydown = event => {
+      if (event.key === 'a') isAll = event.ctrlKey || event.metaKey;
+      if (isDeletion(event)) (event.target === code ? shown : cell).textContent = '';
+    };
+    code.oninput = () => {
+      shown.textContent = (isAll ? '' : 'a b ') + code.value;
+      isAll = false;
+    };
+  </script>`;
+
+test.each([['trusted input'], ['scripts']])(
+  'nothing is deleted in front of an empty field: %s',
+  async how => {
+    await using shop = await openShop(`<title>red</title>
+      <textarea aria-label="Tags" onkeydown="if (event.key === 'Backspace' && !value) document.title = ''"></textarea>`);
+    await shop.look();
+    const request = { action: 'type' as const, index: shop.find('Tags').i, text: '' };
+    await (how === 'scripts'
+      ? run(shop.page, buildActionScript(request))
+      : executeAction(shop.send, request));
+    expect(await shop.page.title()).toBe('red');
+  },
+);
+
+test.each([['trusted input'], ['scripts']])(
+  'hidden fields take the keys for a whole editor, but for no table whose cells are closed: %s',
+  async how => {
+    await using shop = await openShop(KEY_CATCHERS);
+    await shop.look();
+    const type = (name: string, text: string) => {
+      const request = { action: 'type' as const, index: shop.find(name).i, text };
+      return how === 'scripts'
+        ? run(shop.page, buildActionScript(request))
+        : executeAction(shop.send, request);
+    };
+    await type('Code', 'new');
+    expect(await shop.page.locator('pre').innerText()).toBe('new');
+    await expect(type('Stock', '')).rejects.toThrow('请先点击单元格');
+    expect(await shop.page.locator('td').innerText()).toBe('Tent');
+  },
+);
+
 test('editors that do by themselves what is typed hear of it from a script, too', async () => {
   await using shop = await openShop(`<title></title><div contenteditable aria-label="Note">old</div><script>
     document.querySelector('div').onbeforeinput = event => {

@@ -21,6 +21,7 @@
     );
   const type = element => {
     page.checkNoCredential(element);
+    page.checkCellOpen(element);
     element.focus();
     if (page.fillSpecial(element, text)) return;
     if (element.readOnly) page.fail('INVALID_ACTION', '目标元素不可编辑');
@@ -28,8 +29,14 @@
     const key = { key: 'Unidentified', keyCode: 229 };
     pressKey(element, 'keydown', key);
     if (page.isTextField(element)) {
-      if (element.localName === 'textarea' && element.value === '') selectAll(element);
+      if (page.isBare(element)) clearEditor(element);
       page.setValue(element, text);
+    } else if (element.editContext) {
+      clearEditor(element);
+      const { selectionStart: updateRangeStart, selectionEnd: updateRangeEnd } = element.editContext;
+      const end = updateRangeStart + text.length;
+      const update = { text, updateRangeStart, updateRangeEnd, selectionStart: end, selectionEnd: end };
+      element.editContext.dispatchEvent(new TextUpdateEvent('textupdate', update));
     } else if (element.isContentEditable) {
       // Editors only follow what is done as the keyboard does it, and some do it themselves once they hear of it.
       element.ownerDocument.getSelection().selectAllChildren(element);
@@ -43,10 +50,14 @@
     page.tellChange(element);
     pressKey(element, 'keyup', key);
   };
-  /** Editors that draw their text themselves have a selection of their own. */
-  const selectAll = element => {
+  /** Editors that draw their text themselves keep it elsewhere, and have a selection of their own. */
+  const clearEditor = element => {
     const isMac = navigator.platform.startsWith('Mac');
     pressKey(element, 'keydown', { key: 'a', code: 'KeyA', keyCode: 65, ctrlKey: !isMac, metaKey: isMac });
+    // In an empty field that is one, it may delete what stands in front.
+    if (!page.isTextField(element) || page.isUnseen(element)) {
+      pressKey(element, 'keydown', { key: 'Backspace', code: 'Backspace', keyCode: 8 });
+    }
   };
   /** Many lists open when the mouse is pressed, or have to know what it is over. */
   const click = element => {

@@ -32,13 +32,16 @@
     page.checkNoCredential(element);
     const isInput = element.localName === 'input';
     if (isInput && element.type === 'file') page.fail('INVALID_ACTION', '文件输入框只能使用上传动作');
+    page.checkCellOpen(element);
     takeFocus(element);
     page.shield(element, request);
     if (element.readOnly) page.fail('INVALID_ACTION', '目标元素不可编辑');
     if (page.fillSpecial(element, request.text)) return { isFilled: true };
     if (page.isTextField(element)) {
+      // With nothing to delete there, the key would delete what stands in front, such as a choice.
+      if (!request.text && element.value === '' && !page.isUnseen(element)) return { isFilled: true };
       element.select();
-      return { isBare: !isInput && element.value === '' };
+      return { isBare: page.isBare(element) };
     } else if (element.editContext) {
       return { isBare: true };
     } else if (element.isContentEditable) {

@@ -70,6 +70,22 @@ page => {
     element.matches(
       'input:not([type="checkbox"], [type="radio"], [type="button"], [type="submit"], [type="reset"])',
     );
+  const isCutOff = element => getComputedStyle(element).overflow.includes('hidden') && !page.isShown(element);
+  const isUnseen = element =>
+    element.localName === 'textarea' &&
+    (!page.isShown(element) ||
+      !element.checkVisibility({ opacityProperty: true }) ||
+      Boolean(element.parentElement && isCutOff(element.parentElement)));
+  /** Tables of data have a hidden field for their keys: what is typed or deleted there may go to all their cells. */
+  const checkCellOpen = element => {
+    const { parentElement: holder } = element;
+    const table = holder?.children.length === 1 ? holder.parentElement : holder;
+    if (isUnseen(element) && table?.querySelector('td')) {
+      page.fail('INVALID_ACTION', '没有打开的单元格：请先点击单元格并按 Enter，再在出现的输入框中输入');
+    }
+  };
+  /** Whether a field may only take the keys for an editor, which draws its text itself and keeps it elsewhere. */
+  const isBare = element => isUnseen(element) || (element.localName === 'textarea' && element.value === '');
   const isDrawnSlider = element => element.getAttribute('role') === 'slider' && element.localName !== 'input';
   const lettersOf = value => value.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
   /** Editors have line ends of their own, and some fields put a number or a name into their own form. */
@@ -92,12 +108,23 @@ page => {
       ? // biome-ignore lint/performance/useDomNodeTextContent: an editor may keep more than it shows
         [field.textContent, field.innerText]
       : [field.value ?? null, ...(chosen.length > 0 ? [chosen.join('')] : [])];
-    const isEmptied = field.localName === 'textarea' && (field.value === '' || !page.isShown(field));
+    // What nobody can see may wait there in vain, such as for a cell that isn't open.
+    const mayWait = text !== '' && isUnseen(field);
     return (
-      contents.some(content => content !== null && isSameText(content, text)) ||
-      Boolean((field.editContext || isEmptied) && isDrawnAround(field, text))
+      (!mayWait && contents.some(content => content !== null && isSameText(content, text))) ||
+      Boolean((field.editContext || isBare(field)) && isDrawnAround(field, text))
     );
   };
 
-  return { tellChange, setValue, fillSpecial, isTextField, isDrawnSlider, holdsText };
+  return {
+    tellChange,
+    setValue,
+    fillSpecial,
+    isTextField,
+    checkCellOpen,
+    isUnseen,
+    isBare,
+    isDrawnSlider,
+    holdsText,
+  };
 };
