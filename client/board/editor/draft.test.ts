@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import type { Job, StepSummary } from '../../../server/shared/records/jobs.ts';
 import { changesOf } from '../../shared/changes.ts';
-import { draftOfJob, jobFields, stepFields } from './draft.ts';
+import { draftOfJob, jobFields, leadsAsStored, newStepDraft, stepFields } from './draft.ts';
 
 const step = (fields: object) =>
   ({
@@ -52,4 +52,22 @@ test('the form of a job sends back what was changed, and puts old names in order
     scheduleTimes: ['09:00'],
   });
   expect(changesOf(stepFields(draft.steps[2]!, 2), steps[2]!)).toEqual({ title: 'Last' });
+});
+
+test('a review that names steps by position is written anew only when the user has changed what it leads to', () => {
+  const review = { stepType: 'review', transitions: '{"pass":"3","fail":"step-1"}' };
+  const stored = [step({ id: 'a' }), step({ id: 'b', ...review }), step({ id: 'c' })];
+  const { steps } = draftOfJob(job, stored, agents, []);
+  const [first, check, last] = steps as [any, any, any];
+  const added = newStepDraft('task');
+  const cases: [typeof steps, object, boolean][] = [
+    [[first, check, last], {}, true],
+    [[first, check, last, added], {}, true],
+    [[first, check, added, last], {}, false],
+    [[added, first, check, last], {}, false],
+    [[first, check, last], { fail: 'c' }, false],
+  ];
+  for (const [order, changes, isKept] of cases) {
+    expect(leadsAsStored({ ...check, ...changes }, order)).toBe(isKept);
+  }
 });

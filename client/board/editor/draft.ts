@@ -107,3 +107,14 @@ export function stepFields(step: StepDraft, stepOrder: number) {
   const transitions = pass || fail ? JSON.stringify(targets) : undefined;
   return { stepOrder, stepType, title, description, agent, plandeckId, transitions };
 }
+
+/**
+ * Whether a review leads where it is stored to lead. Then that stays as it is written: others may have added steps since,
+ * and a position means what stands there now.
+ */
+export function leadsAsStored({ pass, fail, stored }: StepDraft, steps: StepDraft[]): boolean {
+  const ways = readTransitions(stored?.transitions);
+  const targets = steps.map(({ key, stored }) => ({ id: key, node_id: stored?.node_id ?? null }));
+  const keyOf = (way = '') => findTarget(targets, way)?.id ?? way;
+  return keyOf(ways.pass) === pass && keyOf(ways.fail) === fail;
+}

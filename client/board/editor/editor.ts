@@ -14,7 +14,7 @@ import { useToast } from '../../shared/toast.ts';
 import { guardChanges } from '../../shared/unsavedChanges.ts';
 import { useOpenJob } from '../openJob.ts';
 import { faultOf } from './check.ts';
-import { draftOfJob, type JobDraft, jobFields, type StoredStep, stepFields } from './draft.ts';
+import { draftOfJob, type JobDraft, jobFields, leadsAsStored, type StoredStep, stepFields } from './draft.ts';
 
 /** Changes the open job. */
 export const useJobEditor = defineStore('jobEditor', () => {
@@ -118,7 +118,9 @@ async function write(job: Job, draft: JobDraft, removed: string[]): Promise<void
     Object.assign(step, { key: id, stored: { id, ...fields } });
   }
   for (const [at, step] of draft.steps.entries()) {
-    const changes = changesOf(stepFields(step, at), step.stored!);
+    const { transitions, ...fields } = stepFields(step, at);
+    const ways = leadsAsStored(step, draft.steps) ? {} : { transitions };
+    const changes = changesOf({ ...fields, ...ways }, step.stored!);
     if (Object.keys(changes).length > 0) await api.updateJobStep(step.key, changes);
   }
   for (const id of removed) await removeStep(id);
