@@ -46,3 +46,16 @@ test('what others have changed in a table meanwhile survives the save of its des
     { name: 'also mine', type: 'text', required: false },
   ]);
 });
+
+test('the order in which others have put the states stays, unless the user has changed it', () => {
+  const statesOf = ({ fields }: ReturnType<typeof draftOf>) => fields[0]!.options.map(({ value }) => value);
+  const before = draftOf(table(field('state', ['new', 'work', 'done'])));
+  const now = draftOf(table(field('state', ['first', 'work', 'new', 'review', 'done'])));
+  const mine = structuredClone(before);
+  const states = mine.fields[0]!.options;
+  states[1]!.meaning = 'Somebody is at it';
+  states.push({ ...newState(), value: 'mine' });
+  expect(statesOf(takeOver(mine, before, now))).toEqual(['first', 'work', 'new', 'review', 'done', 'mine']);
+  states.unshift(...states.splice(2, 1));
+  expect(statesOf(takeOver(mine, before, now))).toEqual(['first', 'done', 'new', 'review', 'work', 'mine']);
+});

@@ -117,7 +117,10 @@ export function takeOver(mine: TableDraft, before: TableDraft, now: TableDraft):
   };
 }
 
-/** What is new comes behind what was there, and what is gone goes. */
+/**
+ * What others have added stands where they have put it, as the order of states is the way of a row, and what is gone goes.
+ * Their order holds unless the user has changed it.
+ */
 function takeOverList<Item extends { key: string }>(
   mine: Item[],
   before: Item[],
@@ -132,7 +135,17 @@ function takeOverList<Item extends { key: string }>(
     const fresh = find(now, own);
     return fresh ? takeOverItem(own, old, fresh) : [];
   });
-  const added = now.filter(fresh => !find(before, fresh));
-  const end = kept.findLastIndex(item => find(before, item)) + 1;
-  return kept.toSpliced(end, 0, ...added);
+  const keysOf = (items: Item[]) => items.map(({ key }) => key);
+  const isMoved = !isSame(
+    keysOf(mine.filter(own => find(before, own))),
+    keysOf(before.filter(old => find(mine, old))),
+  );
+  const theirOrder = now.flatMap(fresh => find(kept, fresh) ?? []).values();
+  const list = isMoved ? kept : kept.map(item => (find(before, item) ? theirOrder.next().value! : item));
+  for (const [at, fresh] of now.entries()) {
+    if (find(before, fresh)) continue;
+    const previous = now.slice(0, at).findLast(item => find(list, item));
+    list.splice(previous ? list.findIndex(({ key }) => key === previous.key) + 1 : 0, 0, fresh);
+  }
+  return list;
 }
