@@ -37,8 +37,10 @@ export interface UnfinishedBatch extends Omit<KeptBatch, 'rowIds'> {
 
 /** Forgets all batches; answers what they had still to do. */
 export function endBatches(): UnfinishedBatch[] {
+  // For a mini app, a workflow of its own runs.
+  const jobs = `SELECT batch.job_id UNION SELECT workflow_job_id FROM app_workflows WHERE app_job_id = batch.job_id`;
   const runs = `SELECT 1 FROM job_executions
-    WHERE job_id = batch.job_id AND ${BATCH_ID} = batch.id AND ${ROW_ID} = row.value`;
+    WHERE job_id IN (${jobs}) AND ${BATCH_ID} = batch.id AND ${ROW_ID} = row.value`;
   return runTransaction(() => {
     const batches = queryAll<Omit<KeptBatch, 'rowIds'> & { rows: string }>(
       `SELECT batch.id, table_id AS tableId, job_id AS jobId,

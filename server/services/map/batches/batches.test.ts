@@ -232,3 +232,25 @@ test('a mini app does for each row what its first workflow does', async () => {
   expect(await events.next('table_batch_done')).toMatchObject({ done: 2, failed: 0 });
   expect(await studio.texts()).toEqual(['On Cats', 'On Dogs']);
 });
+
+test('a batch of a mini app that was killed names only the rows that are left', async () => {
+  await using model = await startModelServer();
+  using folder = new DisposableStack();
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-batch-'));
+  folder.defer(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
+  const options = { ...withModel(model, AGENTS), dataDir };
+  const isAboutDogs = (request: ModelRequest) => askedIn(request).includes('Write about Dogs');
+  model.answerAlways(request => (isAboutDogs(request) ? [{ wait: 60_000 }] : work(request, json)));
+  {
+    await using backend = await startBackend(options);
+    const studio = await openStudio(backend, ['Cats', 'Dogs', 'Birds'], { asApp: true });
+    await studio.run();
+    await waitUntil(() => model.requests.some(isAboutDogs));
+    await backend.stop('SIGKILL');
+  }
+  await using backend = await startBackend({ ...options, prepare: undefined });
+  const { messages: notices } = await backend.json('/api/messages/history?type=system');
+  expect(notices.at(-1).content).toMatch(
+    /Topics.*Writer[^-]*- \[Dogs\]\(#row\/[^)]+\): was being worked on\n- \[Birds\]\(#row\/[^)]+\)$/,
+  );
+});
