@@ -44,6 +44,34 @@ test('brings the database of an older release up to date, and repeats that witho
   expect(queryGet('SELECT * FROM map_nodes')).not.toHaveProperty('start');
 });
 
+test('finds the answers to questions that an older release has taken from chat platforms', () => {
+  initDb();
+  const askedAt = Date.UTC(2026, 0, 5, 8);
+  const ask = (id: string, at: number) =>
+    queryRun(
+      `INSERT INTO message_log (id, type, to_agent, timestamp) VALUES (?, 'connector_message', 'ann', ?)`,
+      [id, new Date(at).toISOString()],
+    );
+  const answer = (from: string, startedAt: number) => {
+    const taskId = `nr-${startedAt}-x1y2z3`;
+    const sql = `INSERT INTO message_log (id, type, from_agent, task_id) VALUES (?, 'chat', ?, ?)`;
+    queryRun(sql, [from + taskId, from, taskId]);
+    return taskId;
+  };
+  ask('answered', askedAt);
+  ask('open', askedAt + 60_000);
+  answer('ann', askedAt - 900);
+  const taskId = answer('ann', askedAt - 1);
+  answer('ben', askedAt);
+  initDb();
+  expect(queryAll('SELECT id, details_json FROM message_log WHERE to_agent IS NOT NULL ORDER BY id')).toEqual(
+    [
+      { id: 'answered', details_json: JSON.stringify({ taskId }) },
+      { id: 'open', details_json: null },
+    ],
+  );
+});
+
 test('leaves the file as it was when a step fails', () => {
   const odd = new Database(DB_FILE);
   odd.exec('CREATE VIEW map_tables AS SELECT 1 AS id');

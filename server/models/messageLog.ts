@@ -141,7 +141,8 @@ export function listAgentMessages(agentId: string, limit: number, condition = 'T
  */
 export function listAgentChat(agentId: string, limit: number): MessageRow[] {
   const own = listAgentMessages(agentId, limit, `${IS_SAID} AND NOT ${IS_BROUGHT}`);
-  const questions = listAgentMessages(agentId, Math.ceil(limit / 2), `type = 'connector_message'`);
+  const isQuestion = `type = 'connector_message' AND to_agent = ? AND ${OUTSIDE_CREWS}`;
+  const questions = newest([[isQuestion, agentId]], Math.ceil(limit / 2));
   const answers = queryAll<MessageRow>(
     `SELECT * FROM message_log WHERE from_agent = ? AND ${OUTSIDE_CREWS} AND task_id IN
       (SELECT ${QUESTION_TASK} FROM message_log WHERE id IN (SELECT value FROM json_each(?)))`,

@@ -52,6 +52,9 @@ export function createMessageTable(db: Database): void {
     WHERE from_agent = 'dashboard'`);
   db.exec(`CREATE INDEX IF NOT EXISTS idx_message_log_brought ON message_log (${QUESTION_TASK})
     WHERE type = 'connector_message'`);
+  db.exec(`CREATE INDEX IF NOT EXISTS idx_message_log_brought_to ON message_log (to_agent, julianday(timestamp))
+    WHERE type = 'connector_message'`);
+  nameTasks(db);
   db.exec(`CREATE TABLE IF NOT EXISTS running_replies (
     task_id TEXT,
     agent_id TEXT,
@@ -60,4 +63,18 @@ export function createMessageTable(db: Database): void {
     segments_json TEXT,
     PRIMARY KEY (task_id, agent_id)
   )`);
+}
+
+/**
+ * Earlier versions didn't store which task a question from a chat platform became, so that nobody could tell its answer from
+ * what the user has heard. The id of a task says when it was made: in the moment before its question was stored.
+ */
+function nameTasks(db: Database): void {
+  const storedAt = `CAST(ROUND((julianday(question.timestamp) - 2440587.5) * 86400000) AS INTEGER)`;
+  // The plus keeps all that the agent has ever said from being read for each question.
+  db.exec(`UPDATE message_log AS question INDEXED BY idx_message_log_brought SET details_json = (
+      SELECT json_object('taskId', task_id) FROM message_log AS answer
+        WHERE task_id BETWEEN 'nr-' || (${storedAt} - 50) AND 'nr-' || (${storedAt} + 1)
+          AND +answer.from_agent = question.to_agent ORDER BY task_id DESC LIMIT 1)
+    WHERE type = 'connector_message' AND ${QUESTION_TASK} IS NULL AND details_json IS NULL`);
 }
