@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { session, type UtilityProcess, utilityProcess } from 'electron';
 import { t } from '../server/i18n/index.ts';
 import { isHeld } from '../server/lifecycle/instanceLock.ts';
-import { endWithBackend } from '../server/shared/childProcess.ts';
+import { endWithBackend } from '../server/shared/programs/childProcess.ts';
 import { BACKEND_ENTRY, backendEnvironment, DATA_DIR } from './config.ts';
 import { keepOutput, rotateLogIfNeeded } from './log.ts';
 import { answerMailProxy } from './mailProxy.ts';

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { textVersion } from '../server/shared/rules/textVersion.ts';
+import { textVersion } from '../server/shared/rules/text/textVersion.ts';
 import { startBackend, type TestBackend, waitUntil } from '../testing/backend.ts';
 import { openWorkbench } from '../testing/browser.ts';
 

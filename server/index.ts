@@ -44,8 +44,8 @@ import {
   startWorkflow,
 } from './services/workflow/index.ts';
 import { atMost } from './shared/atMost.ts';
-import { endChildren } from './shared/childProcess.ts';
-import { augmentPath } from './shared/pathEnv.ts';
+import { endChildren } from './shared/programs/childProcess.ts';
+import { augmentPath } from './shared/programs/pathEnv.ts';
 import { storageCode } from './shared/storageCode.ts';
 import { removeUnfinishedFiles } from './storage/jsonFile.ts';
 import { migrateConfigLayout } from './storage/layoutMigration.ts';

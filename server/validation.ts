@@ -1,5 +1,5 @@
-import { MAX_MESSAGE_LENGTH } from './shared/rules/chatMessage.ts';
 import { MAX_TITLE_LENGTH } from './shared/rules/limits.ts';
+import { MAX_MESSAGE_LENGTH } from './shared/rules/messages/chatMessage.ts';
 
 type Data = Record<string, unknown>;
 

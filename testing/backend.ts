@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { endWithBackend } from '../server/shared/childProcess.ts';
+import { endWithBackend } from '../server/shared/programs/childProcess.ts';
 import { type LiveEvents, openLiveEvents } from './liveEvents.ts';
 import { PATIENCE } from './patience.ts';
 

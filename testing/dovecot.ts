@@ -13,7 +13,7 @@ import {
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { endWithBackend } from '../server/shared/childProcess.ts';
+import { endWithBackend } from '../server/shared/programs/childProcess.ts';
 import { waitUntil } from './backend.ts';
 
 /** The real mail server can only be started by root, where it is installed. */

@@ -2,7 +2,7 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, test } from 'vitest';
 import type { MenuAction } from '../../server/shared/records/config.ts';
-import { desktopBridge } from '../shared/desktopBridge.ts';
+import { desktopBridge } from '../shared/platform/desktopBridge.ts';
 import { useDocsStore } from '../shared/stores/docs.ts';
 import { useNavigation } from '../shared/stores/navigation.ts';
 import { followMenu } from './followMenu.ts';

@@ -1,5 +1,5 @@
 import type { MenuAction } from '../../server/shared/records/config.ts';
-import { desktopBridge } from '../shared/desktopBridge.ts';
+import { desktopBridge } from '../shared/platform/desktopBridge.ts';
 import { useSettingsStore } from '../shared/stores/settings/index.ts';
 import { openFromMenu } from './openFromMenu.ts';
 

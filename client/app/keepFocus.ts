@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core';
 import { onBeforeUnmount } from 'vue';
-import { notePlace, returnFocus } from '../shared/returnFocus.ts';
+import { notePlace, returnFocus } from '../shared/keyboard/returnFocus.ts';
 
 /**
  * What is removed takes the keyboard with it: a row that is deleted, or a whole screen when something opens. Unless the

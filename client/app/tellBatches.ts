@@ -3,7 +3,7 @@ import { api } from '../shared/api/index.ts';
 import { textOfCode } from '../shared/api/request.ts';
 import { loadLaterTexts, translate as t } from '../shared/i18n.ts';
 import { sseBus } from '../shared/live/liveEvents.ts';
-import { faultText } from '../shared/runFaults.ts';
+import { faultText } from '../shared/names/runFaults.ts';
 import { useNavigation } from '../shared/stores/navigation.ts';
 import { useToast } from '../shared/toast.ts';
 

@@ -10,9 +10,9 @@ import {
   type SnapshotFilter,
 } from '../../server/shared/rules/pageControl/index.ts';
 import { api } from '../shared/api/index.ts';
-import { webPages } from '../shared/desktopBridge.ts';
+import { webPages } from '../shared/platform/desktopBridge.ts';
+import { inTime, PageFailure, resultOf, type WebView } from '../shared/platform/webView.ts';
 import { type ChatBrowser, useAgentBrowserStore } from '../shared/stores/agentBrowser.ts';
-import { inTime, PageFailure, resultOf, type WebView } from '../shared/webView.ts';
 import { waitFor } from './waitFor.ts';
 
 /** A little less than the backend waits, so that the agent hears the reason. */

@@ -2,8 +2,7 @@ import { onBeforeUnmount, onMounted, type Ref, shallowRef, watch } from 'vue';
 import { useI18n } from 'vue-i18n';
 import { chatPartition, normalizePageUrl } from '../../server/shared/rules/browser.ts';
 import { api } from '../shared/api/index.ts';
-import { webPages } from '../shared/desktopBridge.ts';
-import { type ChatBrowser, useAgentBrowserStore } from '../shared/stores/agentBrowser.ts';
+import { webPages } from '../shared/platform/desktopBridge.ts';
 import {
   createWebView,
   inTime,
@@ -13,7 +12,8 @@ import {
   type ViewEvent,
   type WebView,
   watchArrivals,
-} from '../shared/webView.ts';
+} from '../shared/platform/webView.ts';
+import { type ChatBrowser, useAgentBrowserStore } from '../shared/stores/agentBrowser.ts';
 
 const BLANK = 'about:blank';
 /** How long another page may take to come in place of the one that was given up. */

@@ -1,5 +1,5 @@
-import { AGENT_MESSAGE } from '../../server/shared/rules/agentPrompts.ts';
-import { readableReply } from '../../server/shared/rules/workflowReply.ts';
+import { AGENT_MESSAGE } from '../../server/shared/rules/messages/agentPrompts.ts';
+import { readableReply } from '../../server/shared/rules/messages/workflowReply.ts';
 import { nameOffers } from './proposals/offers.ts';
 import { wordsOfWake } from './wakes.ts';
 

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, test } from 'vitest';
-import { writeTeamWork } from '../../server/shared/rules/agentPrompts.ts';
+import { writeTeamWork } from '../../server/shared/rules/messages/agentPrompts.ts';
 import { setClientLocale } from '../shared/i18n.ts';
 import { useBoardStore } from '../shared/stores/board.ts';
 import { describeCloseout, describeWake, wordsOfWake } from './wakes.ts';

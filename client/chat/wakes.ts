@@ -5,9 +5,9 @@ import {
   readWaitingRows,
   readWake,
   TABLE_WATCHED,
-} from '../../server/shared/rules/agentPrompts.ts';
-import { agentName } from '../shared/agents.ts';
+} from '../../server/shared/rules/messages/agentPrompts.ts';
 import { translate as t } from '../shared/i18n.ts';
+import { agentName } from '../shared/names/agents.ts';
 import { useBoardStore } from '../shared/stores/board.ts';
 
 // What wakes an agent is written for the agent. These are the words for the user.

@@ -1,14 +1,14 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowReactive } from 'vue';
 import type { Doc } from '../../server/shared/records/docs.ts';
-import { plainTitle } from '../../server/shared/rules/docTitle.ts';
-import { textVersion } from '../../server/shared/rules/textVersion.ts';
+import { plainTitle } from '../../server/shared/rules/text/docTitle.ts';
+import { textVersion } from '../../server/shared/rules/text/textVersion.ts';
 import { api, isMissing, isRefusedWith } from '../shared/api/index.ts';
 import type { RequestOptions } from '../shared/api/request.ts';
 import { whenComposed } from '../shared/composing.ts';
+import { mergeTexts } from '../shared/editing/mergeTexts.ts';
 import { translate as t } from '../shared/i18n.ts';
 import { sseBus } from '../shared/live/liveEvents.ts';
-import { mergeTexts } from '../shared/mergeTexts.ts';
 import { useDocsStore } from '../shared/stores/docs.ts';
 import { useToast } from '../shared/toast.ts';
 import { unsentTexts } from './unsentTexts.ts';

@@ -2,7 +2,7 @@ import { useEventListener } from '@vueuse/core';
 import { onBeforeUnmount, reactive } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { IndexRun, UnreadFile } from '../../server/shared/records/libraries.ts';
-import { fileKind } from '../../server/shared/rules/fileKind.ts';
+import { fileKind } from '../../server/shared/rules/files/fileKind.ts';
 import { MAX_UPLOAD_BYTES, MAX_UPLOAD_FILES } from '../../server/shared/rules/limits.ts';
 import { isReadable } from '../shared/api/files.ts';
 import { api, type RequestError } from '../shared/api/index.ts';

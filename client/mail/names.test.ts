@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import type { SpecialUse } from '../../server/shared/records/mail.ts';
-import { safeFilename } from '../shared/saveFile.ts';
+import { safeFilename } from '../shared/platform/saveFile.ts';
 import { folderKind } from './folders/kinds.ts';
 import { fullNames, senderName } from './people.ts';
 import { isInTrash } from './thread/trash.ts';

@@ -2,7 +2,7 @@ import type { LlmEntry } from '../../server/shared/records/models.ts';
 import type { SearchSource, WebSearchSettings } from '../../server/shared/records/runtime.ts';
 import { legacyModelId } from '../../server/shared/rules/legacyModel.ts';
 import { DEFAULT_SEARCH_RESULTS } from '../../server/shared/rules/limits.ts';
-import { mergeFields } from '../shared/changes.ts';
+import { mergeFields } from '../shared/editing/changes.ts';
 import type { WorkbenchConfig } from '../shared/stores/settings/index.ts';
 import type { ModelDraft } from './models/draft.ts';
 

@@ -1,6 +1,6 @@
 import { ref } from 'vue';
 import type { AccentColor, Theme } from '../../server/shared/records/config.ts';
-import { remember } from './remembered.ts';
+import { remember } from './platform/remembered.ts';
 
 /** Read again before the next first paint, so that the page opens in its own colours. */
 const APPEARANCE_KEY = 'vantrel-appearance';

@@ -1,4 +1,4 @@
-import { readStored, writeEntry } from './storage.ts';
+import { readStored, writeEntry } from './platform/storage.ts';
 
 const KEY = 'vantrel.contextResetAt';
 

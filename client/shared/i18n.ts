@@ -1,6 +1,6 @@
 import { createI18n, type MessageContext } from 'vue-i18n';
 import type { Locale } from '../../server/shared/records/config.ts';
-import { recall, remember } from './remembered.ts';
+import { recall, remember } from './platform/remembered.ts';
 
 const LOCALE_KEY = 'vantrel-locale';
 

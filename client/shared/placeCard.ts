@@ -5,8 +5,8 @@ import {
   findGaps,
   parsePlandeckMd,
 } from '../../server/shared/rules/plandeckMarkdown/index.ts';
-import { findAgent } from './agents.ts';
 import { translate as t } from './i18n.ts';
+import { findAgent } from './names/agents.ts';
 import { useBoardStore } from './stores/board.ts';
 import { usePlandecksStore } from './stores/plandecks.ts';
 

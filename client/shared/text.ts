@@ -1,4 +1,4 @@
-import { searchWords } from '../../server/shared/rules/searchWords.ts';
+import { searchWords } from '../../server/shared/rules/text/searchWords.ts';
 import { clientI18n } from './i18n.ts';
 
 /** A date and time of this year as short as each language writes it, in local time: 3月7日 09:05, 3/7 09:05. */

@@ -1,11 +1,11 @@
 import { type Ref, reactive, ref, watch } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { PersonaText } from '../../server/shared/records/runtime.ts';
-import { distinctName } from '../shared/agents.ts';
 import { askToConfirm } from '../shared/dialogs/index.ts';
-import { mergeTexts } from '../shared/mergeTexts.ts';
+import { mergeTexts } from '../shared/editing/mergeTexts.ts';
+import { guardChanges } from '../shared/editing/unsavedChanges.ts';
+import { distinctName } from '../shared/names/agents.ts';
 import { useToast } from '../shared/toast.ts';
-import { guardChanges } from '../shared/unsavedChanges.ts';
 
 interface Kind<Item, Form> {
   /** Null while nobody knows what is in the list. */

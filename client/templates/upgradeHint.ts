@@ -1,5 +1,5 @@
 import { translate as t } from '../shared/i18n.ts';
-import { readStored, writeStored } from '../shared/storage.ts';
+import { readStored, writeStored } from '../shared/platform/storage.ts';
 import { useToast } from '../shared/toast.ts';
 
 const KEY = 'vnx_upgrade_hint';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { APP_DIR, DATA_DIR, ENTERPRISE_CONFIG_DIR, IS_DESKTOP, PORT } from '../config.ts';
-import { startProgram } from '../shared/program.ts';
+import { startProgram } from '../shared/programs/program.ts';
 import { readJsonFile } from '../storage/jsonFile.ts';
 import { logStartup } from './systemState.ts';
 

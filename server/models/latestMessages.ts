@@ -1,5 +1,5 @@
 import type { LatestMessages, MessageRow } from '../shared/records/chat.ts';
-import { CHAT_NOTE } from '../shared/rules/chatMessage.ts';
+import { CHAT_NOTE } from '../shared/rules/messages/chatMessage.ts';
 import { queryAll } from './db.ts';
 import { IS_SAID, listAgentMessages, newest } from './messageLog.ts';
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { MessageDetails, MessageRow, ToolStep, TurnSegment } from '../shared/records/chat.ts';
-import { CHAT_NOTE } from '../shared/rules/chatMessage.ts';
 import { readStoredTime } from '../shared/rules/localTime.ts';
+import { CHAT_NOTE } from '../shared/rules/messages/chatMessage.ts';
 import { queryAll, queryGet, queryRun } from './db.ts';
 import { QUESTION_TASK, STATE } from './schema/messages.ts';
 

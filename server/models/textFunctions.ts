@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { foldText } from '../shared/rules/foldText.ts';
+import { foldText } from '../shared/rules/text/foldText.ts';
 
 /** What SQLite does for the letters of English alone: `lowered(text)`, and `folded(text)`, which leaves out accents too. */
 export function addTextFunctions(db: Database): void {

@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer';
-import { wordSegments } from './rules/wordSegments.ts';
+import { wordSegments } from './rules/text/wordSegments.ts';
 
 /** As much of a text as tells how all of it is written. */
 const SAMPLE_BYTES = 64 * 1024;

@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { DATA_DIR } from '../config.ts';
 import { resolveAppDataJobId } from '../models/appWorkflows.ts';
-import { canNameFile } from '../shared/rules/fileName.ts';
+import { canNameFile } from '../shared/rules/files/fileName.ts';
 import { followLinks } from './places.ts';
 
 /** Holds a folder for each app, and one for each other job whose agents have written files. */

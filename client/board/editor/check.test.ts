@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { beforeAll, expect, test } from 'vitest';
 import type { StepType } from '../../../server/shared/records/jobs.ts';
-import { formerNames } from '../../shared/agents.ts';
 import { loadLaterTexts, setClientLocale } from '../../shared/i18n.ts';
+import { formerNames } from '../../shared/names/agents.ts';
 import { faultOf } from './check.ts';
 import { newJobDraft, newStepDraft, type StepDraft } from './draft.ts';
 

@@ -1,6 +1,6 @@
 import type { ChatAgent } from '../../../server/shared/records/chat.ts';
-import { wasDeleted } from '../../shared/agents.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { wasDeleted } from '../../shared/names/agents.ts';
 import type { JobDraft, StepDraft } from './draft.ts';
 
 /** What keeps a job from being saved, in the user's words; empty when nothing does. */

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import type { Job, StepSummary } from '../../../server/shared/records/jobs.ts';
-import { changesOf } from '../../shared/changes.ts';
+import { changesOf } from '../../shared/editing/changes.ts';
 import { draftOfJob, jobFields, leadsAsStored, newStepDraft, stepFields } from './draft.ts';
 
 const step = (fields: object) =>

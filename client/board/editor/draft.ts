@@ -1,8 +1,8 @@
 import type { ChatAgent } from '../../../server/shared/records/chat.ts';
 import type { Job, StepSummary, StepType } from '../../../server/shared/records/jobs.ts';
 import type { PlandeckSummary } from '../../../server/shared/records/plandecks.ts';
-import { findAgent } from '../../shared/agents.ts';
 import type { JobFields } from '../../shared/api/jobs.ts';
+import { findAgent } from '../../shared/names/agents.ts';
 import { findTarget, kindOf, readTransitions } from '../steps.ts';
 
 /** A job as its form holds it. */

@@ -1,6 +1,6 @@
 import type { StepSummary } from '../../../server/shared/records/jobs.ts';
-import { agentName } from '../../shared/agents.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { agentName } from '../../shared/names/agents.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
 import type { StepDraft } from '../editor/draft.ts';

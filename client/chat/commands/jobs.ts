@@ -1,5 +1,5 @@
 import type { Job, StepSummary } from '../../../server/shared/records/jobs.ts';
-import { MAX_MESSAGE_LENGTH } from '../../../server/shared/rules/chatMessage.ts';
+import { MAX_MESSAGE_LENGTH } from '../../../server/shared/rules/messages/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import PickerModal from '../../shared/dialogs/PickerModal.vue';

@@ -1,4 +1,4 @@
-import { MAX_MESSAGE_LENGTH } from '../../../server/shared/rules/chatMessage.ts';
+import { MAX_MESSAGE_LENGTH } from '../../../server/shared/rules/messages/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import PickerModal from '../../shared/dialogs/PickerModal.vue';

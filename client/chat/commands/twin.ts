@@ -1,9 +1,9 @@
 import type { BusinessEntry } from '../../../server/shared/records/map.ts';
 import { api } from '../../shared/api/index.ts';
-import { businessNodes } from '../../shared/businessNodes.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import PickerModal from '../../shared/dialogs/PickerModal.vue';
 import { translate as t } from '../../shared/i18n.ts';
+import { businessNodes } from '../../shared/names/businessNodes.ts';
 import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useToast } from '../../shared/toast.ts';
 import type { Command } from './command.ts';

@@ -1,5 +1,5 @@
 import type { Quote } from '../../../server/shared/records/chat.ts';
-import { MAX_MESSAGE_LENGTH, quoteMessage } from '../../../server/shared/rules/chatMessage.ts';
+import { MAX_MESSAGE_LENGTH, quoteMessage } from '../../../server/shared/rules/messages/chatMessage.ts';
 
 const SHOWN_LENGTH = 500;
 

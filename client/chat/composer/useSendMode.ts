@@ -1,5 +1,5 @@
 import { computed, type MaybeRefOrGetter, ref, toValue } from 'vue';
-import { readStored, writeEntry } from '../../shared/storage.ts';
+import { readStored, writeEntry } from '../../shared/platform/storage.ts';
 
 const KEY = 'vantrel.chatSendModes';
 export type SendMode = 'preempt' | 'wait';

@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue';
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
-import { agentName } from '../../shared/agents.ts';
 import { api } from '../../shared/api/index.ts';
+import { agentName } from '../../shared/names/agents.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { useDocsStore } from '../../shared/stores/docs.ts';
 import { useLibraryStore } from '../../shared/stores/library.ts';

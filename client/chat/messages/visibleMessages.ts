@@ -1,5 +1,5 @@
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
-import { isModelFault } from '../../../server/shared/rules/replyEnd.ts';
+import { isModelFault } from '../../../server/shared/rules/messages/replyEnd.ts';
 import { type ChatMessage, isReply } from '../store/records.ts';
 
 const SEND = 'send_agent_message';

@@ -1,6 +1,6 @@
 import type { ChatAgent } from '../../../server/shared/records/chat.ts';
 import { bare } from '../../../server/shared/rules/agentId.ts';
-import { findAgent } from '../../shared/agents.ts';
+import { findAgent } from '../../shared/names/agents.ts';
 
 /** The agent that a step names by its id or its name; nothing when it names none, null when there is no such agent. */
 export function findPlanAgent(agents: ChatAgent[], written: string): ChatAgent | null | undefined {

@@ -5,7 +5,7 @@ import {
   parsePlandeckMd,
   withFrontMatter,
 } from '../../../server/shared/rules/plandeckMarkdown/index.ts';
-import { withoutFrontMatter } from '../../../server/shared/rules/withoutFrontMatter.ts';
+import { withoutFrontMatter } from '../../../server/shared/rules/text/withoutFrontMatter.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
 import { type CardProposal, idFromName } from './card.ts';

@@ -1,5 +1,5 @@
 import type { CrewStep, ProgressData, RelayedProgress } from '../../../server/shared/records/chat.ts';
-import { isModelFault } from '../../../server/shared/rules/replyEnd.ts';
+import { isModelFault } from '../../../server/shared/rules/messages/replyEnd.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { explainFailure } from './failures.ts';

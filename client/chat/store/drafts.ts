@@ -1,6 +1,6 @@
 import { ref } from 'vue';
 import type { Attachment } from '../../../server/shared/records/chat.ts';
-import { readStored, writeEntry } from '../../shared/storage.ts';
+import { readStored, writeEntry } from '../../shared/platform/storage.ts';
 import type { ChatSession } from './records.ts';
 
 const TEXTS_KEY = 'vantrel.drafts';

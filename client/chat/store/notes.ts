@@ -1,6 +1,6 @@
 import type { ChatNote } from '../../../server/shared/records/chat.ts';
 import { bare } from '../../../server/shared/rules/agentId.ts';
-import { CHAT_NOTE } from '../../../server/shared/rules/chatMessage.ts';
+import { CHAT_NOTE } from '../../../server/shared/rules/messages/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
 import { resetContext } from '../../shared/contextResets.ts';
 import { translate as t } from '../../shared/i18n.ts';

@@ -1,5 +1,5 @@
 import type { Attachment, Quote, SendMessageBody } from '../../../server/shared/records/chat.ts';
-import { mentionFile, splitMentions } from '../../../server/shared/rules/chatMessage.ts';
+import { mentionFile, splitMentions } from '../../../server/shared/rules/messages/chatMessage.ts';
 import type { ChatSession } from './records.ts';
 
 export interface SendOptions {

@@ -5,11 +5,11 @@ import type {
   ToolStep,
   TurnSegment,
 } from '../../../server/shared/records/chat.ts';
-import { CHAT_NOTE, splitMentions, splitQuote } from '../../../server/shared/rules/chatMessage.ts';
 import { readStoredTime } from '../../../server/shared/rules/localTime.ts';
-import { readableReply } from '../../../server/shared/rules/workflowReply.ts';
+import { CHAT_NOTE, splitMentions, splitQuote } from '../../../server/shared/rules/messages/chatMessage.ts';
+import { readableReply } from '../../../server/shared/rules/messages/workflowReply.ts';
 import { translate as t } from '../../shared/i18n.ts';
-import { faultText } from '../../shared/runFaults.ts';
+import { faultText } from '../../shared/names/runFaults.ts';
 import { explainFailure } from './failures.ts';
 import { buildLegacySegments } from './legacySegments.ts';
 import { CLOSE_MS } from './merge.ts';

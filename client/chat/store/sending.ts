@@ -1,6 +1,6 @@
 import type { SendMessageBody } from '../../../server/shared/records/chat.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
-import { MAX_MESSAGE_LENGTH } from '../../../server/shared/rules/chatMessage.ts';
+import { MAX_MESSAGE_LENGTH } from '../../../server/shared/rules/messages/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
 import { getContextResetAt } from '../../shared/contextResets.ts';
 import { translate as t } from '../../shared/i18n.ts';

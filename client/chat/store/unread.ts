@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core';
 import { watch } from 'vue';
-import { readStored, writeEntry } from '../../shared/storage.ts';
+import { readStored, writeEntry } from '../../shared/platform/storage.ts';
 import type { ChatSession } from './records.ts';
 
 const KEY = 'vantrel.unread';

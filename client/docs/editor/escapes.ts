@@ -1,4 +1,4 @@
-import { linesInCode } from '../../../server/shared/rules/codeFence.ts';
+import { linesInCode } from '../../../server/shared/rules/text/codeFence.ts';
 
 /** A sign that Markdown could take for its own. */
 const ESCAPED = /\\(?=[!-/:-@[-`{-~])(.)/g;

@@ -1,5 +1,5 @@
 import { diff3Merge, diffIndices } from 'node-diff3';
-import { linesInCode } from '../../../server/shared/rules/codeFence.ts';
+import { linesInCode } from '../../../server/shared/rules/text/codeFence.ts';
 import { BLANK_LINE, type EditorNode, type Markdown, type StoredBlock } from './blocks.ts';
 
 /** Blank lines belong to the line behind them: the editor has its own idea of where they stand in a list. */

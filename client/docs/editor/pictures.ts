@@ -4,8 +4,8 @@ import { imageSchema } from '@milkdown/kit/preset/commonmark';
 import type { Node } from '@milkdown/kit/prose/model';
 import type { NodeView, NodeViewConstructor } from '@milkdown/kit/prose/view';
 import { $view } from '@milkdown/kit/utils';
-import { pictureAddress } from '../../shared/pictures.ts';
-import { askForPicture, findPicture, type WrittenPicture } from '../../shared/writtenPictures.ts';
+import { pictureAddress } from '../../shared/platform/pictures.ts';
+import { askForPicture, findPicture, type WrittenPicture } from '../../shared/platform/writtenPictures.ts';
 
 /** An address at which there is nothing; without one the editor would ask for a picture. */
 const NOTHING = 'data:,';

@@ -1,6 +1,6 @@
 import type { Node, ResolvedPos } from '@milkdown/kit/prose/model';
 import { EditorState, type Transaction } from '@milkdown/kit/prose/state';
-import { replaceBlocks } from '../../shared/replaceBlocks.ts';
+import { replaceBlocks } from '../../shared/editing/replaceBlocks.ts';
 import type { TextEditor } from '../docTexts.ts';
 import type { StoredText } from './blocks.ts';
 import { createCrepe } from './crepe.ts';

@@ -1,4 +1,4 @@
-import { escapeHtml } from '../../../server/shared/rules/escapeHtml.ts';
+import { escapeHtml } from '../../../server/shared/rules/text/escapeHtml.ts';
 import type { ComposedDraft } from './draft.ts';
 import { tablesAsLines } from './tableLines.ts';
 

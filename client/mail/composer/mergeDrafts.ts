@@ -1,4 +1,4 @@
-import { mergeTexts } from '../../shared/mergeTexts.ts';
+import { mergeTexts } from '../../shared/editing/mergeTexts.ts';
 import type { ComposedDraft } from './draft.ts';
 import { letterHtml, letterText } from './letter.ts';
 

@@ -1,4 +1,4 @@
-import { readStored, writeStored } from '../../shared/storage.ts';
+import { readStored, writeStored } from '../../shared/platform/storage.ts';
 import type { ComposedDraft } from './draft.ts';
 
 const KEY = 'vantrel-unsaved-mail';

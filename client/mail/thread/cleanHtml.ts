@@ -1,5 +1,5 @@
 import DOMPurify from 'dompurify';
-import { contentId, decoded } from '../../../server/shared/rules/inlinePictures.ts';
+import { contentId, decoded } from '../../../server/shared/rules/text/inlinePictures.ts';
 import { isBackend } from '../../shared/addresses.ts';
 import { withoutAddresses } from './styles.ts';
 

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import type { MailAttachment, MailMessage } from '../../../server/shared/records/mail.ts';
-import { inlinePictures } from '../../../server/shared/rules/inlinePictures.ts';
+import { inlinePictures } from '../../../server/shared/rules/text/inlinePictures.ts';
 import { newestOfOthers } from './answers.ts';
 
 test('an answer to a thread answers the newest mail of others', () => {

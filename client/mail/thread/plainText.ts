@@ -1,4 +1,4 @@
-import { escapeHtml } from '../../../server/shared/rules/escapeHtml.ts';
+import { escapeHtml } from '../../../server/shared/rules/text/escapeHtml.ts';
 
 /** Web and mail addresses. They end where a sentence goes on, in Chinese too, and every repetition has its limit. */
 const ADDRESS =

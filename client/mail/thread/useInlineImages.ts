@@ -1,6 +1,6 @@
 import { onBeforeUnmount, type Ref, shallowRef, watch } from 'vue';
 import type { MailMessage } from '../../../server/shared/records/mail.ts';
-import { contentId, inlinePictures } from '../../../server/shared/rules/inlinePictures.ts';
+import { contentId, inlinePictures } from '../../../server/shared/rules/text/inlinePictures.ts';
 import { api } from '../../shared/api/index.ts';
 
 /** The pictures that came with a mail, as addresses of this page by their content ids. */

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import type { NodePlace } from '../../shared/businessNodes.ts';
+import type { NodePlace } from '../../shared/names/businessNodes.ts';
 import { linkTargets } from './links.ts';
 
 function placesOf(...pipelines: string[][]): NodePlace[] {

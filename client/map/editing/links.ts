@@ -1,7 +1,7 @@
 import { api } from '../../shared/api/index.ts';
-import type { NodePlace } from '../../shared/businessNodes.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import type { NodePlace } from '../../shared/names/businessNodes.ts';
 import { useToast } from '../../shared/toast.ts';
 import LinkDialog from '../dialogs/LinkDialog.vue';
 import { useMapStore } from '../store/map.ts';

@@ -1,10 +1,10 @@
 import { ArrowRightLeft, Link, Pencil, Trash2 } from '@lucide/vue';
 import type { NodeEntry, PipelineEntry } from '../../../server/shared/records/map.ts';
 import { api } from '../../shared/api/index.ts';
-import type { NodePlace } from '../../shared/businessNodes.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import type { MenuEntry } from '../../shared/menu.ts';
+import type { NodePlace } from '../../shared/names/businessNodes.ts';
 import { businessColour } from '../colours.ts';
 import DeleteQuestion from '../dialogs/DeleteQuestion.vue';
 import NameDialog from '../dialogs/NameDialog.vue';

@@ -1,7 +1,7 @@
 import type { BusinessEntry } from '../../../server/shared/records/map.ts';
-import { businessNodes } from '../../shared/businessNodes.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { businessNodes } from '../../shared/names/businessNodes.ts';
 import { businessColour } from '../colours.ts';
 import NewTableDialog from '../dialogs/NewTableDialog.vue';
 import { pick } from '../dialogs/pick.ts';

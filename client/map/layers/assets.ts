@@ -1,7 +1,7 @@
 import type { BusinessEntry, MapMount, MountType } from '../../../server/shared/records/map.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
-import { businessNodes } from '../../shared/businessNodes.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { businessNodes } from '../../shared/names/businessNodes.ts';
 import { kindOfTrigger } from '../mountInfo.ts';
 
 /** An app, a job, an agent or a trigger, as its list has it. */

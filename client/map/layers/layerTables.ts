@@ -1,6 +1,6 @@
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
-import { readContract } from '../../../server/shared/rules/nodeContract.ts';
-import type { NodePlace } from '../../shared/businessNodes.ts';
+import { readContract } from '../../../server/shared/rules/tables/nodeContract.ts';
+import type { NodePlace } from '../../shared/names/businessNodes.ts';
 
 /** A table of the business, and who has to do with it. */
 export interface LayerTable extends Pick<BusinessTable, 'id' | 'name' | 'node_id'> {

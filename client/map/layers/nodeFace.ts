@@ -7,7 +7,7 @@ import type {
   NodeOverview,
 } from '../../../server/shared/records/map.ts';
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
-import { readContract } from '../../../server/shared/rules/nodeContract.ts';
+import { readContract } from '../../../server/shared/rules/tables/nodeContract.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { isBindable } from '../team/capabilities.ts';
 import { displayName, findMountedItem, keyOfMount, type LayerAsset, type Lookups } from './assets.ts';

@@ -1,7 +1,7 @@
 import type { BusinessEntry, KnowledgePolicy } from '../../../server/shared/records/map.ts';
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
-import { readContract } from '../../../server/shared/rules/nodeContract.ts';
-import { businessNodes } from '../../shared/businessNodes.ts';
+import { readContract } from '../../../server/shared/rules/tables/nodeContract.ts';
+import { businessNodes } from '../../shared/names/businessNodes.ts';
 import { keyOfMount, type LayerAsset } from './assets.ts';
 
 /** What the user has pointed at: a node, an asset by its key, a table or a reference. */

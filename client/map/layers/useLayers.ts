@@ -6,8 +6,8 @@ import type {
   NodeChip,
   NodeOverview,
 } from '../../../server/shared/records/map.ts';
-import { businessNodes } from '../../shared/businessNodes.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { businessNodes } from '../../shared/names/businessNodes.ts';
 import type { RefNames } from '../useRefNames.ts';
 import { collectLayerAssets, displayName, type ListedItem } from './assets.ts';
 import { deliveryEdges, type FlowMap } from './delivery.ts';

@@ -1,5 +1,5 @@
 import type { MapTree } from '../../../server/shared/records/map.ts';
-import { businessNodes } from '../../shared/businessNodes.ts';
+import { businessNodes } from '../../shared/names/businessNodes.ts';
 
 /** The businesses that work together, as pairs of ids: each pair once, however many links there are. */
 export function connectedBusinesses({ businesses, links }: MapTree): [string, string][] {

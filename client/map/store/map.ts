@@ -3,9 +3,9 @@ import { computed, ref, shallowRef } from 'vue';
 import type { NodeOverview } from '../../../server/shared/records/map.ts';
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
 import { api } from '../../shared/api/index.ts';
-import { businessNodes } from '../../shared/businessNodes.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
+import { businessNodes } from '../../shared/names/businessNodes.ts';
 import { onAnyTable } from '../anyTable.ts';
 import { loaded } from '../loaded.ts';
 

@@ -1,8 +1,8 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
-import type { RowLink } from '../../../server/shared/rules/rowLink.ts';
-import { isTeamId, readTeamId } from '../../../server/shared/rules/teamId.ts';
+import type { RowLink } from '../../../server/shared/rules/tables/rowLink.ts';
+import { isTeamId, readTeamId } from '../../../server/shared/rules/tables/teamId.ts';
 import { api, isMissing } from '../../shared/api/index.ts';
 import { translate } from '../../shared/i18n.ts';
 import { liveConnection } from '../../shared/live/liveConnection.ts';

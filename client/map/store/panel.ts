@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
-import type { RowLink } from '../../../server/shared/rules/rowLink.ts';
+import type { RowLink } from '../../../server/shared/rules/tables/rowLink.ts';
 import { useMapStore } from './map.ts';
 import { useMapTablesStore } from './mapTables.ts';
 

@@ -1,6 +1,6 @@
 import type { BusinessTable, TableField, TableRow } from '../../../server/shared/records/tables.ts';
-import { titleField } from '../../../server/shared/rules/rowTitles.ts';
-import { findState, stateField } from '../../../server/shared/rules/tableStates.ts';
+import { titleField } from '../../../server/shared/rules/tables/rowTitles.ts';
+import { findState, stateField } from '../../../server/shared/rules/tables/tableStates.ts';
 import { translate as t } from '../../shared/i18n.ts';
 
 const MAX_FACTS = 3;

@@ -1,7 +1,7 @@
 import type { SharedFile, TableField, TableRow } from '../../../server/shared/records/tables.ts';
 import { requestBlob } from '../../shared/api/files.ts';
 import { api } from '../../shared/api/index.ts';
-import { saveFile } from '../../shared/saveFile.ts';
+import { saveFile } from '../../shared/platform/saveFile.ts';
 import { fileNameOf } from './rowTexts.ts';
 
 /** A file that a row names. */

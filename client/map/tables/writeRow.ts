@@ -1,6 +1,6 @@
 import type { TableRow } from '../../../server/shared/records/tables.ts';
 import type { SentFact } from '../../../server/shared/records/twinReplica.ts';
-import { readTeamId } from '../../../server/shared/rules/teamId.ts';
+import { readTeamId } from '../../../server/shared/rules/tables/teamId.ts';
 import { api } from '../../shared/api/index.ts';
 import { textOfCode } from '../../shared/api/request.ts';
 import { translate as t } from '../../shared/i18n.ts';

@@ -1,7 +1,7 @@
 import type { BusinessEntry } from '../../../server/shared/records/map.ts';
 import type { CapabilityBinding } from '../../../server/shared/records/twinReplica.ts';
 import type { ShellCapability } from '../../../server/shared/records/twinShell.ts';
-import { businessNodes } from '../../shared/businessNodes.ts';
+import { businessNodes } from '../../shared/names/businessNodes.ts';
 
 export interface TeamCapability extends ShellCapability {
   nodeName: string;

@@ -1,4 +1,4 @@
-import { teamId } from '../../../server/shared/rules/teamId.ts';
+import { teamId } from '../../../server/shared/rules/tables/teamId.ts';
 import { api } from '../../shared/api/index.ts';
 import type { ListedRequest, OutboxEntry } from '../../shared/api/teamTwins.ts';
 import { translate as t } from '../../shared/i18n.ts';

@@ -3,7 +3,7 @@ import { textOfCode } from '../../shared/api/request.ts';
 import type { ListedRequest } from '../../shared/api/teamTwins.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
-import { faultText } from '../../shared/runFaults.ts';
+import { faultText } from '../../shared/names/runFaults.ts';
 import { useToast } from '../../shared/toast.ts';
 
 /**

@@ -1,6 +1,6 @@
 import type { BusinessTable, TableRow } from '../../../server/shared/records/tables.ts';
-import { titleOfRow } from '../../../server/shared/rules/rowTitles.ts';
-import { teamId } from '../../../server/shared/rules/teamId.ts';
+import { titleOfRow } from '../../../server/shared/rules/tables/rowTitles.ts';
+import { teamId } from '../../../server/shared/rules/tables/teamId.ts';
 import { api } from '../../shared/api/index.ts';
 
 /** As many as the backend reads at once. */

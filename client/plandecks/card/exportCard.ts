@@ -1,6 +1,6 @@
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
-import { saveFile } from '../../shared/saveFile.ts';
+import { saveFile } from '../../shared/platform/saveFile.ts';
 import { useToast } from '../../shared/toast.ts';
 
 /** Gives the user the card's Markdown as a file. */

@@ -1,7 +1,7 @@
 import type { ChatAgent } from '../../../server/shared/records/chat.ts';
 import type { Plandeck, PlandeckResource, PlandeckStep } from '../../../server/shared/records/plandecks.ts';
-import { findAgent } from '../../shared/agents.ts';
-import { changesOf } from '../../shared/changes.ts';
+import { changesOf } from '../../shared/editing/changes.ts';
+import { findAgent } from '../../shared/names/agents.ts';
 import { conventionsToText, textToConventions } from './conventions.ts';
 
 /** A card as its form holds it. */

@@ -1,7 +1,7 @@
 import type { Plandeck } from '../../../server/shared/records/plandecks.ts';
 import { changePlandeckMd, parsePlandeckMd } from '../../../server/shared/rules/plandeckMarkdown/index.ts';
-import { changesOf } from '../../shared/changes.ts';
-import { mergeTexts } from '../../shared/mergeTexts.ts';
+import { changesOf } from '../../shared/editing/changes.ts';
+import { mergeTexts } from '../../shared/editing/mergeTexts.ts';
 
 /**
  * What the user has made of a card's Markdown, with what others have changed in it since. It stays exactly as it was

@@ -1,7 +1,7 @@
 import type { ChatAgent } from '../../../server/shared/records/chat.ts';
 import { bare } from '../../../server/shared/rules/agentId.ts';
-import { findAgent, formerNames } from '../../shared/agents.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { findAgent, formerNames } from '../../shared/names/agents.ts';
 
 /** A stored message, whose sender is `from_agent`, or the data of a live event, where it is `from`. */
 export interface LogEntry {

@@ -1,4 +1,4 @@
-import { CONNECTION_ERROR } from '../../../server/shared/rules/connectionError.ts';
+import { CONNECTION_ERROR } from '../../../server/shared/rules/messages/connectionError.ts';
 import { translate as t } from '../i18n.ts';
 import { RequestError, textOfCode } from './request.ts';
 

@@ -1,4 +1,4 @@
-import { OFFICIAL_UNAVAILABLE } from '../../../server/shared/rules/officialRefusals.ts';
+import { OFFICIAL_UNAVAILABLE } from '../../../server/shared/rules/messages/officialRefusals.ts';
 import { clientI18n, translate as t } from '../i18n.ts';
 
 const API_KEY_ENTRY = 'morlith_api_key';

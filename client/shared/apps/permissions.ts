@@ -8,8 +8,8 @@ import {
   SWITCHED_PERMISSIONS,
   type SwitchedPermission,
 } from '../../../server/shared/rules/appPermissions.ts';
-import { agentName } from '../agents.ts';
 import { translate as t } from '../i18n.ts';
+import { agentName } from '../names/agents.ts';
 import { useBoardStore } from '../stores/board.ts';
 import { joinList } from '../text.ts';
 

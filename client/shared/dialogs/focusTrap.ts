@@ -1,6 +1,6 @@
 import { type MaybeRefOrGetter, nextTick, onBeforeUnmount, onMounted, type Ref, toValue, watch } from 'vue';
-import { focusableElements } from '../focusable.ts';
-import { returnFocus } from '../returnFocus.ts';
+import { focusableElements } from '../keyboard/focusable.ts';
+import { returnFocus } from '../keyboard/returnFocus.ts';
 
 /** The open traps; only the last one holds the keyboard. */
 const open: symbol[] = [];

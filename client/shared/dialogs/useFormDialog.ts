@@ -1,7 +1,7 @@
 import { ref, useTemplateRef } from 'vue';
-import { showFaults } from '../formFaults.ts';
+import { showFaults } from '../editing/formFaults.ts';
+import { guardChanges } from '../editing/unsavedChanges.ts';
 import { useToast } from '../toast.ts';
-import { guardChanges } from '../unsavedChanges.ts';
 
 interface FormDialog<Saved> {
   hasChanges: () => boolean;

@@ -1,4 +1,4 @@
-import { letKeysScroll } from '../scrollKeys.ts';
+import { letKeysScroll } from '../keyboard/scrollKeys.ts';
 import { hasLongWord } from '../text.ts';
 import { connectLinks } from './links.ts';
 import { sanitise } from './sanitise.ts';

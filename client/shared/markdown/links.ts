@@ -1,5 +1,5 @@
 import { decode, isLocalPath } from '../addresses.ts';
-import { showWrittenPicture } from '../writtenPictures.ts';
+import { showWrittenPicture } from '../platform/writtenPictures.ts';
 
 /** Files that a path in a reply can open. */
 const FILE_EXTENSIONS = [

@@ -3,10 +3,10 @@ import { computed, ref, shallowReactive, shallowRef } from 'vue';
 import type { BrowserConfirmation } from '../../../server/shared/records/browser.ts';
 import { canHaveBrowser, normalizePageUrl } from '../../../server/shared/rules/browser.ts';
 import { api, RequestError } from '../api/index.ts';
-import { type WebPageNotice, type WebPageQuestion, webPages } from '../desktopBridge.ts';
 import { liveConnection } from '../live/liveConnection.ts';
 import { sseBus } from '../live/liveEvents.ts';
-import { readStored, writeEntry } from '../storage.ts';
+import { type WebPageNotice, type WebPageQuestion, webPages } from '../platform/desktopBridge.ts';
+import { readStored, writeEntry } from '../platform/storage.ts';
 
 /** What each browser showed last, without what may be secret in an address. */
 const PAGES_KEY = 'vantrel.agentBrowser.pages';

@@ -3,12 +3,12 @@ import { ref } from 'vue';
 import type { ChatAgent, ChatEvents } from '../../../server/shared/records/chat.ts';
 import type { Job } from '../../../server/shared/records/jobs.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
-import { agentName, formerNames } from '../agents.ts';
 import { api, isMissing } from '../api/index.ts';
 import type { JobFields } from '../api/jobs.ts';
 import { liveConnection } from '../live/liveConnection.ts';
 import { sseBus } from '../live/liveEvents.ts';
 import { sharedRead } from '../live/sharedRead.ts';
+import { agentName, formerNames } from '../names/agents.ts';
 import { makeWholeJob, type NewStep } from './newJob.ts';
 
 /** The agents of all connected runtimes and the user's jobs, as every screen offers them. */

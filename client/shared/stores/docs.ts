@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import type { DocEntry, DocFolder, DocTree } from '../../../server/shared/records/docs.ts';
-import { docTitle, plainTitle } from '../../../server/shared/rules/docTitle.ts';
+import { docTitle, plainTitle } from '../../../server/shared/rules/text/docTitle.ts';
 import type { DocChange } from '../api/docs.ts';
 import { api } from '../api/index.ts';
 import type { RequestOptions } from '../api/request.ts';

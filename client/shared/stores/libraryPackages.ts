@@ -5,7 +5,7 @@ import { api, isRefusedWith, type RequestError } from '../api/index.ts';
 import { textOfCode } from '../api/request.ts';
 import { askToConfirm } from '../dialogs/index.ts';
 import { translate as t } from '../i18n.ts';
-import { saveFile } from '../saveFile.ts';
+import { saveFile } from '../platform/saveFile.ts';
 import { useToast } from '../toast.ts';
 import { useLibraryStore } from './library.ts';
 import { whenShown } from './navigation.ts';

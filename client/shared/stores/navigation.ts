@@ -1,7 +1,7 @@
 import { until } from '@vueuse/core';
 import { defineStore } from 'pinia';
 import { ref, shallowRef } from 'vue';
-import type { RowLink } from '../../../server/shared/rules/rowLink.ts';
+import type { RowLink } from '../../../server/shared/rules/tables/rowLink.ts';
 import { whileShown } from '../live/whileShown.ts';
 
 export type TabId =

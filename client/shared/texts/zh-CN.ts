@@ -1,4 +1,4 @@
-import { OFFICIAL_REFUSALS } from '../../../server/shared/rules/officialRefusals.ts';
+import { OFFICIAL_REFUSALS } from '../../../server/shared/rules/messages/officialRefusals.ts';
 
 export default {
   nav: {

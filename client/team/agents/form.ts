@@ -1,7 +1,7 @@
 import type { AgentPersona, AgentRecord, PersonaText } from '../../../server/shared/records/runtime.ts';
 import { MASK } from '../../../server/shared/rules/mask.ts';
 import { UNWRITTEN } from '../../../server/shared/rules/unwritten.ts';
-import { changesOf } from '../../shared/changes.ts';
+import { changesOf } from '../../shared/editing/changes.ts';
 
 /** The choice of an agent that carries a model of its own instead of naming one of the model list. */
 export const LEGACY_MODEL = '__legacy__';

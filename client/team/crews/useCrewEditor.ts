@@ -1,6 +1,6 @@
 import { watch } from 'vue';
 import type { CrewRecord } from '../../../server/shared/records/runtime.ts';
-import { changesOf } from '../../shared/changes.ts';
+import { changesOf } from '../../shared/editing/changes.ts';
 import { useSettingsStore } from '../../shared/stores/settings/index.ts';
 import { useEditor } from '../useEditor.ts';
 import { type CrewForm, findCrewProblem, forgetFormerMembers, toCrewForm } from './form.ts';

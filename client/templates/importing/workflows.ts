@@ -1,7 +1,7 @@
 import type { StepType, Transitions } from '../../../server/shared/records/jobs.ts';
-import { agentName } from '../../shared/agents.ts';
 import { api } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { agentName } from '../../shared/names/agents.ts';
 import { sameAgentHere } from '../../shared/placeCard.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { useToast } from '../../shared/toast.ts';

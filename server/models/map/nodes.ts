@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { MapNode, NodeContext, NodeContract } from '../../shared/records/map.ts';
-import { readContract } from '../../shared/rules/nodeContract.ts';
+import { readContract } from '../../shared/rules/tables/nodeContract.ts';
 import { queryAll, queryGet, queryRun } from '../db.ts';
 import { nextSort } from '../nextSort.ts';
 import type { Description } from './businesses.ts';

@@ -1,5 +1,5 @@
 import type { TableField } from '../../shared/records/tables.ts';
-import { titleField } from '../../shared/rules/rowTitles.ts';
+import { titleField } from '../../shared/rules/tables/rowTitles.ts';
 import { listFields } from './fields.ts';
 
 /** A part of a statement, and what is bound in it. */

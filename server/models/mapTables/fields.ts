@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { TableField } from '../../shared/records/tables.ts';
-import { normalizeOptions } from '../../shared/rules/selectOptions.ts';
+import { normalizeOptions } from '../../shared/rules/tables/selectOptions.ts';
 import { queryAll, queryGet, queryRun } from '../db.ts';
 import { readList } from '../jsonColumns.ts';
 import { nextSort } from '../nextSort.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sizeLabel } from '../../shared/rules/fileSize.ts';
+import { sizeLabel } from '../../shared/rules/files/fileSize.ts';
 import { parentOf, pathIn } from './blocks/filePaths.ts';
 import { hasTemplate, type Instance, instances, resolveDeep, setState } from './state.ts';
 

@@ -5,7 +5,7 @@ import { UPLOADS_DIR } from '../../config.ts';
 import { tellFailuresAs } from '../../middleware/errors.ts';
 import { upload } from '../../middleware/upload.ts';
 import { keepFileName } from '../../models/uploadedFiles.ts';
-import { openWithSystem, runsWhenOpened } from '../../shared/openWithSystem.ts';
+import { openWithSystem, runsWhenOpened } from '../../shared/programs/openWithSystem.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { currentPath, isInMailFolder, isOwnFile, isSecret, leadsInto } from '../../storage/places.ts';
 import { sendStoredFile } from './storedFile.ts';

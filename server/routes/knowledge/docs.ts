@@ -15,7 +15,7 @@ import {
   moveFolder,
   updateDoc,
 } from '../../services/knowledge/index.ts';
-import { assetType } from '../../shared/rules/assetTypes.ts';
+import { assetType } from '../../shared/rules/files/assetTypes.ts';
 import { sendStoredFile } from '../files/storedFile.ts';
 import { expectShapes } from '../input.ts';
 

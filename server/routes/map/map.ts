@@ -4,7 +4,7 @@ import { listBusinessKnowledge, listDataRefs, listNodeKnowledge } from '../../mo
 import { businessOfNode } from '../../models/map/nodes.ts';
 import * as map from '../../services/map/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { namesTeamStructure } from '../../shared/rules/teamId.ts';
+import { namesTeamStructure } from '../../shared/rules/tables/teamId.ts';
 import { sendStoredFile } from '../files/storedFile.ts';
 import { expectShapes } from '../input.ts';
 

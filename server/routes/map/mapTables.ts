@@ -7,7 +7,7 @@ import { startWorkflow } from '../../services/workflow/index.ts';
 import type { TableRow } from '../../shared/records/tables.ts';
 import type { SentFact } from '../../shared/records/twinReplica.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { isTeamId, readTeamId } from '../../shared/rules/teamId.ts';
+import { isTeamId, readTeamId } from '../../shared/rules/tables/teamId.ts';
 import { APP_DATA_ROOT } from '../../storage/appWorkspace.ts';
 import { sendStoredFile } from '../files/storedFile.ts';
 import { expectShapes } from '../input.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { quoteMessage } from '../../shared/rules/chatMessage.ts';
+import { quoteMessage } from '../../shared/rules/messages/chatMessage.ts';
 import { isCancellation, isConfirmation, isRestIntent } from './intents.ts';
 
 const MEANT = {

@@ -1,4 +1,4 @@
-import { splitQuote } from '../../shared/rules/chatMessage.ts';
+import { splitQuote } from '../../shared/rules/messages/chatMessage.ts';
 
 /**
  * Words with which the user steers a crew. They count only in a message that says nothing else: "cancel" is a no,

@@ -1,6 +1,6 @@
 import { MODELS_DIR } from '../../config.ts';
-import { startHelperProgram } from '../../shared/helperProgram.ts';
-import { runElsewhere } from '../../shared/remote.ts';
+import { startHelperProgram } from '../../shared/programs/helperProgram.ts';
+import { runElsewhere } from '../../shared/programs/remote.ts';
 import { missingModelFiles } from './modelFiles.ts';
 import type { Embeddings } from './program.ts';
 

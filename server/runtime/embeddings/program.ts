@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { constants, setPriority } from 'node:os';
 import type { Tokenizer } from '@huggingface/tokenizers';
 import type { InferenceSession } from 'onnxruntime-node';
-import { answerCalls } from '../../shared/remote.ts';
+import { answerCalls } from '../../shared/programs/remote.ts';
 import { chunkText } from './chunkText.ts';
 import { type ColourScale, ImageModel } from './imageModel.ts';
 import { modelFiles } from './modelFiles.ts';

@@ -1,4 +1,4 @@
-export { resolveLitellmBin } from '../../shared/gatewayProgram.ts';
+export { resolveLitellmBin } from '../../shared/programs/gatewayProgram.ts';
 export { viaDirect, viaProxy } from './calls.ts';
 export { migrateLlmFormats } from './formatMigration.ts';
 export {

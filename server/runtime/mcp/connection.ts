@@ -9,7 +9,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { McpError, ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { isNoSuchFile } from '../../shared/isNoSuchFile.ts';
 import { describeFault, fetchOutside } from '../../shared/outside/index.ts';
-import { augmentPath } from '../../shared/pathEnv.ts';
+import { augmentPath } from '../../shared/programs/pathEnv.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { EXCERPT, ForgottenConnection, ServerFault, TimeoutFault, within } from './faults.ts';
 import { openStdio } from './stdioTransport.ts';

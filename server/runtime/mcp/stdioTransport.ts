@@ -7,7 +7,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
 import { programEnvironment } from '../../config.ts';
 import { t } from '../../i18n/index.ts';
-import { type Program, startProgram } from '../../shared/program.ts';
+import { type Program, startProgram } from '../../shared/programs/program.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { EXCERPT } from './faults.ts';
 import { answeredCall, readLines } from './messageLines.ts';

@@ -2,7 +2,7 @@ import { t } from '../../i18n/index.ts';
 import { keepTrying } from '../../models/keepTrying.ts';
 import type { CrewHooks, MemberAnswer } from '../../runtime/crew/index.ts';
 import type { ProgressData, ProgressType, ReplyEnd } from '../../shared/records/chat.ts';
-import { isModelFault } from '../../shared/rules/replyEnd.ts';
+import { isModelFault } from '../../shared/rules/messages/replyEnd.ts';
 import {
   clearTurnSegments,
   endRunning,

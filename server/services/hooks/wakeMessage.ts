@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { HookEvent } from '../../models/hooks.ts';
 import type { Hook } from '../../shared/records/hooks.ts';
-import { writeWake } from '../../shared/rules/agentPrompts.ts';
+import { writeWake } from '../../shared/rules/messages/agentPrompts.ts';
 import type { TurnMessage } from '../turns/index.ts';
 
 /** A large event would fill the model's window. */

@@ -3,7 +3,7 @@ import { addListener } from '../../events/sse.ts';
 import { canEmbed, embeddings, TEXT_TOKEN_BUDGET } from '../../runtime/embeddings/index.ts';
 import type { AgentMemory } from '../../runtime/tools/knowledge/types.ts';
 import type { LiveEvents } from '../../shared/records/liveEvents.ts';
-import { passageOf } from '../../shared/rules/passage.ts';
+import { passageOf } from '../../shared/rules/text/passage.ts';
 import { parseAgentMd } from '../../storage/personas/index.ts';
 import { type MemoryHit, vectorStore } from './store/index.ts';
 

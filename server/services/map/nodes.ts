@@ -1,6 +1,6 @@
 import * as own from '../../models/map/nodes.ts';
 import type { NodeContext, NodeContract } from '../../shared/records/map.ts';
-import { isTeamId } from '../../shared/rules/teamId.ts';
+import { isTeamId } from '../../shared/rules/tables/teamId.ts';
 import { virtualContract, virtualNodeContext } from '../twins/index.ts';
 
 // The one door to nodes, whosever business they belong to.

@@ -11,7 +11,7 @@ import type {
   MessageDetails,
   RelayedProgress,
 } from '../../shared/records/chat.ts';
-import { isModelFault } from '../../shared/rules/replyEnd.ts';
+import { isModelFault } from '../../shared/rules/messages/replyEnd.ts';
 import { appsOfTasks } from './appChats.ts';
 import { describeCrewEvent } from './crewNotices.ts';
 import { crewOfJob } from './crewOf.ts';

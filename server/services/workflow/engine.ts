@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import type { CompleteData, ProgressData } from '../../shared/records/chat.ts';
-import { OFFICIAL_REFUSALS, OFFICIAL_UNAVAILABLE } from '../../shared/rules/officialRefusals.ts';
+import { OFFICIAL_REFUSALS, OFFICIAL_UNAVAILABLE } from '../../shared/rules/messages/officialRefusals.ts';
 import type { EndHandler, TaskEnd } from '../turns/index.ts';
 import { type Assignment, assignmentOf, type NudgeCause, type Run } from './assignments.ts';
 import { failRun } from './endings.ts';

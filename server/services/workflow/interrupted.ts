@@ -1,6 +1,6 @@
 import { queryAll, queryRun, runTransaction } from '../../models/db.ts';
 import { failExecution } from '../../models/jobExecutions.ts';
-import { RUN_FAULTS } from '../../shared/rules/runFaults.ts';
+import { RUN_FAULTS } from '../../shared/rules/messages/runFaults.ts';
 import { storeFailure } from './endings.ts';
 
 /**

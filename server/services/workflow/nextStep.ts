@@ -1,6 +1,6 @@
 import type { JobStep, Transitions } from '../../shared/records/jobs.ts';
-import { readVerdict, type Verdict } from '../../shared/rules/verdicts.ts';
-import { parseWorkflowReply, type WorkflowReply } from '../../shared/rules/workflowReply.ts';
+import { readVerdict, type Verdict } from '../../shared/rules/messages/verdicts.ts';
+import { parseWorkflowReply, type WorkflowReply } from '../../shared/rules/messages/workflowReply.ts';
 
 type Step = Pick<JobStep, 'id' | 'node_id' | 'step_type' | 'transitions' | 'status' | 'output'>;
 

@@ -1,6 +1,6 @@
 import { getJob } from '../../models/job.ts';
 import { bare } from '../../shared/rules/agentId.ts';
-import { parseWorkflowReply } from '../../shared/rules/workflowReply.ts';
+import { parseWorkflowReply } from '../../shared/rules/messages/workflowReply.ts';
 import { allAssignments } from './assignments.ts';
 import { handleAgentReply } from './engine.ts';
 

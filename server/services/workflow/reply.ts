@@ -6,8 +6,12 @@ import { getJob } from '../../models/job.ts';
 import { getStepsForJob } from '../../models/jobSteps.ts';
 import { getWorkflowState, setCurrentStep } from '../../models/workflowState.ts';
 import type { Job, JobStep } from '../../shared/records/jobs.ts';
-import { readStepEnd } from '../../shared/rules/verdicts.ts';
-import { parseWorkflowReply, partsOfReply, type WorkflowReply } from '../../shared/rules/workflowReply.ts';
+import { readStepEnd } from '../../shared/rules/messages/verdicts.ts';
+import {
+  parseWorkflowReply,
+  partsOfReply,
+  type WorkflowReply,
+} from '../../shared/rules/messages/workflowReply.ts';
 import { resolveAgentDisplayName, resolveStepAgent } from './agents.ts';
 import { type Assignment, isCurrent } from './assignments.ts';
 import { completeRun, failRun } from './endings.ts';

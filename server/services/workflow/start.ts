@@ -9,7 +9,7 @@ import { beginWorkflowState } from '../../models/workflowState.ts';
 import { type Failure, failed } from '../../shared/failed.ts';
 import type { ExecutionContext, Job, LaunchContext } from '../../shared/records/jobs.ts';
 import { bare } from '../../shared/rules/agentId.ts';
-import { JOB_IN_PROGRESS } from '../../shared/rules/runFaults.ts';
+import { JOB_IN_PROGRESS } from '../../shared/rules/messages/runFaults.ts';
 import { assembleKnowledge, onlyNodeOf, validateReturnWorker } from '../map/index.ts';
 import { resolveStepAgent } from './agents.ts';
 import type { Run } from './assignments.ts';

@@ -1,6 +1,6 @@
 import { getExecution, updateExecutionContext } from '../../models/jobExecutions.ts';
 import type { ExecutionContext, JobStep } from '../../shared/records/jobs.ts';
-import { readableReply } from '../../shared/rules/workflowReply.ts';
+import { readableReply } from '../../shared/rules/messages/workflowReply.ts';
 
 const MAX_SAID_CHARS = 4000;
 

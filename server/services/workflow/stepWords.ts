@@ -1,5 +1,5 @@
 import { archiveStepHistory, getStep, updateStep } from '../../models/jobSteps.ts';
-import { partsOfReply } from '../../shared/rules/workflowReply.ts';
+import { partsOfReply } from '../../shared/rules/messages/workflowReply.ts';
 
 /**
  * Keeps what an agent has said about its step, also when that doesn't end it: the user sees a question at once. What it

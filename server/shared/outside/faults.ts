@@ -1,5 +1,5 @@
 import { Refusal } from '../refusal.ts';
-import { CONNECTION_ERROR } from '../rules/connectionError.ts';
+import { CONNECTION_ERROR } from '../rules/messages/connectionError.ts';
 
 type FaultCode =
   | 'SILENT'

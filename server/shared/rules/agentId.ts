@@ -1,4 +1,4 @@
-import { canNameFile } from './fileName.ts';
+import { canNameFile } from './files/fileName.ts';
 
 /** The agent id without an adapter prefix: `crewai:agent-001` and `agent-001` are the same agent. */
 export function bare(agentId: unknown): string {

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { resolveLitellmBin } from '../../shared/gatewayProgram.ts';
+import { resolveLitellmBin } from '../../shared/programs/gatewayProgram.ts';
 import type { ModelRegistry } from '../../shared/records/models.ts';
 
 const REGISTRY_FILE = join('litellm', 'model_prices_and_context_window_backup.json');

@@ -6,9 +6,9 @@ import type {
 } from '../../../../server/shared/records/appBridge.ts';
 import type { AppCheck, AppRecord, PageFinding } from '../../../../server/shared/records/apps.ts';
 import { appBridgeApi } from '../../../shared/api/appBridge.ts';
-import { desktopBridge } from '../../../shared/desktopBridge.ts';
 import { clientI18n, translate as t } from '../../../shared/i18n.ts';
-import { inTime, PageFailure } from '../../../shared/webView.ts';
+import { desktopBridge } from '../../../shared/platform/desktopBridge.ts';
+import { inTime, PageFailure } from '../../../shared/platform/webView.ts';
 import { describeFault } from './fault.ts';
 import { callMethod } from './methods.ts';
 import { type AskUser, type HostedPage, plain } from './page.ts';

@@ -1,5 +1,5 @@
 import { getApiKey } from '../../../shared/api/request.ts';
-import { desktopBridge } from '../../../shared/desktopBridge.ts';
+import { desktopBridge } from '../../../shared/platform/desktopBridge.ts';
 import { BridgeFault, pageClosed } from './fault.ts';
 import type { Args, HostedPage, Method } from './page.ts';
 

@@ -2,10 +2,10 @@ import type { AppRecord } from '../../../../server/shared/records/apps.ts';
 import type { ActRequest } from '../../../../server/shared/records/browser.ts';
 import type { PermissionMode } from '../../../../server/shared/records/config.ts';
 import { resolveAppPermission } from '../../../../server/shared/rules/appPermissions.ts';
-import { webPages } from '../../../shared/desktopBridge.ts';
 import { translate as t } from '../../../shared/i18n.ts';
-import { pagePermissionLabel } from '../../../shared/pagePermissions.ts';
-import { inTime, PageFailure, resultOf, type WebView } from '../../../shared/webView.ts';
+import { webPages } from '../../../shared/platform/desktopBridge.ts';
+import { pagePermissionLabel } from '../../../shared/platform/pagePermissions.ts';
+import { inTime, PageFailure, resultOf, type WebView } from '../../../shared/platform/webView.ts';
 
 const PICTURE_MS = 2000;
 /** Less than the backend waits, so that the agent hears the reason. */

@@ -18,7 +18,7 @@ import { api } from '../../../shared/api/index.ts';
 import { openDialog } from '../../../shared/dialogs/index.ts';
 import { translate as t } from '../../../shared/i18n.ts';
 import { sseBus } from '../../../shared/live/liveEvents.ts';
-import { inTime, PageFailure } from '../../../shared/webView.ts';
+import { inTime, PageFailure } from '../../../shared/platform/webView.ts';
 import ActQuestion from './ActQuestion.vue';
 import type { AppPage } from './appPage.ts';
 

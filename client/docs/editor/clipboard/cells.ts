@@ -1,7 +1,7 @@
 import { Fragment, type Node, type Schema, Slice } from '@milkdown/kit/prose/model';
 import { type EditorState, Selection, TextSelection, type Transaction } from '@milkdown/kit/prose/state';
 import { isInTable, selectedRect, TableMap } from '@milkdown/kit/prose/tables';
-import { changeBlock } from '../../../shared/replaceBlocks.ts';
+import { changeBlock } from '../../../shared/editing/replaceBlocks.ts';
 import { inOneParagraph } from './lines.ts';
 
 /**

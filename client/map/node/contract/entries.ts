@@ -1,6 +1,6 @@
 import type { NodeContract, NodeStatus } from '../../../../server/shared/records/map.ts';
 import type { BusinessTable } from '../../../../server/shared/records/tables.ts';
-import { stateField } from '../../../../server/shared/rules/tableStates.ts';
+import { stateField } from '../../../../server/shared/rules/tables/tableStates.ts';
 
 type Status = Pick<NodeStatus, 'consumes' | 'tables'>;
 

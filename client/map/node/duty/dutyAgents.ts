@@ -2,7 +2,7 @@ import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import type { MapMount, NodeEntry } from '../../../../server/shared/records/map.ts';
 import { translate as t } from '../../../shared/i18n.ts';
-import { readStored, writeEntry } from '../../../shared/storage.ts';
+import { readStored, writeEntry } from '../../../shared/platform/storage.ts';
 import { useCatalogueStore } from '../../store/catalogue.ts';
 import { useMapStore } from '../../store/map.ts';
 import { addMount } from '../mounting.ts';

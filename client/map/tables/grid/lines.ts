@@ -1,5 +1,5 @@
 import type { TableField, TableRow } from '../../../../server/shared/records/tables.ts';
-import { NO_STATE } from '../../../../server/shared/rules/tableStates.ts';
+import { NO_STATE } from '../../../../server/shared/rules/tables/tableStates.ts';
 
 /** What the grid shows below each other: rows, and the heads of their groups. */
 export type Line =

@@ -1,5 +1,5 @@
 import type { RowValues, TableField } from '../../../../server/shared/records/tables.ts';
-import { readFieldValue } from '../../../../server/shared/rules/fieldValues.ts';
+import { readFieldValue } from '../../../../server/shared/rules/tables/fieldValues.ts';
 
 /** What a form holds: texts for numbers, and what teams keep of a file. */
 export type Values = Record<string, unknown>;

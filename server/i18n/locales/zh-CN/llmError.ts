@@ -1,4 +1,4 @@
-import { OFFICIAL_REFUSALS } from '../../../shared/rules/officialRefusals.ts';
+import { OFFICIAL_REFUSALS } from '../../../shared/rules/messages/officialRefusals.ts';
 
 export default {
   unsupportedContent:

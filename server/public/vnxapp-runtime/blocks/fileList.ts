@@ -1,5 +1,5 @@
 import type { FileEntry } from '../../../shared/records/appBridge.ts';
-import { sizeLabel } from '../../../shared/rules/fileSize.ts';
+import { sizeLabel } from '../../../shared/rules/files/fileSize.ts';
 import { element, errorBox } from '../element.ts';
 import type { Factory } from '../state.ts';
 import { parentOf, pathIn } from './filePaths.ts';

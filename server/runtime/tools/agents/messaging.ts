@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { notifyUser } from '../../../models/notices.ts';
 import type { DeliveryMode } from '../../../shared/records/hooks.ts';
 import { bare } from '../../../shared/rules/agentId.ts';
-import { AGENT_MESSAGE } from '../../../shared/rules/agentPrompts.ts';
+import { AGENT_MESSAGE } from '../../../shared/rules/messages/agentPrompts.ts';
 import { personaFile } from '../../../storage/personas/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 

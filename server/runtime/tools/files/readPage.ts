@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { UPLOADS_DIR } from '../../../config.ts';
 import { decodeText } from '../../../shared/encoding.ts';
-import { fileKind } from '../../../shared/rules/fileKind.ts';
+import { fileKind } from '../../../shared/rules/files/fileKind.ts';
 import { leadsInto } from '../../../storage/places.ts';
 import { isToolResult } from '../../../storage/toolResults.ts';
 import type { CallContext } from '../../session/types.ts';

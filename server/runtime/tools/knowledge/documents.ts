@@ -1,6 +1,6 @@
 import { diffIndices } from 'node-diff3';
-import { mergeTextsBy } from '../../../shared/rules/mergeTexts.ts';
-import { passageOf } from '../../../shared/rules/passage.ts';
+import { mergeTextsBy } from '../../../shared/rules/text/mergeTexts.ts';
+import { passageOf } from '../../../shared/rules/text/passage.ts';
 import {
   answer,
   FLAG,

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { isText } from '../../../shared/isText.ts';
 import type { IndexRun } from '../../../shared/records/libraries.ts';
-import { passageOf } from '../../../shared/rules/passage.ts';
+import { passageOf } from '../../../shared/rules/text/passage.ts';
 import { answer, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';
 import { resolveAllowed } from '../paths.ts';

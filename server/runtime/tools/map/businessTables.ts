@@ -1,7 +1,7 @@
 import { getField } from '../../../models/mapTables/fields.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { BusinessTable, TableField } from '../../../shared/records/tables.ts';
-import { isTeamId } from '../../../shared/rules/teamId.ts';
+import { isTeamId } from '../../../shared/rules/tables/teamId.ts';
 import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { attempt, FLAG, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
-import { isTeamId } from '../../../shared/rules/teamId.ts';
+import { isTeamId } from '../../../shared/rules/tables/teamId.ts';
 import type { TurnMeta } from '../../session/types.ts';
 import { attempt, type BuiltinTool, NUMBER, parameters, TEXT, ToolRefusal, textOf } from '../definition.ts';
 import { isTextRecord, jsonOf } from '../jsonArguments.ts';

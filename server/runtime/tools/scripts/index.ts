@@ -1,5 +1,5 @@
 import { extname } from 'node:path';
-import { type FinishedProgram, runProgram } from '../../../shared/runProgram.ts';
+import { type FinishedProgram, runProgram } from '../../../shared/programs/runProgram.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
 import { CANCELLED_RESULT } from '../../toolWire/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal } from '../definition.ts';

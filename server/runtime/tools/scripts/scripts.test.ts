@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { agentTools, callTool } from '../../../../testing/agentTools.ts';
 import { waitUntil } from '../../../../testing/backend.ts';
-import { runProgram } from '../../../shared/runProgram.ts';
+import { runProgram } from '../../../shared/programs/runProgram.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
 
 const { call, ctx } = agentTools();

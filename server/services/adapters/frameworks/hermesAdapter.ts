@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { fetchOutside, retell, rootCause } from '../../../shared/outside/index.ts';
-import { runProgram } from '../../../shared/runProgram.ts';
+import { runProgram } from '../../../shared/programs/runProgram.ts';
 import { AskingAdapter, type Reply } from './askingAdapter.ts';
 import type { AdapterMessage, AdapterOptions, ListedAgent } from './types.ts';
 import { webAddress } from './webAddress.ts';

@@ -5,7 +5,7 @@ import { createJob, getJob } from '../../../models/job.ts';
 import { createStep } from '../../../models/jobSteps.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { AppInput, AppMeta } from '../../../shared/records/apps.ts';
-import { canNameFile } from '../../../shared/rules/fileName.ts';
+import { canNameFile } from '../../../shared/rules/files/fileName.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { startChange } from '../files/change.ts';
 import { getAppInputs, readInputs } from '../manifest/index.ts';

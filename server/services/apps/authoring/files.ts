@@ -1,6 +1,6 @@
 import { t } from '../../../i18n/index.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { canNameFile } from '../../../shared/rules/fileName.ts';
+import { canNameFile } from '../../../shared/rules/files/fileName.ts';
 import { disk } from '../disk/index.ts';
 import type { FileChange } from '../files/change.ts';
 import { normalizeFiles, replaceTexts } from '../files/texts.ts';

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { APP_PLATFORM, programEnvironment } from '../../../config.ts';
 import { currentLocale, t } from '../../../i18n/index.ts';
 import { PreparedFolders } from '../../../shared/archives/index.ts';
-import { startHelper } from '../../../shared/helperProgram.ts';
+import { startHelper } from '../../../shared/programs/helperProgram.ts';
 import type { VerificationResult } from '../../../shared/records/apps.ts';
 import type { Locale } from '../../../shared/records/config.ts';
 

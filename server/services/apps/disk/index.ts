@@ -1,6 +1,6 @@
 import { SHARE_ENV, Worker } from 'node:worker_threads';
 import { programFile } from '../../../config.ts';
-import { runElsewhere } from '../../../shared/remote.ts';
+import { runElsewhere } from '../../../shared/programs/remote.ts';
 import type { DiskOperations } from './operations.ts';
 
 /**

@@ -1,4 +1,4 @@
-import { answerCalls } from '../../../shared/remote.ts';
+import { answerCalls } from '../../../shared/programs/remote.ts';
 import { diskOperations } from './operations.ts';
 
 answerCalls(diskOperations);

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { t } from '../../../i18n/index.ts';
 import { atMost } from '../../../shared/atMost.ts';
-import { type Program, startProgram } from '../../../shared/program.ts';
+import { type Program, startProgram } from '../../../shared/programs/program.ts';
 import { createWriter, type LogWriter, normalizeError } from '../logs/index.ts';
 import type { LaunchPlan } from './launch/index.ts';
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { untilReady } from '../../../shared/program.ts';
+import { untilReady } from '../../../shared/programs/program.ts';
 import type { AppProcess } from '../../../shared/records/appRuntime.ts';
 import { failure } from './failure.ts';
 import type { Launched } from './launchProgram.ts';

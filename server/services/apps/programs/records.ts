@@ -1,4 +1,4 @@
-import type { Program } from '../../../shared/program.ts';
+import type { Program } from '../../../shared/programs/program.ts';
 import type { ComponentStatus, ErrorDetail, ProgramStatus } from '../../../shared/records/appPrograms.ts';
 import type { AppProcess, AppRuntime, RuntimeAvailability } from '../../../shared/records/appRuntime.ts';
 import type { Job } from '../../../shared/records/jobs.ts';

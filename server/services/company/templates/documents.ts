@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { assetType } from '../../../shared/rules/assetTypes.ts';
+import { assetType } from '../../../shared/rules/files/assetTypes.ts';
 import { addWholeDocument, readWholeDocument } from '../../knowledge/index.ts';
 import { proxyToCompanyServer, type RelayAnswer, templatePath } from './relay.ts';
 

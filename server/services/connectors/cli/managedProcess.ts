@@ -1,7 +1,7 @@
 import { programEnvironment } from '../../../config.ts';
 import { atMost } from '../../../shared/atMost.ts';
-import { endGroup } from '../../../shared/childProcess.ts';
-import { type Program, startProgram } from '../../../shared/program.ts';
+import { endGroup } from '../../../shared/programs/childProcess.ts';
+import { type Program, startProgram } from '../../../shared/programs/program.ts';
 import { cliErrorSummary, officialCliError } from './output.ts';
 
 /** All that a tool learns of the backend's environment. */

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Program } from '../../../shared/program.ts';
+import type { Program } from '../../../shared/programs/program.ts';
 import { CliError } from '../cli/managedProcess.ts';
 import type { OfficialTool } from '../cli/officialTool.ts';
 import { parseJsonOutput } from '../cli/output.ts';

@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream';
 import { isRecord } from '../../../shared/isRecord.ts';
-import type { Program } from '../../../shared/program.ts';
+import type { Program } from '../../../shared/programs/program.ts';
 import type { OfficialTool } from '../cli/officialTool.ts';
 
 const EVENT = 'im.message.receive_v1';

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { WECOM_PAUSE_MS } from '../../../config.ts';
 import { t } from '../../../i18n/index.ts';
-import type { Program } from '../../../shared/program.ts';
+import type { Program } from '../../../shared/programs/program.ts';
 import type { ConnectorStatus } from '../../../shared/records/connectors.ts';
 import { keepText, type RunOptions } from '../cli/managedProcess.ts';
 import { OfficialTool } from '../cli/officialTool.ts';

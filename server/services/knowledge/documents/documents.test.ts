@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../../../../testing/backend.ts';
 import type { LiveEvents } from '../../../../testing/liveEvents.ts';
-import { textVersion } from '../../../shared/rules/textVersion.ts';
+import { textVersion } from '../../../shared/rules/text/textVersion.ts';
 
 let backend: TestBackend;
 let events: LiveEvents;

@@ -5,7 +5,7 @@ import { DOCS_DIR } from '../../../config.ts';
 import { t } from '../../../i18n/index.ts';
 import { keepNameOnMap } from '../../../models/map/lastNames.ts';
 import type { DocTree } from '../../../shared/records/docs.ts';
-import { docTitle } from '../../../shared/rules/docTitle.ts';
+import { docTitle } from '../../../shared/rules/text/docTitle.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { ASSETS, CONTENT_FILE } from './folderPath.ts';
 

@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path';
-import { cleanFileName } from '../../../shared/rules/fileName.ts';
+import { cleanFileName } from '../../../shared/rules/files/fileName.ts';
 
 /** The names of a document's files, and of the folder that holds its attachments. */
 export const CONTENT_FILE = 'README.md';

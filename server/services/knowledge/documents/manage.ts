@@ -4,8 +4,8 @@ import { basename, dirname, join } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
 import type { Doc, DocEntry, DocTree } from '../../../shared/records/docs.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { cleanFileName } from '../../../shared/rules/fileName.ts';
-import { textVersion } from '../../../shared/rules/textVersion.ts';
+import { cleanFileName } from '../../../shared/rules/files/fileName.ts';
+import { textVersion } from '../../../shared/rules/text/textVersion.ts';
 import { placeFile } from '../../../storage/placeFile.ts';
 import {
   type DocDir,

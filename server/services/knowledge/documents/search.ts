@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { canEmbed, embeddings } from '../../../runtime/embeddings/index.ts';
-import { bestPlaces, searchWords } from '../../../shared/rules/searchWords.ts';
+import { bestPlaces, searchWords } from '../../../shared/rules/text/searchWords.ts';
 import { type ChunkHit, KB_LIBRARY_ID, vectorStore } from '../store/index.ts';
 import { type DocDir, listDocDirs } from './files.ts';
 import { CONTENT_FILE, logicalPath } from './folderPath.ts';

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
-import { docTitle } from '../../../shared/rules/docTitle.ts';
+import { docTitle } from '../../../shared/rules/text/docTitle.ts';
 import { folderDir, isDocument } from './files.ts';
 import { ASSETS, CONTENT_FILE } from './folderPath.ts';
 import { indexLater } from './searchIndex.ts';

@@ -5,7 +5,7 @@ import { t } from '../../../i18n/index.ts';
 import { type ArchiveMember, packArchive } from '../../../shared/archives/index.ts';
 import { isNoSuchFile } from '../../../shared/isNoSuchFile.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { canNameFile, cleanFileName } from '../../../shared/rules/fileName.ts';
+import { canNameFile, cleanFileName } from '../../../shared/rules/files/fileName.ts';
 import { libraryDir } from './folder.ts';
 import { existingLibrary } from './manage.ts';
 

@@ -5,7 +5,7 @@ import { broadcast } from '../../../events/sse.ts';
 import { t } from '../../../i18n/index.ts';
 import type { LibraryUpload } from '../../../shared/records/libraries.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { cleanFileName } from '../../../shared/rules/fileName.ts';
+import { cleanFileName } from '../../../shared/rules/files/fileName.ts';
 import { freeName, moveFile, shortName } from '../../../storage/placeFile.ts';
 import { isLibraryId, rawDir } from './folder.ts';
 import { existingLibrary, refuseOtherIds } from './manage.ts';

@@ -1,7 +1,7 @@
 import { TESSDATA_DIR } from '../../../config.ts';
 import { canEmbed, embeddings, type Picture } from '../../../runtime/embeddings/index.ts';
-import { startHelperProgram } from '../../../shared/helperProgram.ts';
-import { HELPER_ENDED, runElsewhere } from '../../../shared/remote.ts';
+import { startHelperProgram } from '../../../shared/programs/helperProgram.ts';
+import { HELPER_ENDED, runElsewhere } from '../../../shared/programs/remote.ts';
 import { FileError } from './fileError.ts';
 import type { ReadingProgram } from './program/main.ts';
 import type { MediaType, ParsedFile, ParsedPicture, ReadFailure } from './records.ts';

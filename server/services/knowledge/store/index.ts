@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { DATA_DIR, programFile } from '../../../config.ts';
-import { runElsewhere } from '../../../shared/remote.ts';
+import { runElsewhere } from '../../../shared/programs/remote.ts';
 import type { VectorStore } from './thread.ts';
 
 export * from './records.ts';

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { searchWords } from '../../../shared/rules/searchWords.ts';
+import { searchWords } from '../../../shared/rules/text/searchWords.ts';
 import { EMBED_VERSION, type MemoryHit, type MemoryRow } from './records.ts';
 import { within01 } from './search.ts';
 

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { bestPlaces, searchWords } from '../../../shared/rules/searchWords.ts';
+import { bestPlaces, searchWords } from '../../../shared/rules/text/searchWords.ts';
 import { type EntryKeywordHit, KB_LIBRARY_ID } from './records.ts';
 import { containing, within } from './search.ts';
 

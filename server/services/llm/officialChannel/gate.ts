@@ -1,7 +1,7 @@
 import { hasQuarantined, prepareReports } from '../../../models/officialUsage.ts';
 import type { OfficialContext } from '../../../runtime/llm/types.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { OFFICIAL_UNAVAILABLE } from '../../../shared/rules/officialRefusals.ts';
+import { OFFICIAL_UNAVAILABLE } from '../../../shared/rules/messages/officialRefusals.ts';
 import { readChannelFile } from '../../../storage/models/index.ts';
 import { keyRecordOf, quotaFor } from './quota.ts';
 import { currentSnapshot } from './store.ts';

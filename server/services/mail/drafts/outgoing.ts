@@ -1,5 +1,5 @@
-import { escapeHtml } from '../../../shared/rules/escapeHtml.ts';
 import { partQuoted } from '../../../shared/rules/quotedMail.ts';
+import { escapeHtml } from '../../../shared/rules/text/escapeHtml.ts';
 import { textOfHtml } from '../mime/htmlText.ts';
 import type { DraftContent } from './content.ts';
 

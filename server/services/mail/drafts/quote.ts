@@ -1,6 +1,6 @@
 import { currentLocale, t } from '../../../i18n/index.ts';
 import type { DraftMode, MailAddress, MailSender } from '../../../shared/records/mail.ts';
-import { escapeHtml } from '../../../shared/rules/escapeHtml.ts';
+import { escapeHtml } from '../../../shared/rules/text/escapeHtml.ts';
 import type { MessageRow } from '../database/rows.ts';
 import { textOfHtml } from '../mime/htmlText.ts';
 import { storedList } from '../storedList.ts';

@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads';
 import { programFile } from '../../../config.ts';
 import { Lines } from '../../../shared/lines.ts';
-import { HELPER_ENDED, type Remote, runElsewhere } from '../../../shared/remote.ts';
+import { HELPER_ENDED, type Remote, runElsewhere } from '../../../shared/programs/remote.ts';
 import { isDamage } from '../database/damage.ts';
 import { type MessageRecord, type ParseOptions, UnreadableMail } from '../mime/parse.ts';
 import type { MailOperations } from './operations.ts';

@@ -1,6 +1,6 @@
 import { workerData } from 'node:worker_threads';
 import Database from 'better-sqlite3';
-import { answerCalls } from '../../../shared/remote.ts';
+import { answerCalls } from '../../../shared/programs/remote.ts';
 import { Statements } from '../database/statements.ts';
 import { mailOperations } from './operations.ts';
 

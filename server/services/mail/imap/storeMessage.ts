@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { inlinePictures } from '../../../shared/rules/inlinePictures.ts';
+import { inlinePictures } from '../../../shared/rules/text/inlinePictures.ts';
 import type { MailDatabase } from '../database/index.ts';
 import { idOf } from '../ids.ts';
 import type { MessageRecord } from '../mime/parse.ts';

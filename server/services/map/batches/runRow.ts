@@ -4,7 +4,7 @@ import type { Failure } from '../../../shared/failed.ts';
 import type { LaunchContext } from '../../../shared/records/jobs.ts';
 import type { TableMapping } from '../../../shared/records/map.ts';
 import type { BusinessTable, TableRow } from '../../../shared/records/tables.ts';
-import { JOB_IN_PROGRESS } from '../../../shared/rules/runFaults.ts';
+import { JOB_IN_PROGRESS } from '../../../shared/rules/messages/runFaults.ts';
 import { WHOLE_TEXT } from './output.ts';
 import { fail, settleRun } from './settle.ts';
 import { jobChange, waitForJob } from './waiting.ts';

@@ -4,7 +4,7 @@ import { getRow } from '../../../models/mapTables/rows.ts';
 import type { TableMapping } from '../../../shared/records/map.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { MAX_BATCH_ROWS } from '../../../shared/rules/limits.ts';
-import { titleOfRow } from '../../../shared/rules/rowTitles.ts';
+import { titleOfRow } from '../../../shared/rules/tables/rowTitles.ts';
 import { gone } from '../gone.ts';
 import { assertFieldsNamed } from '../structure/mounts.ts';
 import { listRows } from '../tables/index.ts';

@@ -1,7 +1,7 @@
 import { t } from '../../../i18n/index.ts';
 import { titleForUsers } from '../../../models/appWorkflows.ts';
 import { notifyUser } from '../../../models/notices.ts';
-import { rowAddress } from '../../../shared/rules/rowLink.ts';
+import { rowAddress } from '../../../shared/rules/tables/rowLink.ts';
 
 const MAX_TITLE_CHARS = 60;
 

@@ -3,7 +3,7 @@ import { runTransaction } from '../../../models/db.ts';
 import { endBatches, type UnfinishedBatch } from '../../../models/mapTables/batches.ts';
 import { getRow } from '../../../models/mapTables/rows.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
-import { titleOfRow } from '../../../shared/rules/rowTitles.ts';
+import { titleOfRow } from '../../../shared/rules/tables/rowTitles.ts';
 import { tellRows } from './tellRows.ts';
 
 /** Tells the user which rows an earlier backend was working on, and which it had still to come to, when it ended. */

@@ -4,7 +4,7 @@ import { claimCloseout, setCloseoutTask, updateCloseout } from '../../../models/
 import { getExecution, updateExecutionContext } from '../../../models/jobExecutions.ts';
 import { type Failure, failed } from '../../../shared/failed.ts';
 import type { CloseoutStatus, JobExecution } from '../../../shared/records/jobs.ts';
-import { RUN_FAULTS } from '../../../shared/rules/runFaults.ts';
+import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 import { onTaskEnd, send, type TaskEnd } from '../../turns/index.ts';
 import { validateReturnWorker } from '../runs/launch.ts';

@@ -1,6 +1,6 @@
 import { finalOutput } from '../../../models/jobExecutions.ts';
 import type { JobExecution } from '../../../shared/records/jobs.ts';
-import { writeCloseout } from '../../../shared/rules/agentPrompts.ts';
+import { writeCloseout } from '../../../shared/rules/messages/agentPrompts.ts';
 import { nodeContext } from '../nodes.ts';
 
 /** Asks the agent who answers for a node to take over what a run there has done. */

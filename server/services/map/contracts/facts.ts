@@ -4,8 +4,8 @@ import { countStates } from '../../../models/mapTables/counts.ts';
 import { listTables } from '../../../models/mapTables/tables.ts';
 import type { NodeContract, WiringEntry } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
-import { readContract } from '../../../shared/rules/nodeContract.ts';
-import { stateField } from '../../../shared/rules/tableStates.ts';
+import { readContract } from '../../../shared/rules/tables/nodeContract.ts';
+import { stateField } from '../../../shared/rules/tables/tableStates.ts';
 import { agentIds } from '../../../storage/personas/index.ts';
 import { describeHooks } from '../wiring/index.ts';
 

@@ -1,6 +1,6 @@
 import type { Coverage, NodeChip, NodeStatus } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
-import { findState, stateField } from '../../../shared/rules/tableStates.ts';
+import { findState, stateField } from '../../../shared/rules/tables/tableStates.ts';
 import { type Facts, handOffState, readFacts } from './facts.ts';
 import { suggestFor } from './suggestions.ts';
 

@@ -7,7 +7,7 @@ import type {
   KnowledgeSnapshot,
   RequiredKnowledge,
 } from '../../../shared/records/nodeKnowledge.ts';
-import { knowledgeFault } from '../../../shared/rules/runFaults.ts';
+import { knowledgeFault } from '../../../shared/rules/messages/runFaults.ts';
 import { promptBlock } from './promptBlock.ts';
 import { fallbackQuery } from './query.ts';
 import { labelOf, readFromBeginning, searchRef } from './sources.ts';

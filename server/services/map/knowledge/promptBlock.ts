@@ -1,5 +1,5 @@
 import type { Citation, RequiredKnowledge } from '../../../shared/records/nodeKnowledge.ts';
-import { writeKnowledge } from '../../../shared/rules/agentPrompts.ts';
+import { writeKnowledge } from '../../../shared/rules/messages/agentPrompts.ts';
 
 /** What the agents of a run read; empty when there is nothing. */
 export function promptBlock(required: Pick<RequiredKnowledge, 'dataRefId' | 'alias' | 'sources'>[]): string {

@@ -2,7 +2,7 @@ import * as ownRows from '../../../models/mapTables/rows.ts';
 import * as ownTables from '../../../models/mapTables/tables.ts';
 import type { BusinessTable, TableCounts, TableRow } from '../../../shared/records/tables.ts';
 import type { SentFact } from '../../../shared/records/twinReplica.ts';
-import { isTeamId } from '../../../shared/rules/teamId.ts';
+import { isTeamId } from '../../../shared/rules/tables/teamId.ts';
 import * as own from '../tables/index.ts';
 import * as team from './team/index.ts';
 

@@ -1,6 +1,6 @@
 import type { NodeContext, NodeContract } from '../../../shared/records/map.ts';
 import type { BusinessTable, TableField } from '../../../shared/records/tables.ts';
-import { branchStates, findState, mainPathStates } from '../../../shared/rules/tableStates.ts';
+import { branchStates, findState, mainPathStates } from '../../../shared/rules/tables/tableStates.ts';
 import { findInState, getTable, listRows, listTables } from '../mapTableGateway/index.ts';
 import { getContract, nodeContext } from '../nodes.ts';
 

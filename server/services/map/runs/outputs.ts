@@ -5,7 +5,7 @@ import { getJob } from '../../../models/job.ts';
 import { listMounts } from '../../../models/map/mounts.ts';
 import type { OutputFile } from '../../../shared/records/nodeRuns.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { canNameFile } from '../../../shared/rules/fileName.ts';
+import { canNameFile } from '../../../shared/rules/files/fileName.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 
 const MAX_FILES = 50;

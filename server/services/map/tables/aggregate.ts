@@ -1,7 +1,7 @@
 import { countFound, countStates } from '../../../models/mapTables/counts.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import type { TableCounts } from '../../../shared/records/tables.ts';
-import { NO_STATE } from '../../../shared/rules/tableStates.ts';
+import { NO_STATE } from '../../../shared/rules/tables/tableStates.ts';
 
 /** How many rows a table has, or a search finds there, and how many are in each state of its select fields. */
 export function aggregate(tableId: string, text = ''): TableCounts {

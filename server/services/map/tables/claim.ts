@@ -11,7 +11,7 @@ import { rowsInState } from '../../../models/mapTables/findRows.ts';
 import { setRowValues } from '../../../models/mapTables/rows.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { findState } from '../../../shared/rules/tableStates.ts';
+import { findState } from '../../../shared/rules/tables/tableStates.ts';
 import { isUnderWay } from '../../turns/index.ts';
 import { announce } from './changes.ts';
 import { requireTable } from './rows.ts';

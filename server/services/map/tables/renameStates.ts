@@ -4,7 +4,7 @@ import { tableRefs } from '../../../models/mapTables/references.ts';
 import { renameStates as renameInRows } from '../../../models/mapTables/rows.ts';
 import type { EventConfig } from '../../../shared/records/hooks.ts';
 import type { TableField } from '../../../shared/records/tables.ts';
-import { findState, stateField } from '../../../shared/rules/tableStates.ts';
+import { findState, stateField } from '../../../shared/rules/tables/tableStates.ts';
 import { changeTrigger } from '../../hooks/index.ts';
 
 /**

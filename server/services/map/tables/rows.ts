@@ -4,7 +4,7 @@ import * as rows from '../../../models/mapTables/rows.ts';
 import { getTable } from '../../../models/mapTables/tables.ts';
 import type { BusinessTable, RowValues, TableRow } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { stateWarnings } from '../../../shared/rules/tableStates.ts';
+import { stateWarnings } from '../../../shared/rules/tables/tableStates.ts';
 import { gone } from '../gone.ts';
 import { announce } from './changes.ts';
 import { readNewValues, readValues } from './values.ts';

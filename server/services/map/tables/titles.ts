@@ -1,5 +1,5 @@
 import { valuesOf } from '../../../models/mapTables/findRows.ts';
-import { rowTitle, titleField } from '../../../shared/rules/rowTitles.ts';
+import { rowTitle, titleField } from '../../../shared/rules/tables/rowTitles.ts';
 import { requireTable } from './rows.ts';
 
 /** What every row of a table is called, by its id: whoever links to one chooses among all. */

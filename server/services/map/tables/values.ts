@@ -2,7 +2,7 @@ import { getRow } from '../../../models/mapTables/rows.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { BusinessTable, RowValues } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { readFieldValue } from '../../../shared/rules/fieldValues.ts';
+import { readFieldValue } from '../../../shared/rules/tables/fieldValues.ts';
 
 /** What a row keeps of the values that are given for it, by field id; null empties a field. */
 export function readValues({ fields }: Pick<BusinessTable, 'fields'>, given: unknown): RowValues {

@@ -1,5 +1,10 @@
 import type { BusinessTable } from '../../../shared/records/tables.ts';
-import { ROWS_ARRIVED, ROWS_WAIT, ROWS_WATCHED, TABLE_WATCHED } from '../../../shared/rules/agentPrompts.ts';
+import {
+  ROWS_ARRIVED,
+  ROWS_WAIT,
+  ROWS_WATCHED,
+  TABLE_WATCHED,
+} from '../../../shared/rules/messages/agentPrompts.ts';
 import type { WiringKind, WiringSpec } from './spec.ts';
 
 /** How the user knows the trigger. */

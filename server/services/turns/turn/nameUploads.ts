@@ -1,5 +1,5 @@
 import { fileNames } from '../../../models/uploadedFiles.ts';
-import { splitMentions } from '../../../shared/rules/chatMessage.ts';
+import { splitMentions } from '../../../shared/rules/messages/chatMessage.ts';
 
 const STORED_NAME = /[^\\/]+$/;
 const UNNAMED = /\[已上传文件: ([^\]\n]+)\](?!（)/g;

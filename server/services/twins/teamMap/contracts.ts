@@ -1,6 +1,6 @@
 import type { NodeContract } from '../../../shared/records/map.ts';
 import type { ShellNode } from '../../../shared/records/twinShell.ts';
-import { teamId } from '../../../shared/rules/teamId.ts';
+import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import type { Twin } from '../twinReplica/index.ts';
 
 /** What a node of a release takes and fills, with the ids that its tables have here. */

@@ -1,6 +1,6 @@
 import type { MapNode, NodeContext, NodeContract } from '../../../shared/records/map.ts';
-import { readContract } from '../../../shared/rules/nodeContract.ts';
-import { isTeamId } from '../../../shared/rules/teamId.ts';
+import { readContract } from '../../../shared/rules/tables/nodeContract.ts';
+import { isTeamId } from '../../../shared/rules/tables/teamId.ts';
 import { virtualTree } from './tree.ts';
 
 /** A node of a shared business with what is around it; null for any other. */

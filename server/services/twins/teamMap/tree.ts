@@ -1,6 +1,6 @@
 import type { BusinessEntry, MapMount, MapTree, NodeEntry } from '../../../shared/records/map.ts';
 import type { ShellBusiness, ShellNode } from '../../../shared/records/twinShell.ts';
-import { teamId } from '../../../shared/rules/teamId.ts';
+import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import { bindings, publicReplica, readTwins, type Twin } from '../twinReplica/index.ts';
 import { contractOf } from './contracts.ts';
 

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { RUN_FAULTS } from '../../../shared/rules/runFaults.ts';
+import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 
 /** All that the work has answered, where others name a member of it. */
 const WHOLE_TEXT = '$text';

@@ -3,7 +3,7 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import type { SentFact } from '../../../shared/records/twinReplica.ts';
 import type { TwinClaim, TwinRequest, TwinResponsibility } from '../../../shared/records/twins.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { teamId } from '../../../shared/rules/teamId.ts';
+import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import { identity } from '../identity.ts';
 import { enqueue, outbox, requireTwin } from '../twinReplica/index.ts';
 import { capabilityOf } from './capabilities.ts';

@@ -4,8 +4,8 @@ import { finalOutput } from '../../../models/jobExecutions.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
 import type { CapabilityBinding } from '../../../shared/records/twinReplica.ts';
 import type { TwinRequest } from '../../../shared/records/twins.ts';
-import { writeTeamWork } from '../../../shared/rules/agentPrompts.ts';
-import { JOB_IN_PROGRESS } from '../../../shared/rules/runFaults.ts';
+import { writeTeamWork } from '../../../shared/rules/messages/agentPrompts.ts';
+import { JOB_IN_PROGRESS } from '../../../shared/rules/messages/runFaults.ts';
 import { sendAndWait } from '../../turns/index.ts';
 import type { Collaborators } from './collaborators.ts';
 

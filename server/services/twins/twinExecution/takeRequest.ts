@@ -1,7 +1,7 @@
 import type { CapabilityBinding } from '../../../shared/records/twinReplica.ts';
 import type { TwinRequest } from '../../../shared/records/twins.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { RUN_FAULTS } from '../../../shared/rules/runFaults.ts';
+import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 import { companyNow } from '../companyTime.ts';
 import { identity } from '../identity.ts';
 import { outbox, requireTwin, standings, submitNow, TOO_LATE } from '../twinReplica/index.ts';

@@ -2,7 +2,7 @@ import { hasForeignChange } from '../../../models/twins/facts.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { TwinRequest } from '../../../shared/records/twins.ts';
-import { RUN_FAULTS } from '../../../shared/rules/runFaults.ts';
+import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 import { identity } from '../identity.ts';
 import { syncAnew } from '../twinReplica/index.ts';
 import type { Collaborators } from './collaborators.ts';

@@ -1,6 +1,6 @@
 import { broadcast } from '../../../events/sse.ts';
 import type { AcceptedFact, TwinFact } from '../../../shared/records/twins.ts';
-import { teamId } from '../../../shared/rules/teamId.ts';
+import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import type { Twin } from './twins.ts';
 
 /** Tells the open pages of something that the team has done. */

@@ -3,7 +3,7 @@ import { DATA_DIR } from '../../../config.ts';
 import { t } from '../../../i18n/index.ts';
 import { notifyUser } from '../../../models/notices.ts';
 import type { AcceptedFact, TwinValues } from '../../../shared/records/twins.ts';
-import { rowTitle } from '../../../shared/rules/rowTitles.ts';
+import { rowTitle } from '../../../shared/rules/tables/rowTitles.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { keysOf, writtenBy } from './standing.ts';
 import type { Twin } from './twins.ts';

@@ -1,6 +1,6 @@
 import { estimateTokens } from '../../../runtime/window/tokens.ts';
 import type { ExecutionContext, JobStep } from '../../../shared/records/jobs.ts';
-import { readableReply } from '../../../shared/rules/workflowReply.ts';
+import { readableReply } from '../../../shared/rules/messages/workflowReply.ts';
 import { windowOf } from '../../llm/index.ts';
 import type { Worker } from '../agents.ts';
 import { objectionTo } from '../rework.ts';

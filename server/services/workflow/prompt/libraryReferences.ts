@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join, resolve as resolvePath } from 'node:path';
 import { DATA_DIR, LIBRARIES_DIR } from '../../../config.ts';
 import { queryGet } from '../../../models/db.ts';
-import { canNameFile } from '../../../shared/rules/fileName.ts';
+import { canNameFile } from '../../../shared/rules/files/fileName.ts';
 
 const REFERENCE = /\[\[library:([^|\]]*)(?:\|([^\]]*))?\]\]/g;
 const QUERY = 'query:';

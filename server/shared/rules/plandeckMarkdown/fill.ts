@@ -1,4 +1,4 @@
-import { withoutFrontMatter } from '../withoutFrontMatter.ts';
+import { withoutFrontMatter } from '../text/withoutFrontMatter.ts';
 import { readPlandeckMd, type Section } from './read.ts';
 
 interface Part {

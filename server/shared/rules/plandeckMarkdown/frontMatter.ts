@@ -1,5 +1,5 @@
 import type { Plandeck } from '../../records/plandecks.ts';
-import { withoutFrontMatter } from '../withoutFrontMatter.ts';
+import { withoutFrontMatter } from '../text/withoutFrontMatter.ts';
 import { splitList } from './appInputs.ts';
 
 /** The lines at the head of a card's Markdown. */

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { messageOf } from '../../../../shared/messageOf.ts';
-import { canNameFile } from '../../../../shared/rules/fileName.ts';
+import { canNameFile } from '../../../../shared/rules/files/fileName.ts';
 import { readJsonFile, replaceFiles } from '../../../../storage/jsonFile.ts';
 import { computeDeviceId, generateKeyPair, isKeyPair, type KeyPair } from './deviceKeys.ts';
 

@@ -5,7 +5,7 @@ import { t } from '../../../../i18n/index.ts';
 import { countEntries, getLibraryRow } from '../../../../models/libraries.ts';
 import type { AppDependencies } from '../../../../shared/records/apps.ts';
 import type { McpServerEntry } from '../../../../shared/records/runtime.ts';
-import { canNameFile } from '../../../../shared/rules/fileName.ts';
+import { canNameFile } from '../../../../shared/rules/files/fileName.ts';
 import { listMcpServers } from '../../../../storage/settings/index.ts';
 import { packableDocuments } from '../../../knowledge/index.ts';
 import { slowDisk } from '../../disk/index.ts';

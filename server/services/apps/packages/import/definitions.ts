@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import { bare, canNameAgent } from '../../../../shared/rules/agentId.ts';
-import { canNameFile } from '../../../../shared/rules/fileName.ts';
+import { canNameFile } from '../../../../shared/rules/files/fileName.ts';
 import { withFrontMatter } from '../../../../shared/rules/plandeckMarkdown/index.ts';
 import { parsePlandeckMd } from '../../../../shared/rules/plandeckMarkdown/read.ts';
 import { replaceFile } from '../../../../storage/jsonFile.ts';

@@ -5,7 +5,7 @@ import { listLibraryRows } from '../../../../models/libraries.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import type { MissingItem } from '../../../../shared/records/appPackages.ts';
 import type { AppManifest } from '../../../../shared/records/apps.ts';
-import { canNameFile } from '../../../../shared/rules/fileName.ts';
+import { canNameFile } from '../../../../shared/rules/files/fileName.ts';
 import { listMcpServers } from '../../../../storage/settings/index.ts';
 
 const IS_HERE: Record<MissingItem['kind'], (name: string) => boolean> = {

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { parsePlandeckMd } from '../../../../shared/rules/plandeckMarkdown/index.ts';
-import { withoutFrontMatter } from '../../../../shared/rules/withoutFrontMatter.ts';
+import { withoutFrontMatter } from '../../../../shared/rules/text/withoutFrontMatter.ts';
 import { withoutModel } from '../personas.ts';
 
 /** An agent without what differs from one workbench to the next: its id and its model. */

@@ -4,7 +4,7 @@ import { readRecord } from '../../../../models/jsonColumns.ts';
 import type { EntryRow } from '../../../../models/libraries.ts';
 import { isNoSuchFile } from '../../../../shared/isNoSuchFile.ts';
 import type { EntryMetadata } from '../../../../shared/records/libraries.ts';
-import { fileKind } from '../../../../shared/rules/fileKind.ts';
+import { fileKind } from '../../../../shared/rules/files/fileKind.ts';
 import type { EntryState } from '../../store/index.ts';
 import { filePath, isWithin, rawDir } from '../folder.ts';
 import { isCurrent } from '../indexing/fileStamp.ts';

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readRecord } from '../../../../models/jsonColumns.ts';
 import { type EntryRow, upsertEntry } from '../../../../models/libraries.ts';
 import type { EntryMetadata, FileStamp } from '../../../../shared/records/libraries.ts';
-import { fileKind } from '../../../../shared/rules/fileKind.ts';
+import { fileKind } from '../../../../shared/rules/files/fileKind.ts';
 import type { FileError, MediaType, ParsedFile } from '../../reading/index.ts';
 import { rawFile, storedPath } from '../folder.ts';
 import { replaceChunksOf } from './chunks.ts';

@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isNoSuchFile } from '../../../../shared/isNoSuchFile.ts';
 import type { EntryMetadata, FileStamp } from '../../../../shared/records/libraries.ts';
-import { fileKind } from '../../../../shared/rules/fileKind.ts';
+import { fileKind } from '../../../../shared/rules/files/fileKind.ts';
 import type { EntryState } from '../../store/index.ts';
 import { rawDir } from '../folder.ts';
 import { isCurrent } from './fileStamp.ts';

@@ -1,7 +1,7 @@
 import { t } from '../../../../i18n/index.ts';
 import { type EntryRow, listEntryRows } from '../../../../models/libraries.ts';
 import type { IndexRun, IndexStep, UnreadFile } from '../../../../shared/records/libraries.ts';
-import { fileKind } from '../../../../shared/rules/fileKind.ts';
+import { fileKind } from '../../../../shared/rules/files/fileKind.ts';
 import { FileError, openFileReader } from '../../reading/index.ts';
 import { filePath, rawFile } from '../folder.ts';
 import { renewNeighbours } from '../neighbours.ts';

@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { constants, setPriority } from 'node:os';
 import type { Canvas } from '@napi-rs/canvas';
-import { answerCalls } from '../../../../shared/remote.ts';
-import { fileKind } from '../../../../shared/rules/fileKind.ts';
+import { answerCalls } from '../../../../shared/programs/remote.ts';
+import { fileKind } from '../../../../shared/rules/files/fileKind.ts';
 import { textParts } from '../../textParts.ts';
 import { FileError } from '../fileError.ts';
 import type { FileContent, MediaType, SeenPicture } from '../records.ts';

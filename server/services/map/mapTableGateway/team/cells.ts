@@ -1,6 +1,6 @@
 import type { FieldValue, TableField } from '../../../../shared/records/tables.ts';
-import { rowTitle, titleField } from '../../../../shared/rules/rowTitles.ts';
-import { readTeamId, teamId } from '../../../../shared/rules/teamId.ts';
+import { rowTitle, titleField } from '../../../../shared/rules/tables/rowTitles.ts';
+import { readTeamId, teamId } from '../../../../shared/rules/tables/teamId.ts';
 import { shownValues } from './rows.ts';
 import { findTable, type TeamTable } from './tables.ts';
 import { type VisibleRow, visibleRow } from './visible.ts';

@@ -1,7 +1,7 @@
 import type { TableCounts, TableRow } from '../../../../shared/records/tables.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
-import { NO_STATE } from '../../../../shared/rules/tableStates.ts';
-import { teamId } from '../../../../shared/rules/teamId.ts';
+import { NO_STATE } from '../../../../shared/rules/tables/tableStates.ts';
+import { teamId } from '../../../../shared/rules/tables/teamId.ts';
 import { type Cell, cellOf, shownCell, titleOf } from './cells.ts';
 import { byGroup, byTime, orderBy } from './order.ts';
 import { describeRow } from './rows.ts';

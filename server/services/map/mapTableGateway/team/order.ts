@@ -1,6 +1,6 @@
 import type { TableField } from '../../../../shared/records/tables.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
-import { foldText } from '../../../../shared/rules/foldText.ts';
+import { foldText } from '../../../../shared/rules/text/foldText.ts';
 import { type Cell, cellOf, shownCell } from './cells.ts';
 import type { TeamTable } from './tables.ts';
 import { fieldOf } from './values.ts';

@@ -1,6 +1,6 @@
 import type { RowValues, TableRow } from '../../../../shared/records/tables.ts';
 import type { TwinValues } from '../../../../shared/records/twins.ts';
-import { readTeamId, teamId } from '../../../../shared/rules/teamId.ts';
+import { readTeamId, teamId } from '../../../../shared/rules/tables/teamId.ts';
 import { findTable, openTable, type TeamTable } from './tables.ts';
 import { isDeletion, type VisibleRow, visibleRow } from './visible.ts';
 

@@ -1,6 +1,6 @@
 import type { BusinessTable, TableField } from '../../../../shared/records/tables.ts';
 import type { ShellField, ShellTable } from '../../../../shared/records/twinShell.ts';
-import { readTeamId, teamId } from '../../../../shared/rules/teamId.ts';
+import { readTeamId, teamId } from '../../../../shared/rules/tables/teamId.ts';
 import {
   getTwin,
   type ProjectionView,

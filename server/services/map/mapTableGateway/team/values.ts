@@ -1,8 +1,8 @@
 import { isRecord } from '../../../../shared/isRecord.ts';
 import type { FieldValue, TableField } from '../../../../shared/records/tables.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
-import { readFieldValue } from '../../../../shared/rules/fieldValues.ts';
-import { readTeamId } from '../../../../shared/rules/teamId.ts';
+import { readFieldValue } from '../../../../shared/rules/tables/fieldValues.ts';
+import { readTeamId } from '../../../../shared/rules/tables/teamId.ts';
 import type { TeamTable } from './tables.ts';
 
 /** By the keys of the fields. */

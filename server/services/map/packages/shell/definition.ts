@@ -9,7 +9,7 @@ import type {
   ShellTable,
 } from '../../../../shared/records/twinShell.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
-import { readContract } from '../../../../shared/rules/nodeContract.ts';
+import { readContract } from '../../../../shared/rules/tables/nodeContract.ts';
 import type { PackageMetadata } from '../metadata.ts';
 import type { BusinessContent } from './content.ts';
 import { nameOfDataRef, nameOfMount } from './names.ts';

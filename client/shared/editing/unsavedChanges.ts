@@ -1,0 +1,43 @@
+import { useEventListener } from '@vueuse/core';
+import { askAboutUnsaved } from '../dialogs/index.ts';
+
+interface Edit {
+  hasChanges: () => boolean;
+  /** Answers `false`, or throws, when the changes couldn't be saved: then the user stays. */
+  save: () => Promise<unknown>;
+  /** Missing where the user leaves without saving only after ending the edit. */
+  discard?: () => void;
+  /** What was typed is there again when the page is opened the next time. */
+  outlivesPage?: boolean;
+}
+
+/**
+ * Keeps what the user has typed until they have decided about it: whatever ends the edit first asks the returned
+ * function whether it may. `useLeaveGuard` lets other tabs ask it, too. Before the page itself goes, the browser asks, or
+ * the desktop shell.
+ */
+export function guardChanges({
+  hasChanges,
+  save,
+  discard,
+  outlivesPage = false,
+}: Edit): () => Promise<boolean> {
+  let question: Promise<boolean> | null = null;
+  useEventListener(window, 'beforeunload', event => {
+    if (!outlivesPage && hasChanges()) event.preventDefault();
+  });
+
+  async function ask(): Promise<boolean> {
+    const answer = await askAboutUnsaved({ save, showDiscard: Boolean(discard) });
+    if (answer === 'discarded') discard?.();
+    return answer !== 'cancelled';
+  }
+
+  return async () => {
+    if (!hasChanges()) return true;
+    question ??= ask().finally(() => {
+      question = null;
+    });
+    return question;
+  };
+}
