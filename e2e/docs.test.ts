@@ -47,6 +47,8 @@ const paste = (page: Page, data: Record<string, string>) =>
         clipboardData.items.add(new File([bytes], text, { type: 'image/png' }));
       }
     }
+    // The browser tells a moment later where the cursor is; people are slower than that.
+    document.dispatchEvent(new Event('selectionchange'));
     const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
     document.querySelector('.ProseMirror').dispatchEvent(event);
   })(${JSON.stringify(data)})`);
