@@ -58,7 +58,7 @@ test('a new user follows the guide to a first model that answers', async () => {
   await field(page, 'API Key').fill('right');
   await save(page);
   await page.getByText('Connection test passed. The model is ready to use.').waitFor();
-  await page.getByText('please wait').waitFor({ state: 'detached' });
+  await expect.poll(() => page.getByText('please wait').count()).toBe(0);
   expect(await page.getByText('use with caution').count()).toBe(0);
 
   const full = 'anthropic/north-mini';

@@ -10,6 +10,8 @@ import { splitPlan } from './plan.ts';
 export function useProposals(session: () => ChatSession | undefined): void {
   const navigation = useNavigation();
   const offered = new WeakSet<ChatMessage>();
+  /** A crew's reply gives way to another one that says the same: its plan would close and open again under the user's keys. */
+  let lastPlan = '';
   /** One dialog after the other. */
   let offering = Promise.resolve();
 
@@ -40,8 +42,11 @@ export function useProposals(session: () => ChatSession | undefined): void {
       if (!open || offered.has(reply)) continue;
       offered.add(reply);
       const plan = splitPlan(reply.text)?.plan;
-      if (plan) offer('plan', tools => tools.offerPlan(open, plan));
-      else if (isCardProposal(reply.text)) offer('card', tools => tools.offerCard(open, reply));
+      if (plan) {
+        const known = lastPlan;
+        lastPlan = JSON.stringify([reply.taskId ?? reply.key, plan]);
+        if (lastPlan !== known) offer('plan', tools => tools.offerPlan(open, plan));
+      } else if (isCardProposal(reply.text)) offer('card', tools => tools.offerCard(open, reply));
     }
   });
 }

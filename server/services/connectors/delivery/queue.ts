@@ -156,9 +156,10 @@ export class DeliveryQueue {
     } finally {
       this.#work.delete(key);
     }
-    if (!this.state.pending[key]) return;
-    if (!record.isNotice) this.#remember(record);
-    this.rememberProcessed(key);
+    const isWanted = key in this.state.pending;
+    if (isWanted && !record.isNotice) this.#remember(record);
+    // A notice that was withdrawn on its way has been heard all the same, and isn't said again.
+    if (isWanted || record.isNotice) this.rememberProcessed(key);
     delete this.state.pending[key];
     this.platform.save();
   }
