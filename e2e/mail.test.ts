@@ -194,6 +194,8 @@ test('each mail of a thread can be answered, also while the server is away', {
   await first!.getByTitle('Reply', { exact: true }).click();
   await page.getByText('marta@example.org').waitFor();
   await page.getByText(/Marta wrote:/).waitFor();
+  // It takes the keyboard a moment after it is there.
+  await page.locator('.compose [contenteditable]:focus').waitFor();
   await press(page, 'Close');
   await page.locator('.compose').waitFor({ state: 'detached' });
   expect((await backend.json('/api/mail/drafts')).drafts).toEqual([]);
@@ -216,7 +218,8 @@ test('each mail of a thread can be answered, also while the server is away', {
   imap.recover();
   await press(page, 'Sync now');
   await note.waitFor({ state: 'detached' });
-  expect(imap.folder('INBOX').mails.every(({ flags }) => flags.has('\\Flagged'))).toBe(true);
+  const isStarred = () => imap.folder('INBOX').mails.every(({ flags }) => flags.has('\\Flagged'));
+  await expect.poll(isStarred).toBe(true);
 });
 
 test('an agent’s answer shows what it answers, and a mail that can’t leave says why', {

@@ -264,7 +264,7 @@ test('what others delete while it is open goes away with a word, but not what th
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
   const remove = (path: string) => backend.request(path, { method: 'DELETE' });
-  const open = (name: string) => page.getByRole('button', { name }).click();
+  const open = (name: string) => page.getByRole('button', { name }).press('Enter');
 
   const [ada, ben] = [await addAgent(backend, 'Ada'), await addAgent(backend, 'Ben')];
   await openScreen(page, 'Agents');
