@@ -54,6 +54,32 @@ async function openChat() {
   return { chat, session: chat.activeSession! };
 }
 
+test.each([
+  ['p2p-CrewAI:max', 'p2p-CrewAI:max'],
+  ['crew-desk', 'crew-desk'],
+  ['crew-gone', 'p2p-CrewAI:iris'],
+])('the conversation %s is open after a reload, whatever is read first', async (left, shown) => {
+  const readAgents = () => {
+    useBoardStore().agents = ['iris', 'max'].map(id => agent(id));
+  };
+  const readCrews = () => {
+    useSettingsStore().crews = [{ id: 'desk', name: 'Desk', agentIds: ['iris'] }] as any;
+  };
+  for (const reads of [
+    [readAgents, readCrews],
+    [readCrews, readAgents],
+  ]) {
+    sessionStorage.setItem('vantrel.openChat', left);
+    setActivePinia(createPinia());
+    const chat = useChatStore();
+    for (const read of reads) {
+      read();
+      await nextTick();
+    }
+    expect(chat.activeSession?.id).toBe(shown);
+  }
+});
+
 const agent = (id: string, status = 'idle') => ({
   id: `CrewAI:${id}`,
   name: id.toUpperCase(),

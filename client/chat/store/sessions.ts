@@ -59,12 +59,10 @@ export function useSessions() {
         isTyping: status === 'busy',
       })),
     );
-    // The conversation of the last time may be a crew's, and crews are read later.
-    if (!activeSession.value && !isCrewExpected()) openFirst();
+    leaveGone();
   }
 
   let areCrewsRead = false;
-  const isCrewExpected = () => !areCrewsRead && activeSessionId.value?.startsWith('crew-');
 
   function initCrewSessions(crews: CrewRecord[]): void {
     replaceSessions(
@@ -77,13 +75,14 @@ export function useSessions() {
       })),
     );
     areCrewsRead = true;
-    // The crew that was open is gone.
-    if (activeSessionId.value && !activeSession.value) openFirst();
+    leaveGone();
   }
 
-  function openFirst(): void {
+  /** Agents and crews are read in either order: until then, the conversation of the last time may still come. */
+  function leaveGone(): void {
     const first = list.value.find(({ type }) => type === 'p2p');
-    activeSessionId.value = first?.id ?? SYSTEM_SESSION_ID;
+    const isCrewExpected = !areCrewsRead && activeSessionId.value?.startsWith('crew-');
+    if (first && !activeSession.value && !isCrewExpected) activeSessionId.value = first.id;
   }
 
   /** Keeps the conversations that are still wanted, with all that was said in them. */
