@@ -83,6 +83,10 @@ test.each(['Agent ann', 'Desk'])('a plan of %s becomes a job that the chat leads
     await page.locator('.msgs').getByText('No messages yet').waitFor();
     await openChat(page, name);
   }
+  await page
+    .getByText(name === 'Desk' ? 'Workflow Completed' : 'Result 3')
+    .last()
+    .waitFor();
   await expectTheSameAfterReload(page);
   await button(page, 'Click here to view job execution').press('Enter');
   await page.getByRole('heading', { name: 'Letter' }).first().waitFor();
@@ -112,6 +116,8 @@ test('commands are kept as they were typed, and do what they say', async () => {
   const kept = await expectTheSameAfterReload(page);
   expect(kept).toContain('/ec returns');
 
+  const { id } = await backend.json('/api/jobs', { body: { title: 'Letter', agent: 'ben' } });
+  await backend.json(`/api/jobs/${id}/steps`, { body: { title: 'Write', agent: 'ben' } });
   // A browser that has forgotten everything still knows it.
   await page.evaluate('localStorage.clear()');
   await page.reload();
@@ -121,8 +127,6 @@ test('commands are kept as they were typed, and do what they say', async () => {
   await waitUntil(() => asked().includes('Really?'));
   expect(asked()).not.toContain('4711');
 
-  const { id } = await backend.json('/api/jobs', { body: { title: 'Letter', agent: 'ben' } });
-  await backend.json(`/api/jobs/${id}/steps`, { body: { title: 'Write', agent: 'ben' } });
   await page.getByRole('button', { name: 'Slash commands' }).press('Enter');
   await page.getByRole('option', { name: '/plan' }).waitFor();
   const rerun = page.getByRole('option', { name: '/jobrun' });

@@ -150,7 +150,7 @@ test('what waits and what is being read is there after a reload, and a file that
   await node(page, '0-19.txt').waitFor();
   await waitUntil(async () => (await backend.json(`/api/libraries/${id}/entries`)).total === 26, 60_000);
   await node(page, 'f.png').waitFor();
-  expect(await page.getByText('Files to index').count()).toBe(0);
+  await page.getByText('Files to index').waitFor({ state: 'detached' });
 });
 
 test('the user is asked before a page goes that is still uploading', async () => {

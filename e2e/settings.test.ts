@@ -192,6 +192,7 @@ test('a change that could not be saved stays in view until it is', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
   await openTab(page, 'Web Search');
+  await page.getByLabel('Enable Web Search').waitFor();
   await page.route('**/api/crewai/config', route => route.abort());
   await page.getByLabel('Enable Web Search').check();
   await page.getByText('Your last change could not be saved yet.').waitFor();

@@ -1,6 +1,7 @@
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { type BackendOptions, startBackend, type TestBackend } from './backend.ts';
 import { findChromium } from './desktop/chromium.ts';
+import { hearLate } from './lateAnswers.ts';
 
 export interface Workbench {
   backend: TestBackend;
@@ -26,6 +27,7 @@ export async function openWorkbench(
   });
   // The machine may be busy with other tests.
   context.setDefaultTimeout(60_000);
+  await hearLate(context);
   const page = await context.newPage();
   const problems: string[] = [];
   page.on('pageerror', error => problems.push(String(error)));

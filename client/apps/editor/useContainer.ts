@@ -149,9 +149,10 @@ export function useContainer(appId: string | null, owner: Owner) {
     const [snapshot, answer] = await write(options);
     if (!answer) return elsewhere.value ? settle() : false;
     saved.value = snapshot;
+    await look();
+    // Whoever reads this may save again at once.
     if (isDirty.value) toast.warn(t('apps.editor.savedWithNewer'), NEWER_MS);
     else toast.success(t('apps.editor.saved'));
-    await look();
     return true;
   }
 

@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import type { Plandeck, PlandeckSummary } from '../../../server/shared/records/plandecks.ts';
+import { nextPlandeckId } from '../../../server/shared/rules/plandeckId.ts';
 import { api } from '../api/index.ts';
 import type { NewPlandeck } from '../api/plandecks.ts';
 import { liveConnection } from '../live/liveConnection.ts';
@@ -29,6 +30,12 @@ export const usePlandecksStore = defineStore('plandecks', () => {
   }
 
   // Failures of these are the caller's to tell.
+
+  /** Agents and other windows make cards, too, and perhaps just now. */
+  async function nextId(): Promise<string> {
+    await read();
+    return nextPlandeckId(plandecks.value.map(({ id }) => id));
+  }
 
   async function createPlandeck(card: NewPlandeck): Promise<Plandeck> {
     const { plandeck } = await api.createPlandeck(card);
@@ -79,6 +86,7 @@ export const usePlandecksStore = defineStore('plandecks', () => {
     isRead,
     failure,
     fetchPlandecks,
+    nextId,
     createPlandeck,
     updatePlandeck,
     updatePlandeckMd,

@@ -1,5 +1,4 @@
 import type { Plandeck } from '../../../server/shared/records/plandecks.ts';
-import { nextPlandeckId } from '../../../server/shared/rules/plandeckId.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { placeCard, placeMarkdown, type Settle, sameAgentHere } from '../../shared/placeCard.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
@@ -28,8 +27,7 @@ function createCard({ name, description, content }: Template, settle: Settle) {
   return placeCard(
     {
       ...{ id, name: fields.name },
-      add: kept =>
-        cards.createPlandeck({ ...fields, id: kept ?? nextPlandeckId(cards.plandecks.map(card => card.id)) }),
+      add: async kept => cards.createPlandeck({ ...fields, id: kept ?? (await cards.nextId()) }),
       replace: async () => {
         // Who carries it out stays.
         await cards.updatePlandeck(id, { ...fields, agent: undefined });
