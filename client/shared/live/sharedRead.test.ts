@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { sharedRead } from './sharedRead.ts';
 
 test('whoever asks while a read runs shares one more, and older answers are dropped', async () => {
@@ -19,6 +19,26 @@ test('whoever asks while a read runs shares one more, and older answers are drop
 
   void read();
   expect(asked).toHaveLength(3);
+});
+
+test('an event that comes during a read is newer than its answer, unless somebody has asked again since', async () => {
+  const asked: (() => void)[] = [];
+  const read = sharedRead(
+    () => new Promise<void>(resolve => asked.push(resolve)),
+    () => {},
+  );
+  void read();
+  const first = read.settled();
+  asked[0]!();
+  expect(await first).toBe(true);
+
+  void read();
+  const outdated = read.settled();
+  void read();
+  const last = read.settled();
+  asked[1]!();
+  await vi.waitFor(() => asked[2]!());
+  expect([await outdated, await last, await read.settled()]).toEqual([false, true, true]);
 });
 
 test('only the last try can fail', async () => {

@@ -1,7 +1,10 @@
 interface SharedRead {
   (): Promise<void>;
-  /** Ends with the read that is under way, however that ends: an answer may be older than a live event that comes now. */
-  settled: () => Promise<void>;
+  /**
+   * Ends with the read that is under way, however that ends: its answer may be older than a live event that comes now.
+   * Answers whether it is; if somebody has asked again since, the event is in the newest answer, and may be outdated.
+   */
+  settled: () => Promise<boolean>;
 }
 
 /**
@@ -11,17 +14,21 @@ interface SharedRead {
  */
 export function sharedRead<Answer>(read: () => Promise<Answer>, take: (answer: Answer) => void): SharedRead {
   let running: Promise<void> | null = null;
-  let isAskedAgain = false;
+  let questions = 0;
+  /** The last question that was answered. */
+  let answered = 0;
 
   async function run(): Promise<void> {
     try {
       for (;;) {
-        isAskedAgain = false;
+        const question = questions;
         try {
           const answer = await read();
-          if (!isAskedAgain) return take(answer);
+          if (question !== questions) continue;
+          answered = question;
+          return take(answer);
         } catch (error) {
-          if (!isAskedAgain) throw error;
+          if (question === questions) throw error;
         }
       }
     } finally {
@@ -30,9 +37,14 @@ export function sharedRead<Answer>(read: () => Promise<Answer>, take: (answer: A
   }
 
   const ask = () => {
-    isAskedAgain = true;
+    questions++;
     running ??= run();
     return running;
   };
-  return Object.assign(ask, { settled: async () => running?.catch(() => {}) });
+  const settled = async () => {
+    const before = questions;
+    await running?.catch(() => {});
+    return answered <= before;
+  };
+  return Object.assign(ask, { settled });
 }

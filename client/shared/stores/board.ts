@@ -79,7 +79,7 @@ export const useBoardStore = defineStore('board', () => {
   const startWorkflow = api.startWorkflow;
 
   async function setStatus(jobId: string, status: string): Promise<void> {
-    await readJobs.settled();
+    if (!(await readJobs.settled())) return;
     const job = jobs.value.find(({ id }) => id === jobId);
     if (job) job.status = status;
   }
@@ -91,12 +91,12 @@ export const useBoardStore = defineStore('board', () => {
       adapter_connected: fetchAgents,
       adapter_disconnected: fetchAgents,
       agent_deleted: async ({ id, pureId }: { id: string; pureId: string }) => {
-        await readAgents.settled();
+        if (!(await readAgents.settled())) return;
         formerNames[pureId] = agentName(agents.value, pureId);
         agents.value = agents.value.filter(agent => agent.id !== id && !isSameAgent(agent.id, pureId));
       },
       agent_status: async ({ agentId, status }: ChatEvents['agent_status']) => {
-        await readAgents.settled();
+        if (!(await readAgents.settled())) return;
         const agent = agents.value.find(({ id }) => isSameAgent(id, agentId));
         if (!agent) return;
         agent.status = status.startsWith('compacting') ? 'busy' : status;

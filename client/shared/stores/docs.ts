@@ -66,6 +66,12 @@ export const useDocsStore = defineStore('docs', () => {
     }
     const title = plainTitle(docTitle(change.content ?? '', id)) || t('docs.list.untitled');
     tree.value = mapDocs(tree.value, doc => (doc.id === id ? { ...doc, title } : doc));
+    readAgain();
+  }
+
+  /** A tree that is on its way may be older than what has just happened. */
+  function readAgain(): void {
+    if (loading.value) void fetchDocs();
   }
 
   function isOwnSave(id: string): boolean {
@@ -85,8 +91,7 @@ export const useDocsStore = defineStore('docs', () => {
         },
         doc_deleted: ({ id }) => {
           tree.value = mapDocs(tree.value, doc => (doc.id === id ? null : doc));
-          // An answer that is on its way may be older than the event.
-          if (loading.value) void fetchDocs();
+          readAgain();
         },
       },
       { onReconnect: () => ownSaves.clear() },

@@ -20,7 +20,7 @@ const HINT_MS = 6000;
 interface ImportHistory {
   imports: Readonly<Ref<Record<string, ImportCount>>>;
   fetchImports: () => Promise<void>;
-  importsSettled: () => Promise<void>;
+  importsSettled: () => Promise<unknown>;
 }
 
 /** Brings templates into the workbench, several at a time; each knows whether it is under way. */

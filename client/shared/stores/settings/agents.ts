@@ -26,7 +26,7 @@ export function agentSettings({ canRead }: SettingsReads) {
     agent_created: fetchCrewaiAgents,
     agent_updated: fetchCrewaiAgents,
     agent_deleted: async (deleted: { id: string; pureId: string }) => {
-      await readAgents.settled();
+      if (!(await readAgents.settled())) return;
       crewaiAgents.value = crewaiAgents.value.filter(
         ({ id }) => id !== deleted.id && bare(id) !== deleted.pureId,
       );

@@ -24,7 +24,7 @@ export function crewSettings({ canRead }: SettingsReads) {
   const live = {
     crew_updated: async ({ action, crewId }: { action: string; crewId?: string }) => {
       if (action !== 'deleted') return void fetchCrews();
-      await readCrews.settled();
+      if (!(await readCrews.settled())) return;
       crews.value = crews.value.filter(({ id }) => id !== crewId);
     },
   };

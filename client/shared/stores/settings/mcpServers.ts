@@ -33,7 +33,7 @@ export function mcpServerSettings({ canRead }: SettingsReads) {
   const live = {
     mcp_updated: fetchMcpServers,
     mcp_state: async ({ serverId, state }: { serverId: string; state?: McpServerState | null }) => {
-      await readMcpServers.settled();
+      if (!(await readMcpServers.settled())) return;
       if (state) mcpStates.value[serverId] = state;
       else delete mcpStates.value[serverId];
     },
