@@ -1,10 +1,11 @@
 import { defineStore } from 'pinia';
 import { ref, shallowRef } from 'vue';
-import type { DraftMode, MailMessage } from '../../../server/shared/records/mail.ts';
+import type { DraftMode, MailDraft, MailMessage } from '../../../server/shared/records/mail.ts';
 import { api } from '../../shared/api/index.ts';
 import { useMailStore } from '../../shared/stores/mail.ts';
 import { mailStatus, showFailure } from '../status.ts';
 import { useMailbox } from '../store/index.ts';
+import { newestOnly } from '../store/newest.ts';
 import { type ComposedDraft, composed, newDraft } from './draft.ts';
 import { unsavedLetter } from './unsavedLetter.ts';
 
@@ -20,7 +21,10 @@ export const useComposing = defineStore('composing', () => {
   /** Each opening is a composer of its own. */
   const opening = ref(0);
 
+  const begin = newestOnly();
+
   function open(wanted: ComposedDraft, unsaved?: ComposedDraft): void {
+    begin();
     draft.value = wanted;
     typed.value = unsaved;
     isFresh.value = false;
@@ -51,13 +55,22 @@ export const useComposing = defineStore('composing', () => {
     const isOwn = mode === 'reply' && message.from.some(({ address }) => address === own);
     const to = isOwn ? message.to : undefined;
     mailStatus.value = null;
+    const { selectedThreadId } = mailbox;
+    const isNewest = begin();
     try {
       const prepared = await api.saveMailDraft({ accountId, mode, messageId, to });
+      if (!isNewest() || mailbox.selectedThreadId !== selectedThreadId) return await forget(prepared.draft);
       open(composed(prepared.draft));
       isFresh.value = true;
     } catch (error) {
       showFailure(error);
     }
+  }
+
+  /** The user has gone on to something else before it was there. */
+  async function forget({ id }: MailDraft): Promise<void> {
+    await api.deleteMailDraft(id);
+    await mailbox.loadDrafts();
   }
 
   function close(): void {

@@ -3,7 +3,7 @@ import { computed, reactive, ref, shallowRef, watch } from 'vue';
 import type { MailActionType, MailDraft, MailFolder } from '../../../server/shared/records/mail.ts';
 import { api } from '../../shared/api/index.ts';
 import { useMailStore } from '../../shared/stores/mail.ts';
-import { newestOnly } from './newest.ts';
+import { neverOlder, newestOnly } from './newest.ts';
 import { createOpenThread } from './openThread.ts';
 import { buildMailSearchQuery, type MailFilters } from './search.ts';
 import { createThreadList } from './threadList.ts';
@@ -107,9 +107,13 @@ export const useMailbox = defineStore('mailbox', () => {
     }
   }
 
+  const folderAnswers = new Map<string, () => () => boolean>();
   async function loadAccountFolders(accountId: string): Promise<void> {
+    const ask = folderAnswers.get(accountId) ?? neverOlder();
+    folderAnswers.set(accountId, ask);
+    const isNews = ask();
     const { folders } = await api.getMailFolders(accountId);
-    foldersByAccount.value[accountId] = folders;
+    if (isNews()) foldersByAccount.value[accountId] = folders;
   }
 
   function inboxOf(accountId: string): MailFolder | undefined {

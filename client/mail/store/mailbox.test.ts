@@ -63,6 +63,41 @@ test('a slow answer never replaces what the user has asked for since', async () 
   expect(ids(mailbox.threads)).toEqual(['second']);
 });
 
+test('what is read again never gives way to an older answer, and news waits for no page', async () => {
+  const mailbox = useMailbox();
+  await mailbox.refresh();
+  await mailbox.selectAccount('a');
+  const thread = (isStarred: boolean) =>
+    ({ id: 't1', accountId: 'a', messages: [{ id: 'm', isRead: true, isStarred }] }) as MailThread;
+  const read = vi.spyOn(api, 'getMailThread').mockResolvedValue({ thread: thread(false) });
+  await mailbox.openThread('t1');
+  const slow = Promise.withResolvers<{ thread: MailThread }>();
+  const slowFolders = Promise.withResolvers<{ folders: MailFolder[] }>();
+  read.mockReturnValueOnce(slow.promise);
+  vi.mocked(api.getMailFolders).mockReturnValueOnce(slowFolders.promise);
+  const first = mailbox.refresh();
+  await vi.waitFor(() => expect(read).toHaveBeenCalledTimes(2));
+  read.mockResolvedValue({ thread: thread(true) });
+  vi.mocked(api.getMailFolders).mockResolvedValue({ folders: [{ id: 'in', unreadCount: 0 } as MailFolder] });
+  await mailbox.refresh();
+  slow.resolve({ thread: thread(false) });
+  slowFolders.resolve({ folders: [{ id: 'in', unreadCount: 1 } as MailFolder] });
+  await first;
+  expect(mailbox.thread?.messages[0]?.isStarred).toBe(true);
+  expect(mailbox.foldersByAccount.a?.[0]).toMatchObject({ unreadCount: 0 });
+
+  const slowNews = Promise.withResolvers<{ items: MailThreadSummary[]; nextCursor: null }>();
+  vi.mocked(api.getMailThreads).mockReturnValueOnce(slowNews.promise);
+  threads = [{ id: 'new' }, ...threads];
+  const news = mailbox.refresh();
+  const listed = vi.mocked(api.getMailThreads).mock.calls.length;
+  await vi.waitFor(() => expect(api.getMailThreads).toHaveBeenCalledTimes(listed + 1));
+  await mailbox.loadThreads({ append: true });
+  slowNews.resolve({ items: [], nextCursor: null });
+  await news;
+  await vi.waitFor(() => expect(ids(mailbox.threads)[0]).toBe('new'));
+});
+
 test('search and filters are one question, and drafts ask nothing', async () => {
   const mailbox = useMailbox();
   await mailbox.search('发票');

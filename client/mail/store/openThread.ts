@@ -3,7 +3,7 @@ import type { MailActionType, MailMessage, MailThread } from '../../../server/sh
 import { api, isMissing } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { isInTrash } from '../thread/trash.ts';
-import { newestOnly } from './newest.ts';
+import { neverOlder, newestOnly } from './newest.ts';
 
 /** The thread that the user reads. */
 export function createOpenThread() {
@@ -12,6 +12,7 @@ export function createOpenThread() {
   const isLoading = ref(false);
   const error = ref('');
   const begin = newestOnly();
+  const ask = neverOlder();
 
   function close(): void {
     begin();
@@ -24,13 +25,14 @@ export function createOpenThread() {
   /** Answers whether the thread is there, and still the one that the user wants. */
   async function open(threadId: string): Promise<boolean> {
     const isNewest = begin();
+    const isNews = ask();
     selectedThreadId.value = threadId;
     thread.value = null;
     isLoading.value = true;
     error.value = '';
     try {
       const answer = await api.getMailThread(threadId);
-      if (isNewest()) thread.value = answer.thread;
+      if (isNewest() && isNews()) thread.value = answer.thread;
     } catch (failure) {
       if (isNewest()) error.value = (failure as Error).message;
     } finally {
@@ -44,9 +46,10 @@ export function createOpenThread() {
     const { value: threadId } = selectedThreadId;
     if (!threadId || isLoading.value) return;
     const isStillOpen = () => selectedThreadId.value === threadId && !isLoading.value;
+    const isNews = ask();
     try {
       const answer = await api.getMailThread(threadId);
-      if (!isStillOpen()) return;
+      if (!isStillOpen() || !isNews()) return;
       // What went wrong with an action stays to be read; why the thread was missing no longer matters.
       if (!thread.value) error.value = '';
       thread.value = answer.thread;
@@ -80,6 +83,8 @@ export function createOpenThread() {
       message.id === messageId ? { ...message, remoteContentAllowed: allowed } : message,
     );
     thread.value = { ...thread.value, messages };
+    // What is on its way may not know of it.
+    ask()();
   }
 
   return { selectedThreadId, thread, isLoading, error, close, open, renew, act, setRemoteContentAllowed };

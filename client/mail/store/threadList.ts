@@ -13,10 +13,13 @@ export function createThreadList(filter: () => ThreadFilter, error: Ref<string>)
   const nextCursor = ref<string | null>(null);
   const isLoading = ref(false);
   const begin = newestOnly();
+  /** There was news to read when the next page was asked for. */
+  let isOutdated = false;
   let loading = Promise.resolve();
 
   function clear(): void {
     begin();
+    isOutdated = false;
     isLoading.value = false;
     threads.value = [];
     nextCursor.value = null;
@@ -34,6 +37,8 @@ export function createThreadList(filter: () => ThreadFilter, error: Ref<string>)
         if (!isNewest()) return;
         threads.value = append ? withoutDoubles([...threads.value, ...page.items]) : page.items;
         nextCursor.value = page.nextCursor;
+        isOutdated &&= append;
+        if (isOutdated) void renew();
       } catch (failure) {
         if (isNewest()) error.value = (failure as Error).message;
       } finally {
@@ -47,6 +52,7 @@ export function createThreadList(filter: () => ThreadFilter, error: Ref<string>)
   async function renew(): Promise<void> {
     while (isLoading.value) await loading;
     const isNewest = begin();
+    isOutdated = true;
     const wanted = threads.value.length;
     let items: MailThreadSummary[] = [];
     let cursor: string | null = null;
@@ -60,6 +66,7 @@ export function createThreadList(filter: () => ThreadFilter, error: Ref<string>)
       } while (cursor && items.length < wanted);
       threads.value = items;
       nextCursor.value = cursor;
+      isOutdated = false;
       error.value = '';
     } catch (failure) {
       if (isNewest()) error.value = (failure as Error).message;
