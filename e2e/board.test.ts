@@ -38,6 +38,7 @@ test('with the keyboard alone, a job is built, run, sent back by its review, and
   await press(page, 'New Job');
   await type('Report', 'Every week');
   await press(page, '+ Add Task');
+  await page.getByRole('option', { name: 'Agent ada' }).waitFor({ state: 'attached' });
   await type('Collect', 'Agent ada', 'All files');
   await press(page, '+ Add Review');
   await type('Check', 'Agent ben', 'Totals');

@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { ref, toRaw } from 'vue';
+import { computed, ref, shallowRef, toRaw } from 'vue';
 import type { Job } from '../../../server/shared/records/jobs.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { api, isMissing } from '../../shared/api/index.ts';
@@ -39,7 +39,8 @@ export const useJobEditor = defineStore('jobEditor', () => {
       return;
     }
     const { steps = [] } = await api.getJobSteps(chosen.id);
-    if (open.id !== chosen.id) return;
+    // The user may have gone on to another job, or pressed again and begun to type.
+    if (open.id !== chosen.id || draft.value) return;
     const before = structuredClone(toRaw(chosen));
     const [agents, cards] = [board.agents, plandecks.plandecks];
     job = before;
@@ -65,14 +66,26 @@ export const useJobEditor = defineStore('jobEditor', () => {
     return JSON.stringify(formOf(steps)) !== JSON.stringify(draft.value);
   }
 
+  const saving = shallowRef<Promise<boolean> | null>(null);
   /** False when it could not be saved; the user has heard why. */
   async function save(): Promise<boolean> {
+    if (saving.value) return saving.value;
     if (!job || !draft.value) return true;
     const fault = faultOf(draft.value, board.agents);
-    if (fault) toast.error(fault);
-    if (fault || !(await mayUseOutsiders(draft.value))) return false;
+    if (fault) {
+      toast.error(fault);
+      return false;
+    }
+    saving.value = store(job, draft.value).finally(() => {
+      saving.value = null;
+    });
+    return saving.value;
+  }
+
+  async function store(before: Job, written: JobDraft): Promise<boolean> {
+    if (!(await mayUseOutsiders(written))) return false;
     try {
-      await write(job, draft.value, removedSteps());
+      await write(before, written, removedSteps());
     } catch (error) {
       const msg = open.job ? (error as Error).message : t('board.toast.jobGone');
       toast.error(t('board.toast.saveFailed', { msg }));
@@ -100,9 +113,14 @@ export const useJobEditor = defineStore('jobEditor', () => {
     });
   }
 
-  const mayLeave = guardChanges({ hasChanges, save, discard: close });
+  const mayDropChanges = guardChanges({ hasChanges, save, discard: close });
+  /** Whoever leaves while it is saved is asked only if that fails. */
+  async function mayLeave(): Promise<boolean> {
+    await saving.value;
+    return mayDropChanges();
+  }
 
-  return { draft, crew, edit, close, save, mayLeave };
+  return { draft, isSaving: computed(() => saving.value !== null), crew, edit, close, save, mayLeave };
 });
 
 /** New steps come first, so that reviews can name them. After a failure it can be called again. */
