@@ -126,11 +126,22 @@ test('a job that the agent works on is only stopped on purpose', async () => {
   const job = await addJob(backend, [{ title: 'Write' }], { title: 'Letter' });
   await backend.json('/api/workflow/start', { body: { jobId: job.id } });
   await find(page, 'Dear all').waitFor();
+  await find(page, 'For the job “Letter”').click();
+  await page.getByRole('tab', { name: 'Timeline', selected: true }).waitFor();
+  await openScreen(page, 'Chat');
   await say(page, 'Are you there?');
   await find(page, 'Waiting for its turn').waitFor();
+
+  // Also before the page knows more than that the agent is busy.
+  const asked = Promise.withResolvers<void>();
+  await page.route('**/api/messages/history*', async route => {
+    await asked.promise;
+    await route.continue();
+  });
   await page.reload();
   model.answerAlways('Yes.');
   await page.locator('.msgs').getByRole('button', { name: 'Cancel' }).click();
+  asked.resolve();
   await page.getByText('Stop the job “Letter”?').waitFor();
   await page.getByRole('button', { name: 'Stop', exact: true }).click();
   await find(page, 'Yes.').waitFor();

@@ -51,7 +51,7 @@ test('a crew discusses, is interrupted, makes a plan in two steps, and works on 
   expect(before.join()).toContain('Interrupted by a new message');
   await page.reload();
   await isSaid('Agreed.');
-  expect(await conversation()).toEqual(before);
+  await expect.poll(conversation).toEqual(before);
 
   script = {
     decision: '{"action":"propose","mode":"plan"}',

@@ -15,7 +15,10 @@ export const jobrun: Command = {
   texts: 'jobrun',
   offersChoice: true,
   run: async use => {
-    const { jobs } = useBoardStore();
+    const board = useBoardStore();
+    // Right after a reload.
+    if (!board.areJobsRead) await board.fetchJobs();
+    const { jobs } = board;
     const { id, request } = idAndRequest(use.input);
     if (jobs.length === 0) useToast().toast.info(t('chat.slash.noRunnableJobs'));
     else if (id) await start(use, id, request);

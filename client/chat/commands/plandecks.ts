@@ -27,7 +27,10 @@ export const ecrun: Command = {
   texts: 'ecrun',
   offersChoice: true,
   run: async ({ ask }) => {
-    const { plandecks: items } = usePlandecksStore();
+    const cards = usePlandecksStore();
+    // Right after a reload.
+    if (!cards.isRead) await cards.fetchPlandecks();
+    const { plandecks: items } = cards;
     const { toast } = useToast();
     if (items.length === 0) {
       toast.info(t('chat.slash.noRunnablePlandecks'));

@@ -563,6 +563,18 @@ describe('the history', () => {
     expect(session.messages[1]?.isStreaming).toBe(false);
   });
 
+  test('that is older than the end of a turn begins it no more', async () => {
+    const history = Promise.withResolvers<object>();
+    answers['/api/messages/history'] = () => history.promise;
+    const { session } = await openChat();
+    report('cancelled');
+    const running = { taskId: 'task-1', agentId: 'iris', crewId: null, jobId: null, segments: [] };
+    history.resolve({ messages: [], running: [{ ...running, startedAt: new Date().toISOString() }] });
+    await vi.waitFor(() => expect(session.historyFailure).toBe(''));
+    await new Promise(resolve => setTimeout(resolve));
+    expect(session.messages).toEqual([]);
+  });
+
   test('of an older release has each answer below its question', async () => {
     const question = { type: 'chat', from_agent: 'dashboard', content: 'Why?' };
     answers['/api/messages/history?agentId=CrewAI%3Airis'] = rows(

@@ -43,17 +43,24 @@ export function useHistory(
 ) {
   const board = useBoardStore();
 
-  /** Once for each conversation, unless it could not be read. */
+  const reads = new WeakMap<ChatSession, Promise<void>>();
+
+  /** Once for each conversation, unless it could not be read; whoever asks meanwhile waits for the same. */
   async function loadSessionHistory(sessionId: string): Promise<void> {
     const session = findSession(sessionId);
-    if (!session || session.isHistoryLoaded) return;
+    if (!session) return;
+    if (!session.isHistoryLoaded) reads.set(session, load(session));
+    await reads.get(session);
+  }
+
+  async function load(session: ChatSession): Promise<void> {
     session.isHistoryLoaded = true;
     try {
       await readHistory(session);
       session.historyFailure = '';
     } catch (error) {
       session.isHistoryLoaded = false;
-      console.error(`[Chat] Failed to load history of ${sessionId}:`, error);
+      console.error(`[Chat] Failed to load history of ${session.id}:`, error);
       session.historyFailure = t('chat.systemMsg.loadHistoryFailed', { msg: (error as Error).message });
     }
   }
@@ -124,6 +131,8 @@ export function useHistory(
   /** A reply that is under way stands where it began, with all that was written before the page was opened. */
   function takeUp(session: ChatSession, running: RunningReply[]): void {
     for (const { taskId, agentId, crewId, jobId, segments, startedAt: timestamp } of running) {
+      // Its end was heard before this answer.
+      if (tasks.finished.has(taskId)) continue;
       const reply = session.messages.find(
         message => isReply(message) && message.taskId === taskId && isSameAgent(message.agentId, agentId),
       );

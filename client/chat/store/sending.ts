@@ -19,8 +19,9 @@ export function useSending({ append }: Sessions, tasks: Tasks) {
   /** The newest message of each conversation that is on its way. */
   const underWay = new Map<ChatSession, Promise<unknown>>();
 
-  /** Whether somebody is there who could answer. */
+  /** Whether somebody is there who could answer, as far as is known: after a reload, crews may be read before agents. */
   function canSend({ type, agentId, agentIds }: ChatSession): boolean {
+    if (!board.isRead && board.agents.length === 0) return true;
     const isConnected = (id: string) =>
       board.agents.some(agent => agent.connected && isSameAgent(agent.id, id));
     return type === 'p2p' ? isConnected(agentId) : agentIds.some(isConnected);
