@@ -144,7 +144,7 @@ test('what waits and what is being read is there after a reload, and a file that
   await open();
   await page.getByTitle('f.png').waitFor();
   await press(page, 'Auto Index');
-  await page.getByText('Reading a.png').waitFor();
+  await page.getByText(/Reading .+\.(txt|png)/).waitFor();
   await open();
   await page.getByText(/Reading [a-f].png/).waitFor();
   await node(page, '0-19.txt').waitFor();

@@ -11,7 +11,14 @@ import { startModelServer } from '../testing/modelServer.ts';
 import { openTeamWorkbench } from '../testing/teamWorkbench.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-const press = (page: Page, name: string) => button(page, name).first().press('Enter');
+/** Waits while it is busy with something else. */
+const press = (page: Page, name: string) =>
+  page.getByRole('button', { name, exact: true, disabled: false }).first().press('Enter');
+
+async function saveRow(page: Page): Promise<void> {
+  await press(page, 'Save');
+  await page.getByRole('dialog', { name: 'Edit row' }).waitFor({ state: 'detached' });
+}
 
 test('a user looks after what a colleague has published, until it is closed', async () => {
   await using model = await startModelServer();
@@ -127,7 +134,7 @@ test('rows of the team say what it doesn’t know yet, and take files and work f
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), press(page, 'Choose file')]);
   await chooser.setFiles({ name: 'offer.txt', mimeType: 'text/plain', buffer: Buffer.from('Cheap') });
   await button(page, 'offer.txt').waitFor();
-  await press(page, 'Save');
+  await saveRow(page);
   await page.getByRole('dialog').last().getByRole('cell', { name: 'offer.txt' }).waitFor();
   await ben.sync();
   const { file } = (await ben.offers()).Tents as any;
@@ -137,7 +144,7 @@ test('rows of the team say what it doesn’t know yet, and take files and work f
   shared.disturbed.set(MEMBER.member_id, request => void request.socket.destroy());
   await press(page, 'Tents');
   await page.getByLabel('title').fill('Blue tents');
-  await press(page, 'Save');
+  await saveRow(page);
   await page.getByRole('button', { name: 'Not sent to the team yet' }).waitFor();
   shared.disturbed.clear();
   await page.getByRole('button', { name: 'Not sent to the team yet' }).waitFor({ state: 'detached' });
@@ -147,6 +154,7 @@ test('rows of the team say what it doesn’t know yet, and take files and work f
   await page.getByRole('button', { name: 'Check the offer' }).press('Enter');
   await button(page, 'Run batch').last().press('Enter');
   await page.getByText('1 rows are asked of whoever is on duty').waitFor();
+  await page.getByRole('dialog', { name: 'Check the offer' }).waitFor({ state: 'detached' });
   await ben.sync();
   expect((await ben.twin('GET /executions')).requests).toMatchObject([{ capabilityKey: 'check' }]);
 
@@ -191,7 +199,7 @@ test('who writes the same as a faster colleague decides anew, at once or later',
   await press(page, 'Save');
   await page.getByRole('alert').getByText('A colleague has just changed the same').waitFor();
   expect(await page.getByLabel('title').inputValue()).toBe('Blue tents');
-  await press(page, 'Save');
+  await saveRow(page);
   await button(page, 'Blue tents').waitFor();
   await waitUntil(async () => (await ben.offers())['Blue tents']);
   // It may also have arrived while the user was still writing.
@@ -201,7 +209,7 @@ test('who writes the same as a faster colleague decides anew, at once or later',
   await button(page, 'White tents').waitFor();
   await press(page, 'Save');
   await page.getByRole('alert').getByText('A colleague has just changed the same').waitFor();
-  await press(page, 'Save');
+  await saveRow(page);
   await button(page, 'Black tents').waitFor();
 
   await press(page, 'Board');
@@ -224,7 +232,7 @@ test('who writes the same as a faster colleague decides anew, at once or later',
   await marks.nth(1).waitFor();
   await press(page, 'Green tents');
   await page.getByText('Save to put your values in the place of the colleague’s').waitFor();
-  await press(page, 'Save');
+  await saveRow(page);
   await waitUntil(async () => (await ben.offers())['Green tents']?.amount === 3);
   await marks.nth(1).waitFor({ state: 'detached' });
   await marks.click();
