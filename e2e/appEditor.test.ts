@@ -94,6 +94,7 @@ test('nobody’s work is lost when somebody else changes the app', async () => {
   await saveElsewhere('# Newer');
   await openScreen(page, 'Mini Apps');
   await frame.getByText('Newer').waitFor();
+  await expect.poll(() => content.inputValue()).toBe('# Newer');
   await content.fill('# Mine');
   await frame.getByText('Mine').waitFor();
   await saveElsewhere('# Theirs');

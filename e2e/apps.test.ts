@@ -54,10 +54,12 @@ test('a published job runs from its form, and its results can be read', async ()
   await page.getByRole('button', { name: 'Cancel run' }).click();
   await page.getByText('Run cancelled').waitFor();
   const history = page.locator('.runs .item');
-  expect(await history.allInnerTexts()).toEqual([
-    expect.stringMatching(/^Kind：Tents\s+Cancelled/),
-    expect.stringMatching(/^Kind：Tents\s+Completed/),
-  ]);
+  await expect
+    .poll(() => history.allInnerTexts())
+    .toEqual([
+      expect.stringMatching(/^Kind：Tents\s+Cancelled/),
+      expect.stringMatching(/^Kind：Tents\s+Completed/),
+    ]);
   await history.last().getByRole('button').click();
   await page.getByRole('cell', { name: '1,399' }).waitFor();
   expect(problems).toEqual([]);

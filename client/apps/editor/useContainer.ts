@@ -5,6 +5,7 @@ import { isRefusedWith } from '../../shared/api/request.ts';
 import { openDialog } from '../../shared/dialogs/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
+import { sharedRead } from '../../shared/live/sharedRead.ts';
 import { useToast } from '../../shared/toast.ts';
 import ConflictResolutionModal from './ConflictResolutionModal.vue';
 import { type AppDraft, aliasAt, copyPayload, draftOf, newDraft, payloadOf } from './draft.ts';
@@ -74,12 +75,9 @@ export function useContainer(appId: string | null, owner: Owner) {
       saved.value = now();
       return;
     }
-    try {
-      take(await api.getAppContainer(id.value));
-    } catch (error) {
-      if ((error as RequestError).status === 404) noteDeleted();
-      else failure.value = (error as Error).message;
-    }
+    isGivenUp = true;
+    await look();
+    isGivenUp = false;
   }
 
   function noteDeleted(): void {
@@ -88,21 +86,36 @@ export function useContainer(appId: string | null, owner: Owner) {
   }
 
   let isLookWanted = false;
+  /** What is stored is wanted, and nothing of a draft. */
+  let isGivenUp = false;
+  const readStored = sharedRead(
+    async () => {
+      const own = id.value!;
+      return { own, answer: await api.getAppContainer(own).catch((error: RequestError) => error) };
+    },
+    ({ own, answer }) => {
+      if (own !== id.value) return;
+      if (isSaving.value) {
+        isLookWanted = true;
+        return;
+      }
+      if (answer instanceof Error) {
+        if (answer.status === 404) noteDeleted();
+        else failure.value = answer.message;
+      } else if (isGivenUp) take(answer);
+      else if (answer.authoringRevision === revision.base) stored.value = answer;
+      else if (isDirty.value) {
+        revision.newer = answer.authoringRevision;
+        elsewhere.value = 'updated';
+      } else take(answer);
+    },
+  );
+
   /** Somebody else may have changed it. What the user has typed stays; a draft without changes follows. */
   async function look(): Promise<void> {
-    const own = id.value;
-    if (!own || elsewhere.value === 'deleted' || !draft.value) return;
+    if (!id.value || elsewhere.value === 'deleted') return;
     isLookWanted = isSaving.value;
-    if (isLookWanted) return;
-    const answer = await api.getAppContainer(own).catch((error: RequestError) => error);
-    if (own !== id.value) return;
-    if (isSaving.value) isLookWanted = true;
-    else if (answer instanceof Error) answer.status === 404 && noteDeleted();
-    else if (answer.authoringRevision === revision.base) stored.value = answer;
-    else if (isDirty.value) {
-      revision.newer = answer.authoringRevision;
-      elsewhere.value = 'updated';
-    } else take(answer);
+    if (!isLookWanted) await readStored();
   }
 
   onScopeDispose(

@@ -5,6 +5,7 @@ import { api, type RequestError } from '../api/index.ts';
 import { translate as t } from '../i18n.ts';
 import { liveConnection } from '../live/liveConnection.ts';
 import { sseBus } from '../live/liveEvents.ts';
+import { sharedRead } from '../live/sharedRead.ts';
 import { useNavigation } from './navigation.ts';
 import { useSettingsStore } from './settings/index.ts';
 
@@ -39,7 +40,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
   const settings = useSettingsStore();
   const navigation = useNavigation();
   /** The newest request to show an app; an older one that is answered later counts no more. */
-  let newest: { appId: string } | null = null;
+  let newest: { appId: string; isChanged?: boolean } | null = null;
 
   const refuse = (appId: string, openId: string, error: string) => {
     if (!openId) return;
@@ -48,9 +49,11 @@ export const useMiniAppStore = defineStore('miniApp', () => {
 
   /** Shows an app: for the user, or for the agent that waits under `openId`. Answers false when something newer came between. */
   async function open(appId: string, openId = ''): Promise<boolean> {
-    const request = { appId };
+    const request: typeof newest = { appId };
     newest = request;
     try {
+      // An agent or the user may be faster than the settings of a page that has just been opened.
+      await settings.featuresRead();
       if (!settings.isFeatureEnabled('lightApp')) throw new Error(REFUSALS.notFound);
       if (edited.value !== undefined) throw new Error(REFUSALS.edited);
       if (openId) refuseWhileUsed(appId);
@@ -58,6 +61,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
       if (newest !== request) throw new Error(REFUSALS.replaced);
       if (openId) refuseWhileUsed(appId);
       show(app, openId);
+      if (request.isChanged) void refresh({ isChanged: true });
       return true;
     } catch (error) {
       const isReplaced = newest !== request;
@@ -156,21 +160,32 @@ export const useMiniAppStore = defineStore('miniApp', () => {
     if (session.value?.openId === openId) session.value.openId = '';
   }
 
+  let hasAuthorChanged = false;
+  const readShown = sharedRead(
+    async () => {
+      const id = session.value?.app.id;
+      return { id, answer: id && (await api.getApp(id).catch((error: RequestError) => error)) };
+    },
+    ({ id, answer }) => {
+      const now = session.value;
+      const isChanged = hasAuthorChanged;
+      hasAuthorChanged = false;
+      if (!now || !answer || now.app.id !== id) return;
+      if (answer instanceof Error) {
+        // It was deleted, or is a plain job again.
+        if (answer.status === 404) close();
+        return;
+      }
+      const hasNews = isChanged && !isSame(pageOf(now.app), pageOf(answer.app));
+      takeOver(now, answer.app);
+      if (hasNews) now.contentRevision += 1;
+    },
+  );
+
   /** Reads the shown app again; `isChanged` when its author has changed it. */
-  async function refresh({ isChanged }: { isChanged: boolean }): Promise<void> {
-    const id = session.value?.app.id;
-    if (!id) return;
-    const answer = await api.getApp(id).catch((error: RequestError) => error);
-    const now = session.value;
-    if (now?.app.id !== id) return;
-    if (answer instanceof Error) {
-      // It was deleted, or is a plain job again.
-      if (answer.status === 404) close();
-      return;
-    }
-    const hasNews = isChanged && !isSame(pageOf(now.app), pageOf(answer.app));
-    takeOver(now, answer.app);
-    if (hasNews) now.contentRevision += 1;
+  function refresh({ isChanged }: { isChanged: boolean }): Promise<void> {
+    hasAuthorChanged ||= isChanged;
+    return readShown();
   }
 
   watch(
@@ -187,6 +202,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
       {
         vnxapp_open: ({ appId, openId }) => void open(appId, openId).catch(() => {}),
         app_updated: ({ appId }) => {
+          if (appId === newest?.appId) newest.isChanged = true;
           if (appId === session.value?.app.id) void refresh({ isChanged: true });
         },
         app_deleted: ({ appId }) => {

@@ -3,34 +3,58 @@ import type { AccentColor, LocaleSetting, Theme } from '../../../../server/share
 import { api } from '../../api/index.ts';
 import { useAppearance } from '../../appearance.ts';
 import { setClientLocale } from '../../i18n.ts';
+import { sharedRead } from '../../live/sharedRead.ts';
 import type { SettingsReads } from './reads.ts';
 
 const NO_FEATURES = { lightApp: false, businessMap: false };
 
 /** How the user likes the workbench: colours, language, and what of it is switched on. */
-export function preferences({ attempt }: SettingsReads) {
+export function preferences({ attempt, canRead }: SettingsReads) {
   const features = ref<Record<string, boolean>>(NO_FEATURES);
   const locale = ref<LocaleSetting>('system');
   const setupNeverShow = ref(false);
   const appearance = useAppearance();
 
+  /**
+   * Names, by what sets it, whatever the user has chosen since the settings were asked for, or what isn't stored yet: their
+   * answer may be older, and doesn't undo it.
+   */
+  const chosen = new Set<unknown>();
+  let storing = 0;
+  const choosing =
+    <Value>(set: (value?: Value) => void) =>
+    (value?: Value) => {
+      chosen.add(set);
+      set(value);
+    };
+
+  const readConfig = sharedRead(
+    () => {
+      if (storing === 0) chosen.clear();
+      return api.getConfig();
+    },
+    config => {
+      if (!chosen.has(setFeatures)) setFeatures(config.features);
+      if (!chosen.has(appearance.setTheme)) appearance.setTheme(config.theme);
+      if (!chosen.has(appearance.setAccent)) appearance.setAccent(config.accentColor);
+      if (!chosen.has(setLocale)) setLocale(config.locale);
+      if (!chosen.has(setNeverShow)) setNeverShow(config.setupNeverShow);
+    },
+  );
+
   async function fetchFeatures() {
-    const config = await attempt('fetchFeatures', api.getConfig);
-    if (config) {
-      setFeatures(config.features);
-      appearance.setTheme(config.theme);
-      appearance.setAccent(config.accentColor);
-      setLocale(config.locale);
-      setupNeverShow.value = Boolean(config.setupNeverShow);
-    } else {
-      const answer = await api.getSetupNeverShow().catch(() => null);
-      if (answer) setupNeverShow.value = Boolean(answer.setupNeverShow);
-    }
+    if (await canRead('fetchFeatures', readConfig)) return;
+    const answer = await api.getSetupNeverShow().catch(() => null);
+    if (answer && !chosen.has(setNeverShow)) setNeverShow(answer.setupNeverShow);
   }
 
   function setLocale(value?: LocaleSetting) {
     locale.value = value || 'system';
     setClientLocale(locale.value);
+  }
+
+  function setNeverShow(value?: boolean) {
+    setupNeverShow.value = Boolean(value);
   }
 
   function setFeatures(value?: Record<string, boolean>) {
@@ -39,23 +63,44 @@ export function preferences({ attempt }: SettingsReads) {
 
   const isFeatureEnabled = (name: string) => Boolean(features.value[name]);
 
-  // What the user chooses in the page's own menu holds at once, and no longer if it can't be stored.
-
-  const chooseTheme = (value: Theme) =>
-    choose(appearance.theme.value, value, appearance.setTheme, api.chooseSettings({ theme: value }));
-  const chooseAccent = (value: AccentColor) =>
-    choose(appearance.accent.value, value, appearance.setAccent, api.chooseSettings({ accentColor: value }));
-  const chooseLocale = (value: LocaleSetting) =>
-    choose(locale.value, value, setLocale, api.saveLocale(value));
-  const chooseFeature = (name: string, isOn: boolean) => {
-    const value = { ...features.value, [name]: isOn };
-    return choose(features.value, value, setFeatures, api.chooseSettings({ features: { [name]: isOn } }));
-  };
-
-  async function dismissSetupGuide() {
-    setupNeverShow.value = true;
-    await attempt('dismissSetupGuide', api.dismissSetupGuide);
+  /** What the user chooses in the page itself holds at once, and no longer if it can't be stored. */
+  async function choose<Value>(
+    set: (value?: Value) => void,
+    before: Value,
+    value: Value,
+    store: () => Promise<unknown>,
+  ): Promise<void> {
+    choosing(set)(value);
+    storing += 1;
+    try {
+      await store();
+    } catch (error) {
+      set(before);
+      throw error;
+    } finally {
+      storing -= 1;
+    }
   }
+
+  const chooseTheme = (theme: Theme) =>
+    choose(appearance.setTheme, appearance.theme.value, theme, () => api.chooseSettings({ theme }));
+  const chooseAccent = (accentColor: AccentColor) =>
+    choose(appearance.setAccent, appearance.accent.value, accentColor, () =>
+      api.chooseSettings({ accentColor }),
+    );
+  const chooseLocale = (value: LocaleSetting) =>
+    choose(setLocale, locale.value, value, () => api.saveLocale(value));
+  async function chooseFeature(name: string, isOn: boolean) {
+    const value = { ...features.value, [name]: isOn };
+    await choose(setFeatures, features.value, value, () =>
+      api.chooseSettings({ features: { [name]: isOn } }),
+    );
+    // An answer that came meanwhile may have told more of the others.
+    await fetchFeatures();
+  }
+
+  const dismissSetupGuide = () =>
+    attempt('dismissSetupGuide', () => choose(setNeverShow, true, true, api.dismissSetupGuide));
 
   return {
     features,
@@ -63,28 +108,18 @@ export function preferences({ attempt }: SettingsReads) {
     locale,
     setupNeverShow,
     fetchFeatures,
-    setLocale,
+    /** Ends when it is known what is switched on, as far as that can be read. */
+    featuresRead: readConfig.settled,
     isFeatureEnabled,
-    setFeatures,
+    // What the user has chosen elsewhere, as in the menus of the desktop shell.
+    setFeatures: choosing(setFeatures),
+    setTheme: choosing(appearance.setTheme),
+    setAccent: choosing(appearance.setAccent),
+    setLocale: choosing(setLocale),
     chooseTheme,
     chooseAccent,
     chooseLocale,
     chooseFeature,
     dismissSetupGuide,
   };
-}
-
-async function choose<Value>(
-  before: Value,
-  value: Value,
-  apply: (value: Value) => void,
-  stored: Promise<unknown>,
-): Promise<void> {
-  apply(value);
-  try {
-    await stored;
-  } catch (error) {
-    apply(before);
-    throw error;
-  }
 }

@@ -98,3 +98,35 @@ test('news of a server is not undone by a list that was read before', async () =
   await vi.waitFor(() => expect(settings.mcpStates).toEqual({ files: { status: 'failed' } }), PATIENCE);
   sseBus.stop();
 });
+
+test('what the user chooses is not undone by settings that were read before', async () => {
+  const settings = useSettingsStore();
+  const config = { theme: 'light', accentColor: 'rose', locale: 'en-US', features: { lightApp: true } };
+  const isLate = Promise.withResolvers<void>();
+  const isStored = Promise.withResolvers<void>();
+  answers['/api/config'] = config;
+  const json = vi.spyOn(Response.prototype, 'json');
+  json.mockReturnValueOnce(isLate.promise.then(() => config));
+  const reading = settings.fetchFeatures();
+  // In a menu of the desktop shell,
+  settings.setLocale('zh-CN');
+  // and in that of the page.
+  json.mockReturnValueOnce(isStored.promise.then(() => ({})));
+  const storing = settings.chooseTheme('dark');
+  isLate.resolve();
+  await reading;
+  const seen = () => [
+    settings.theme,
+    settings.accent,
+    settings.locale,
+    settings.isFeatureEnabled('lightApp'),
+  ];
+  expect(seen()).toEqual(['dark', 'rose', 'zh-CN', true]);
+  await settings.fetchFeatures();
+  expect(settings.theme).toBe('dark');
+  isStored.resolve();
+  await storing;
+  // Another page has changed it since.
+  await settings.fetchFeatures();
+  expect(seen()).toEqual(['light', 'rose', 'en-US', true]);
+});
