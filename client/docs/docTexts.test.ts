@@ -28,3 +28,30 @@ test('what a full disk refuses counts as unsaved and is tried again by itself, t
   expect(sent).toHaveBeenCalledTimes(5);
   expect(sent).toHaveBeenLastCalledWith('d', expect.objectContaining({ content: 'one two' }), undefined);
 });
+
+test.each([
+  ['has arrived', 'ONE\n\ntwo three', 'ONE\n\ntwo three four'],
+  ['was lost', 'ONE\n\ntwo', 'ONE\n\ntwo three four'],
+])(
+  'what was sent without an answer stands there once when others go on: it %s',
+  async (_, theirs, merged) => {
+    vi.useFakeTimers();
+    setActivePinia(createPinia());
+    const doc = (content: string) => ({ id: 'd', title: 'D', content, folder: '' });
+    const read = vi.spyOn(api, 'getDoc').mockResolvedValue(doc('one\n\ntwo'));
+    const sent = vi.spyOn(api, 'updateDoc').mockRejectedValueOnce(new RequestError('away'));
+    const texts = useDocTexts();
+    await texts.load('d');
+    let typed = 'one\n\ntwo three';
+    texts.attach('d', { read: () => typed, show: () => true });
+    texts.edited();
+    await vi.advanceTimersByTimeAsync(2000);
+    typed += ' four';
+    texts.edited();
+    read.mockResolvedValue(doc(theirs));
+    sent.mockRejectedValueOnce(new RequestError('', { status: 409, data: { code: 'DOC_CHANGED' } }));
+    sent.mockResolvedValue({ folder: '' });
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(sent).toHaveBeenLastCalledWith('d', expect.objectContaining({ content: merged }), undefined);
+  },
+);

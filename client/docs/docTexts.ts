@@ -27,7 +27,7 @@ interface DocText {
   content: string;
   /** What the backend has, as far as the page knows. */
   stored: string;
-  /** What was sent last. The backend may have it, although its answer never came. */
+  /** What was sent last, unless it was refused. The backend may have it, although its answer never came. */
   sent?: string;
   /** The last try to save it has failed. */
   hasFailed?: boolean;
@@ -153,7 +153,7 @@ export const useDocTexts = defineStore('docTexts', () => {
 
   async function store(id: string, options?: RequestOptions): Promise<void> {
     for (let text = texts.get(id); text && isUnsaved(text); text = texts.get(id)) {
-      const { content } = text;
+      const { content, sent } = text;
       change(id, { sent: content });
       try {
         await docs.saveText(id, { content, replaces: textVersion(text.stored) }, options);
@@ -162,6 +162,7 @@ export const useDocTexts = defineStore('docTexts', () => {
         savedAt.value = { id, time: new Date() };
       } catch (error) {
         if (!isRefusedWith(error, 'DOC_CHANGED')) throw error;
+        change(id, { sent });
         await takeOver(id);
       }
     }
@@ -173,8 +174,7 @@ export const useDocTexts = defineStore('docTexts', () => {
     takeText();
     const text = texts.get(id);
     if (!text || theirs === text.stored) return;
-    const base = theirs === text.sent ? theirs : text.stored;
-    const merged = mergeTexts({ base, mine: text.content, theirs }, 'both');
+    const merged = mergeTexts({ base: baseOf(text, theirs), mine: text.content, theirs }, 'both');
     if (open?.id === id && !open.editor.show(merged.text)) {
       await whenComposed();
       return takeOver(id);
@@ -249,3 +249,10 @@ export const useDocTexts = defineStore('docTexts', () => {
     forget,
   };
 });
+
+/** What others started from: they may have changed what was sent last, although its answer never came. */
+function baseOf({ stored, sent = stored }: DocText, theirs: string): string {
+  if (sent === stored) return stored;
+  const holdsSent = mergeTexts({ base: stored, mine: sent, theirs }, 'both').text === theirs;
+  return holdsSent ? sent : stored;
+}
