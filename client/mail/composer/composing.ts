@@ -7,7 +7,7 @@ import { mailStatus, showFailure } from '../status.ts';
 import { useMailbox } from '../store/index.ts';
 import { newestOnly } from '../store/newest.ts';
 import { type ComposedDraft, composed, newDraft } from './draft.ts';
-import { unsavedLetter } from './unsavedLetter.ts';
+import { type UnsavedLetter, unsavedLetter } from './unsavedLetter.ts';
 
 /** What the user writes, if they do. */
 export const useComposing = defineStore('composing', () => {
@@ -15,7 +15,7 @@ export const useComposing = defineStore('composing', () => {
   const mailbox = useMailbox();
   const draft = shallowRef<ComposedDraft | null>(null);
   /** What was typed in it before, and never saved. */
-  const typed = shallowRef<ComposedDraft>();
+  const unsaved = shallowRef<UnsavedLetter>();
   /** The backend has made it only now, to be written. */
   const isFresh = ref(false);
   /** Each opening is a composer of its own. */
@@ -23,10 +23,10 @@ export const useComposing = defineStore('composing', () => {
 
   const begin = newestOnly();
 
-  function open(wanted: ComposedDraft, unsaved?: ComposedDraft): void {
+  function open(wanted: ComposedDraft, letter?: UnsavedLetter): void {
     begin();
     draft.value = wanted;
-    typed.value = unsaved;
+    unsaved.value = letter;
     isFresh.value = false;
     mailStatus.value = null;
     opening.value++;
@@ -36,7 +36,7 @@ export const useComposing = defineStore('composing', () => {
   function resume(): void {
     const letter = unsavedLetter.find();
     unsavedLetter.drop();
-    if (letter) open(letter.saved, letter.typed);
+    if (letter) open(letter.saved, letter);
   }
 
   /** From the account that the user looks at, unless that is disabled and another one isn't. */
@@ -78,5 +78,5 @@ export const useComposing = defineStore('composing', () => {
     void mailbox.loadDrafts();
   }
 
-  return { draft, typed, isFresh, opening, open, resume, compose, answer, close };
+  return { draft, unsaved, isFresh, opening, open, resume, compose, answer, close };
 });

@@ -7,6 +7,8 @@ const KEY = 'vantrel-unsaved-mail';
 export interface UnsavedLetter {
   saved: ComposedDraft;
   typed: ComposedDraft;
+  /** What was just being saved: it may have arrived. */
+  sent?: ComposedDraft;
 }
 
 /** What a closing page had no time to save; the next one goes on with it. */
@@ -14,7 +16,7 @@ export const unsavedLetter = {
   keep: (letter: UnsavedLetter): void => writeStored(KEY, letter),
   drop: (): void => writeStored(KEY, {}),
   find(): UnsavedLetter | null {
-    const { saved, typed } = readStored<ComposedDraft>(KEY);
-    return saved && typed ? { saved, typed } : null;
+    const { saved, typed, sent } = readStored<ComposedDraft>(KEY);
+    return saved && typed ? { saved, typed, sent } : null;
   },
 };

@@ -190,6 +190,17 @@ test('a save that arrived although its answer did not is nobody else’s change'
   expect([begun.value, draft.value.text, inputs().at(-1)!.replaces]).toEqual([shown, 'one two', 'later']);
 });
 
+test('a first save that arrived although its answer did not leaves no second draft', async () => {
+  const { edit, save } = write();
+  saved.mockRejectedValueOnce(new RequestError('line broken', {}));
+  edit({ html: '<p>one</p>', text: 'one' });
+  await save().catch(() => {});
+  listed.mockResolvedValue({ drafts: [stored({ ...inputs()[0]!, id: 'draft-1' }).draft] });
+  edit({ html: '<p>one two</p>', text: 'one two' });
+  await save();
+  expect(inputs().at(-1)).toMatchObject({ id: 'draft-1', text: 'one two' });
+});
+
 test('a draft that the user deletes is not made anew by a save that was waiting', async () => {
   const { edit, save, remove } = write({ id: 'draft-1' });
   const removed = Promise.withResolvers<void>();

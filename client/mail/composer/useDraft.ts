@@ -1,5 +1,6 @@
 import { useDebounceFn, useEventListener, useTimeoutFn } from '@vueuse/core';
 import { onScopeDispose, ref, shallowRef } from 'vue';
+import type { MailDraft } from '../../../server/shared/records/mail.ts';
 import { api, isMissing, isRefusedWith, RequestError } from '../../shared/api/index.ts';
 import { whenComposed } from '../../shared/composing.ts';
 import { translate as t } from '../../shared/i18n.ts';
@@ -9,7 +10,7 @@ import { showFailure, showStatus } from '../status.ts';
 import { type ComposedDraft, composed, hasContent, inputOf, wrongAddress } from './draft.ts';
 import { mergeDrafts } from './mergeDrafts.ts';
 import { storeAnew } from './storeAnew.ts';
-import { unsavedLetter } from './unsavedLetter.ts';
+import { type UnsavedLetter, unsavedLetter } from './unsavedLetter.ts';
 
 const PAUSE_MS = 1400;
 /** After a failure, such as that of a full disk. */
@@ -19,12 +20,16 @@ const RETRY_MS = 10_000;
  * A draft while it is written: it saves itself in every pause, and nothing is edited while it is being sent. Agents may
  * write in it too: their changes take their place before the user's eyes, and nobody sends what they haven't seen.
  */
-export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = initial) {
+export function useDraft(
+  initial: ComposedDraft,
+  onSaved: (stored: MailDraft) => void,
+  { typed = initial, sent }: Partial<UnsavedLetter> = {},
+) {
   const draft = shallowRef(typed);
   /** What the backend had when the user last saw it. */
   let known = initial;
-  /** What was sent to be saved when the line broke; it may have arrived. */
-  let unanswered: ComposedDraft | null = null;
+  /** What was sent to be saved and isn't answered; when the line breaks, or the page is closed, it may have arrived. */
+  let unanswered = sent;
   /** Where the text began, or what others have made of it since; the editor shows it. */
   const begun = shallowRef(typed);
   const isDirty = ref(typed !== initial);
@@ -74,17 +79,31 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
     });
 
   async function store(): Promise<void> {
+    if (!draft.value.id && unanswered) await findArrived(unanswered);
     const written = draft.value;
     const before = changes;
+    const earlier = unanswered;
+    unanswered = written;
     try {
       take(await api.saveMailDraft(inputOf(written)), before);
+      unanswered = undefined;
     } catch (failure) {
       unsaved = (failure as Error).message;
+      if ((failure as RequestError).status) unanswered = earlier;
       if (written.id && isMissing(failure)) return keepAsNew(written, before);
       if (isOutdated(failure) && (await takeOver())) return store();
-      if (!(failure as RequestError).status) unanswered = written;
       throw failure;
     }
+  }
+
+  /** Otherwise the draft would be there twice. */
+  async function findArrived(first: ComposedDraft): Promise<void> {
+    const { drafts } = await api.getMailDrafts(first.accountId);
+    const found = drafts.find(other => isSameLetter(composed(other), first));
+    if (!found) return;
+    known = composed(found);
+    const { id, accountId, createdBy, updatedAt } = found;
+    draft.value = { ...draft.value, id, accountId, createdBy, updatedAt };
   }
 
   /** Ends what the user was about to do: an agent may have sent the draft, and twice would be once too often. */
@@ -109,7 +128,7 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
     if (error.value === unsaved) error.value = '';
     savedAt.value = updatedAt || new Date().toISOString();
     unsavedLetter.drop();
-    onSaved();
+    onSaved(stored);
   }
 
   const saveSoon = useDebounceFn(async () => {
@@ -125,7 +144,8 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
   };
   void saveSoon();
   useEventListener('pagehide', () => {
-    if (isDirty.value && hasContent(draft.value)) unsavedLetter.keep({ saved: known, typed: draft.value });
+    if (!isDirty.value || !hasContent(draft.value)) return;
+    unsavedLetter.keep({ saved: known, typed: draft.value, sent: unanswered });
   });
 
   /** Answers whether the mail has left. */
@@ -184,9 +204,8 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
     if (!found || isOver || found.updatedAt === known.updatedAt) return false;
     isTouched.value = true;
     const theirs = composed(found);
-    const { html, text, subject } = theirs;
-    const isOwn = unanswered?.html === html && unanswered.text === text && unanswered.subject === subject;
-    unanswered = null;
+    const isOwn = unanswered !== undefined && isSameLetter(theirs, unanswered);
+    unanswered = undefined;
     const merged = mergeDrafts({ base: isOwn ? theirs : known, mine: draft.value, theirs });
     known = theirs;
     draft.value = merged.draft;
@@ -217,6 +236,9 @@ export function useDraft(initial: ComposedDraft, onSaved: () => void, typed = in
     ...{ edit, save, send, remove, end },
   };
 }
+
+const isSameLetter = (one: ComposedDraft, other: ComposedDraft): boolean =>
+  one.html === other.html && one.text === other.text && one.subject === other.subject;
 
 /** It would be again. */
 const isRefused = (failure: unknown): boolean =>

@@ -107,6 +107,12 @@ export const useMailbox = defineStore('mailbox', () => {
     }
   }
 
+  /** The list never shows less of a draft than the user has just written. */
+  function showSaved(draft: MailDraft): Promise<void> {
+    drafts.value = drafts.value.map(other => (other.id === draft.id ? draft : other));
+    return loadDrafts();
+  }
+
   const folderAnswers = new Map<string, () => () => boolean>();
   async function loadAccountFolders(accountId: string): Promise<void> {
     const ask = folderAnswers.get(accountId) ?? neverOlder();
@@ -270,6 +276,7 @@ export const useMailbox = defineStore('mailbox', () => {
     threadError: open.error,
     loadThreads,
     loadDrafts,
+    showSaved,
     loadAccountFolders,
     selectAccount,
     selectFolder,
