@@ -53,6 +53,19 @@ test('a crew discusses, is interrupted, makes a plan in two steps, and works on 
   await isSaid('Agreed.');
   await expect.poll(conversation).toEqual(before);
 
+  // Whoever closes the page before the crew has answered it has said something all the same.
+  const isTaken = Promise.withResolvers<void>();
+  await page.route('**/crews/*/run', async route => {
+    await route.fetch();
+    isTaken.resolve();
+  });
+  await say('Thank you');
+  await isTaken.promise;
+  await page.reload();
+  await message('Thank you').waitFor();
+  await page.unroute('**/crews/*/run');
+  await waitUntil(async () => (await message('Agreed.').count()) === 2);
+
   script = {
     decision: '{"action":"propose","mode":"plan"}',
     ann: 'Write, then check. Shall it be a workflow?',

@@ -2,6 +2,7 @@ import type { SendMessageBody } from '../../../server/shared/records/chat.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { MAX_MESSAGE_LENGTH } from '../../../server/shared/rules/messages/chatMessage.ts';
 import { api } from '../../shared/api/index.ts';
+import type { RequestOptions } from '../../shared/api/request.ts';
 import { getContextResetAt } from '../../shared/contextResets.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
@@ -97,13 +98,13 @@ export function useSending({ append }: Sessions, tasks: Tasks) {
   async function sayInCrew(session: ChatSession, text: string, handOver: () => Promise<unknown>) {
     const message = append(session, { sender: 'user', text });
     session.lastMessageTime = Date.now();
+    const words = { content: text, shown: { text, startedAt: message.timestamp } };
     try {
-      await handOver();
+      await tellCrew(session.crewId, handOver, () => words);
     } catch (error) {
       session.messages = session.messages.filter(other => other !== message);
       throw error;
     }
-    keepCrewWords(session.crewId, { content: text, shown: { text, startedAt: message.timestamp } });
   }
 
   /** Stops what the user has asked here, running and waiting, and the reply beside which they have said so. */
@@ -186,14 +187,38 @@ async function sendToCrew(
   { timestamp: startedAt }: ChatMessage,
   { content, shown }: Outgoing,
 ): Promise<string | undefined> {
-  const { taskId } = await api.runCrew(crewId, content, id);
-  keepCrewWords(crewId, { content: shown.text || content, shown: { ...shown, startedAt, taskId } });
+  const { taskId } = await tellCrew(
+    crewId,
+    () => api.runCrew(crewId, content, id),
+    answer => ({ content: shown.text || content, shown: { ...shown, startedAt, taskId: answer?.taskId } }),
+  );
   return taskId;
 }
 
-function keepCrewWords(crewId: string, words: { content: string; shown?: SendMessageBody['shown'] }): void {
-  const record = { from: 'dashboard', to: addressOfCrew(crewId), type: 'crew_chat', ...words };
-  api.saveMessage(record).catch(error => console.error('[Chat] Failed to store a message:', error));
+interface CrewWords {
+  content: string;
+  shown: SendMessageBody['shown'];
+}
+
+/** What a crew has taken is kept by the page; whoever closes that before the crew has answered has said it all the same. */
+async function tellCrew<Answer>(
+  crewId: string,
+  handOver: () => Promise<Answer>,
+  wordsOf: (answer?: Answer) => CrewWords,
+): Promise<Answer> {
+  const keep = (words: CrewWords, options?: RequestOptions) =>
+    api
+      .saveMessage({ from: 'dashboard', to: addressOfCrew(crewId), type: 'crew_chat', ...words }, options)
+      .catch(error => console.error('[Chat] Failed to store a message:', error));
+  const onClose = () => void keep(wordsOf(), { keepalive: true });
+  window.addEventListener('pagehide', onClose);
+  try {
+    const answer = await handOver();
+    void keep(wordsOf(answer));
+    return answer;
+  } finally {
+    window.removeEventListener('pagehide', onClose);
+  }
 }
 
 const logFailedCancel = (error: unknown) => console.error('[Chat] Failed to cancel:', error);

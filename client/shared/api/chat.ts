@@ -6,7 +6,7 @@ import type {
   SendMessageBody,
 } from '../../../server/shared/records/chat.ts';
 import { uploadFile } from './files.ts';
-import { PATIENT, request, url } from './request.ts';
+import { PATIENT, type RequestOptions, request, url } from './request.ts';
 
 export interface UploadedFile {
   success: boolean;
@@ -24,8 +24,10 @@ export const chatApi = {
     request<Acceptance & { messageId: string }>('POST', '/api/message/send', body, { signal }),
   runCrew: (crewId: string, userInput: string, chatSessionId: string) =>
     request<{ taskId?: string }>('POST', url`/api/crewai/crews/${crewId}/run`, { userInput, chatSessionId }),
-  saveMessage: (message: { from: string; to: string; content: string; type: string }) =>
-    request('POST', '/api/messages', message),
+  saveMessage: (
+    message: { from: string; to: string; content: string; type: string },
+    options?: RequestOptions,
+  ) => request('POST', '/api/messages', message, options),
   cancelChat: (taskId: string) => request('POST', url`/api/crewai/chat/cancel/${taskId}`),
   compact: (agentId: string, contextResetAt?: string, signal?: AbortSignal) =>
     request<{ summary?: string }>(
