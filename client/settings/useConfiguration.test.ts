@@ -44,6 +44,36 @@ test('a key typed while another save is under way is sent too', async () => {
   expect(sentKeys).toEqual(['mistyped', 'right']);
 });
 
+test('who chooses another model, and the former one again before that is saved, keeps the former one', async () => {
+  const saves: PromiseWithResolvers<void>[] = [];
+  let backend = { llms: ['a', 'b'].map(id => ({ ...newDraft(id), id })), activeLlmId: 'a' };
+  vi.stubGlobal('matchMedia', () => new EventTarget());
+  vi.stubGlobal('fetch', async (_: string, { method, body }: RequestInit) => {
+    if (method !== 'POST') return Response.json(backend);
+    backend = { ...backend, ...JSON.parse(String(body)) };
+    const save = Promise.withResolvers<void>();
+    saves.push(save);
+    await save.promise;
+    return Response.json({});
+  });
+  setActivePinia(createPinia());
+  const configuration = useConfiguration();
+  await configuration.load();
+
+  const choose = (id: string) =>
+    configuration.changeModels(config => {
+      config.activeLlmId = id;
+    });
+  const first = choose('b');
+  await vi.waitFor(() => expect(saves).toHaveLength(1), PATIENCE);
+  const second = choose('a');
+  saves[0]!.resolve();
+  await vi.waitFor(() => expect(saves).toHaveLength(2), PATIENCE);
+  saves[1]!.resolve();
+  await Promise.all([first, second]);
+  expect([configuration.config?.activeLlmId, backend.activeLlmId]).toEqual(['a', 'a']);
+});
+
 test('what others have changed, moved or deleted does not come back with the next save', () => {
   const model = (id: string, name: string) => ({ id, name, model: 'm', temperature: 1, apiKey: '' });
   const source = (id: string, fields = {}) => ({ id, provider: 'tavily', apiKey: '***', ...fields }) as const;

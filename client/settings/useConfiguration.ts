@@ -32,6 +32,10 @@ export const useConfiguration = defineStore('configuration', () => {
   const storedKeys = ref(new Set<string>());
   /** What the backend has, as far as this page knows. */
   let stored = toConfiguration({});
+  /** The last change, with its save: the next one builds on what that has left with the backend. */
+  let last: Promise<unknown> = Promise.resolve();
+  /** What the backend tells meanwhile may be the user's own change, and not that of others. */
+  let isSaving = false;
 
   async function load(): Promise<void> {
     isLoading.value = true;
@@ -68,7 +72,7 @@ export const useConfiguration = defineStore('configuration', () => {
   watch(
     () => settings.crewaiConfig,
     read => {
-      if (isRead.value) takeIn(read);
+      if (isRead.value && !isSaving) takeIn(read);
     },
   );
 
@@ -79,13 +83,17 @@ export const useConfiguration = defineStore('configuration', () => {
     return isRead.value;
   }
 
-  /** Shows a change at once and completes the copy, because a save replaces whole lists; answers whether it may. */
-  async function apply(change: (config: Configuration) => void): Promise<boolean> {
+  /** Shows a change at once, and saves it in a copy that is complete, as whole lists are replaced. False if it isn't saved. */
+  async function apply(part: Part, change: (config: Configuration) => void): Promise<boolean> {
     if (!config.value) return false;
     change(config.value);
-    if (isRead.value) await read();
-    else if (await ensureRead()) change(config.value);
-    return isRead.value;
+    const saved = last.then(async () => {
+      if (isRead.value) await read();
+      else if (await ensureRead()) change(config.value!);
+      return isRead.value && (await save(part));
+    });
+    last = saved.catch(() => {});
+    return saved;
   }
 
   /** Changes the model list, saves it and says so; the list keeps the change even when the backend refuses it. */
@@ -93,20 +101,17 @@ export const useConfiguration = defineStore('configuration', () => {
     change: (config: Configuration) => void,
     message: string | null = t('settings.llm.saved'),
   ): Promise<boolean> {
-    const isReady = await apply(changed => {
+    const isSaved = await apply('models', changed => {
       change(changed);
       keepActive(changed);
     });
-    if (!isReady || !config.value) return false;
-    if (!(await save('models'))) return false;
-    if (message) toast.success(message);
-    return true;
+    if (isSaved && message) toast.success(message);
+    return isSaved;
   }
 
   /** Changes the web-search section and saves it. */
   async function changeSearch(change: (section: Configuration['webSearch']) => void): Promise<void> {
-    const isReady = await apply(({ webSearch }) => change(webSearch));
-    if (isReady) await save('search');
+    await apply('search', ({ webSearch }) => change(webSearch));
   }
 
   async function saveAgain(): Promise<void> {
@@ -117,19 +122,28 @@ export const useConfiguration = defineStore('configuration', () => {
   async function save(part: Part): Promise<boolean> {
     if (!config.value) return false;
     const withKeys = ({ llms, webSearch }: Configuration) => (part === 'models' ? llms : webSearch.sources);
-    const sent = new Map(withKeys(config.value).map(({ id, apiKey }) => [id, apiKey]));
+    const sent: Configuration = JSON.parse(JSON.stringify(config.value));
+    const sentKeys = new Map(withKeys(sent).map(({ id, apiKey }) => [id, apiKey]));
+    isSaving = true;
     try {
-      await settings.updateCrewaiConfig(PARTS[part](config.value));
+      await settings.updateCrewaiConfig(PARTS[part](sent));
+      stored =
+        part === 'models'
+          ? { ...sent, webSearch: stored.webSearch }
+          : { ...stored, webSearch: sent.webSearch };
       // Another key may have been typed while this one was on its way.
-      const stored = withKeys(config.value).filter(({ id, apiKey }) => apiKey && apiKey === sent.get(id));
-      if (part === 'models') (stored as ModelDraft[]).forEach(forgetKey);
-      else for (const source of stored) source.apiKey = MASK;
+      const known = withKeys(config.value).filter(({ id, apiKey }) => apiKey && apiKey === sentKeys.get(id));
+      if (part === 'models') (known as ModelDraft[]).forEach(forgetKey);
+      else for (const source of known) source.apiKey = MASK;
       unsaved.value.delete(part);
       return true;
     } catch (error) {
       unsaved.value.add(part);
       toast.error(t('settings.common.saveFailed', { error: (error as Error).message }));
       return false;
+    } finally {
+      isSaving = false;
+      takeIn(settings.crewaiConfig);
     }
   }
 
