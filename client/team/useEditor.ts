@@ -1,4 +1,4 @@
-import { type Ref, reactive, ref, watch } from 'vue';
+import { computed, type Ref, reactive, ref, shallowRef, watch } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { PersonaText } from '../../server/shared/records/runtime.ts';
 import { askToConfirm } from '../shared/dialogs/index.ts';
@@ -52,6 +52,8 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
 
   async function open(item?: Item): Promise<void> {
     if (item && item.id === id.value) return;
+    // What is being saved needs no question.
+    await saving.value;
     if (!(await mayLeave())) return;
     hold(item);
     isOpen.value = true;
@@ -62,14 +64,22 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
     isOpen.value = false;
   }
 
+  const saving = shallowRef<Promise<boolean> | null>(null);
   /** Answers whether the item is saved. */
   async function save(): Promise<boolean> {
-    const saved = form.value;
-    const problem = kind.check(saved);
+    if (saving.value) return saving.value;
+    const problem = kind.check(form.value);
     if (problem) {
       toast.error(t(`team.toast.${problem}`));
       return false;
     }
+    saving.value = store(form.value).finally(() => {
+      saving.value = null;
+    });
+    return saving.value;
+  }
+
+  async function store(saved: Form): Promise<boolean> {
     try {
       await (id.value ? kind.update(id.value, withNews(saved), before) : kind.create(saved));
     } catch (error) {
@@ -125,5 +135,6 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
     }
   });
 
-  return reactive({ isOpen, id, form, open, close, save, remove });
+  const isSaving = computed(() => saving.value !== null);
+  return reactive({ isOpen, id, form, isSaving, open, close, save, remove });
 }
