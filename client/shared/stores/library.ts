@@ -151,9 +151,24 @@ export const useLibraryStore = defineStore('library', () => {
     await fetchGraph(id);
   }
 
-  async function saveGraphEdges(id: string, edges: LibraryEdge[]): Promise<void> {
-    await api.saveLibraryGraphEdges(id, edges);
+  let lastJoined: Promise<unknown> = Promise.resolve();
+  /**
+   * Edges are saved as a whole: each change begins with those that are there when the one before is done. `change` answers
+   * null when there is nothing to do; then this answers false.
+   */
+  async function changeGraphEdges(
+    id: string,
+    change: (edges: LibraryEdge[]) => LibraryEdge[] | null,
+  ): Promise<boolean> {
+    const own = lastJoined.then(async () => {
+      const edges = change((await api.getLibraryGraph(id)).edges);
+      if (edges) await api.saveLibraryGraphEdges(id, edges);
+      return edges !== null;
+    });
+    lastJoined = own.catch(() => {});
+    const isChanged = await own;
     await fetchGraph(id);
+    return isChanged;
   }
 
   /** Answers when everything new or changed is indexed. */
@@ -230,7 +245,7 @@ export const useLibraryStore = defineStore('library', () => {
     deleteLibrary,
     deleteEntry,
     saveGraphNodes,
-    saveGraphEdges,
+    changeGraphEdges,
     autoIndex,
     connectSSE,
     cleanupSSE,
