@@ -33,9 +33,17 @@ test('a column of the board has all rows in its state, and they keep it when it 
   await press(page, 'Business Twin');
   await press(page, 'Business of Films');
   await press(page, 'Topics');
+  const areCounted = Promise.withResolvers<void>();
+  await page.route('**/aggregate?*', async route => {
+    await areCounted.promise;
+    await route.continue();
+  });
   await press(page, 'Board');
+  await column(page, 'idea').getByRole('article').first().waitFor();
   await card(page, 'Topic 249').waitFor();
-  expect(await column(page, 'idea').locator('header').innerText()).toContain('240');
+  expect(await column(page, 'idea').locator('header').innerText()).toBe('idea');
+  areCounted.resolve();
+  await column(page, 'idea').locator('header').getByText('240').waitFor();
 
   await card(page, 'Topic 249').dragTo(column(page, 'done'));
   await expect.poll(() => stateOf('topic-249')).toBe('done');

@@ -131,6 +131,18 @@ test('the table that was opened last is open, until it is deleted', async () => 
   held.get('slow')?.();
   expect(await slow).toBe(false);
   expect(store.currentTable?.id).toBe('parts');
+
+  const slowAgain = store.openTable('slow');
+  await vi.advanceTimersByTimeAsync(0);
+  held.get('slow')?.();
+  await slowAgain;
+  const next = store.openTable('parts');
+  live.handlers.table_updated({ tableId: 'slow', action: 'table_changed' });
+  expect(await next).toBe(true);
+  held.get('slow')?.();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(store.currentTable?.id).toBe('parts');
+
   store.currentTable = { ...store.currentTable!, id: 'gone' };
   live.handlers.table_updated({ tableId: 'gone', action: 'table_changed' });
   await vi.advanceTimersByTimeAsync(1000);

@@ -83,6 +83,11 @@ export const useMapTablesStore = defineStore('mapTables', () => {
     const own = opened;
     const id = currentTable.value?.id;
     if (!id) return;
+    // The table that is being opened takes its place, maybe before the answer comes.
+    if (openingId.value) {
+      isMissed = true;
+      return;
+    }
     try {
       const { table } = await api.getMapTable(id);
       if (own === opened) currentTable.value = table;
