@@ -52,11 +52,11 @@ test('the user draws a business, hands work from node to node, and lets agents d
   }
 
   await button(page, 'Choose').press('Enter');
-  await button(page, '+ Add').first().press('Enter');
+  await button(page, '+ Add').first().click();
   await page.getByRole('option', { name: 'Score' }).click();
   await page.getByLabel('Resident agent', { exact: true }).selectOption('agent:ann');
 
-  await button(page, '+ Output').press('Enter');
+  await button(page, '+ Output').click();
   await button(page, 'No fitting table? Create one').press('Enter');
   await page.getByLabel('Table name').fill('Products');
   await page.getByLabel('Field name').fill('Name');

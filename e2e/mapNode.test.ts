@@ -93,7 +93,7 @@ test('when a node is deleted, another one takes over from its tables', async () 
   await call(`DELETE /nodes/${orders}`);
 
   await openNode(page, 'Packing');
-  await button(page, '+ Input').press('Enter');
+  await button(page, '+ Input').click();
   await page.getByLabel('State', { exact: true }).selectOption('new');
   await button(page, 'Add').press('Enter');
   const notice = page.getByLabel('Notify the resident agent on arrival');
@@ -102,7 +102,7 @@ test('when a node is deleted, another one takes over from its tables', async () 
   const hooks = async () => (await backend.json('/api/hooks?agentId=ben')).hooks;
   expect(await hooks()).toMatchObject([{ config: { filters: { tableId } }, enabled: true }]);
 
-  await page.locator('.entries').getByRole('button', { name: 'Remove' }).press('Enter');
+  await page.locator('.entries').getByRole('button', { name: 'Remove' }).click();
   await notice.waitFor({ state: 'detached' });
   expect(await hooks()).toEqual([]);
   expect(problems).toEqual([]);
@@ -126,11 +126,21 @@ test('a workflow runs at a node, leaves a file, and is closed out by the second 
   const folder = join(backend.dataDir, 'app-data', job.id);
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'report.md'), '# Ratings');
+  await openScreen(page, 'Workflows');
+  await page.getByText('Rate all').first().waitFor();
 
   await openNode(page, 'Rating');
   await button(page, '+ Add').first().click();
   await page.getByRole('dialog').last().getByText('Rate all').click();
+  await button(page, 'Run').waitFor();
+  const isMounted = Promise.withResolvers<void>();
+  await page.route('**/api/map/mounts', async route => {
+    await isMounted.promise;
+    await route.continue();
+  });
   await agentOnDuty(page).selectOption({ label: 'Agent ada · helper' });
+  expect(await button(page, 'Run').isDisabled()).toBe(true);
+  isMounted.resolve();
   await button(page, 'Run').click();
   await page.getByText('"Rate all" has started').waitFor();
   await openRun(page);

@@ -3,6 +3,7 @@ import { ref } from 'vue';
 import type { MapMount, NodeEntry } from '../../../../server/shared/records/map.ts';
 import { translate as t } from '../../../shared/i18n.ts';
 import { readStored, writeEntry } from '../../../shared/platform/storage.ts';
+import { mountInfo } from '../../mountInfo.ts';
 import { useCatalogueStore } from '../../store/catalogue.ts';
 import { useMapStore } from '../../store/map.ts';
 import { addMount } from '../mounting.ts';
@@ -21,12 +22,14 @@ export const useDutyAgents = defineStore('dutyAgents', () => {
 
   const findAgent = (id?: string) => catalogue.agents?.find(({ pureId }) => pureId === id);
   const agentOf = (mount?: MapMount) => findAgent(mount?.item_id);
+  /** Nobody is gone while the agents haven't been read. */
+  const isGone = (mount: MapMount) => Boolean(catalogue.agents && !agentOf(mount));
   const agentMounts = (node: NodeEntry) => node.mounts.filter(({ item_type: type }) => type === 'agent');
 
   /** None when the agent has left the node, or has been deleted. */
   function mountOf(node: NodeEntry): MapMount | undefined {
     const mount = agentMounts(node).find(({ id }) => id === chosen.value[node.id]);
-    return mount && agentOf(mount) ? mount : undefined;
+    return mount && !isGone(mount) ? mount : undefined;
   }
 
   function keep(nodeId: string, mountId: string): void {
@@ -52,10 +55,10 @@ export const useDutyAgents = defineStore('dutyAgents', () => {
   /** How the agent is called at the node, and what its own name is. */
   function labelOf(mount: MapMount): string {
     const name = agentOf(mount)?.name;
-    if (!name) return t('map.node.duty.gone');
+    if (!name) return isGone(mount) ? t('map.node.duty.gone') : mountInfo(mount, catalogue).name;
     const { alias } = mount;
     return alias && alias !== name ? t('map.node.duty.named', { alias, name }) : name;
   }
 
-  return { isChanging, findAgent, agentOf, agentMounts, mountOf, choose, labelOf };
+  return { isChanging, findAgent, agentOf, isGone, agentMounts, mountOf, choose, labelOf };
 });
