@@ -51,7 +51,13 @@ async function moveNode({ node, business }: NodePlace, pipelines: PipelineEntry[
   const target = await pick(t('map.edit.node.moveTitle', { node: node.name }), targets);
   if (!target) return;
   await api.moveMapNode(node.id, target.id);
-  useMapPanelStore().close();
+  closePanelOf(node.id);
+}
+
+/** Another one may have been opened meanwhile. */
+function closePanelOf(id: string): void {
+  const panel = useMapPanelStore();
+  if (panel.selectedNodeId === id) panel.close();
 }
 
 const deleteNode = ({ id, name }: NodeEntry) =>
@@ -60,7 +66,6 @@ const deleteNode = ({ id, name }: NodeEntry) =>
     text: t('map.edit.node.deleteText', { name }),
     act: async () => {
       await api.deleteMapNode(id);
-      const panel = useMapPanelStore();
-      if (panel.selectedNodeId === id) panel.close();
+      closePanelOf(id);
     },
   });
