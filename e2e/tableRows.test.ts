@@ -206,4 +206,15 @@ test('a row that is being written leaves and comes back with its screen', async 
   await switchMap(true);
   await press(page, 'Business Twin');
   expect(await name.inputValue()).toBe('Tent');
+
+  const mayStore = Promise.withResolvers<void>();
+  await page.route('**/rows', async route => {
+    await mayStore.promise;
+    await route.continue();
+  });
+  await name.press('Enter');
+  await page.keyboard.type(' for two');
+  expect(await name.inputValue()).toBe('Tent');
+  mayStore.resolve();
+  await page.getByRole('cell', { name: 'Tent' }).waitFor();
 });

@@ -1,6 +1,7 @@
-import { ref, useTemplateRef } from 'vue';
+import { ref, useTemplateRef, watch } from 'vue';
 import { showFaults } from '../editing/formFaults.ts';
 import { guardChanges } from '../editing/unsavedChanges.ts';
+import { useKeptFocus } from '../keyboard/useKeptFocus.ts';
 import { useToast } from '../toast.ts';
 
 interface FormDialog<Saved> {
@@ -28,6 +29,11 @@ export function useFormDialog<Saved>(dialog: FormDialog<Saved>) {
   const { toast } = useToast();
   const form = useTemplateRef<HTMLElement>('form');
   const isSaving = ref(false);
+  useKeptFocus(() => isSaving.value);
+  // What is typed while it is saved would be lost.
+  watch(isSaving, () => {
+    if (form.value) form.value.inert = isSaving.value;
+  });
   /** Why nothing was saved the last time. */
   const fault = ref('');
 
