@@ -7,8 +7,9 @@ import { MAX_UPLOAD_BYTES } from '../server/shared/rules/limits.ts';
 import { waitUntil } from '../testing/backend.ts';
 import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
 
+/** Waits while a run keeps it from being pressed. */
 const press = (page: Page, name: string) =>
-  page.getByRole('button', { name, exact: true }).last().press('Enter');
+  page.getByRole('button', { name, exact: true, disabled: false }).last().press('Enter');
 const node = (page: Page, name: string) => page.locator('.node', { hasText: name });
 
 async function upload(page: Page, files: Record<string, string>): Promise<void> {
