@@ -342,8 +342,17 @@ test('nothing that was written is lost, and an uncertain mail is followed to its
   await backend.request(`/api/mail/accounts/${id}`, { method: 'DELETE' });
   await page.getByRole('heading', { name: 'Chat' }).waitFor();
   await backend.json('/api/mail/accounts', { body: { ...account(imap, smtp), email: 'new@example.com' } });
+  // Also while it is being saved, it can be sent.
+  const isPressed = Promise.withResolvers<void>();
+  await page.route(/\/api\/mail\/drafts/, async route => {
+    await isPressed.promise;
+    await route.continue();
+  });
   await openScreen(page, 'Mail');
+  await page.getByLabel('Subject').pressSequentially('.');
+  await page.getByRole('button', { name: 'Saving…' }).waitFor();
   await press(page, 'Send');
+  isPressed.resolve();
   await page.getByText('The SMTP server accepted the message.').waitFor();
   expect(smtp.mails.at(-1)).toMatchObject({ from: 'new@example.com', to: ['bob@example.org'] });
 });
