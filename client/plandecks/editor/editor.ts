@@ -1,4 +1,4 @@
-import { reactive, ref, watch } from 'vue';
+import { computed, reactive, ref, shallowRef, watch } from 'vue';
 import type { Plandeck } from '../../../server/shared/records/plandecks.ts';
 import { api } from '../../shared/api/index.ts';
 import { askToConfirm } from '../../shared/dialogs/index.ts';
@@ -28,7 +28,7 @@ export function useCardEditor(open: OpenCard) {
   const { toast } = useToast();
   /** Null while the card is only looked at. */
   const edit = ref<Edit | null>(null);
-  const isSaving = ref(false);
+  const saving = shallowRef<Promise<boolean> | null>(null);
 
   const hasChanges = () => !isSame(edit.value?.draft, edit.value?.before);
   const formDraft = (card: Plandeck) => draftOfCard(card, board.agents);
@@ -62,23 +62,27 @@ export function useCardEditor(open: OpenCard) {
   async function save(): Promise<boolean> {
     const saved = edit.value;
     if (!saved) return true;
-    if (isSaving.value) return false;
+    if (saving.value) return saving.value;
     if (saved.mode === 'form') addEverything(saved.draft);
     const fault = saved.mode === 'form' && faultOfAgent(saved.draft.agent);
     if (fault) {
       toast.error(fault);
       return false;
     }
+    saving.value = store(saved).finally(() => {
+      saving.value = null;
+    });
+    return saving.value;
+  }
+
+  async function store(saved: Edit): Promise<boolean> {
     const draft = JSON.stringify(saved.draft);
-    isSaving.value = true;
     try {
       await write(open.card!, saved);
       await open.refresh();
     } catch (error) {
       toast.error(t('plandeck.toast.saveFailed', { message: (error as Error).message }));
       return false;
-    } finally {
-      isSaving.value = false;
     }
     // The user may have typed on meanwhile.
     if (JSON.stringify(saved.draft) === draft) end();
@@ -100,14 +104,20 @@ export function useCardEditor(open: OpenCard) {
   watch(
     () => open.card,
     card => {
-      if (!card || !edit.value || isSaving.value) return;
+      if (!card || !edit.value || saving.value) return;
       if (edit.value.mode === 'form') takeOver(edit.value, formDraft(card));
       else if (!hasChanges()) void editMarkdown();
     },
   );
 
-  const mayLeave = guardChanges({ hasChanges, save });
+  const mayDropChanges = guardChanges({ hasChanges, save });
+  /** Whoever leaves while it is saved is asked only if that fails. */
+  async function mayLeave(): Promise<boolean> {
+    await saving.value;
+    return mayDropChanges();
+  }
 
+  const isSaving = computed(() => saving.value !== null);
   return reactive({ edit, isSaving, hasChanges, editForm, switchTo, end, save, mayLeave });
 }
 

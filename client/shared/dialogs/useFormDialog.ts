@@ -1,3 +1,4 @@
+import { useEventListener } from '@vueuse/core';
 import { ref, useTemplateRef, watch } from 'vue';
 import { showFaults } from '../editing/formFaults.ts';
 import { guardChanges } from '../editing/unsavedChanges.ts';
@@ -59,6 +60,11 @@ export function useFormDialog<Saved>(dialog: FormDialog<Saved>) {
     if (saved) close(saved.answer);
     else if (fault.value && !dialog.showsFault) toast.error(fault.value);
   }
+
+  // A job with all its steps takes more than one request.
+  useEventListener(window, 'beforeunload', event => {
+    if (isSaving.value) event.preventDefault();
+  });
 
   let saved: { answer: Saved } | null = null;
   /** Whether the user goes on, after a question if there are changes. */
