@@ -218,14 +218,23 @@ test('quotes, pictures and files reach the agent together with the message', asy
   await page.keyboard.type('What is this?');
   await putFile(page, 'paste', 'shot.png', 'image/png', PICTURE);
   await page.locator('.pending img').waitFor();
+  const hasTime = Promise.withResolvers<void>();
+  await page.route('**/api/upload', async route => {
+    await hasTime.promise;
+    await route.continue();
+  });
   await putFile(page, 'drop', '报告.txt', 'text/plain', btoa('numbers'));
   await putFile(page, 'drop', 'wrong.txt', 'text/plain', btoa('x'));
   await page.locator('.pending', { hasText: 'wrong.txt' }).getByRole('button').click();
   // Whoever writes the text anew keeps the files.
   await page.getByRole('textbox').fill('What is this?');
   await page.keyboard.press('Enter');
+  // While it waits for its files, the next one is begun.
+  await page.keyboard.type(' And th');
+  hasTime.resolve();
 
   await waitUntil(() => textOf(model).includes('What is this?'));
+  expect(await page.getByRole('textbox').inputValue()).toBe('And th');
   const sent = model.requests.at(-1)?.body.messages.at(-1).content;
   expect(sent[0].text).toMatch(
     /^【引用 Agent agent-001 的消息】\n> One\n> \n> Two\n\nWhat is this\? \[已上传文件: .+\]/,
