@@ -2,6 +2,7 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, test, vi } from 'vitest';
 import { effectScope } from 'vue';
+import { PATIENCE } from '../../../testing/patience.ts';
 import { useContainer } from './useContainer.ts';
 
 test('an answer that comes late does not bring an older app back', async () => {
@@ -17,7 +18,7 @@ test('an answer that comes late does not bring an older app back', async () => {
   const container = effectScope().run(() =>
     useContainer('desk', { jobTitle: String, refuses: () => false, onClose: () => {} }),
   )!;
-  await vi.waitFor(() => expect(container.draft?.title).toBe('Desk'));
+  await vi.waitFor(() => expect(container.draft?.title).toBe('Desk'), PATIENCE);
 
   delays = [isLate.promise];
   Object.assign(stored, { title: 'Newer', authoringRevision: 'second' });

@@ -5,7 +5,10 @@ import { api, type RequestError } from '../../shared/api/index.ts';
 import { clientI18n, translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 
-type State = Pick<ProgramStatus, 'status' | 'entryUrl' | 'error' | 'errorDetail'>;
+type State = Pick<ProgramStatus, 'status' | 'entryUrl' | 'error' | 'errorDetail'> & { runId?: string | null };
+
+/** How one start of them goes. */
+const COURSE = ['starting', 'running', 'error', 'stopping', 'stopped', 'not_applicable'];
 
 /** Keeps the programs of an app running for as long as the calling component is there. */
 export function usePrograms(appId: string) {
@@ -14,13 +17,21 @@ export function usePrograms(appId: string) {
   const state = shallowRef<State | null>(null);
   let isGone = false;
 
+  /** Answers and live events may overtake each other: nobody's page goes because its programs were about to start. */
+  function take(news: ProgramStatus): void {
+    const now = state.value;
+    const isSameStart = now && news.runId && now.runId === news.runId;
+    if (isSameStart && COURSE.indexOf(news.status) < COURSE.indexOf(now.status)) return;
+    state.value = news;
+  }
+
   async function ensure(): Promise<void> {
     try {
-      state.value = (await api.ensureAppRuntime(appId, clientId)).runtime;
+      take((await api.ensureAppRuntime(appId, clientId)).runtime);
     } catch (error) {
       const { data, message } = error as RequestError;
-      const { error: reason = '', errorDetail = null } = data?.runtime ?? {};
-      state.value = { status: 'error', entryUrl: null, error: reason || message, errorDetail };
+      const { error: reason = '', errorDetail = null, runId } = data?.runtime ?? {};
+      state.value = { runId, status: 'error', entryUrl: null, error: reason || message, errorDetail };
     }
     // What is asked for when the page is left already would run for ever.
     if (isGone) release();
@@ -31,7 +42,7 @@ export function usePrograms(appId: string) {
   const stop = sseBus.follow(
     {
       app_runtime_updated: status => {
-        if (status.appId === appId) state.value = status;
+        if (status.appId === appId) take(status);
       },
     },
     {
