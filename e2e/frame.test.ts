@@ -113,6 +113,18 @@ test('a plain browser has a menu of its own, and its choices last', async () => 
   await page.getByRole('menuitem', { name: '复制日志路径' }).waitFor();
 });
 
+test('a menu opens again for whoever is faster than the page with closing it', async () => {
+  await using workbench = await openWorkbench();
+  const { page } = workbench;
+  await page.locator('.side__brand').click();
+  await page.getByRole('menuitem', { name: 'Settings' }).waitFor();
+  await page.evaluate(
+    `for (const button of ['.menu__item', '.side__brand']) document.querySelector(button).click()`,
+  );
+  await page.getByRole('heading', { name: 'Settings' }).waitFor();
+  expect(await page.getByRole('menuitem', { name: 'Settings' }).isVisible()).toBe(true);
+});
+
 test('a choice that cannot be stored is taken back', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;

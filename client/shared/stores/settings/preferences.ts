@@ -12,7 +12,8 @@ const NO_FEATURES = { lightApp: false, businessMap: false };
 export function preferences({ attempt, canRead }: SettingsReads) {
   const features = ref<Record<string, boolean>>(NO_FEATURES);
   const locale = ref<LocaleSetting>('system');
-  const setupNeverShow = ref(false);
+  /** Whether the user wants no guide: nobody gets one before that is known. */
+  const setupNeverShow = ref(true);
   const appearance = useAppearance();
 
   /**

@@ -49,6 +49,7 @@ test('a user who wants no guide gets none, even when the settings cannot be read
   answers['/api/config/setup-never-show'] = { setupNeverShow: true };
   const settings = useSettingsStore();
   settings.setTheme('dark');
+  expect(settings.setupNeverShow).toBe(true);
   await settings.fetchAll();
   expect(settings).toMatchObject({ setupNeverShow: true, theme: 'dark', crews: [], crewaiConfig: null });
   expect(await settings.fetchMcpServers()).toBeNull();
