@@ -62,6 +62,7 @@ test('a table is designed, filled by keyboard, looked at in every way, and worke
     await page.keyboard.type(title);
     await page.keyboard.press('Enter');
     await page.getByRole('cell', { name: title }).waitFor();
+    await page.getByRole('dialog', { name: 'New row' }).waitFor({ state: 'detached' });
   }
   expect(await column(page, 1)).toEqual(['Dogs', 'Cats', 'Birds']);
   await press(page, 'Title');

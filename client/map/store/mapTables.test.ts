@@ -23,11 +23,14 @@ let requests: string[];
 let titles: Record<string, string>;
 /** Tables whose answer waits. */
 let held: Map<string, () => void>;
+/** What answers about single rows wait for. */
+let rowsMayCome: Promise<void>;
 
 beforeEach(() => {
   requests = [];
   titles = Object.fromEntries(Array.from({ length: 150 }, (_, at) => [`row-${at}`, `Row ${at}`]));
   held = new Map();
+  rowsMayCome = Promise.resolve();
   vi.useFakeTimers();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.stubGlobal('fetch', async (path: string) => {
@@ -44,6 +47,7 @@ beforeEach(() => {
       if (part === 'aggregate') return Response.json({ total: matching.length });
       const ids = searchParams.get('ids')?.split(',') ?? matching.slice(offset, offset! + limit!);
       const rows = ids.filter(id => titles[id]).map(id => ({ id, values: { title: titles[id] } }));
+      if (searchParams.has('ids')) await rowsMayCome;
       return Response.json({ rows });
     }
     if (tableId === 'slow') await new Promise<void>(resolve => held.set(tableId, resolve));
@@ -120,6 +124,21 @@ test('what agents add to a long table moves nothing, and what the user adds is s
   await store.showRow('mine');
   expect(store.rows.map(({ id }) => id)).toEqual(Object.keys(titles));
   expect(store.shownRowId).toBe('mine');
+});
+
+test('a late answer about a row takes nothing back that has changed with the whole table since', async () => {
+  const store = useMapTablesStore();
+  store.connectSSE();
+  await store.openTable('parts');
+  const late = Promise.withResolvers<void>();
+  rowsMayCome = late.promise;
+  store.readRows(['row-1']);
+  titles['row-1'] = 'New';
+  live.handlers.table_updated({ tableId: 'parts', action: 'table_changed' });
+  await vi.advanceTimersByTimeAsync(1000);
+  late.resolve();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(store.rows[1]?.values.title).toBe('New');
 });
 
 test('the table that was opened last is open, until it is deleted', async () => {

@@ -33,6 +33,8 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
   const changed = new Set<string>();
   /** Counts the tables that were opened: answers about earlier ones don't matter any more. */
   let opened = 0;
+  /** Counts how often all was read anew: answers to earlier questions may be older. */
+  let reloads = 0;
 
   /** Begins with the first page of another table. */
   function start(page: TableRow[]): void {
@@ -155,6 +157,7 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
 
   const readChanged = paced(async () => {
     const own = opened;
+    const before = reloads;
     const some = [...changed];
     changed.clear();
     const found = await readById(some).catch(error => {
@@ -163,7 +166,8 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
       throw error;
     });
     if (own !== opened) return;
-    takeRows(some, found);
+    if (before === reloads) takeRows(some, found);
+    else readRows(some);
   }, PAUSE_MS);
 
   /** After the user has changed some rows; the live events may be away. */
@@ -180,6 +184,7 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
 
   /** Reads anew all that is loaded, and asks for what was chosen but isn't. */
   async function reload(): Promise<void> {
+    reloads++;
     refreshTitles();
     const [key = ''] = query.value.sort.split(':');
     const isSortable = TIMES.includes(key) || table.value?.fields.some(({ id }) => id === key);
