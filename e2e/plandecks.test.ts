@@ -24,6 +24,13 @@ const openCard = async (page: Page, id: string) => {
   await tile(page, id).getByRole('button').first().press('Enter');
   await page.getByRole('dialog').getByText(`ID: ${id}`).waitFor();
 };
+/** Opens a card of which the page has heard that it is new. */
+async function openNewCard(page: Page, backend: TestBackend, fields = {}): Promise<void> {
+  await press(page, 'Plandecks');
+  await page.getByText('No Plandeck templates').waitFor();
+  await addCard(backend, 'PD-001', fields);
+  await openCard(page, 'PD-001');
+}
 
 test('a card is made and found with the keyboard alone', async () => {
   await using workbench = await openWorkbench();
@@ -86,10 +93,9 @@ test.each([
 ])('what an agent changes meanwhile survives an edit in $way', async ({ edit }) => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
-  await addCard(backend, 'PD-001', {
+  await openNewCard(page, backend, {
     conventions: { input: [{ week: 'last' }], output: [], errorHandling: [] },
   });
-  await openCard(page, 'PD-001');
   await press(page, 'Edit');
   await edit(page);
   await change(backend, 'PD-001', { description: 'By an agent', tags: ['new'] });
@@ -108,8 +114,7 @@ test.each([
 test('news about the card never takes away what is being typed', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
-  await addCard(backend, 'PD-001');
-  await openCard(page, 'PD-001');
+  await openNewCard(page, backend);
   await press(page, 'Edit', 'Markdown');
   const text = field(page, 'Markdown');
   await waitUntil(async () => (await text.inputValue()).includes('PD-001'));
