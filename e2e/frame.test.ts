@@ -23,6 +23,24 @@ test('the sidebar leads through the workbench, by mouse and by keyboard', async 
   expect(workbench.problems).toEqual([]);
 });
 
+test('who goes through the sidebar while the chat is still being read keeps the keyboard', async () => {
+  await using workbench = await openWorkbench();
+  const { page } = workbench;
+  const isLate = Promise.withResolvers<void>();
+  await page.route('**/api/agents', async route => {
+    await isLate.promise;
+    await route.continue();
+  });
+  await page.reload();
+  const chat = page.getByRole('navigation').getByRole('button', { name: 'Chat' });
+  await chat.focus();
+  await page.keyboard.press('Tab');
+  isLate.resolve();
+  await page.getByPlaceholder('Type a message').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Workflows' }).waitFor();
+});
+
 test('the guide shows a new user the first steps until they want no more of it', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
