@@ -171,6 +171,31 @@ test('the user is asked before a page goes that is still uploading', async () =>
   await reloading;
 });
 
+test('who has files indexed before leaving, and goes elsewhere meanwhile, stays there', async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  for (const name of ['Pots', 'Stoves', 'Tents']) await backend.json('/api/libraries', { body: { name } });
+  const isRead = Promise.withResolvers<void>();
+  await page.route('**/auto-index', async route => {
+    await isRead.promise;
+    await route.continue();
+  });
+  await openScreen(page, 'Library');
+  await press(page, 'Tents');
+  await upload(page, { 'kettle.txt': 'A blue kettle' });
+  await page.getByText('Files to index').waitFor();
+  await press(page, 'Stoves');
+  await press(page, 'Index Now');
+  await press(page, 'Pots');
+  const pots = page.getByRole('heading', { name: 'Pots' });
+  await pots.waitFor();
+  const answer = page.waitForResponse('**/auto-index');
+  isRead.resolve();
+  await (await answer).finished();
+  await page.getByTitle('Library indexing in progress').waitFor({ state: 'detached' });
+  expect(await pots.count()).toBe(1);
+});
+
 test('a library that others delete while it is open goes away with a word', async () => {
   await using workbench = await openWorkbench();
   const { page, backend } = workbench;
