@@ -140,6 +140,12 @@ test('what is typed into a new document is what its file holds', PATIENT, async 
   const { page, backend } = workbench;
   const { keyboard } = page;
   await openDocs(page);
+  // It is shown before the dialog has heard that it is made.
+  await page.route('**/api/docs', async route => {
+    const response = await route.fetch();
+    await editor(page).getByRole('heading', { name: 'Costs' }).waitFor();
+    await route.fulfill({ response });
+  });
   await button(page, 'New Document').click();
   await keyboard.type('Costs');
   await keyboard.press('Enter');
