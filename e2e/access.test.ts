@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { openFullWorkbench } from '../testing/fullWorkbench.ts';
+import { PATIENCE } from '../testing/patience.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const press = (page: Page, name: string) => button(page, name).last().press('Enter');
@@ -53,17 +54,18 @@ test('nobody is kept out of any screen, nor of what it opens', { timeout: 180_00
   expect(faults).toEqual({});
 });
 
-/** Goes on with the Tab key until a screen reader says this name, or one that begins with it. */
+/** Goes on with the Tab key until a screen reader says this name, or one that begins with it; it may come late. */
 async function tabTo(page: Page, name: string): Promise<void> {
   const heard: string[] = [];
-  while (heard.length < 150) {
+  const end = Date.now() + PATIENCE.timeout;
+  while (heard.length < 150 || Date.now() < end) {
     await page.keyboard.press('Tab');
     if ((await focused(page).count()) === 0) continue;
     const [said = ''] = (await focused(page).ariaSnapshot()).split('\n');
     if (said.includes(`"${name}`)) return;
     heard.push(said);
   }
-  throw new Error(`Tab doesn't lead to "${name}", but to:\n${heard.join('\n')}`);
+  throw new Error(`Tab doesn't lead to "${name}", but to:\n${heard.slice(-150).join('\n')}`);
 }
 
 test('with no other keys than Tab, Enter and letters, a user makes an agent, gets work done and clears up', {
