@@ -116,6 +116,7 @@ test('nobody’s work is lost when somebody else changes the app', async () => {
   await question.getByRole('button', { name: 'Save as copy' }).click();
   const copies = async () => (await read('GET ')).apps.filter((app: any) => app.id !== id);
   await expect.poll(copies).toMatchObject([{ title: 'Desk (copy)' }]);
+  await main.getByText('This app was updated elsewhere').waitFor({ state: 'detached' });
   await read(`DELETE /${id}`);
   id = (await copies())[0].id;
 
