@@ -98,9 +98,10 @@ function report<Type extends keyof ProgressData | 'delta' | 'segments'>(
     agentId = 'iris',
     crewId = null as string | null,
     appId = undefined as string | undefined,
+    timestamp = '',
   } = {},
 ) {
-  live.agent_progress?.({ taskId, agentId, crewId, appId, type, data, timestamp: '' });
+  live.agent_progress?.({ taskId, agentId, crewId, appId, type, data, timestamp });
 }
 
 const text = (words: string) => ({ type: 'text', text: words, stale: false });
@@ -192,7 +193,7 @@ describe('a reply', () => {
     [{ code: 'REVIEW_FAILED', details: { reason: '401 no key' } }, 'done nothing: 401 no key', undefined],
     [{ code: 'UNHEARD_OF' }, 'Agent execution error: 出错', undefined],
   ])('that fails with %j says so in the language of the page, live and later', async (name, said, action) => {
-    const row = { type: 'chat', from_agent: 'iris', task_id: 'task-1', timestamp: '2026-01-01 10:00:00' };
+    const row = { type: 'chat', from_agent: 'iris', task_id: 'task-2', timestamp: '2026-01-01 10:00:00' };
     const details_json = JSON.stringify({ end: 'error', failure: name });
     answers['/api/messages/history?agentId=CrewAI%3Amax'] = {
       messages: [{ ...row, id: 'r1', from_agent: 'max', content: '出错', details_json }],
@@ -202,6 +203,8 @@ describe('a reply', () => {
     chat.selectSession('p2p-CrewAI:max');
     const stored = chat.activeSession!;
     await vi.waitFor(() => expect(stored.messages).toHaveLength(1), PATIENCE);
+    report('error', { message: '出错', ...name }, { taskId: 'task-2', agentId: 'max' });
+    expect(stored.messages).toHaveLength(1);
     for (const [message] of [session.messages, stored.messages]) {
       expect(message).toMatchObject({ sender: 'system', text: expect.stringContaining(said) });
       expect(message?.action).toBe(action);
@@ -429,6 +432,50 @@ describe('a crew', () => {
       'system: [Crew] Execution completed',
     ]);
     expect(session.messages.some(message => message.isStreaming)).toBe(false);
+  });
+
+  test('shows once what a member says twice, whichever part the page hears late', async () => {
+    const note = { agentId: 'iris', stepTitle: 'Names' };
+    const story = [
+      ['crew_started', { crewName: 'Launch' }, 'system'],
+      ...['One', 'Two'].flatMap(output => [
+        ['segments', { segments: [text(output)] }],
+        ['crew_step_completed', { agentId: 'iris', output, isManagerResponse: true }, 'iris'],
+        ['crew_step_completed', note, 'system'],
+      ]),
+      ['crew_completed', {}, 'system'],
+    ] as [keyof ProgressData | 'segments', { output?: string }, string?][];
+    vi.useFakeTimers({ toFake: ['Date'] });
+    const timeAt = (at: number) => new Date(Date.now() - story.length + at).toISOString();
+    const rows = story.map(([type, { output }, from_agent], at) => ({
+      ...{ id: `r${at}`, type, from_agent, content: output ?? 'Note', timestamp: timeAt(at) },
+      task_id: output && 'run',
+    }));
+    answers['/api/messages/latest'] = {};
+    for (const [stored] of rows.entries()) {
+      for (const [heard] of rows.entries()) {
+        setActivePinia(createPinia());
+        const { chat, session } = await openCrew();
+        const hear = (from: number, to?: number) => {
+          for (const [at, [type, data]] of [...story.entries()].slice(from, to))
+            report(type, data, { ...as(type === 'segments' ? 'iris' : 'crew-1'), timestamp: timeAt(at) });
+        };
+        answers['/api/messages/history?crewId'] = () => {
+          hear(0, heard);
+          return { messages: rows.slice(0, stored).filter(row => row.from_agent), taskId: 'run' };
+        };
+        await chat.loadSessionHistory(session.id);
+        hear(heard);
+        const senders = session.messages.map(({ sender }) => sender).sort();
+        expect(senders, `${stored} stored, ${heard} heard`).toEqual([
+          ...['IRIS', 'IRIS'],
+          ...['system', 'system', 'system', 'system'],
+        ]);
+        expect(texts(session)).toEqual(expect.arrayContaining(['IRIS: One', 'IRIS: Two']));
+        expect(session.isTyping).toBe(false);
+      }
+    }
+    vi.useRealTimers();
   });
 
   test('that is stopped in the middle of a speech shows its last words once', async () => {
@@ -676,7 +723,10 @@ describe('the history', () => {
     // Why it failed is stored as the reply.
     report('error', { message: 'No model' }, { taskId: 'task-8' });
     read.mockReturnValue(
-      rows({ ...row, content: 'New' }, { ...row, task_id: 'task-8', content: 'No model' }),
+      rows(
+        { ...row, content: 'New' },
+        { ...row, task_id: 'task-8', content: 'No model', details_json: JSON.stringify({ end: 'error' }) },
+      ),
     );
     const again = chat.sessions.find(({ id }) => id === session.id)!;
     report('delta', { text: 'Nobody works on this any more' }, { taskId: 'task-9' });

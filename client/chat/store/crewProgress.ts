@@ -20,8 +20,6 @@ export function useCrewProgress(
   { finished }: Tasks,
 ) {
   const board = useBoardStore();
-  const note = (session: ChatSession, text: string, more: Partial<ChatMessage> = {}) =>
-    append(session, { sender: 'system', text, ...more });
 
   function namesOf(step: Partial<CrewStep>): { agent: string; task: string } {
     const firstLine = step.taskDescription?.split('\n')[0]?.slice(0, TASK_LENGTH);
@@ -47,31 +45,33 @@ export function useCrewProgress(
     const findTitle = () => board.jobs.find(job => job.id === id)?.title;
     if (!findTitle()) await board.fetchJobs();
     const key = mode === 'reuse' ? 'jobReused' : 'jobCreated';
-    note(session, t(`chat.systemMsg.${key}`, { job: describeJob(id, findTitle()), count }), { jobId });
+    const text = t(`chat.systemMsg.${key}`, { job: describeJob(id, findTitle()), count });
+    append(session, { sender: 'system', text, jobId });
     noteActivity(session);
   }
 
   return function followCrew(session: ChatSession, event: CrewEvent): void {
-    const { taskId, type, data } = event;
+    const { taskId, type, data, timestamp: toldAt } = event;
+    const note = (text: string, more: Partial<ChatMessage> = {}) =>
+      append(session, { sender: 'system', text, toldAt, ...more });
     session.lastMessageTime = Date.now();
     switch (type) {
       case 'crew_started':
         session.isTyping = true;
         // A run that it interrupts may have been waiting for somebody.
         dropUnspoken(session);
-        if (!data.silent)
-          note(session, t('chat.systemMsg.crewStarted', { name: data.crewName || session.name }));
+        if (!data.silent) note(t('chat.systemMsg.crewStarted', { name: data.crewName || session.name }));
         return;
       case 'crew_orchestrating':
         session.isTyping = true;
-        openReply(session, { taskId, agentId: data.agentId, agentName: data.agentName });
+        openReply(session, { taskId, toldAt, agentId: data.agentId, agentName: data.agentName });
         return;
       case 'crew_step_started':
-        if (!data.silent) note(session, t('chat.systemMsg.taskStarted', namesOf(data)));
+        if (!data.silent) note(t('chat.systemMsg.taskStarted', namesOf(data)));
         giveWord(session, { taskId, ...data });
         return;
       case 'crew_step_completed': {
-        const speaker = { taskId, ...data };
+        const speaker = { taskId, toldAt, ...data };
         const reply = findReply(session, speaker);
         if (reply) Object.assign(reply, { isStreaming: false, end: data.end, durationMs: data.durationMs });
         if (data.silent) return;
@@ -79,13 +79,13 @@ export function useCrewProgress(
         if (data.isManagerResponse && (data.output || isModelFault(data.end))) {
           fill(reply ?? appendReply(session, speaker, {}), data);
           noteActivity(session);
-        } else note(session, t('chat.systemMsg.taskCompleted', namesOf(data)));
+        } else note(t('chat.systemMsg.taskCompleted', namesOf(data)));
         return;
       }
       case 'crew_step_failed': {
         const text = t('chat.systemMsg.taskFailed', namesOf(data));
         const { text: reason, action } = explainFailure(data.error, data);
-        note(session, reason ? `${text}\n\n${reason}` : text, { action, isFailure: true });
+        note(reason ? `${text}\n\n${reason}` : text, { action, isFailure: true });
         noteActivity(session);
         return;
       }
@@ -96,9 +96,9 @@ export function useCrewProgress(
         Object.assign(session, { isTyping: session.request !== null, taskId: null });
         if (type === 'crew_error') {
           const { text: error, action } = explainFailure(data.error || t('chat.errors.unknown'), data);
-          note(session, t('chat.systemMsg.crewError', { error }), { action, isFailure: true });
+          note(t('chat.systemMsg.crewError', { error }), { action, isFailure: true });
         } else if (data.silent) return;
-        else note(session, t('chat.systemMsg.crewCompleted'));
+        else note(t('chat.systemMsg.crewCompleted'));
         noteActivity(session);
         return;
       case 'crew_job_created':

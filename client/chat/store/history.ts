@@ -78,6 +78,7 @@ export function useHistory(
     } else if (type === 'crew') {
       const open = session.messages.filter(({ isStreaming }) => isStreaming);
       const { messages = [], running = [], taskId = null } = await api.getCrewMessageHistory(crewId);
+      session.historyUntil = messages.at(-1)?.timestamp ?? '';
       takeUp(session, running);
       const isWorking = taskId !== null && !tasks.finished.has(taskId);
       // A message that is on its way says by itself what comes of it.
@@ -134,7 +135,12 @@ export function useHistory(
       // Its end was heard before this answer.
       if (tasks.finished.has(taskId)) continue;
       const reply = session.messages.find(
-        message => isReply(message) && message.taskId === taskId && isSameAgent(message.agentId, agentId),
+        message =>
+          isReply(message) &&
+          message.taskId === taskId &&
+          isSameAgent(message.agentId, agentId) &&
+          // What a member of a crew has said before is another reply.
+          (message.isStreaming || !message.toldAt || message.toldAt >= timestamp),
       );
       if (reply) {
         // In a crew it stands below the notes that the page has made of it.
@@ -150,6 +156,7 @@ export function useHistory(
         text,
         segments,
         timestamp,
+        toldAt: timestamp,
         isStreaming: true,
         isNew: true,
       });

@@ -10,9 +10,9 @@ export const CLOSE_MS = 5000;
  */
 export function mergeStored(shown: ChatMessage[], stored: ChatMessage[]): ChatMessage[] {
   const missing = [...stored];
-  const known = new Set(shown.map(({ id }) => id));
+  const known = new Set(shown.flatMap(({ id }) => id ?? []));
   for (const message of shown) {
-    const at = missing.findIndex(row => (message.id || !known.has(row.id)) && isSame(row, message));
+    const at = missing.findIndex(row => (message.id || !known.has(row.id ?? '')) && isSame(row, message));
     const [row] = at < 0 ? [] : missing.splice(at, 1);
     if (row && message.isStreaming) takeOver(message, row);
     else if (row) {
@@ -43,6 +43,8 @@ export function takeOver(message: ChatMessage, { id, text, ...stored }: Partial<
 function isSame(row: ChatMessage, message: ChatMessage): boolean {
   if (message.id) return message.id === row.id;
   if (row.kind !== message.kind) return false;
+  // In a crew, the same member can speak again in the same task, and notes follow each other quickly.
+  if (row.toldAt && message.toldAt && row.toldAt < message.toldAt) return false;
   // Why a turn failed is noted by the page; older rows have it as the reply.
   const isOutcome = row.sender === 'system' || isReply(row);
   if (isOutcome && row.taskId && message.sender === 'system') return row.taskId === message.taskId;

@@ -19,6 +19,8 @@ const LAST_WORDS = new Set<LiveProgress['type']>([
   ...(['crew_step_completed', 'crew_step_failed'] as const),
 ]);
 
+const RUN_ENDS = new Set<LiveProgress['type']>(['crew_completed', 'crew_error', 'cancelled']);
+
 type Broken = Extract<LiveProgress, { type: 'error' | 'cancelled' }>;
 
 /**
@@ -35,8 +37,14 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
     if (!session) return;
     const { taskId, agentId, type } = event;
     if (type === 'complete' || type === 'error' || type === 'cancelled') endTyping(session, taskId);
-    const speaker = { taskId, agentId, jobId: 'workflowJobId' in event ? event.workflowJobId : null };
+    const jobId = 'workflowJobId' in event ? event.workflowJobId : null;
+    const speaker = { taskId, agentId, jobId, toldAt: event.timestamp };
     if (tasks.finished.has(taskId)) return;
+    // How a step of a job ends may be kept later than it is told.
+    if (isInHistory(session, event) && !(jobId && findReply(session, speaker))) {
+      if (RUN_ENDS.has(type)) tasks.finished.add(taskId);
+      return;
+    }
     if (tasks.stopped.has(taskId) && !LAST_WORDS.has(type)) return;
     followQuestion(session, event);
 
@@ -78,7 +86,7 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
       case 'cancelled':
         tasks.finished.add(taskId);
         breakOff(session, speaker, event);
-        if (event.type === 'error') {
+        if (event.type === 'error' && !isFailureTold(session, taskId)) {
           const { text: msg, action } = explainFailure(
             event.data.message || t('chat.errors.unknown'),
             event.data,
@@ -167,6 +175,17 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
 
   return onProgress;
 }
+
+/**
+ * Whether a crew's history has been read since this was told: what came of it stands there, as the backend keeps at once
+ * what a crew reports. After the clock was set back, nobody can tell.
+ */
+const isInHistory = ({ historyUntil }: ChatSession, { timestamp }: LiveProgress): boolean =>
+  timestamp <= historyUntil && Date.parse(historyUntil) <= Date.now();
+
+/** The history may have told already why a turn has failed. */
+const isFailureTold = ({ messages }: ChatSession, taskId: string | null): boolean =>
+  messages.some(message => taskId && message.isFailure && message.taskId === taskId);
 
 /** Whether an agent works for a node of the business map, which shows what comes of it. */
 const isForNode = ({ messages }: ChatSession, taskId: string | null): boolean =>

@@ -30,6 +30,8 @@ export interface ChatSession {
   /** What was said last, while the history isn't loaded. */
   glimpse: { id?: string; text: string } | null;
   isHistoryLoaded: boolean;
+  /** When the backend kept the newest row of the history that was read last; only of crews. */
+  historyUntil: string;
   /** Why the history could not be read. */
   historyFailure: string;
   /** A message is on its way, or a turn under way. */
@@ -60,6 +62,8 @@ export interface ChatMessage {
   text: string;
   /** ISO 8601. */
   timestamp: string;
+  /** When the backend last told of it, or kept it. */
+  toldAt?: string;
   /** The reply still grows. */
   isStreaming?: boolean;
   /** It arrived while the page was open, and may propose something. */
@@ -116,6 +120,7 @@ export function createSession(fields: Partial<ChatSession> & Pick<ChatSession, '
     isReadUp: false,
     glimpse: null,
     isHistoryLoaded: false,
+    historyUntil: '',
     historyFailure: '',
     isTyping: false,
     taskId: null,

@@ -12,6 +12,8 @@ export interface Speaker {
   agentName?: string | null;
   /** The job whose step they work on. */
   jobId?: string | null;
+  /** When the backend told of it. */
+  toldAt?: string;
 }
 
 export type Replies = ReturnType<typeof useReplies>;
@@ -32,20 +34,22 @@ export function useReplies({ append }: Sessions, nameOf: (id: string | null) => 
     );
 
   function openReply(session: ChatSession, speaker: Speaker): ChatMessage {
-    return (
+    const reply =
       findReply(session, speaker) ??
-      appendReply(session, speaker, { isStreaming: !stopped.has(speaker.taskId) })
-    );
+      appendReply(session, speaker, { isStreaming: !stopped.has(speaker.taskId) });
+    reply.toldAt = speaker.toldAt;
+    return reply;
   }
 
   function appendReply(session: ChatSession, speaker: Speaker, fields: Partial<ChatMessage>): ChatMessage {
-    const { taskId, agentId, jobId } = speaker;
+    const { taskId, agentId, jobId, toldAt } = speaker;
     return append(session, {
       sender: speakerName(speaker),
       agentId: agentId ?? undefined,
       taskId: taskId ?? undefined,
       jobId: jobId ?? undefined,
       text: '',
+      toldAt,
       isNew: true,
       ...fields,
     });

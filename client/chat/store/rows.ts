@@ -197,6 +197,7 @@ export function readReply(row: MessageRow, earlier: MessageRow[] = []): Omit<Cha
     jobTitle,
     text,
     timestamp: startOf(row, earlier),
+    toldAt: timeOf(row),
     end,
     steps,
     thinking,
