@@ -138,6 +138,22 @@ describe('a reply', () => {
     expect((await reload()).chat.totalUnread).toBe(0);
   });
 
+  test('that was read in another window is not unread in one that hears of it late', async () => {
+    const hear = (taskId: string, timestamp: string) =>
+      report('complete', { response: 'Hello' }, { taskId, timestamp });
+    const now = new Date().toISOString();
+    answers['/api/messages/by-task'] = { message: { type: 'chat', from_agent: 'iris', content: 'Hello' } };
+    await openChat();
+    hear('task-1', now);
+    setActivePinia(createPinia());
+    const { chat } = await openChat();
+    chat.selectSession('p2p-CrewAI:max');
+    hear('task-1', now);
+    expect(chat.totalUnread).toBe(0);
+    hear('task-2', new Date(Date.now() + 1).toISOString());
+    expect(chat.totalUnread).toBe(1);
+  });
+
   test('is unread while the window is hidden, and so is what an agent notifies the user of', async () => {
     let isHidden = true;
     const get = () => (isHidden ? 'hidden' : 'visible');

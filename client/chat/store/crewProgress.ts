@@ -78,7 +78,7 @@ export function useCrewProgress(
         // Whatever a member says in a discussion comes as a response of the manager.
         if (data.isManagerResponse && (data.output || isModelFault(data.end))) {
           fill(reply ?? appendReply(session, speaker, {}), data);
-          noteActivity(session);
+          noteActivity(session, { toldAt });
         } else note(t('chat.systemMsg.taskCompleted', namesOf(data)));
         return;
       }
@@ -86,7 +86,7 @@ export function useCrewProgress(
         const text = t('chat.systemMsg.taskFailed', namesOf(data));
         const { text: reason, action } = explainFailure(data.error, data);
         note(reason ? `${text}\n\n${reason}` : text, { action, isFailure: true });
-        noteActivity(session);
+        noteActivity(session, { toldAt });
         return;
       }
       case 'crew_completed':
@@ -99,7 +99,7 @@ export function useCrewProgress(
           note(t('chat.systemMsg.crewError', { error }), { action, isFailure: true });
         } else if (data.silent) return;
         else note(t('chat.systemMsg.crewCompleted'));
-        noteActivity(session);
+        noteActivity(session, { toldAt });
         return;
       case 'crew_job_created':
         void noteJob(session, data);

@@ -9,7 +9,7 @@ import { useCrewProgress } from './crewProgress.ts';
 import { explainFailure } from './failures.ts';
 import type { History } from './history.ts';
 import type { Tasks } from './recentTasks.ts';
-import { type ChatMessage, type ChatSession, endTyping, isReply, textOf } from './records.ts';
+import { type ChatMessage, type ChatSession, endTyping, isReply, textOf, wasToldBy } from './records.ts';
 import { closeReplies, hasWords, type Replies, type Speaker } from './replies.ts';
 import type { Sessions } from './sessions.ts';
 
@@ -40,8 +40,9 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
     const jobId = 'workflowJobId' in event ? event.workflowJobId : null;
     const speaker = { taskId, agentId, jobId, toldAt: event.timestamp };
     if (tasks.finished.has(taskId)) return;
-    // How a step of a job ends may be kept later than it is told.
-    if (isInHistory(session, event) && !(jobId && findReply(session, speaker))) {
+    // The history, read since, holds what came of it: what a crew reports is kept at once, but for the end of a job's step.
+    const isInHistory = wasToldBy(session.historyUntil, event.timestamp);
+    if (isInHistory && !(jobId && findReply(session, speaker))) {
       if (RUN_ENDS.has(type)) tasks.finished.add(taskId);
       return;
     }
@@ -80,7 +81,10 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
         break;
       case 'complete':
         complete(session, speaker, event.data);
-        noteActivity(session, { isNews: !event.workflowJobId && !isForNode(session, taskId) });
+        noteActivity(session, {
+          isNews: !event.workflowJobId && !isForNode(session, taskId),
+          toldAt: event.timestamp,
+        });
         break;
       case 'error':
       case 'cancelled':
@@ -175,13 +179,6 @@ export function useProgress(sessions: Sessions, replies: Replies, history: Histo
 
   return onProgress;
 }
-
-/**
- * Whether a crew's history has been read since this was told: what came of it stands there, as the backend keeps at once
- * what a crew reports. After the clock was set back, nobody can tell.
- */
-const isInHistory = ({ historyUntil }: ChatSession, { timestamp }: LiveProgress): boolean =>
-  timestamp <= historyUntil && Date.parse(historyUntil) <= Date.now();
 
 /** The history may have told already why a turn has failed. */
 const isFailureTold = ({ messages }: ChatSession, taskId: string | null): boolean =>

@@ -23,6 +23,8 @@ export interface ChatSession {
   agentIds: string[];
   messages: ChatMessage[];
   unreadCount: number;
+  /** When the backend told of the newest reply that was heard here. */
+  toldUntil: string;
   /** When something last happened here, in milliseconds. */
   lastMessageTime: number;
   /** The user reads further up: nothing may go from there. */
@@ -116,6 +118,7 @@ export function createSession(fields: Partial<ChatSession> & Pick<ChatSession, '
     agentIds: [],
     messages: [],
     unreadCount: 0,
+    toldUntil: '',
     lastMessageTime: 0,
     isReadUp: false,
     glimpse: null,
@@ -140,6 +143,10 @@ export function createMessage(
 ): ChatMessage {
   return shallowReactive({ key: nextKey++, timestamp: new Date().toISOString(), ...fields });
 }
+
+/** Whether something was told by then. After the clock was set back, nobody knows. */
+export const wasToldBy = (until: string, toldAt: string): boolean =>
+  toldAt <= until && Date.parse(until) <= Date.now();
 
 /** Under which name a crew receives messages. */
 export function addressOfCrew(crewId: string): string {

@@ -15,8 +15,9 @@ import {
   createMessage,
   createSession,
   SYSTEM_SESSION_ID,
+  wasToldBy,
 } from './records.ts';
-import { readTogether, recallUnread, rememberUnread } from './unread.ts';
+import { readTogether, recallRead, recallUnread, rememberRead, rememberUnread } from './unread.ts';
 
 const AGENT_NOTICES = 'agent-notices';
 
@@ -114,16 +115,21 @@ export function useSessions() {
   /** While the window is hidden, nobody reads what is open in it. */
   const isViewed = (session: ChatSession) => isOpen(session) && visibility.value !== 'hidden';
 
-  function markRead(session: ChatSession): void {
+  function clearUnread(session: ChatSession): void {
     session.unreadCount = 0;
     if (session === systemSession) agentNotices.value = 0;
+  }
+
+  function markRead(session: ChatSession): void {
+    clearUnread(session);
+    rememberRead(session);
   }
 
   watch(visibility, () => {
     const { value: session } = activeSession;
     if (session && isViewed(session)) markRead(session);
   });
-  readTogether({ all: () => list.value, isViewed, markRead });
+  readTogether({ all: () => list.value, isViewed, clearUnread });
 
   function append(session: ChatSession, fields: Parameters<typeof createMessage>[0]): ChatMessage {
     const message = createMessage(fields);
@@ -132,12 +138,18 @@ export function useSessions() {
   }
 
   /** Something happened that the user should see, unless they hear of it where it was asked for. */
-  function noteActivity(session: ChatSession, { isNews = true, isAgentNotice = false } = {}): void {
+  function noteActivity(
+    session: ChatSession,
+    { isNews = true, isAgentNotice = false, toldAt = '' } = {},
+  ): void {
     session.lastMessageTime = Date.now();
+    if (toldAt) session.toldUntil = toldAt;
     if (isViewed(session)) {
       markRead(session);
       return;
     }
+    // Another window may have heard of it earlier, and been left since.
+    if (toldAt && wasToldBy(recallRead(session.id), toldAt)) return;
     if (isNews) session.unreadCount++;
     if (isAgentNotice) agentNotices.value++;
   }
