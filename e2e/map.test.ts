@@ -72,6 +72,7 @@ test('the user draws a business, hands work from node to node, and lets agents d
   await button(page, 'chosen').press('Enter');
   await button(page, 'Create').press('Enter');
   await page.getByText('Dome').waitFor();
+  await page.getByRole('textbox', { name: 'Name' }).waitFor({ state: 'detached' });
   await page.keyboard.press('Escape');
 
   await page.getByTitle('Open adjacent-node handoff').first().press('Enter');

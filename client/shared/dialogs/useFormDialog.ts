@@ -1,8 +1,7 @@
 import { useEventListener } from '@vueuse/core';
-import { ref, useTemplateRef, watch } from 'vue';
+import { ref, useTemplateRef } from 'vue';
 import { showFaults } from '../editing/formFaults.ts';
 import { guardChanges } from '../editing/unsavedChanges.ts';
-import { useKeptFocus } from '../keyboard/useKeptFocus.ts';
 import { useToast } from '../toast.ts';
 
 interface FormDialog<Saved> {
@@ -30,11 +29,6 @@ export function useFormDialog<Saved>(dialog: FormDialog<Saved>) {
   const { toast } = useToast();
   const form = useTemplateRef<HTMLElement>('form');
   const isSaving = ref(false);
-  useKeptFocus(() => isSaving.value);
-  // What is typed while it is saved would be lost.
-  watch(isSaving, () => {
-    if (form.value) form.value.inert = isSaving.value;
-  });
   /** Why nothing was saved the last time. */
   const fault = ref('');
 
