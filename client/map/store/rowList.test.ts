@@ -27,8 +27,12 @@ function makeList(count: number, state?: string) {
   const comeFirst = (id: string) => {
     table = [makeRow(id, state), ...table];
   };
+  /** Nobody hears of it as yet. */
+  const go = (id: string) => {
+    table = table.filter(row => row.id !== id);
+  };
   const ids = () => list.rows.value.map(({ id }) => id);
-  return { list, change, comeFirst, ids, all: () => table.filter(isListed).map(({ id }) => id) };
+  return { list, change, comeFirst, go, ids, all: () => table.filter(isListed).map(({ id }) => id) };
 }
 
 test('changes keep the loaded rows in place, and no later page leaves out a row', async () => {
@@ -92,4 +96,39 @@ test('more rows come even when most of those before them have changed', async ()
   await list.loadMore();
   expect(ids()).toEqual(all().slice(0, ids().length));
   expect(ids().length).toBeGreaterThan(800);
+});
+
+test('no row is lost at the border of a page when another one has gone, and that is heard later', async () => {
+  const { list, change, go, ids, all } = makeList(900);
+  await list.load();
+  for (const gone of [['row 3'], ['row 4', 'row 5', 'row 6']]) {
+    for (const id of gone) go(id);
+    await list.loadMore();
+    for (const id of gone) change(id, null);
+    expect(ids()).toEqual(all().slice(0, ids().length));
+  }
+  const whole = list.reload(900);
+  go('row 7');
+  await whole;
+  change('row 7', null);
+  expect(ids()).toEqual(all());
+});
+
+test('whoever wants all rows gets them, though others read again what is shown meanwhile', async () => {
+  const { list, ids, all } = makeList(450);
+  await list.load();
+  const whole = list.reload(450);
+  void list.reload();
+  await whole;
+  expect(ids()).toEqual(all());
+});
+
+test('what was heard of one table doesn’t come into the next', async () => {
+  const { list, change, ids, all } = makeList(3);
+  void list.load();
+  list.take(new Map([['of the table before', makeRow('of the table before')]]));
+  list.start([]);
+  await list.reload();
+  change('row 3', makeRow('row 3'));
+  expect(ids()).toEqual(all());
 });

@@ -42,6 +42,13 @@ interface Source {
   isFound: (row: TableRow) => boolean;
 }
 
+/**
+ * Each page begins with the last row of the one before it. Otherwise a row has gone in between, maybe unheard as yet, and has
+ * drawn another one over the border, unseen.
+ */
+const joins = ([first]: TableRow[], before: ReadonlySet<string>) =>
+  first !== undefined && before.has(first.id);
+
 export function rowList({ read, readById, filters, isFound }: Source): KeptRowList {
   const { toast } = useToast();
   const rows = shallowRef<TableRow[]>([]);
@@ -49,10 +56,14 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
   const failure = ref('');
   const running = ref(0);
   let asked = 0;
+  /** Ends with the answer to the last question. */
+  let latest = Promise.resolve();
   /** Something else is to be shown than what is. */
   let isOutdated = false;
   /** How many rows were read, in the order of the backend. */
   let offset = 0;
+  /** How many rows the reads under way are to bring at least: a later one takes the place of those before it. */
+  let wanted = 0;
   /** Rows that stand first because their place isn't loaded. */
   const early = new Set<string>();
   /** Rows that have changed since they were read, and may stand elsewhere now. */
@@ -64,18 +75,26 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
   const fits = ({ values }: TableRow) =>
     Object.entries(filters()).every(([id, value]) => (values[id] ?? null) === value);
 
-  /** An answer counts only while nobody has asked for something else. */
-  async function ask(get: () => Promise<TableRow[]>, use: (answer: TableRow[]) => void): Promise<void> {
-    const own = ++asked;
+  /** An answer counts only while nobody has asked for something else. Otherwise it ends with the answer to that. */
+  function ask<Answer>(get: () => Promise<Answer>, use: (answer: Answer) => void): Promise<void> {
+    latest = takeAnswer(++asked, get, use);
+    return latest;
+  }
+
+  async function takeAnswer<Answer>(
+    own: number,
+    get: () => Promise<Answer>,
+    use: (answer: Answer) => void,
+  ): Promise<void> {
     running.value++;
     try {
       const answer = await get();
-      if (own !== asked) return;
+      if (own !== asked) return latest;
       failure.value = '';
       use(answer);
       if (heard.size > 0) take(new Map(heard), new Set(heardJoining));
     } catch (error) {
-      if (own !== asked) return;
+      if (own !== asked) return latest;
       failure.value = (error as Error).message || translate('table.loadFailed');
       toast.error(failure.value);
     } finally {
@@ -88,10 +107,12 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
 
   function start(page: TableRow[]): void {
     asked++;
+    latest = Promise.resolve();
     isOutdated = false;
     early.clear();
     moved.clear();
     rows.value = page;
+    wanted = 0;
     offset = page.length;
     hasMore.value = page.length >= ROW_PAGE_SIZE;
   }
@@ -105,14 +126,17 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
     if (running.value > 0) return;
     if (isOutdated) return load();
     // Each row that has moved may have drawn another one to a place that was read already.
-    if (moved.size > MAX_ROWS - ROW_PAGE_SIZE) return reload(offset + ROW_PAGE_SIZE);
-    const from = Math.max(0, offset - moved.size);
-    const limit = Math.min(MAX_ROWS, ROW_PAGE_SIZE + moved.size);
+    const again = moved.size + 1;
+    if (again > MAX_ROWS - ROW_PAGE_SIZE) return reload(offset + ROW_PAGE_SIZE);
+    const from = Math.max(0, offset - again);
+    const limit = Math.min(MAX_ROWS, ROW_PAGE_SIZE + again);
+    let isTorn = false;
     await ask(
       () => read({ limit, offset: from }),
       page => {
         moved.clear();
         const known = new Set(rows.value.map(({ id }) => id));
+        isTorn = from > 0 && !joins(page, known);
         rows.value = [...rows.value, ...page.filter(({ id }) => !known.has(id))];
         for (const { id } of page) early.delete(id);
         offset = from + page.length;
@@ -120,32 +144,39 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
       },
     );
     // Others may have come in between those that were read already.
-    if (!hasMore.value && rows.value.length < offset) await reload();
+    if (isTorn || (!hasMore.value && rows.value.length < offset)) await reload(offset);
   }
 
-  async function reload(least = 0): Promise<void> {
+  async function reload(atLeast = 0): Promise<void> {
     if (isOutdated) return load();
+    const least = Math.max(wanted, atLeast);
+    wanted = least;
     const whole = (Math.floor(Math.max(offset, least) / ROW_PAGE_SIZE) + 1) * ROW_PAGE_SIZE;
     const count = hasMore.value && !least ? Math.max(ROW_PAGE_SIZE, offset) : whole;
-    const starts = Array.from({ length: Math.ceil(count / MAX_ROWS) }, (_, page) => page * MAX_ROWS);
+    const step = MAX_ROWS - 1;
+    const parts = Array.from({ length: Math.ceil((count - 1) / step) }, (_, at) => ({
+      offset: at * step,
+      limit: Math.min(MAX_ROWS, count - at * step),
+    }));
     let first: TableRow[] = [];
-    /** A row that goes while several pages are read draws one over the border between them, unseen or seen twice. */
     let isTorn = false;
     await ask(
       async () => {
         const ids = rows.value.flatMap(({ id }) => (early.has(id) ? id : []));
         first = ids.length > 0 ? await readById(ids) : [];
-        const pages = starts.map(from => read({ offset: from, limit: Math.min(MAX_ROWS, count - from) }));
-        return (await Promise.all(pages)).flat();
+        return Promise.all(parts.map(read));
       },
-      answer => {
-        const all = new Map(answer.map(row => [row.id, row]));
+      pages => {
+        const all = new Map(pages.flat().map(row => [row.id, row]));
         first = first.filter(({ id }) => !all.has(id));
         start([...first, ...all.values()]);
         for (const { id } of first) early.add(id);
-        offset = answer.length;
-        hasMore.value = answer.length === count;
-        isTorn = starts.length > 1 && [...heard.values()].includes(null);
+        offset = all.size;
+        hasMore.value = pages.at(-1)?.length === parts.at(-1)?.limit;
+        isTorn = pages.some((page, at) => {
+          const before = pages[at - 1];
+          return before?.length === MAX_ROWS && !joins(page, new Set(before.map(({ id }) => id)));
+        });
       },
     );
     if (isTorn) await reload(least);
@@ -190,7 +221,12 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
     failure,
     load,
     loadMore,
-    start,
+    start(page) {
+      // That is about rows of the table before.
+      heard.clear();
+      heardJoining.clear();
+      start(page);
+    },
     reload,
     take,
     follows: id => !hasMore.value || running.value > 0 || rows.value.some(row => row.id === id),
