@@ -50,10 +50,9 @@ beforeEach(() => {
       if (searchParams.has('ids')) await rowsMayCome;
       return Response.json({ rows });
     }
+    const table = { id: tableId, node_id: 'node', fields: [], row_count: Object.keys(titles).length };
     if (tableId === 'slow') await new Promise<void>(resolve => held.set(tableId, resolve));
-    return Response.json({
-      table: { id: tableId, node_id: 'node', fields: [], row_count: Object.keys(titles).length },
-    });
+    return Response.json({ table });
   });
   setActivePinia(createPinia());
   isMapShown.value = true;
@@ -139,6 +138,60 @@ test('a late answer about a row takes nothing back that has changed with the who
   late.resolve();
   await vi.advanceTimersByTimeAsync(1000);
   expect(store.rows[1]?.values.title).toBe('New');
+});
+
+test('a late answer about a row brings back neither what stood there nor a row that is gone', async () => {
+  const store = useMapTablesStore();
+  store.connectSSE();
+  await store.openTable('parts');
+  const late = Promise.withResolvers<void>();
+  rowsMayCome = late.promise;
+  const shown = store.showRow('row-1');
+  store.readRows(['row-2']);
+  rowsMayCome = Promise.resolve();
+  titles['row-1'] = 'Newer';
+  delete titles['row-2'];
+  live.handlers.table_updated({ tableId: 'parts', rowId: 'row-2', action: 'row_deleted' });
+  await store.showRow('row-1');
+  late.resolve();
+  await shown;
+  await vi.advanceTimersByTimeAsync(0);
+  expect(store.rows.slice(0, 3).map(({ id }) => id)).toEqual(['row-0', 'row-1', 'row-3']);
+  expect(store.rows[1]?.values.title).toBe('Newer');
+});
+
+test('a new row is counted, and is there when its table opens, though older answers come late', async () => {
+  const store = useMapTablesStore();
+  store.connectSSE();
+  const tell = (tableId: string, rowId?: string) =>
+    live.handlers.table_updated({ tableId, rowId, action: rowId ? 'row_created' : 'table_changed' });
+  await store.openTable('parts');
+  tell('parts');
+  tell('parts');
+  store.closeTable();
+  const opening = store.openTable('slow');
+  await vi.advanceTimersByTimeAsync(0);
+  titles.first = 'New';
+  tell('slow', 'first');
+  await vi.advanceTimersByTimeAsync(1000);
+  held.get('slow')?.();
+  await opening;
+  await vi.advanceTimersByTimeAsync(0);
+  held.get('slow')?.();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(store.rows.at(-1)?.id).toBe('first');
+
+  tell('slow');
+  await vi.advanceTimersByTimeAsync(0);
+  const older = held.get('slow');
+  titles.second = 'New';
+  tell('slow', 'second');
+  await vi.advanceTimersByTimeAsync(0);
+  held.get('slow')?.();
+  await vi.advanceTimersByTimeAsync(0);
+  older?.();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(store.currentTable?.row_count).toBe(152);
 });
 
 test('the table that was opened last is open, until it is deleted', async () => {

@@ -32,6 +32,8 @@ export const useMapTablesStore = defineStore('mapTables', () => {
   const { main, follow, refreshTitles, ...rowsOfTable } = openRows(currentTable);
   /** Counts the openings and closings: answers to earlier questions don't matter any more. */
   let opened = 0;
+  /** Counts the questions about the open table itself. */
+  let asked = 0;
   /** The open table has changed while it was just being read, or hidden. */
   let isMissed = false;
 
@@ -80,17 +82,18 @@ export const useMapTablesStore = defineStore('mapTables', () => {
   }
 
   async function readTable(): Promise<void> {
-    const own = opened;
-    const id = currentTable.value?.id;
-    if (!id) return;
-    // The table that is being opened takes its place, maybe before the answer comes.
+    // The table that is being opened takes the place of this one, maybe before the answer comes.
     if (openingId.value) {
       isMissed = true;
       return;
     }
+    const own = opened;
+    const question = ++asked;
+    const id = currentTable.value?.id;
+    if (!id) return;
     try {
       const { table } = await api.getMapTable(id);
-      if (own === opened) currentTable.value = table;
+      if (own === opened && question === asked) currentTable.value = table;
     } catch (error) {
       if (own !== opened) return;
       if (isMissing(error)) {

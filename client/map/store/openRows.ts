@@ -33,13 +33,19 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
   const changed = new Set<string>();
   /** Counts the tables that were opened: answers about earlier ones don't matter any more. */
   let opened = 0;
-  /** Counts how often all was read anew: answers to earlier questions may be older. */
-  let reloads = 0;
+  /** Counts the questions about rows, and what is told of them: an answer may be older than what came after its question. */
+  let questions = 0;
+  /** Which question all rows were read anew with, */
+  let reloaded = 0;
+  /** and which one says how a row is now, by its id. */
+  const told = new Map<string, number>();
+  const isOvertaken = (question: number, id: string) => question < Math.max(reloaded, told.get(id) ?? 0);
 
   /** Begins with the first page of another table. */
   function start(page: TableRow[]): void {
     opened++;
     changed.clear();
+    told.clear();
     query.value = noQuery();
     selection.value = [];
     shownRowId.value = null;
@@ -148,16 +154,19 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
     const count = table.value?.row_count ?? 0;
     const isLoaded = !main.hasMore.value || main.rows.value.some(row => row.id === id);
     if (!isLoaded && count <= MAX_WHOLE) await main.reload(count);
+    const question = ++questions;
     // When the backend is back, all is read anew.
     const found = await readById([id]).catch(() => null);
     if (!found || own !== opened) return;
+    if (isOvertaken(question, id)) return showRow(id);
+    told.set(id, question);
     takeRows([id], found, new Set([id]));
     shownRowId.value = id;
   }
 
   const readChanged = paced(async () => {
     const own = opened;
-    const before = reloads;
+    const question = ++questions;
     const some = [...changed];
     changed.clear();
     const found = await readById(some).catch(error => {
@@ -166,8 +175,12 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
       throw error;
     });
     if (own !== opened) return;
-    if (before === reloads) takeRows(some, found);
-    else readRows(some);
+    const { current = [], outdated = [] } = Object.groupBy(some, id =>
+      isOvertaken(question, id) ? 'outdated' : 'current',
+    );
+    for (const id of current) told.set(id, question);
+    takeRows(current, found);
+    readRows(outdated);
   }, PAUSE_MS);
 
   /** After the user has changed some rows; the live events may be away. */
@@ -178,13 +191,15 @@ export function openRows(table: Readonly<Ref<BusinessTable | null>>) {
 
   /** Somebody has made or changed a row, or deleted it. */
   function follow(id: string, isDeleted: boolean): void {
-    if (isDeleted) takeRows([id], []);
-    else if ([...lists].some(list => list.follows(id))) readRows([id]);
+    if (isDeleted) {
+      told.set(id, ++questions);
+      takeRows([id], []);
+    } else if ([...lists].some(list => list.follows(id))) readRows([id]);
   }
 
   /** Reads anew all that is loaded, and asks for what was chosen but isn't. */
   async function reload(): Promise<void> {
-    reloads++;
+    reloaded = ++questions;
     refreshTitles();
     const [key = ''] = query.value.sort.split(':');
     const isSortable = TIMES.includes(key) || table.value?.fields.some(({ id }) => id === key);
