@@ -176,6 +176,7 @@ test('a card tells what a row holds, and opens it unless a button was meant', as
   await page.getByRole('button', { name: 'Choose nothing' }).last().click();
   await press(page, 'Save');
   await tent.getByText('gift').waitFor({ state: 'detached' });
+  await page.getByRole('dialog', { name: 'Edit row' }).waitFor({ state: 'detached' });
   expect((await call(`GET /rows/${rowId}`)).row.values).not.toHaveProperty([ids.Kind!]);
 
   await press(page, 'Tent');
