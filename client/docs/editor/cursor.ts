@@ -10,7 +10,7 @@ import {
 
 /** The cursor stays where the user goes on typing, also on a busy machine and behind a new divider. */
 export function keepCursor(): Plugin {
-  /** Where the cursor was after each change since the last frame. */
+  /** Where each change has left the cursor, until the next frame is over. */
   const past: Selection[] = [];
 
   /** New list items put the cursor back to where they first saw it, one frame later: in the midst of a word by then. */
@@ -30,7 +30,8 @@ export function keepCursor(): Plugin {
       update({ state }, before) {
         if (state.doc === before.doc) return;
         past.push(state.selection);
-        if (past.length === 1) requestAnimationFrame(() => setTimeout(() => past.splice(0)));
+        // Each by itself: one that comes right behind a frame still has its own before it.
+        requestAnimationFrame(() => setTimeout(() => past.shift()));
       },
     }),
   });
