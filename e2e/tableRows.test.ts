@@ -33,6 +33,21 @@ test('a column of the board has all rows in its state, and they keep it when it 
   await press(page, 'Business Twin');
   await press(page, 'Business of Films');
   await press(page, 'Topics');
+  await page.getByRole('cell', { name: 'Topic 0', exact: true }).waitFor();
+  // Who comes to the end while the table is being read again gets the rest of it all the same.
+  const areRead = Promise.withResolvers<void>();
+  await page.route('**/rows?*', async route => {
+    await areRead.promise;
+    await route.continue();
+  });
+  const isAsked = page.waitForRequest('**/rows?*');
+  await call(`PATCH /tables/${id}`, { name: 'Topics' });
+  await isAsked;
+  await page.locator('.grid-box').evaluate(box => box.scrollTo(0, box.scrollHeight));
+  await page.getByRole('cell', { name: 'Topic 199' }).waitFor();
+  areRead.resolve();
+  await page.getByRole('cell', { name: 'Topic 201' }).waitFor();
+
   const areCounted = Promise.withResolvers<void>();
   await page.route('**/aggregate?*', async route => {
     await areCounted.promise;
