@@ -2,10 +2,10 @@ import { defineStore } from 'pinia';
 import { ref, shallowRef } from 'vue';
 import type { DraftMode, MailDraft, MailMessage } from '../../../server/shared/records/mail.ts';
 import { api } from '../../shared/api/index.ts';
+import { newestOnly } from '../../shared/live/newest.ts';
 import { useMailStore } from '../../shared/stores/mail.ts';
 import { mailStatus, showFailure } from '../status.ts';
 import { useMailbox } from '../store/index.ts';
-import { newestOnly } from '../store/newest.ts';
 import { type ComposedDraft, composed, newDraft } from './draft.ts';
 import { type UnsavedLetter, unsavedLetter } from './unsavedLetter.ts';
 

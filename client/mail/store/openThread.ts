@@ -2,8 +2,8 @@ import { ref, shallowRef } from 'vue';
 import type { MailActionType, MailMessage, MailThread } from '../../../server/shared/records/mail.ts';
 import { api, isMissing } from '../../shared/api/index.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { neverOlder, newestOnly } from '../../shared/live/newest.ts';
 import { isInTrash } from '../thread/trash.ts';
-import { neverOlder, newestOnly } from './newest.ts';
 
 /** The thread that the user reads. */
 export function createOpenThread() {

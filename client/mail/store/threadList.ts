@@ -2,7 +2,7 @@ import { type Ref, ref, shallowRef } from 'vue';
 import type { MailThreadSummary } from '../../../server/shared/records/mail.ts';
 import { api } from '../../shared/api/index.ts';
 import type { ThreadFilter } from '../../shared/api/mail.ts';
-import { newestOnly } from './newest.ts';
+import { newestOnly } from '../../shared/live/newest.ts';
 
 const PAGE = 50;
 const LARGEST_PAGE = 100;

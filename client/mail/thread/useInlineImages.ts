@@ -2,6 +2,7 @@ import { onBeforeUnmount, type Ref, shallowRef, watch } from 'vue';
 import type { MailMessage } from '../../../server/shared/records/mail.ts';
 import { contentId, inlinePictures } from '../../../server/shared/rules/text/inlinePictures.ts';
 import { api } from '../../shared/api/index.ts';
+import { newestOnly } from '../../shared/live/newest.ts';
 
 /** The pictures that came with a mail, as addresses of this page by their content ids. */
 export function useInlineImages(
@@ -9,17 +10,17 @@ export function useInlineImages(
 ): Ref<ReadonlyMap<string, string>> {
   const images = shallowRef<ReadonlyMap<string, string>>(new Map());
   let made: string[] = [];
-  let begun = 0;
+  const begin = newestOnly();
 
   function release(): void {
-    begun++;
+    begin();
     for (const address of made) URL.revokeObjectURL(address);
     made = [];
   }
 
   async function load(): Promise<void> {
     release();
-    const own = begun;
+    const isNewest = begin();
     const { html, attachments } = message();
     const wanted = inlinePictures(html, attachments);
     if (wanted.length === 0) return;
@@ -29,7 +30,7 @@ export function useInlineImages(
         return { cid: contentId(cid!), file };
       }),
     ).catch(() => []);
-    if (own !== begun) return;
+    if (!isNewest()) return;
     const pictures = files.filter(({ file }) => file.type.startsWith('image/'));
     images.value = new Map(pictures.map(({ cid, file }) => [cid, URL.createObjectURL(file)]));
     made = [...images.value.values()];

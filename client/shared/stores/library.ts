@@ -12,6 +12,7 @@ import { api } from '../api/index.ts';
 import type { NodePlace } from '../api/libraries.ts';
 import { liveConnection } from '../live/liveConnection.ts';
 import { sseBus } from '../live/liveEvents.ts';
+import { newestOnly } from '../live/newest.ts';
 import { sharedRead } from '../live/sharedRead.ts';
 import { followIndexRuns } from './indexRuns.ts';
 
@@ -72,10 +73,10 @@ export const useLibraryStore = defineStore('library', () => {
 
   /** What is read about a library counts only while it is in hand and nothing newer was asked for. */
   function latestOf<Answer>(take: (answer: Answer) => void) {
-    let last = 0;
+    const begin = newestOnly();
     return async (id: string, read: () => Promise<Answer>): Promise<void> => {
-      const own = ++last;
-      const isWanted = () => own === last && id === currentLibraryId.value;
+      const isNewest = begin();
+      const isWanted = () => isNewest() && id === currentLibraryId.value;
       const answer = await read().catch(failure => {
         if (isWanted()) throw failure;
       });
