@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { Hook, TimeConfig } from '../../shared/records/hooks.ts';
 import { checkTime, computeNextFire, momentText } from './schedule.ts';
+
+afterEach(() => vi.unstubAllEnvs());
 
 /** A Tuesday, on the clock of this computer. */
 const at = (time: string, day = 5) => new Date(`2027-01-0${day}T${time}`);
@@ -64,6 +66,22 @@ test.each<[Hook, Date | null]>([
   [{ ...hook(daily), enabled: false }, null],
 ])('the next fire of %j', (trigger, next) => {
   expect(computeNextFire(trigger, at('08:30'))).toBe(next?.toISOString() ?? null);
+});
+
+test.each<TimeConfig>([
+  { kind: 'once', at: '2027-03-28T02:30' },
+  { kind: 'daily', times: ['02:30'] },
+  { kind: 'weekly', days: [7], times: ['02:00'] },
+])('in the night of summer time, %j comes at the end of the missing hour, once', config => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const end = new Date('2027-03-28T01:00:10Z');
+  const minutesLater = (count: number) => new Date(end.getTime() + count * 60_000);
+  expect(checkTime(hook(config), minutesLater(-1))).toEqual({ state: 'not due' });
+  expect(checkTime(hook(config), end)).toEqual({ state: 'due' });
+  for (const minute of [0, 1, 30]) {
+    expect(checkTime(hook(config, end), minutesLater(minute))).toEqual({ state: 'not due' });
+  }
+  expect(computeNextFire(hook(config), minutesLater(-60))).toBe('2027-03-28T01:00:00.000Z');
 });
 
 test.each([

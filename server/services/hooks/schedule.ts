@@ -1,5 +1,11 @@
 import type { Hook, TimeConfig } from '../../shared/records/hooks.ts';
-import { isOnDayOf, localMinute, readStoredTime, timeOfDay } from '../../shared/rules/localTime.ts';
+import {
+  isOnDayOf,
+  isTimeFor,
+  localMinute,
+  readMoment,
+  readStoredTime,
+} from '../../shared/rules/localTime.ts';
 
 const MINUTE_MS = 60_000;
 /** So long after its moment a fire is still made up for. */
@@ -34,7 +40,7 @@ export function checkTime(hook: Hook, now: Date): Finding {
     case 'daily':
     case 'weekly': {
       const hasFired = firedAt !== null && localMinute(firedAt) === localMinute(now);
-      return when(!hasFired && config.times.includes(timeOfDay(now)) && isOnDay(config, now));
+      return when(!hasFired && isTimeFor(config.times, now) && isOnDay(config, now));
     }
     default:
       return when(false);
@@ -77,7 +83,7 @@ export function momentText(at: unknown): string | null {
 }
 
 /** In milliseconds; not a number for what is no moment. */
-export const momentOf = (at: string): number => Date.parse(momentText(at) ?? '');
+export const momentOf = (at: string): number => readMoment(momentText(at) ?? '')?.getTime() ?? Number.NaN;
 
 const isoOf = (time: number): string | null => (Number.isFinite(time) ? new Date(time).toISOString() : null);
 
@@ -85,6 +91,6 @@ const isOnDay = (config: TimeConfig, time: Date): boolean =>
   config.kind !== 'weekly' || isOnDayOf(config.days, time);
 
 function atTime(today: Date, offset: number, time: string): Date {
-  const [hours, minutes] = time.split(':').map(Number);
-  return new Date(today.getFullYear(), today.getMonth(), today.getDate() + offset, hours, minutes);
+  const day = new Date(today.getFullYear(), today.getMonth(), today.getDate() + offset, 12);
+  return readMoment(`${localMinute(day).slice(0, 10)}T${time}`)!;
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Job } from '../../shared/records/jobs.ts';
 import { isDue } from './scheduler.ts';
 
@@ -38,4 +38,12 @@ test.each<[string, Partial<Job>, Date, boolean]>([
   ['begun the day before', ran(utc(new Date(2027, 2, 4, 9, 0))), FRIDAY, true],
 ])('a job that is %s', (_, fields, now, due) => {
   expect(isDue(job(fields), now)).toBe(due);
+});
+
+test('in the night of summer time, what is due in the missing hour begins at its end', () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const nightly = job({ scheduleTimes: ['02:30'] });
+  const dueIn = (minute: string) => isDue(nightly, new Date(`2027-03-28T${minute}:00Z`));
+  expect(['00:59', '01:00', '01:01', '01:30'].map(dueIn)).toEqual([false, true, false, false]);
+  vi.unstubAllEnvs();
 });

@@ -2,7 +2,7 @@ import { jobToStart } from '../../models/appWorkflows.ts';
 import { getAllJobs } from '../../models/job.ts';
 import { everyMinute } from '../../shared/everyMinute.ts';
 import type { Job } from '../../shared/records/jobs.ts';
-import { isOnDayOf, localMinute, readStoredTime, timeOfDay } from '../../shared/rules/localTime.ts';
+import { isOnDayOf, isTimeFor, localMinute, readStoredTime } from '../../shared/rules/localTime.ts';
 
 const WORKDAYS = [1, 2, 3, 4, 5];
 
@@ -33,7 +33,7 @@ export function isDue(job: Job, now: Date): boolean {
   const { appMeta, scheduleType, scheduleTimes, scheduleDays } = job;
   const isPaused = appMeta?.paused === true || Number(appMeta?.paused) === 1;
   if (job.type !== 'recurring' || job.status === 'in-progress' || isPaused) return false;
-  if (!scheduleTimes.includes(timeOfDay(now)) || hasBegunIn(now, job.lastExecution)) return false;
+  if (!isTimeFor(scheduleTimes, now) || hasBegunIn(now, job.lastExecution)) return false;
   if (!scheduleType || scheduleType === 'daily') return true;
   return isOnDayOf(scheduleDays.length > 0 ? scheduleDays : WORKDAYS, now);
 }

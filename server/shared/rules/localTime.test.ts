@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { readMoment, readStoredTime } from './localTime.ts';
+import { localIso, readMoment, readStoredTime } from './localTime.ts';
 
 test.each([
   ['2027-01-02 03:04:05', '2027-01-02T03:04:05.000Z'],
@@ -13,4 +13,13 @@ test.each([
   vi.stubEnv('TZ', 'Asia/Tokyo');
   expect(readStoredTime(text)?.toISOString()).toBe(time);
   expect(readMoment('2027-01-02T03:04')?.toISOString()).toBe('2027-01-01T18:04:00.000Z');
+});
+
+test.each([
+  ['Asia/Shanghai', '2027-01-05T15:00:00+08:00'],
+  ['America/St_Johns', '2027-01-05T03:30:00-03:30'],
+  ['UTC', '2027-01-05T07:00:00+00:00'],
+])('a moment in %s names its zone', (zone, text) => {
+  vi.stubEnv('TZ', zone);
+  expect(localIso(new Date('2027-01-05T07:00:00Z'))).toBe(text);
 });
