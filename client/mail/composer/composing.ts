@@ -50,15 +50,11 @@ export const useComposing = defineStore('composing', () => {
   /** The backend prepares recipients, subject and quotation. */
   async function answer(mode: DraftMode, message: MailMessage): Promise<void> {
     const { accountId, id: messageId } = message;
-    const own = mail.accounts.find(({ id }) => id === accountId)?.email;
-    // Who adds something to a mail of their own means its readers.
-    const isOwn = mode === 'reply' && message.from.some(({ address }) => address === own);
-    const to = isOwn ? message.to : undefined;
     mailStatus.value = null;
     const { selectedThreadId } = mailbox;
     const isNewest = begin();
     try {
-      const prepared = await api.saveMailDraft({ accountId, mode, messageId, to });
+      const prepared = await api.saveMailDraft({ accountId, mode, messageId });
       if (!isNewest() || mailbox.selectedThreadId !== selectedThreadId) return await forget(prepared.draft);
       open(composed(prepared.draft));
       isFresh.value = true;

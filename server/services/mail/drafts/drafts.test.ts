@@ -130,6 +130,21 @@ test('says whose words an answer quotes, and keeps a forwarded mail as it was la
   expect(smtp.mails[1]!.source).toMatch(/1 < 2\r\n\r\n---- Original message/);
 });
 
+test.each([
+  ['Bob <bob@example.org>', 'bob', 'bob dee'],
+  ['Ann <ann@example.com>', 'ann', 'dee'],
+])('an answer to a mail of the own account goes to whom that went: %s', async (to, reply, replyAll) => {
+  const subject = `To ${to}`;
+  const headers = ['Cc: dee@example.org', 'Reply-To: office@example.com'];
+  imap.folder('INBOX').add(source({ from: 'Ann <ann@example.com>', to, subject, text: 'Hello', headers }));
+  await mail.imap.syncAccount(accountId);
+  const peopleOf = (mode: 'reply' | 'replyAll') => {
+    const answer = draft({ mode, messageId: messageId(subject) });
+    return addresses([...answer.to, ...answer.cc]);
+  };
+  expect([peopleOf('reply'), peopleOf('replyAll')]).toEqual([reply, replyAll]);
+});
+
 test('keeps what a change leaves open', () => {
   const { id, ...answer } = draft({ mode: 'replyAll', messageId: messageId('Re: Plan'), text: '' });
   mail.store.run("UPDATE mail_drafts SET updated_at = '2026' WHERE id <> ?", id);

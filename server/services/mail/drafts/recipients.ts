@@ -51,14 +51,18 @@ export function defaultRecipients(
   message: MessageRow,
   ownAddress: string,
 ): { to: MailAddress[]; cc: MailAddress[] } {
+  const from = storedList<MailAddress>(message.from_json);
+  const receivers = storedList<MailAddress>(message.to_json);
   const replyTo = storedList<MailAddress>(message.reply_to_json);
-  const author = replyTo.length > 0 ? replyTo : storedList<MailAddress>(message.from_json);
+  const author = replyTo.length > 0 ? replyTo : from;
   const others = (people: MailAddress[]) => people.filter(({ address }) => address !== ownAddress);
+  // Who adds something to a mail of their own means its readers.
+  const isOwn = from.some(({ address }) => address === ownAddress);
   switch (mode) {
     case 'reply':
-      return { to: withoutDoubles(author), cc: [] };
+      return { to: withoutDoubles(isOwn ? receivers : author), cc: [] };
     case 'replyAll': {
-      const to = [...author, ...storedList<MailAddress>(message.to_json)];
+      const to = isOwn ? receivers : [...author, ...receivers];
       const cc = storedList<MailAddress>(message.cc_json);
       return { to: withoutDoubles(others(to)), cc: withoutDoubles(others(cc)) };
     }
