@@ -18,6 +18,7 @@ import { extractZip } from '../../shared/archives/index.ts';
 
 const ENV = { VANTREL_LOCALE: 'zh-CN', VANTREL_APP_PLATFORM: 'darwin-arm64' };
 const SECRET = 'sk-abcdefghijklmnop1234';
+const PRIVATE = 'Ann is ill';
 let home: TestBackend;
 let away: TestBackend;
 beforeAll(async () => {
@@ -76,8 +77,18 @@ async function makeApp() {
     '---',
     '',
     '# Backstory',
+    '',
+    `Reads ${folder}/list.csv`,
+    '',
+    '## §3 USER 雇主索引',
+    '',
+    `- ${PRIVATE} /home/ann/letters`,
+    '',
+    '# Experience',
+    '',
+    `- ${PRIVATE}`,
   ];
-  write(home, 'agents/agent-900.md', `${persona.join('\n')}\n\nReads ${folder}/list.csv\n`);
+  write(home, 'agents/agent-900.md', persona.join('\n'));
   const job = await addJob(
     home,
     [{ title: 'Offer', description: `Use ${folder} with ${SECRET}`, agent: 'agent-900' }],
@@ -94,7 +105,7 @@ async function makeApp() {
   return { id, folder };
 }
 
-test('an app travels with what it needs, and without keys', async () => {
+test('an app travels with what it needs, and without keys and private notes', async () => {
   const { id, folder } = await makeApp();
   const scan = await atHome.read(`GET /${id}/export/scan`);
   expect(scan.paths.map(({ path }: any) => path)).toEqual([folder, `${folder}/list.csv`]);
@@ -118,7 +129,10 @@ test('an app travels with what it needs, and without keys', async () => {
     'resources/prices/list.csv',
     'ui/app.json',
   ]);
-  for (const { path } of entries) expect(readFileSync(join(unpacked, path), 'utf8')).not.toContain(SECRET);
+  for (const { path } of entries)
+    expect(readFileSync(join(unpacked, path), 'utf8')).not.toMatch(new RegExp(`${SECRET}|${PRIVATE}`));
+  const sections = /## §3 USER 雇主索引\n\n# Experience\n$/;
+  expect(readFileSync(join(unpacked, 'agents/agent-900.md'), 'utf8')).toMatch(sections);
 
   const { tmpDir, preview } = await prepare(file);
   expect(preview).toMatchObject({

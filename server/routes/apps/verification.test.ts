@@ -66,7 +66,8 @@ const latest = async (id: string) => (await read(`GET /${id}/runtime`)).verifica
 
 test('an app is ready once its package has worked in a clean place', async () => {
   const learn = (experience: string) => {
-    const persona = `---\nid: ann\nname: Ann\n---\n# Backstory\n\nWrites.\n\n# Experience\n\n${experience}\n`;
+    const user = `## §3 USER 雇主索引\n\n${experience}\n`;
+    const persona = `---\nid: ann\nname: Ann\n---\n# Backstory\n\nWrites.\n\n${user}\n# Experience\n\n${experience}\n`;
     writeFileSync(join(dataDir, 'agents/ann.md'), persona);
   };
   learn('None yet.');

@@ -6,6 +6,8 @@ import { listMcpServers } from '../../../storage/settings/index.ts';
 import { credentialKeys } from '../authoring/credentials.ts';
 import { getAppInputs } from '../manifest/index.ts';
 import type { LabelledText } from './findSecrets.ts';
+import { withoutNotes } from './notes.ts';
+import { withoutModel } from './personas.ts';
 import type { AppReferences } from './references.ts';
 
 /** The texts by which agents work for the app. */
@@ -42,11 +44,17 @@ const startOf = ({ url, command, args }: McpServerEntry) => ({ url, command, arg
 /** Everything that is written in a record, a line each. */
 const lines = (record: object): string => JSON.stringify(record, null, 1);
 
-/** The file of an agent; null when there is none. */
+/** The file of an agent as others may know it; null when there is none. */
 export function readPersona(id: string): string | null {
+  const persona = readOwnPersona(id);
+  return persona && withoutNotes(persona);
+}
+
+/** The same with what the agent has noted of its user. */
+export function readOwnPersona(id: string): string | null {
   const file = personaFile(id);
   try {
-    return file && readFileSync(file, 'utf8');
+    return file && withoutModel(readFileSync(file, 'utf8'));
   } catch {
     return null;
   }

@@ -9,6 +9,7 @@ import { ownFolders } from '../packages/export/files.ts';
 import { buildManifest } from '../packages/export/manifest.ts';
 import type { Rewrites } from '../packages/export/rewrites.ts';
 import { collectReferences } from '../packages/references.ts';
+import { readOwnPersona, readPersona } from '../packages/texts.ts';
 import { FORMAT } from '../validator/format.ts';
 import { workflowsOf } from '../workflows/index.ts';
 
@@ -34,7 +35,12 @@ export function manifestOf(job: Job): AppManifest {
  * Names the content of an app, which is what its package carries: its page and programs, and the definitions that it works
  * with. What the app keeps while it is used is none of it.
  */
-export function contentRevision(job: Job): Promise<string> {
+export const contentRevision = (job: Job): Promise<string> => nameContent(job, readPersona);
+
+/** The same as long as what agents had noted of their user was part of the content. */
+export const revisionWithNotes = (job: Job): Promise<string> => nameContent(job, readOwnPersona);
+
+function nameContent(job: Job, personaOf: typeof readPersona): Promise<string> {
   const references = collectReferences(job);
   const runtime = normalizeRuntime(job.appMeta?.runtime);
   const content = {
@@ -45,15 +51,15 @@ export function contentRevision(job: Job): Promise<string> {
     declaredTools: [],
   };
   const { exportedAt, exportedFrom, ...manifest } = buildManifest(content);
-  const definitions = definitionsOf(references, AS_IT_IS).map(({ path, text }) => [
+  const definitions = definitionsOf(references, AS_IT_IS, personaOf).map(({ path, text }) => [
     path,
-    path.startsWith('agents/') ? withoutNotes(String(text)) : text,
+    path.startsWith('agents/') ? lastingParts(String(text)) : text,
   ]);
   return slowDisk.hashPackage(JSON.stringify([manifest, definitions]), ownFolders(manifest));
 }
 
 /** Agents learn while they work, and users give them other models: neither changes the app. */
-function withoutNotes(persona: string): unknown {
+function lastingParts(persona: string): unknown {
   const { experience, llmId, ...lasting } = parsePersona(persona) ?? { persona };
   return lasting;
 }

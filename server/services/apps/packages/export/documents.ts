@@ -2,13 +2,16 @@ import type { ArchiveMember } from '../../../../shared/archives/index.ts';
 import type { Job, JobStep } from '../../../../shared/records/jobs.ts';
 import { getPlandeckMd } from '../../../../storage/plandecks/index.ts';
 import { portableSteps } from '../../workflows/index.ts';
-import { withoutModel } from '../personas.ts';
 import type { AppReferences } from '../references.ts';
 import { readPersona } from '../texts.ts';
 import { applyRewrites, type Rewrites, rewriteRecord } from './rewrites.ts';
 
 /** The definitions of an app as packages hold them. */
-export function definitionsOf(references: AppReferences, { paths, secrets }: Rewrites): ArchiveMember[] {
+export function definitionsOf(
+  references: AppReferences,
+  { paths, secrets }: Rewrites,
+  personaOf = readPersona,
+): ArchiveMember[] {
   const { job, steps, copies, plandeckIds, agentIds, crew } = references;
   const all = [...paths, ...secrets];
   const text = (value: string) => applyRewrites(value, all);
@@ -35,8 +38,8 @@ export function definitionsOf(references: AppReferences, { paths, secrets }: Rew
       return markdown ? [{ path: `plandecks/${id}.md`, text: text(markdown) }] : [];
     }),
     ...agentIds.flatMap(id => {
-      const persona = readPersona(id);
-      return persona === null ? [] : [{ path: `agents/${id}.md`, text: text(withoutModel(persona)) }];
+      const persona = personaOf(id);
+      return persona === null ? [] : [{ path: `agents/${id}.md`, text: text(persona) }];
     }),
     ...(crew ? [record('crew.json', crew)] : []),
   ];

@@ -1,0 +1,51 @@
+/** How agents call the chapter on the one they work for, without its number. */
+const OF_USER = [
+  /^USER\b(?! [A-Z]{2})/,
+  /^(?:about )?(?:the |my |your )?(?:user|employer|owner|boss)(?: (?:profile|index|notes|preferences|habits|details|info(?:rmation)?))?$/i,
+  /^(?:关于)?(?:用户|雇主|老板|主人)(?:索引|画像|信息|资料|档案|偏好|习惯|笔记)?$/,
+];
+const NUMBER = /^(?:§\s*\d+|\d+[.、)]?|[一二三四五六七八九十]+、)\s*/;
+
+type Kind = 'lasting' | 'user' | 'experience';
+
+interface Chapter {
+  /** What an agent is lasts; the rest it has noted while it worked here. */
+  kind: Kind;
+  heading: string;
+  text: string;
+}
+
+/** The file of an agent in its order, cut where its notes begin and end. */
+function chaptersOf(persona: string): Chapter[] {
+  const chapters: Chapter[] = [];
+  for (const section of persona.split(/^(?=#{1,6}[^\S\n])/m)) {
+    const [heading] = /^(?:#.*\n?)?/.exec(section)!;
+    const last = chapters.at(-1);
+    if (last && last.kind !== 'lasting' && !ends(last, heading)) last.text += section;
+    else chapters.push({ kind: kindOf(heading), heading, text: section.slice(heading.length) });
+  }
+  return chapters;
+}
+
+const titleOf = (heading: string): string => heading.replace(/^#+/, '').trim();
+
+function kindOf(heading: string): Kind {
+  if (/^# Experience\s*$/.test(heading)) return 'experience';
+  const title = titleOf(heading).replace(NUMBER, '');
+  return OF_USER.some(name => name.test(title)) ? 'user' : 'lasting';
+}
+
+function ends({ kind, heading }: Chapter, next: string): boolean {
+  if (kind === 'experience') return false;
+  if (kindOf(next) === 'experience') return true;
+  // Where chapters have a sign of their own, an agent may have written other headings among its notes.
+  if (titleOf(heading).startsWith('§')) return titleOf(next).startsWith('§');
+  return next.search(/[^#]/) <= heading.search(/[^#]/);
+}
+
+/** The file without what the agent has noted of its user. The headings stay: elsewhere there is something to note, too. */
+export const withoutNotes = (persona: string): string =>
+  chaptersOf(persona)
+    .map(({ kind, heading, text }) => (kind === 'lasting' ? heading + text : `${heading.trimEnd()}\n\n`))
+    .join('')
+    .replace(/\n\n$/, '\n');
