@@ -60,7 +60,7 @@ test('an agent orders in the web page of an app: the user logs in there, and con
   await app.getByRole('button', { name: 'Return to Agent' }).click();
   await waitPatiently(async () => (await look()).title === 'Shop');
 
-  await act(agent, page, id, 'type', 'Note', { text: 'Two rolls' });
+  expect(await act(agent, page, id, 'type', 'Note', { text: 'Two rolls' })).toMatchObject({ done: true });
   const plan = join(desktop.dataDir, 'plan.txt');
   writeFileSync(plan, 'cut here');
   expect(await act(agent, page, id, 'upload', 'Plan', { files: [plan] })).toMatchObject({ count: 1 });

@@ -23,7 +23,8 @@ export async function debug({ debugger: session }: WebContents): Promise<Send> {
 export async function runScript<Value>(send: Send, expression: string): Promise<Value> {
   const { result } = await send('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true });
   const answer: ScriptAnswer<Value> | undefined = result?.value;
-  if (answer && 'value' in answer) return answer.value;
+  // On its way, an answer loses a value that is undefined.
+  if (answer && !('error' in answer)) return answer.value;
   const { code, message } = answer?.error ?? { code: 'EXECUTION_FAILED', message: '浏览器动作执行失败' };
   throw new BrowserActionError(code, message.slice(0, 500));
 }

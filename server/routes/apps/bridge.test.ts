@@ -263,7 +263,13 @@ test('agents read and operate an open web page', async () => {
     400,
     fault('INVALID_ARGUMENT', 'payload.kind 必须是 snapshot | act'),
   ]);
-  expect(await request({ kind: 'act', action: { action: 'upload' } })).toMatchObject([403, {}]);
+  const upload = { action: 'upload', files: [join(backend.dataDir, 'config', 'models.json')] };
+  expect(await request({ kind: 'act', action: upload })).toMatchObject([403, {}]);
+  await ask(`PUT /${app}/permissions`, { grant: { browser: true, upload: 'allow' } });
+  expect(await request({ kind: 'act', action: upload })).toEqual([
+    403,
+    fault('FILE_IS_SECRET', '密钥和密码文件不能上传'),
+  ]);
 
   const pictures = [...Array(60).keys()].map(n => `${1000 + n}.png`);
   for (const name of pictures) write(app, `browser-shots/${name}`, '');

@@ -4,6 +4,7 @@ import { canHaveBrowser } from '../../shared/rules/browser.ts';
 import { browserPermissions } from '../../storage/settings/index.ts';
 import { end } from './page.ts';
 
+export { refuseSecrets } from './checks/uploads.ts';
 export { confirm } from './confirmation.ts';
 export { operation, respond } from './dispatch.ts';
 export { takeNavigation } from './open.ts';

@@ -4,11 +4,11 @@ import type { TurnMeta } from '../../runtime/session/types.ts';
 import { Lines } from '../../shared/lines.ts';
 import type { BrowserOperation } from '../../shared/records/browser.ts';
 import type { Refusal } from '../../shared/refusal.ts';
-import { isSecret } from '../../storage/places.ts';
 import { browserPermissions } from '../../storage/settings/index.ts';
 import { type CheckedAct, checkAct } from './checks/act.ts';
 import type { Asked } from './checks/element.ts';
 import { checkRead, checkWait } from './checks/readAndWait.ts';
+import { refuseSecrets } from './checks/uploads.ts';
 import { askUser } from './confirmation.ts';
 import { dispatch } from './dispatch.ts';
 import { failure } from './failures.ts';
@@ -56,7 +56,7 @@ async function start(
   };
   const mode = audit?.mode;
   if (mode === 'deny') throw noteRefusal(pending);
-  if (act?.action.files?.some(isSecret)) throw failure('FILE_IS_SECRET', '密钥和密码文件不能上传');
+  refuseSecrets(act?.action.files);
 
   if (operation.kind === 'snapshot') pending.snapshotSeq = ++session.snapshotSeq;
   if (operation.kind === 'act' && act) guard(operation, act, session, mode === 'ask');

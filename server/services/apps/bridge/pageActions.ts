@@ -4,6 +4,7 @@ import { t } from '../../../i18n/index.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { refuseSecrets } from '../../browser/index.ts';
 import { normalizeError } from '../logs/index.ts';
 import { normalizeUi } from '../manifest/index.ts';
 import { checkBrowser, checkWebAction } from '../permissions/index.ts';
@@ -23,7 +24,10 @@ export async function actOnPage(app: Job, payload: unknown): Promise<unknown> {
   if (ui?.type !== 'web' || ui.renderer !== 'webview') throw fault('INVALID_ARGUMENT', 'noWebview');
   const { kind, action } = isRecord(payload) ? payload : {};
   if (kind !== 'snapshot' && kind !== 'act') throw fault('INVALID_ARGUMENT', 'pageActionKind');
-  if (kind === 'act' && isRecord(action) && action.action === 'upload') checkWebAction(app, 'upload');
+  if (kind === 'act' && isRecord(action) && action.action === 'upload') {
+    checkWebAction(app, 'upload');
+    refuseSecrets(action.files);
+  }
 
   const reqId = randomUUID();
   const answer = Promise.withResolvers<unknown>();

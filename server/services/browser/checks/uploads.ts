@@ -3,6 +3,7 @@ import { dirname, isAbsolute, normalize } from 'node:path';
 import type { TurnMeta } from '../../../runtime/session/types.ts';
 import { isNoSuchFile } from '../../../shared/isNoSuchFile.ts';
 import { bare } from '../../../shared/rules/agentId.ts';
+import { isSecret } from '../../../storage/places.ts';
 import { failure } from '../failures.ts';
 
 const MOST = 20;
@@ -48,4 +49,10 @@ function readStatus(path: string): Stats {
       ? failure('UPLOAD_FILE_NOT_FOUND', '上传文件在校验过程中消失，请核对文件后重试')
       : failure('UPLOAD_FILE_INVALID', '上传文件状态无法读取，请重新选择文件');
   }
+}
+
+/** Keys and passwords stay here, whatever the user allows. */
+export function refuseSecrets(files: unknown): void {
+  const paths = Array.isArray(files) ? files.filter(path => typeof path === 'string') : [];
+  if (paths.some(isSecret)) throw failure('FILE_IS_SECRET', '密钥和密码文件不能上传');
 }
