@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { storeBareAgentIds } from './agentIds.ts';
 import { createAppTables } from './apps.ts';
 import { createConversationTables } from './conversations.ts';
+import { createDocumentTables } from './documents.ts';
 import { createHookTables } from './hooks.ts';
 import { createJobTables } from './jobs.ts';
 import { createLibraryTables } from './libraries.ts';
@@ -22,6 +23,7 @@ export function applySchema(db: Database): void {
   createMessageTable(db);
   createConversationTables(db);
   createLibraryTables(db);
+  createDocumentTables(db);
   storeBareAgentIds(db);
   createHookTables(db);
   createAppTables(db);

@@ -108,6 +108,8 @@ export interface ToolDefinition {
 /** What a tool knows of the turn that calls it. */
 export interface CallContext {
   sessionId: string;
+  /** Names what the model remembers: its chat with the user over all turns, or else this turn alone. */
+  conversation: string;
   step: number;
   runtimeCtx: RuntimeContext;
   llm: LlmCall;

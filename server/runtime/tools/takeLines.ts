@@ -1,6 +1,8 @@
 import { estimateTokens } from '../window/tokens.ts';
 
 const MAX_LINE_CHARS = 2000;
+/** Stands where the rest of a long line would. */
+export const CUT_MARK = '…[line truncated]';
 const MAX_PAGE_BYTES = 64 * 1024;
 /** What the line above a page takes. */
 const HEADER_TOKENS = 60;
@@ -22,7 +24,7 @@ export function takeLines(all: string[], start: number, count: number, maxTokens
   let bytes = 0;
   let tokens = HEADER_TOKENS;
   for (const line of all.slice(start - 1, start - 1 + count)) {
-    const shown = line.length > MAX_LINE_CHARS ? `${line.slice(0, MAX_LINE_CHARS)}…[line truncated]` : line;
+    const shown = line.length > MAX_LINE_CHARS ? line.slice(0, MAX_LINE_CHARS) + CUT_MARK : line;
     bytes += Buffer.byteLength(shown) + 1;
     tokens += estimateTokens(shown) + 1;
     if ((bytes > MAX_PAGE_BYTES || tokens > maxTokens) && lines.length > 0) break;

@@ -59,9 +59,18 @@ export function raise<Name extends TurnEvent>(
 }
 
 export function callContext(turn: Turn, resultTokens: number): CallContext {
-  const { llm, signal, toolMeta, proxyLease = null, spawnDepth = 0, inbox } = turn.options;
+  const {
+    llm,
+    signal,
+    toolMeta,
+    proxyLease = null,
+    spawnDepth = 0,
+    inbox,
+    contextScope: chat,
+  } = turn.options;
   return {
     sessionId: turn.sessionId,
+    conversation: chat ? `${chat.agentId} ${chat.resetAt}` : `${turn.sessionId} ${toolMeta?.taskId}`,
     step: turn.step,
     runtimeCtx: turn.ctx,
     llm,

@@ -2,7 +2,7 @@ import { afterAll, expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
 import { addListener } from '../../../events/sse.ts';
 import { initDb } from '../../../models/db.ts';
-import { getDoc, updateDoc } from '../../../services/knowledge/index.ts';
+import { createDoc, getDoc, updateDoc } from '../../../services/knowledge/index.ts';
 import { endEmbeddings } from '../../embeddings/index.ts';
 
 initDb();
@@ -56,8 +56,51 @@ test('what the user writes while an agent rewrites a document stays in it', asyn
   const written = await call('kb_write', { doc_id: id, content: '# Plan\n\nfirst by the agent\n\nthe end' });
   expect(written).toContain('其间他人也改动过该文档');
   expect(getDoc(id).content).toBe('# Plan\n\nfirst by the user\n\nfirst by the agent\n\nthe end\n\nmore');
+  // The agent hasn't read it since.
   await call('kb_write', { doc_id: id, content: 'All new' });
-  expect(getDoc(id).content).toBe('All new');
+  expect(getDoc(id).content).toBe('All new\n\nfirst by the user\n\nmore');
+  await call('kb_read', { doc_id: id });
+  await call('kb_write', { doc_id: id, content: 'Newer' });
+  expect(getDoc(id).content).toBe('Newer');
+});
+
+test.each([
+  ['an edit', 'kb_edit', { old_string: 'EUR', new_string: 'USD' }, '# Offer\n\nTea: 5 USD'],
+  ['an addition', 'kb_write', { content: 'Bye', mode: 'append' }, '# Offer\n\nTea: 5 EUR\n\nBye'],
+])('after %s an agent still knows only what it has seen', async (_, tool, change, expected) => {
+  const id = idOf(await call('kb_write', { title: 'Offer', content: 'Tea:  EUR' }));
+  updateDoc(id, { content: '# Offer\n\nTea: 5 EUR' });
+  await call(tool, { doc_id: id, ...change });
+  const known = expected.replace('5', '');
+  expect(await call('kb_write', { doc_id: id, content: known })).toContain('其间他人也改动过该文档');
+  expect(getDoc(id).content).toBe(expected);
+});
+
+test('whoever doesn’t know a document reads it before replacing it, unless all of it is their own', async () => {
+  const title = 'Report';
+  const id = idOf(await call('kb_write', { title, content: 'Monday' }, { conversation: 'job 1' }));
+  await call('kb_write', { doc_id: id, content: 'Tuesday' }, { conversation: 'job 2' });
+  expect(getDoc(id).content).toBe('Tuesday');
+  updateDoc(id, { content: 'Tuesday\nrain' });
+
+  const write = (content: string) => call('kb_write', { doc_id: id, content }, { conversation: 'job 3' });
+  expect(await write('Wednesday')).toMatch(
+    /^Error: 文档未改动.*\n\[行 1-2 \/ 共 2 行；已到文末\]\nTuesday\nrain$/,
+  );
+  expect(getDoc(id).content).toBe('Tuesday\nrain');
+  expect(await write('Wednesday')).toContain('文档已更新');
+  expect(getDoc(id).content).toBe('Wednesday');
+});
+
+test('lines that an agent hasn’t come to stay when it replaces what it has read', async () => {
+  const long = 'x'.repeat(3000);
+  const lines = ['# Long', '', 'one', '', long, '', 'two', '', 'three', '', 'four'];
+  const id = createDoc({ title: 'Long', content: lines.join('\n') }).id;
+  for (const offset of [1, 9, 4]) await call('kb_read', { doc_id: id, offset, limit: 3 });
+  const shown = /x+.*/.exec(await call('kb_read', { doc_id: id, offset: 5, limit: 1 }))![0];
+  expect(shown).toHaveLength(2000 + '…[line truncated]'.length);
+  await call('kb_write', { doc_id: id, content: `# Short\n\n${shown}` });
+  expect(getDoc(id).content).toBe(`# Short\n\n${long}\n\ntwo`);
 });
 
 test('says what it needs, and changes nothing', async () => {

@@ -23,9 +23,11 @@ export interface AgentDocuments {
   find: (id: string) => FoundDocument | null;
   titleOf: (content: string, id: string) => string;
   read: (id: string) => string;
+  /** Whether nobody else has ever written in a document. */
+  isOwn: (id: string, agentId: string) => boolean;
   /** Answers the new id. */
-  create: (document: { title: string; content: string; folder: string }) => Promise<string>;
-  write: (id: string, content: string) => Promise<void>;
+  create: (document: { title: string; content: string; folder: string; agentId: string }) => Promise<string>;
+  write: (id: string, content: string, agentId: string) => Promise<void>;
   move: (id: string, folder: string) => Promise<void>;
   remove: (id: string) => Promise<void>;
   makeFolder: (path: string) => void;

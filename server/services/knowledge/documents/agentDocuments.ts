@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
+import { isOnlyAuthor, setOnlyAuthor } from '../../../models/documents.ts';
+import { keepTrying } from '../../../models/keepTrying.ts';
 import type { AgentDocuments } from '../../../runtime/tools/knowledge/types.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import {
@@ -36,17 +38,22 @@ export const agentDocuments: AgentDocuments = {
   find: findDocument,
   titleOf,
   read: id => readContent(existing(id)),
+  isOwn: (id, agentId) => isOnlyAuthor(id, agentId, readContent(existing(id))),
 
-  async create({ title, content, folder }) {
+  async create({ title, content, folder, agentId }) {
     const id = randomUUID();
     makeDocument(id, folder, content);
+    keepTrying(() => setOnlyAuthor(id, agentId, content));
     broadcast('doc_created', { id, title, folder });
     await index(reindexDoc(id, content));
     return id;
   },
-  async write(id, content) {
-    const { dir, folder } = existing(id);
+  async write(id, content, agentId) {
+    const doc = existing(id);
+    const { dir, folder } = doc;
+    const isOwn = isOnlyAuthor(id, agentId, readContent(doc));
     writeContent(dir, content);
+    if (isOwn) keepTrying(() => setOnlyAuthor(id, agentId, content));
     broadcast('doc_updated', { id, folder });
     await index(reindexDoc(id, content));
   },

@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { DOCS_DIR } from '../../../config.ts';
 import { t } from '../../../i18n/index.ts';
+import { forgetDocument } from '../../../models/documents.ts';
 import { keepNameOnMap } from '../../../models/map/lastNames.ts';
 import type { DocTree } from '../../../shared/records/docs.ts';
 import { docTitle } from '../../../shared/rules/text/docTitle.ts';
@@ -166,6 +167,7 @@ export function moveDir(from: string, to: string): void {
 export function removeDocument(doc: DocDir): void {
   const { id, dir } = doc;
   keepNameOnMap(id, titleOf(readContent(doc), id));
+  forgetDocument(id);
   rmSync(dir, { recursive: true });
   titles.delete(dir);
 }
