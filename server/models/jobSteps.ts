@@ -3,6 +3,7 @@ import { broadcast } from '../events/sse.ts';
 import type { JobStep, StepRow, StepRun, StepSummary } from '../shared/records/jobs.ts';
 import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 import { readList } from './jsonColumns.ts';
+import { forgetActions } from './stepActions.ts';
 
 /** How many earlier runs a step keeps; the records of the runs hold what it wrote, too. */
 const MAX_HISTORY = 50;
@@ -133,6 +134,7 @@ export function deleteStep(id: string): void {
 }
 
 export function deleteStepsForJob(jobId: string): void {
+  forgetActions(jobId);
   queryRun('DELETE FROM job_steps WHERE job_id = ?', [jobId]);
 }
 
@@ -165,6 +167,7 @@ export function archiveStepHistory(id: string): void {
 export function resetSteps(jobId: string): void {
   runTransaction(() => {
     for (const { id } of getStepsForJob(jobId)) archiveStepHistory(id);
+    forgetActions(jobId);
     queryRun(
       `UPDATE job_steps SET status = 'pending' WHERE job_id = ? AND status NOT IN ('pending', 'todo')`,
       [jobId],

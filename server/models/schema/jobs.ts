@@ -72,6 +72,18 @@ export function createJobTables(db: Database): void {
   )`);
   addColumns(db, 'workflow_state', 'execution_id TEXT');
 
+  // What agents have changed for the steps of the run that goes on.
+  db.exec(`CREATE TABLE IF NOT EXISTS step_actions (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    job_id TEXT NOT NULL,
+    step_id TEXT NOT NULL,
+    tool TEXT NOT NULL,
+    params TEXT NOT NULL,
+    result TEXT,
+    ok INTEGER NOT NULL DEFAULT 0
+  )`);
+  db.exec('CREATE INDEX IF NOT EXISTS idx_step_actions_job ON step_actions (job_id, step_id)');
+
   db.exec(`CREATE TABLE IF NOT EXISTS job_executions (
     id TEXT PRIMARY KEY,
     job_id TEXT NOT NULL,

@@ -4,6 +4,7 @@ import { ToolBlockedError, ToolFailure } from '../session/toolRegistry.ts';
 import { CANCELLED_RESULT, INVALID_ARGS_PLACEHOLDER } from '../toolWire/index.ts';
 import { estimateTokens } from '../window/tokens.ts';
 import { projectArgs, projectCallArguments, projectResult } from './browserSafety.ts';
+import { noteAction } from './noteAction.ts';
 import { countCall, STOP_AT_REPEATS, WARN_AT_REPEATS } from './repeatGuard.ts';
 import type { ResultRoom } from './resultRoom.ts';
 import { spillLargeToolResult } from './spill.ts';
@@ -93,14 +94,19 @@ async function execute(
   args: Record<string, unknown>,
   room: number,
 ): Promise<{ ok: boolean; raw: string }> {
+  const note = noteAction(turn, name, args);
   try {
     const answer = await turn.ctx.tools.call(name, args, callContext(turn, room));
     const text = typeof answer === 'string' ? answer : (JSON.stringify(answer) ?? '');
-    return { ok: true, raw: projectResult(name, text, args) };
+    return note.end({ ok: true, raw: projectResult(name, text, args) });
   } catch (error) {
-    if (error instanceof ToolFailure) return { ok: false, raw: projectResult(name, error.message, args) };
-    const what = error instanceof ToolBlockedError ? '工具被拦截' : '工具执行失败';
-    return { ok: false, raw: projectResult(name, `${what}: ${messageOf(error)}`, args) };
+    if (error instanceof ToolFailure) {
+      return note.end({ ok: false, raw: projectResult(name, error.message, args) });
+    }
+    const isBlocked = error instanceof ToolBlockedError;
+    if (isBlocked) note.drop();
+    const what = isBlocked ? '工具被拦截' : '工具执行失败';
+    return note.end({ ok: false, raw: projectResult(name, `${what}: ${messageOf(error)}`, args) });
   }
 }
 

@@ -11,6 +11,7 @@ import {
   updateExecutionContext,
 } from '../../models/jobExecutions.ts';
 import { getStepsForJob, updateStep } from '../../models/jobSteps.ts';
+import { forgetActions } from '../../models/stepActions.ts';
 import { endWorkflowState, getWorkflowState } from '../../models/workflowState.ts';
 import type { JobStep } from '../../shared/records/jobs.ts';
 import { onExecutionTerminal } from '../map/index.ts';
@@ -80,6 +81,7 @@ export async function completeRun(run: Run, reply: string | null = null): Promis
       updateExecutionContext(executionId, { finalOutput: reply });
     }
     completeExecution(executionId, getStepsForJob(jobId));
+    forgetActions(jobId);
     return true;
   });
   if (!isStored) return false;

@@ -21,11 +21,12 @@ export function launchContext(given: { [Name in keyof LaunchContext]: unknown })
 
 /** What a run takes over from the one that it replaces, but for how that ended. */
 export function inheritedContext({ id, context }: JobExecution): ExecutionContext | null {
-  const { knowledge, notes, rework } = context ?? {};
+  const { knowledge, notes, begunAt, rework } = context ?? {};
   const inherited = {
     ...launchContext(context ?? {}),
     ...(knowledge && { knowledge: { ...knowledge, reusedFromExecutionId: id } }),
     ...(notes && { notes }),
+    ...(begunAt && { begunAt }),
     // Who lets a run go on gives it as many tries again.
     ...(rework && { rework: { ...rework, returns: {} } }),
   };

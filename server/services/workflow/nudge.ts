@@ -35,7 +35,7 @@ export async function sendStepNudge(assignment: Assignment, cause: NudgeCause): 
   const place = `第 ${position}/${steps.length} 步「${step.title}」`;
   const content = `【系统续跑提示】你在执行工作「${job.title}」的${place}时，${CAUSES[cause]}。这是第 ${nudges}/${NUDGE_MAX} 次续跑提醒，达到上限后该工作将被判定为失败。
 
-注意：本轮对话是一个全新的会话，你看不到之前的任何对话内容。你此前的进度只能从你的工作区文件和记忆系统中恢复——请先检查工作区里已经产出的文件，在此基础上继续，避免重复劳动。${said && `\n\n你上一回合写道：\n\n${said}`}
+注意：本轮对话是一个全新的会话，你看不到之前的任何对话内容。你此前的进度只能从你的工作区文件和记忆系统中恢复——请先检查工作区里已经产出的文件，在此基础上继续，避免重复劳动。已经执行过的操作和用户的答复，也写在下面的要求里。${said && `\n\n你上一回合写道：\n\n${said}`}
 
 如需查询该工作的步骤状态，可调用 get_job_steps 工具，工作 ID 为：
 ${jobId}

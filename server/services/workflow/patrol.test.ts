@@ -85,6 +85,48 @@ test('what an agent asks stands on its step at once, and comes back to it with t
   await workflow.cancelJob(id);
 });
 
+test('whoever goes on with a step knows what was done for it, and what the user has said since', async () => {
+  const { sendUserMessage } = await import('../chat/index.ts');
+  const call = (name: string, args: object) => [{ toolCall: { name, arguments: args } }];
+  const write = (title: string, content = 'x') => call('kb_write', { title, content });
+  const text = `Dear customer, ${'here is the price. '.repeat(200)}`;
+  model.answer(write('Offer', text), call('kb_tree', {}), 'Shall I offer blue or red?');
+  const { id, stepId } = await startJob();
+  await waitUntil(() => steps.getStep(stepId)!.output);
+  await isIdle();
+
+  model.answer(write('Colours'), 'Blue, I have noted it.');
+  const agent = { adapterName: 'crewai', agentId: 'agent-001', isBuiltIn: true };
+  await sendUserMessage(agent, { agentId: 'agent-001', content: 'Blue' } as never);
+  await waitUntil(() => model.requests.length === 5);
+  await isIdle();
+
+  const expectTold = (asked: string) => {
+    expect(asked.match(/- kb_write .*/g)).toEqual([
+      expect.stringMatching(/^- kb_write \{"title":"Colours","content":"x"\} → \S/),
+      expect.stringMatching(/^- kb_write \{"title":"Offer","content":"Dear customer, .*…"\} → \S/),
+    ]);
+    expect(asked).not.toContain('kb_tree');
+    expect(asked).toMatch(/用户：Blue\n\n你：Blue, I have noted it\./);
+  };
+  model.answer('Now what?');
+  await patrol();
+  await waitUntil(() => model.requests.length === 6);
+  expectTold(askedIn(model.requests[5]!));
+  await isIdle();
+  await workflow.retryStep(id, stepId);
+  await waitUntil(() => model.requests.length === 7);
+  expectTold(askedIn(model.requests[6]!));
+  expect(askedIn(model.requests[6]!)).toContain('你（执行这一步时）：Shall I offer blue or red?');
+
+  await workflow.cancelJob(id);
+  await isIdle();
+  await workflow.startWorkflow(id);
+  await waitUntil(() => model.requests.length === 8);
+  expect(askedIn(model.requests[7]!)).not.toMatch(/kb_write|Blue/);
+  await workflow.cancelJob(id);
+});
+
 test('work that lacked nothing but its marker counts when that comes alone', async () => {
   model.answer('The whole report.', request => `${markerIn(request)}\nstatus: complete\nmessage: Done`);
   const { id, stepId } = await startJob();

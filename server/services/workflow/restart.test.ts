@@ -95,3 +95,32 @@ test('what a review has against a step outlives the backend', async () => {
   expect(asked).toContain('时的输出\n\nResult 1\n');
   expect(asked).toContain('**审核驳回意见（请根据以下意见修改后重新提交）：**\n\nDone\n\nResult 2\n');
 });
+
+test('a step that was killed knows afterwards what it had done, and what may have been done', async () => {
+  await using model = await startModelServer();
+  using folder = new DisposableStack();
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-jobs-'));
+  folder.defer(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 }));
+  const options = { ...withModel(model), dataDir };
+  const run = (command: string) => [{ toolCall: { name: 'shell_command', arguments: { command } } }];
+  model.answer(run('echo sent'), run('sleep 60'));
+
+  let body = {};
+  {
+    await using backend = await startBackend(options);
+    const events = await backend.events();
+    const { id: jobId, stepIds } = await addJob(backend, [{ title: 'Send' }]);
+    body = { jobId, stepId: stepIds[0] };
+    await backend.json('/api/workflow/start', { body });
+    const isStarted = ({ type, data }: any) => type === 'tool_started' && data.params.includes('sleep');
+    await events.next('agent_progress', isStarted);
+    await backend.stop('SIGKILL');
+  }
+  await using backend = await startBackend(options);
+  await backend.json('/api/workflow/retry-step', { body });
+  await waitUntil(() => model.requests.length === 3);
+  const [first, second, ...others] = askedIn(model.requests[2]!).match(/^- shell_command.*/gm)!;
+  expect(first).toMatch(/"echo sent".* → .*sent/);
+  expect(second).toMatch(/"sleep 60".* → 执行时被中断，结果未知/);
+  expect(others).toEqual([]);
+});

@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
 import { titleForUsers } from '../../models/appWorkflows.ts';
-import { getExecution } from '../../models/jobExecutions.ts';
+import { getExecution, updateExecutionContext } from '../../models/jobExecutions.ts';
 import { archiveStepHistory, getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import type { Job, JobStep } from '../../shared/records/jobs.ts';
 import { bare } from '../../shared/rules/agentId.ts';
@@ -47,6 +47,7 @@ export async function sendWork(
   const step = steps[position - 1];
   const message = await writeMessage(work, steps, worker);
   if (!isCurrent(assignment)) return;
+  if (step) noteBeginning(executionId, step.id);
   let taskId: string | undefined;
   try {
     if (step) updateStep(step.id, { status: 'in-progress' });
@@ -70,6 +71,13 @@ export async function sendWork(
 function putAside(jobId: string, position: number): void {
   const step = getStepsForJob(jobId)[position - 1];
   if (step) archiveStepHistory(step.id);
+}
+
+/** What the user says to the agent from now on may be about the step. */
+function noteBeginning(executionId: string, stepId: string): void {
+  const begunAt = getExecution(executionId)?.context?.begunAt;
+  if (begunAt?.[stepId]) return;
+  updateExecutionContext(executionId, { begunAt: { ...begunAt, [stepId]: new Date().toISOString() } });
 }
 
 /** Otherwise a nameless assistant would do the work, with a shell and all files. */

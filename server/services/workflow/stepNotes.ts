@@ -31,4 +31,4 @@ export function describeNotes(steps: JobStep[], position: number, context: Execu
   ].join('');
 }
 
-const block = (heading: string, text: string): string => `\n---\n\n**${heading}**\n\n${text}\n`;
+export const block = (heading: string, text: string): string => `\n---\n\n**${heading}**\n\n${text}\n`;

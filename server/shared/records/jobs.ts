@@ -147,6 +147,8 @@ export interface ExecutionContext extends LaunchContext {
   finalOutput?: string;
   /** What the user has added to steps that ran again, the oldest first, by step. */
   notes?: Record<string, StepNote[]>;
+  /** When each step was first given to its agent, by id. */
+  begunAt?: Record<string, string>;
   /** Present once the run has gone back to a step. */
   rework?: Rework;
   /** The run that went on where this one had ended. */

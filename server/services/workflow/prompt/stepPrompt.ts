@@ -5,6 +5,7 @@ import type { Worker } from '../agents.ts';
 import { objectionTo } from '../rework.ts';
 import { describeNotes } from '../stepNotes.ts';
 import { readCard } from './card.ts';
+import { doneBefore } from './doneBefore.ts';
 import { earlierWork, writeWithWork } from './earlierWork.ts';
 import { assertKnowledgePromptFits, knowledgePromptBlock } from './knowledge.ts';
 import { injectLibraryReferences } from './libraryReferences.ts';
@@ -30,13 +31,18 @@ export async function buildStepMessageContent(work: StepWork, worker: Worker): P
   const { steps, position, executionId } = work;
   const values = runValues(executionId);
   const earlier = earlierWork(steps, position, values.context);
-  const prompt = await writeWithWork(promptWriter(work, values), earlier, values.context, worker);
+  const done = doneBefore(steps[position - 1]!, values.context, worker.agentId);
+  const prompt = await writeWithWork(promptWriter(work, values, done), earlier, values.context, worker);
   assertKnowledgePromptFits(prompt, values.context, worker.agentId);
   return prompt;
 }
 
 /** Writes everything but the work before the step, which is put into its place. */
-function promptWriter(work: StepWork, { input, vars, context }: RunValues): (earlier: string) => string {
+function promptWriter(
+  work: StepWork,
+  { input, vars, context }: RunValues,
+  done: string,
+): (earlier: string) => string {
   const { job, steps, position, executionId } = work;
   const step = steps[position - 1]!;
   const workspace = findAppWorkspace(job.id);
@@ -62,6 +68,7 @@ function promptWriter(work: StepWork, { input, vars, context }: RunValues): (ear
     card && `\n---\n\n关联 Plandeck 模板：\n\n${card}`,
     describeNotes(steps, position, context),
     objection && `\n---\n\n**审核驳回意见（请根据以下意见修改后重新提交）：**\n\n${objection.reason}\n`,
+    done,
   ];
   const marker = completionMarker({ jobId: job.id, position, executionId });
   const ending = [

@@ -1,0 +1,47 @@
+import { beginAction, dropAction, endAction } from '../../models/stepActions.ts';
+import { mayChange, shortArguments } from '../../shared/rules/messages/toolActions.ts';
+import { projectArgs } from './browserSafety.ts';
+import { isCancelled, type Turn } from './state.ts';
+
+const TEXT_CHARS = 500;
+const PARAMS_CHARS = 8000;
+const RESULT_CHARS = 2000;
+
+interface Outcome {
+  ok: boolean;
+  raw: string;
+}
+
+/**
+ * Notes what a step of a job changes before it does so, as a kill can come at any moment: whoever goes on with the step must
+ * not do it a second time. Calls of sub-agents are among it.
+ */
+export function noteAction(turn: Turn, name: string, args: Record<string, unknown>) {
+  const jobId = turn.options.toolMeta?.jobId;
+  const isOfStep = jobId && mayChange(name) && turn.ctx.tools.has(name);
+  const params = () => shortArguments(projectArgs(name, args), TEXT_CHARS).slice(0, PARAMS_CHARS);
+  let id = isOfStep ? withoutFailing(() => beginAction(jobId, name, params())) : null;
+  return {
+    end(outcome: Outcome): Outcome {
+      const { ok, raw } = outcome;
+      // A call that was broken off may have taken effect all the same.
+      const isKnown = ok || !isCancelled(turn);
+      if (id && isKnown) withoutFailing(() => endAction(id!, { ok, result: raw.slice(0, RESULT_CHARS) }));
+      return outcome;
+    },
+    drop(): void {
+      if (id) withoutFailing(() => dropAction(id!));
+      id = null;
+    },
+  };
+}
+
+/** On a full disk the work goes on. */
+function withoutFailing<Result>(work: () => Result): Result | null {
+  try {
+    return work();
+  } catch (error) {
+    console.error('[agentLoop] A call could not be noted:', (error as Error).message);
+    return null;
+  }
+}

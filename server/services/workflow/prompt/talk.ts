@@ -1,0 +1,74 @@
+import { readList, readRecord } from '../../../models/jsonColumns.ts';
+import { findTerminalByTaskId, listCrewMessages, newest } from '../../../models/messageLog.ts';
+import { memberName } from '../../../runtime/crew/index.ts';
+import type { MessageDetails, MessageRow, ToolStep, TurnSegment } from '../../../shared/records/chat.ts';
+import type { JobStep } from '../../../shared/records/jobs.ts';
+import { readStoredTime } from '../../../shared/rules/localTime.ts';
+import { describeActions, mayChange, type ToolAction } from '../../../shared/rules/messages/toolActions.ts';
+import { parseWorkflowReply } from '../../../shared/rules/messages/workflowReply.ts';
+import { newestFitting } from '../../../shared/rules/text/newestFitting.ts';
+import { crewOfJob, isUnderWay, nameUploads } from '../../turns/index.ts';
+
+const NEWEST_ROWS = 30;
+const TEXT_CHARS = 4000;
+const ACTIONS_CHARS = 4000;
+const CUT_SHORT = ['error', 'cancelled', 'interrupted', 'cut-off'];
+
+/**
+ * What the user has said to the agent of a step since a time, in the agent's own chat or in that of the job's crew, between
+ * what the agent has asked, answered and done; the oldest first. Empty when the user has said nothing.
+ */
+export function talkSince(since: string, step: JobStep, agentId: string, maxChars: number): string {
+  const find = (condition: string, ...values: string[]) =>
+    newest(
+      [[`${condition} AND type = 'chat' AND julianday(timestamp) >= julianday(?)`, ...values, since]],
+      NEWEST_ROWS,
+    );
+  const asked = find(`from_agent = 'dashboard' AND to_agent = ?`, agentId);
+  const crewId = crewOfJob(step.job_id);
+  const inCrew = (crewId ? listCrewMessages(crewId, NEWEST_ROWS) : []).filter(
+    row => timeOf(row) >= Date.parse(since) && (isOfUser(row) || isSpeech(row)),
+  );
+  if (![...asked, ...inCrew].some(isOfUser)) return '';
+
+  const answers = asked.flatMap(row => findTerminalByTaskId(detailsOf(row).taskId ?? '') ?? []);
+  const questions = find('from_agent = ? AND job_id = ?', agentId, step.job_id).filter(
+    // The last words of a step and its results are told elsewhere.
+    ({ content }) => content !== step.output && !parseWorkflowReply(content ?? '').isWorkflow,
+  );
+  const rows = new Map([...questions, ...asked, ...answers, ...inCrew].map(row => [row.id, row]));
+  const lines = [...rows.values()].sort((a, b) => timeOf(a) - timeOf(b)).map(row => describe(row, agentId));
+  return newestFitting(lines, maxChars).join('\n\n');
+}
+
+function describe(row: MessageRow, agentId: string): string {
+  const { from_agent: from, job_id: jobId, content } = row;
+  const { taskId = '', end = '' } = detailsOf(row);
+  const text = nameUploads(content ?? '').slice(0, TEXT_CHARS);
+  if (isOfUser(row)) return `用户：${text}${isUnderWay(taskId) ? '\n（你还在处理这句话，结果未知）' : ''}`;
+  const speaker = from === agentId ? '你' : memberName(from ?? '');
+  const done = jobId ? '' : describeActions(actionsOf(row), ACTIONS_CHARS);
+  return [
+    `${speaker}${jobId ? '（执行这一步时）' : ''}：${text}`,
+    CUT_SHORT.includes(end) && '（没有说完就中断了）',
+    done && `（当时执行了以下操作：\n${done}）`,
+  ]
+    .filter(Boolean)
+    .join('\n');
+}
+
+/** The timeline also has the calls of a reply that was broken off. */
+function actionsOf({ segments_json: segments, steps_json: steps }: MessageRow): ToolAction[] {
+  const calls = readList<TurnSegment>(segments).flatMap(segment =>
+    segment.type === 'tool' ? { ...segment, params: JSON.stringify(segment.params ?? {}) } : [],
+  );
+  return [...(calls.length > 0 ? calls : readList<ToolStep>(steps))]
+    .filter(({ name }) => mayChange(name))
+    .map(({ name, params, result, ok }) => ({ tool: name, params, result, ok }));
+}
+
+const isOfUser = ({ from_agent: from }: MessageRow) => from === 'dashboard';
+const isSpeech = ({ type, from_agent: from }: MessageRow) =>
+  type === 'crew_step_completed' && from !== 'system';
+const detailsOf = ({ details_json: json }: MessageRow) => readRecord<MessageDetails>(json) ?? {};
+const timeOf = ({ timestamp }: MessageRow) => readStoredTime(timestamp)?.getTime() ?? 0;
