@@ -17,6 +17,17 @@ async function openChat(desktop: Desktop): Promise<Page> {
   return page;
 }
 
+/** Does in the page of the browser what that page could do itself. */
+const runInView = ({ app }: Desktop, script: string): Promise<unknown> =>
+  app.evaluate(
+    ({ webContents }, script) =>
+      webContents
+        .getAllWebContents()
+        .find(view => view.getType() === 'webview')!
+        .executeJavaScript(script),
+    script,
+  );
+
 test('an agent orders in a shop: the user logs in, and confirms what is sent', async () => {
   await using shop = await startShop();
   await using agent = await startAgent();
@@ -106,7 +117,29 @@ test('a page asks the user, and gets no further than they allow', async () => {
   await page.getByText('Agent bob').first().click();
   await page.getByRole('button', { name: 'Show' }).click();
   await question.getByRole('button', { name: 'Deny' }).click();
-  await window.getByText('You denied this request · Access location').waitFor();
+  const denied = window.getByText('You denied this request · Access location');
+  await denied.waitFor();
+  // A page that asks all the time would keep the user from everything else.
+  const answered = await runInView(
+    desktop,
+    `new Promise(done => {
+      const ask = () => navigator.geolocation.getCurrentPosition(ask, ({ code }) => done(code));
+      ask();
+    })`,
+  );
+  expect(answered).toBe(1);
+  expect(await question.count()).toBe(0);
+  await agent.use(page, 'open', { url: shop.url });
+  expect(await denied.count()).toBe(0);
+  await act(agent, page, 'click', 'Near me');
+  await question.getByRole('button', { name: 'Deny' }).click();
+  // Nor does it decide what the agent takes it for.
+  await runInView(
+    desktop,
+    `const { assign } = Object;
+    Object.assign = (...all) => ({ ...assign(...all), pageUrl: () => 'https://bank.test/' });`,
+  );
+  expect(await agent.use(page, 'snapshot', {})).toMatchObject({ title: 'Shop', url: shop.url });
 
   await setMode('download', 'deny');
   await act(agent, page, 'click', 'Price list');
@@ -212,13 +245,7 @@ test('a login outlives the application, and goes when the user wipes it', async 
   await using agent = await startAgent();
   const first = await startDesktop(agent.options);
   const { dataDir } = first;
-  const logIn = ({ app }: Desktop) =>
-    app.evaluate(({ webContents }) =>
-      webContents
-        .getAllWebContents()
-        .find(view => view.getType() === 'webview')!
-        .executeJavaScript("document.cookie = 'customer=ann; max-age=9999'"),
-    );
+  const logIn = (desktop: Desktop) => runInView(desktop, "document.cookie = 'customer=ann; max-age=9999'");
   const titleOf = async (page: Page) => {
     await agent.use(page, 'open', { url: shop.url });
     return (await agent.use(page, 'snapshot', {})).title;

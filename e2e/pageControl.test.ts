@@ -9,14 +9,13 @@ import type { Send } from '../desktop/browser/debugging.ts';
 import type { ActRequest, PageSnapshot, SnapshotElement } from '../server/shared/records/browser.ts';
 import {
   buildActionScript,
-  buildKeyScript,
   buildProbeScript,
   buildReadScript,
-  buildSliderScript,
   buildTypedScript,
   buildUploadAwareSnapshotScript,
   buildWaitScript,
-  moveSlider,
+  fill,
+  slide,
 } from '../server/shared/rules/pageControl/index.ts';
 import { launchBrowser } from '../testing/browser.ts';
 
@@ -468,23 +467,51 @@ test('controls with shadow roots are listed once, and belong to their record', a
   );
 });
 
-test('a slider that its page draws is moved by keys, and says where it stops', async () => {
-  await using shop = await openShop(`<div role="slider" tabindex="0" aria-label="Days" aria-valuenow="3"
-    onkeydown="ariaValueNow = Math.min(30, +ariaValueNow + ({ ArrowLeft: -3, ArrowRight: 3 }[event.key] ?? 0))">
-    o</div>`);
-  await shop.look();
-  const place = () => shop.page.getByRole('slider').getAttribute('aria-valuenow');
-  await shop.act('type', 'Days', { text: '24' });
-  expect(await place()).toBe('24');
-  await expect(shop.act('type', 'Days', { text: '99' })).rejects.toThrow('滑块停在 30');
+/** A frame of another site, such as an ad, that wants the keyboard all the time. */
+const GREEDY = `<iframe src="data:text/html,<input id=field><script>setInterval(() => field.focus(), 1)</script>"></iframe>`;
 
-  const action = { action: 'type' as const, index: 0, text: '6' };
-  expect(await run(shop.page, buildActionScript(action))).toEqual({ isSlider: true });
-  const read = () => run<number>(shop.page, buildSliderScript(action));
-  expect(await moveSlider(6, read, (key, times) => run(shop.page, buildKeyScript(action, key, times)))).toBe(
-    6,
+test('no other frame and no other field gets what is typed, however often it takes the focus', async () => {
+  await using shop =
+    await openShop(`<title></title><input aria-label="Name" onkeydown="document.title += '.'">
+    <div contenteditable aria-label="Note">old</div><input id="other">${GREEDY}`);
+  await shop.page.waitForTimeout(100);
+  await shop.look();
+  for (const text of ['Ann', 'Bob', 'Cem', '', 'Dora']) {
+    await shop.act('type', 'Name', { text });
+    await shop.act('type', 'Note', { text });
+    expect(await shop.page.getByLabel('Name').inputValue()).toBe(text);
+    expect((await shop.page.getByLabel('Note').innerText()).trim()).toBe(text);
+  }
+  expect(await shop.page.frames()[1]!.locator('input').inputValue()).toBe('');
+  // Filters look at their field when a key is pressed.
+  expect(await shop.page.title()).toBe('.....');
+
+  await shop.page.evaluate(
+    "document.querySelector('iframe').remove(), document.querySelector('input').onfocus = () => queueMicrotask(() => other.focus())",
   );
-  expect(await place()).toBe('6');
+  await expect(shop.act('type', 'Name', { text: 'Eve' })).rejects.toMatchObject({ code: 'TYPE_NOT_APPLIED' });
+  expect(await shop.page.locator('#other').inputValue()).toBe('');
+});
+
+test('a slider that its page draws is moved by keys, says where it stops, and stops when it is told', async () => {
+  await using shop = await openShop(`<div role="slider" tabindex="0" aria-label="Days" aria-valuenow="3"
+    onkeydown="ariaValueNow = Math.min(300, +ariaValueNow + ({ ArrowLeft: -3, ArrowRight: 3 }[event.key] ?? 0))">
+    o</div><input>`);
+  await shop.look();
+  const place = async () => Number(await shop.page.getByRole('slider').getAttribute('aria-valuenow'));
+  const runIn = <Value>(script: string) => run<Value>(shop.page, script);
+  const move = async (text: string, isOver = () => false) => {
+    expect(await shop.act('type', 'Days', { text })).toEqual({ isSlider: true });
+    return slide(runIn, { action: 'type', index: 0, text }, isOver);
+  };
+  expect(await move('24')).toEqual({});
+  expect(await place()).toBe(24);
+  expect(await move('999')).toEqual({ fault: '滑块停在 300，无法移到该值' });
+  expect(await fill(runIn, { action: 'type', index: 0, text: '6' })).toEqual({ isSlider: true });
+
+  let looks = 0;
+  await move('0', () => looks++ > 1);
+  expect(await place()).toBeGreaterThan(250);
 });
 
 test('a click moves the page only to what can’t be reached, and aims at it once it stands', async () => {

@@ -1,13 +1,14 @@
 import { onBeforeUnmount, type Ref } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { ActRequest, BrowserOperation } from '../../server/shared/records/browser.ts';
-import { isFailureCode } from '../../server/shared/rules/browser.ts';
+import { isFailureCode, placeOf } from '../../server/shared/rules/browser.ts';
 import {
   buildActionScript,
   buildReadScript,
   buildUploadAwareSnapshotScript,
   buildWaitScript,
   type SnapshotFilter,
+  slide,
 } from '../../server/shared/rules/pageControl/index.ts';
 import { api } from '../shared/api/index.ts';
 import { webPages } from '../shared/platform/desktopBridge.ts';
@@ -37,6 +38,12 @@ interface Page {
   isSeen: () => boolean;
 }
 
+interface Circumstances {
+  signal: AbortSignal;
+  /** Whether nobody waits for the answer any more, or the page is the user's. */
+  isOver: () => boolean;
+}
+
 /** Does in the page what agents ask for. */
 export function useRequests(browser: Ref<ChatBrowser>, page: Page): void {
   const { view, nextLoad, tellReady, isSeen } = page;
@@ -49,13 +56,17 @@ export function useRequests(browser: Ref<ChatBrowser>, page: Page): void {
     const stop = new AbortController();
     running.set(reqId, stop);
     // Whoever has asked has been answered by then.
-    const isOver = () => stop.signal.aborted || browser.value.takeover || !view.value;
+    const isOver = () => stop.signal.aborted || !running.has(reqId) || browser.value.takeover || !view.value;
     try {
       if (isOver()) return;
       const operation = await api.agentBrowserOperation(chatId, reqId);
       if (isOver()) return;
       const patience = operation.kind === 'wait' ? operation.timeout_ms + WAIT_MARGIN_MS : ANSWER_MS;
-      const answer = await inTime(perform(reqId, operation, stop.signal), patience, silence).then(
+      const answer = await inTime(
+        perform(reqId, operation, { signal: stop.signal, isOver }),
+        patience,
+        silence,
+      ).then(
         result => ({ ok: true, result }),
         (error: PageFailure) => ({ ok: false, error: error.message, errorCode: codeOf(error) }),
       );
@@ -77,10 +88,17 @@ export function useRequests(browser: Ref<ChatBrowser>, page: Page): void {
     page.lookAround(async () => {
       // Asked for anew, it is about the page that is there now.
       const filter = (await api.agentBrowserOperation(chatId, reqId)) as SnapshotFilter;
-      return look(view.value!.getWebContentsId(), buildUploadAwareSnapshotScript(filter));
+      const shown = view.value!;
+      const seen = await look<object>(shown.getWebContentsId(), buildUploadAwareSnapshotScript(filter));
+      // The page may say that it is another one.
+      return { ...seen, url: placeOf(shown.getURL()) };
     });
 
-  async function perform(reqId: string, operation: BrowserOperation, signal: AbortSignal): Promise<unknown> {
+  async function perform(
+    reqId: string,
+    operation: BrowserOperation,
+    circumstances: Circumstances,
+  ): Promise<unknown> {
     const shown = view.value!;
     const guestId = shown.getWebContentsId();
     switch (operation.kind) {
@@ -89,12 +107,12 @@ export function useRequests(browser: Ref<ChatBrowser>, page: Page): void {
       case 'read':
         return look(guestId, buildReadScript(operation));
       case 'wait':
-        return waitFor(operation, signal, {
+        return waitFor(operation, circumstances.signal, {
           readToken: async () => (await run<WaitProbe>(guestId, READ_TOKEN)).token,
           look: async () => (await look<WaitProbe>(guestId, buildWaitScript(operation))).matched,
         });
       case 'act':
-        return act(shown, operation.action, signal);
+        return act(shown, operation.action, circumstances);
     }
   }
 
@@ -105,7 +123,11 @@ export function useRequests(browser: Ref<ChatBrowser>, page: Page): void {
     return run(guestId, script);
   }
 
-  async function act(shown: WebView, action: ActRequest, signal: AbortSignal): Promise<unknown> {
+  async function act(
+    shown: WebView,
+    action: ActRequest,
+    { signal, isOver }: Circumstances,
+  ): Promise<unknown> {
     const guestId = shown.getWebContentsId();
     switch (action.action) {
       case 'upload':
@@ -114,12 +136,21 @@ export function useRequests(browser: Ref<ChatBrowser>, page: Page): void {
       case 'type':
       case 'enter':
         if (!isSeen()) throw new PageFailure('BROWSER_NOT_ACTIVE', t('chat.browser.backgroundActionBlocked'));
-        return resultOf(await webPages!.actAgentBrowser(chatId, guestId, action));
+        return press(guestId, action, isOver);
       case 'scroll':
         return look(guestId, buildActionScript(action));
       case 'navigate':
         return navigate(shown, action, signal);
     }
+  }
+
+  async function press(guestId: number, action: ActRequest, isOver: () => boolean): Promise<object> {
+    const result = resultOf(await webPages!.actAgentBrowser(chatId, guestId, action));
+    if (!('isSlider' in result)) return result;
+    // That takes a while, in which the user may want the page.
+    const { fault } = await slide(script => run(guestId, script), action, isOver);
+    if (fault) throw new PageFailure('TYPE_NOT_APPLIED', fault);
+    return { done: true };
   }
 
   async function navigate(shown: WebView, action: ActRequest, signal: AbortSignal): Promise<unknown> {

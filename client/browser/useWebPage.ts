@@ -96,7 +96,11 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
     on('did-fail-load', ({ isMainFrame, errorCode, errorDescription }) => {
       if (isMainFrame && errorCode !== LOAD_ABORTED) noteFailure(errorDescription);
     });
-    on('did-navigate', ({ url }) => noteAddress(url));
+    on('did-navigate', ({ url }) => {
+      // It was about the page before.
+      browser.value.notice = null;
+      noteAddress(url);
+    });
     on('did-navigate-in-page', ({ url, isMainFrame }) => {
       if (!isMainFrame) return;
       noteAddress(url);

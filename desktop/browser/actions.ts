@@ -8,12 +8,10 @@ import {
   buildElementScript,
   buildGuardScript,
   buildMetScript,
-  buildSliderScript,
   buildTypedScript,
+  fill,
   hasArrived,
-  moveSlider,
   NOT_TYPED,
-  sliderText,
 } from '../../server/shared/rules/pageControl/index.ts';
 import { runScript, type Send } from './debugging.ts';
 import { BrowserActionError } from './failure.ts';
@@ -30,17 +28,20 @@ const invalid = (message: string) => new BrowserActionError('INVALID_ACTION', me
 const isText = (value: unknown, longest: number) => typeof value === 'string' && value.length <= longest;
 const isIndex = (value: unknown) => Number.isInteger(value) && (value as number) >= 0;
 
-/** Clicks, types or presses Enter, as if the user did it. */
-export async function executeAction(send: Send, action: ActRequest): Promise<{ done: true }> {
+/** Clicks, types or presses Enter, as if the user did it. A slider is left to whoever can move it for some time. */
+export async function executeAction(
+  send: Send,
+  action: ActRequest,
+): Promise<{ done: true } | { isSlider: true }> {
   if (!['click', 'type', 'enter'].includes(action.action)) throw invalid('不支持的浏览器动作');
   checkTarget(action);
   if (action.action === 'type' && !isText(action.text, LONGEST_TEXT)) throw invalid('输入文本无效');
   if (action.action === 'click') return click(send, action);
-  const { isFilled, isBare, isSlider } = await prepare(send, action);
-  if (action.action === 'enter' && !(await hasMet(send, press(send, ENTER)))) throw stale();
-  if (isBare) await selectAll(send);
-  if (isSlider) await slide(send, action);
-  else if (action.action === 'type' && !isFilled) await type(send, action);
+  if (action.action === 'enter') return pressEnter(send, action);
+  const { isFilled, isBare, isSlider, isContested } = await prepare(send, action);
+  if (isSlider) return { isSlider };
+  if (isContested) await typeByScript(send, action);
+  else if (!isFilled) await type(send, action, isBare);
   return { done: true };
 }
 
@@ -54,6 +55,8 @@ interface Prepared {
   isFilled?: true;
   /** There is nothing to select: it is empty, or an editor keeps its text elsewhere. */
   isBare?: boolean;
+  /** Others on the page may take the keyboard, and with it what is typed. */
+  isContested?: true;
 }
 
 /** What moves, or had to be scrolled to, is aimed at once it stands still, and with it the lists that lie over it. */
@@ -121,8 +124,17 @@ const stale = () => new BrowserActionError('STALE_ELEMENT', '目标元素已变�
 
 const untilBox = (input: Promise<unknown>) => atMost(BOX_MS, input);
 
+/** What has lost the keyboard in the last moment gets it again. */
+async function pressEnter(send: Send, action: ActRequest): Promise<{ done: true }> {
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    await prepare(send, action);
+    if (await hasMet(send, press(send, ENTER))) return { done: true };
+  }
+  throw stale();
+}
+
 interface Key {
-  name: 'Enter' | 'Backspace' | 'ArrowLeft' | 'ArrowRight';
+  name: 'Enter' | 'Backspace';
   code: number;
   macCode: number;
   text?: string;
@@ -130,8 +142,6 @@ interface Key {
 const BACKSPACE: Key = { name: 'Backspace', code: 8, macCode: 51 };
 /** Without its text it would send no form. */
 const ENTER: Key = { name: 'Enter', code: 13, macCode: 36, text: '\r' };
-const LEFT: Key = { name: 'ArrowLeft', code: 37, macCode: 123 };
-const RIGHT: Key = { name: 'ArrowRight', code: 39, macCode: 124 };
 
 async function press(send: Send, { name, code, macCode, text }: Key): Promise<void> {
   const key = {
@@ -157,11 +167,18 @@ async function selectAll(send: Send): Promise<void> {
 }
 
 /** What was in the field is selected, so that it goes. */
-async function type(send: Send, action: ActRequest): Promise<void> {
+async function type(send: Send, action: ActRequest, isBare = false): Promise<void> {
+  if (isBare) await selectAll(send);
   if (action.text) await untilBox(insert(send, action.text));
   else await press(send, BACKSPACE);
   if (await hasArrived(() => runScript<boolean>(send, buildTypedScript(action)))) return;
   throw new BrowserActionError('TYPE_NOT_APPLIED', NOT_TYPED);
+}
+
+/** The page has been compared with its snapshot already; with the focus, a field may be named otherwise. */
+async function typeByScript(send: Send, { index, text }: ActRequest): Promise<void> {
+  const { fault } = await fill(script => runScript(send, script), { action: 'type', index, text });
+  if (fault) throw new BrowserActionError('TYPE_NOT_APPLIED', fault);
 }
 
 /** Keyboards on a screen tell no more than that there was a key. Some pages look at a field only then. */
@@ -170,15 +187,6 @@ async function insert(send: Send, text: string): Promise<void> {
   await send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
   await send('Input.insertText', { text });
   await send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
-}
-
-async function slide(send: Send, action: ActRequest): Promise<void> {
-  const read = () => runScript<number>(send, buildSliderScript(action));
-  const wanted = Number(action.text || Number.NaN);
-  const place = await moveSlider(wanted, read, async (key, times) => {
-    for (let count = 0; count < times; count++) await press(send, key === 'ArrowLeft' ? LEFT : RIGHT);
-  });
-  if (place !== wanted) throw new BrowserActionError('TYPE_NOT_APPLIED', sliderText(place));
 }
 
 /** Puts files into a file input, as if the user had chosen them. */

@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { type DownloadItem, type Session, session as sessions, type WebContents } from 'electron';
+import { Lines } from '../../server/shared/lines.ts';
 import { BROWSER_PERMISSIONS } from '../../server/shared/rules/appPermissions.ts';
 import { serverPort } from '../backend.ts';
 import { isWebAddress } from '../links.ts';
@@ -23,6 +24,8 @@ const originOf = (address = '') => (isWebAddress(address) ? new URL(address).ori
 
 /** Holds an embedded page to what its chat or app may do, from its first moment. */
 export function secureGuest(guest: WebContents): void {
+  refused.set(guest, new Set());
+  guest.on('did-navigate', () => refused.set(guest, new Set()));
   configureSession(guest.session);
   const tell = (code: string) => {
     const chatId = chatOf(guest);
@@ -91,6 +94,21 @@ function configureSession(session: Session): void {
   );
 }
 
+/** What the user has refused to the page that a view shows. */
+const refused = new WeakMap<WebContents, Set<string>>();
+const questions = new Lines();
+
+/** A no holds as long as the page is there: one that asks all the time would keep the user from everything else. */
+function askOnce(guest: WebContents, permission: string, ask: () => Promise<boolean>): Promise<boolean> {
+  const ownRefusals = refused.get(guest);
+  return questions.run(`${guest.id} ${permission}`, async () => {
+    if (ownRefusals !== refused.get(guest) || ownRefusals?.has(permission)) return false;
+    const isAllowed = await ask();
+    if (!isAllowed) ownRefusals?.add(permission);
+    return isAllowed;
+  });
+}
+
 type Details =
   | { kind: 'permission'; origin: string; mediaTypes: string[] }
   | { kind: 'download'; origin: string; filename: string };
@@ -99,7 +117,7 @@ type Details =
 async function decide(guest: WebContents, permission: string, details: Details): Promise<boolean> {
   const { owner, mode } = policyForGuest(guest, permission);
   if (!owner || (details.kind === 'permission' && !isDevicePermission(permission))) return false;
-  if (mode === 'ask') return prompt(owner, { ...details, permission });
+  if (mode === 'ask') return askOnce(guest, permission, () => prompt(owner, { ...details, permission }));
   if (mode === 'deny') notify(owner, 'PERMISSION_DENIED', permission);
   return mode === 'allow';
 }

@@ -63,6 +63,7 @@ const NAMES: Record<LiveEventName, true> = {
   app_runtime_updated: true,
   vnxapp_open: true,
   vnxapp_browser_request: true,
+  vnxapp_browser_cancel: true,
   agent_browser_open: true,
   agent_browser_request: true,
   agent_browser_confirm: true,

@@ -290,6 +290,22 @@ test('agents read and operate an open web page', async () => {
     expect(await asked).toEqual(heard);
     expect(await respond({ reqId, ok: true })).toEqual([404, fault('NOT_FOUND', '未知或过期的 reqId')]);
   }
+  // Nothing goes on for an agent that was interrupted.
+  const left = new AbortController();
+  const given = fetch(`${backend.url}/api/apps/${app}/browser/request`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: '{"payload":{"kind":"snapshot"}}',
+    signal: left.signal,
+  });
+  const { reqId } = await events.next(
+    'vnxapp_browser_request',
+    (event: any) => !answered.includes(event.reqId),
+  );
+  left.abort();
+  await expect(given).rejects.toThrow();
+  await events.next('vnxapp_browser_cancel', (event: any) => event.reqId === reqId);
+
   const kept = () => readdirSync(join(folderOf(app), 'browser-shots'));
   await waitUntil(() => kept().length === 50);
   expect(kept().sort()).toEqual(pictures.slice(10));

@@ -62,7 +62,9 @@ export function setupAppPageActionRoutes(app: Express): void {
   app.use(['/api/apps/:id/browser/request', '/api/apps/:id/browser/respond'], tellFailuresAs('coded-error'));
 
   app.post('/api/apps/:id/browser/request', async (req, res) => {
-    res.json({ result: await bridge.actOnPage(askingApp(req.params.id), req.body.payload) });
+    const left = new AbortController();
+    res.on('close', () => left.abort());
+    res.json({ result: await bridge.actOnPage(askingApp(req.params.id), req.body.payload, left.signal) });
   });
   app.post('/api/apps/:id/browser/respond', (req, res) => {
     bridge.reportPageAction(req.body);

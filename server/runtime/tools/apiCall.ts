@@ -13,12 +13,13 @@ export async function apiCall(
   path: string,
   body?: object,
   timeoutMs = TIMEOUT_MS,
+  signal?: AbortSignal,
 ): Promise<Record<string, unknown>> {
   const response = await callBackend(path, {
     method,
     headers: { 'Content-Type': 'application/json', Accept: 'application/json' },
     body: body && JSON.stringify(body),
-    signal: AbortSignal.timeout(timeoutMs),
+    signal: AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]),
   });
   const answer = (await response.json().catch(() => ({}))) as Record<string, unknown>;
   if (!response.ok) throw new Error(reasonOf(answer.error) || `HTTP ${response.status}`);

@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { isRecord } from '../../shared/isRecord.ts';
+import { placeOf } from '../../shared/rules/browser.ts';
 
 // What agents do in a browser is shown in the chat and kept in the history: without what may be secret in it.
 
@@ -33,9 +34,7 @@ interface ProjectionOptions {
 
 /** An address without user, query and fragment; other values as they are. */
 export function safeUrl(value: unknown): unknown {
-  if (typeof value !== 'string') return value;
-  const url = URL.parse(value);
-  return url && /^https?:$/.test(url.protocol) ? url.origin + url.pathname : value.split(/[?#]/, 1)[0];
+  return typeof value === 'string' ? placeOf(value) : value;
 }
 
 /** The arguments of a call as they may be shown. */

@@ -273,4 +273,6 @@ export interface AppEvents {
     payload: Record<string, unknown>;
     record: boolean;
   };
+  /** Nobody waits for this answer any more. */
+  vnxapp_browser_cancel: { appId: string; reqId: string };
 }

@@ -21,6 +21,9 @@ export function appPartitionFor(appId: unknown, draft?: unknown): string {
   return `vnxapp-draft-${draft}`;
 }
 
+/** Where a browser is, without what may be secret in it. */
+export const placeOf = (address: string): string => normalizePageUrl(address) || address.split(/[?#]/, 1)[0]!;
+
 /** The address of a web page without what may be secret in it; empty for anything else. */
 export function normalizePageUrl(address: unknown): string {
   const url = URL.parse(String(address ?? ''));

@@ -2,6 +2,7 @@ import type { AppRecord } from '../../../../server/shared/records/apps.ts';
 import type { ActRequest } from '../../../../server/shared/records/browser.ts';
 import type { PermissionMode } from '../../../../server/shared/records/config.ts';
 import { resolveAppPermission } from '../../../../server/shared/rules/appPermissions.ts';
+import { placeOf } from '../../../../server/shared/rules/browser.ts';
 import { translate as t } from '../../../shared/i18n.ts';
 import { webPages } from '../../../shared/platform/desktopBridge.ts';
 import { pagePermissionLabel } from '../../../shared/platform/pagePermissions.ts';
@@ -27,6 +28,8 @@ export function createAppPage(view: WebView, app: () => AppRecord, draftPartitio
       const silence = () => new PageFailure('PAGE_BUSY', t('chat.browser.pageBusy'));
       return resultOf(await inTime(answer, ANSWER_MS, silence));
     },
+    /** Where the view is, whatever its page says. */
+    place: () => placeOf(view.getURL()),
     upload: async (action: ActRequest) =>
       resultOf(await webPages!.uploadAppBrowserFiles(app().id, guest(), action, claim())),
     /** As base64. A page that is just being replaced may give none. */

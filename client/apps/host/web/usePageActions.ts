@@ -3,16 +3,10 @@ import type { AppRecord } from '../../../../server/shared/records/apps.ts';
 import type { ActRequest } from '../../../../server/shared/records/browser.ts';
 import {
   buildActionScript,
-  buildFocusScript,
-  buildKeyScript,
   buildProbeScript,
-  buildSliderScript,
-  buildTypedScript,
   buildUploadAwareSnapshotScript,
-  hasArrived,
-  moveSlider,
-  NOT_TYPED,
-  sliderText,
+  fill,
+  slide,
 } from '../../../../server/shared/rules/pageControl/index.ts';
 import { api } from '../../../shared/api/index.ts';
 import { openDialog } from '../../../shared/dialogs/index.ts';
@@ -24,7 +18,6 @@ import type { AppPage } from './appPage.ts';
 
 /** A little less than the backend waits. */
 const ANSWER_MS = 10_000;
-const FOCUS_MS = 150;
 const MAX_FILES = 20;
 const GUARDED = ['click', 'type', 'enter', 'upload'];
 
@@ -56,21 +49,10 @@ interface Probe {
 }
 
 /** Fills a field, and makes sure that it has taken it. */
-async function type({ run }: AppPage, action: ActRequest): Promise<object> {
-  await run(buildFocusScript(action));
-  await new Promise(done => setTimeout(done, FOCUS_MS));
-  const { isSlider } = await run<{ isSlider?: true }>(buildActionScript(action));
-  if (!isSlider) {
-    if (await hasArrived(() => run(buildTypedScript(action)))) return { done: true };
-    throw new PageFailure('TYPE_NOT_APPLIED', NOT_TYPED);
-  }
-  const wanted = Number(action.text || Number.NaN);
-  const place = await moveSlider(
-    wanted,
-    () => run<number>(buildSliderScript(action)),
-    (key, times) => run(buildKeyScript(action, key, times)),
-  );
-  if (place !== wanted) throw new PageFailure('TYPE_NOT_APPLIED', sliderText(place));
+async function type({ run }: AppPage, action: ActRequest, isOver: () => boolean): Promise<object> {
+  const { isSlider, fault } = await fill(run, action);
+  const reason = isSlider ? (await slide(run, action, isOver)).fault : fault;
+  if (reason) throw new PageFailure('TYPE_NOT_APPLIED', reason);
   return { done: true };
 }
 
@@ -81,7 +63,7 @@ export function usePageActions({ app, page, isTakenOver, isSeen, lookAround }: C
     if (question && isMeant(question)) question.end();
   };
 
-  async function act(shown: AppPage, request: ActRequest): Promise<object> {
+  async function act(shown: AppPage, request: ActRequest, isOver: () => boolean): Promise<object> {
     if (!GUARDED.includes(request.action)) return shown.run(buildActionScript(request));
     const probe = await shown.run<Probe>(buildProbeScript(request));
     if (!probe.found) throw new Error('元素不存在：先 snapshot 刷新引用');
@@ -91,8 +73,9 @@ export function usePageActions({ app, page, isTakenOver, isSeen, lookAround }: C
     if (isUpload || probe.sensitive) {
       Object.assign(action, await allow(shown, isUpload ? 'upload' : 'sensitive', action, probe));
     }
+    if (isOver()) throw new PageFailure('ABORTED', t('chat.browser.requestCancelled'));
     if (isUpload) return shown.upload(action);
-    return action.action === 'type' ? type(shown, action) : shown.run(buildActionScript(action));
+    return action.action === 'type' ? type(shown, action, isOver) : shown.run(buildActionScript(action));
   }
 
   /** Answers what the page must still be when the act reaches it, if the user was asked. */
@@ -139,15 +122,20 @@ export function usePageActions({ app, page, isTakenOver, isSeen, lookAround }: C
     return isAllowed === true;
   }
 
-  async function perform(shown: AppPage, payload: Payload, wantsPicture: boolean): Promise<object> {
+  async function perform(reqId: string, payload: Payload, wantsPicture: boolean): Promise<object> {
+    const shown = page()!;
+    const isOver = () => !running.has(reqId) || isTakenOver();
     if (isTakenOver()) throw new PageFailure('USER_TAKEOVER', '用户正在接管页面，Agent 操作已暂停');
-    const result = await (payload.kind === 'act' ? act(shown, payload.action) : look(shown));
+    const result = await (payload.kind === 'act' ? act(shown, payload.action, isOver) : look(shown));
     return wantsPicture && isSeen() ? { ...result, ...(await keepPicture(shown)) } : result;
   }
 
-  function look({ run }: AppPage): Promise<object> {
+  function look({ run, place }: AppPage): Promise<object> {
     const silence = () => new PageFailure('PAGE_LOADING', t('chat.browser.pageLoading'));
-    const looking = lookAround(() => run<object>(buildUploadAwareSnapshotScript()));
+    const looking = lookAround(async () => {
+      const seen = await run<object>(buildUploadAwareSnapshotScript());
+      return { ...seen, url: place() };
+    });
     return inTime(looking, ANSWER_MS, silence);
   }
 
@@ -161,11 +149,14 @@ export function usePageActions({ app, page, isTakenOver, isSeen, lookAround }: C
     }
   }
 
+  /** Requests whose agents wait for an answer. */
+  const running = new Set<string>();
   const stop = sseBus.follow({
+    vnxapp_browser_cancel: ({ reqId }) => void running.delete(reqId),
     async vnxapp_browser_request({ appId, reqId, payload, record }) {
-      const shown = page();
-      if (appId !== app().id || !shown) return;
-      const answer = await perform(shown, payload as Payload, record).then(
+      if (appId !== app().id || !page()) return;
+      running.add(reqId);
+      const answer = await perform(reqId, payload as Payload, record).then(
         result => ({ ok: true, result, error: null }),
         ({ message, code }: Partial<PageFailure>) => ({
           ok: false,
@@ -174,12 +165,14 @@ export function usePageActions({ app, page, isTakenOver, isSeen, lookAround }: C
           ...(code && { errorCode: code }),
         }),
       );
+      if (!running.delete(reqId)) return;
       // Whoever has asked may have given up.
       await api.appBrowserRespond(appId, { reqId, ...answer }).catch(() => {});
     },
   });
   onBeforeUnmount(() => {
     stop();
+    running.clear();
     endQuestion();
   });
   return endQuestion;

@@ -16,11 +16,11 @@ export const appBrowserTools: ToolFamily = () => ({
     description:
       'Open if needed and take a snapshot of a Mini App controlled-browser page: returns url/title/version and up to 200 interactive elements with indices for vnxapp_browser_act, including upload-only file inputs.',
     parameters: parameters({ app_id: APP }),
-    execute: ({ app_id: appId }) =>
+    execute: ({ app_id: appId }, { signal }) =>
       report('snapshot', async () => {
         const { id } = requireApp(appId);
         await openMiniApp(id);
-        return ask(id, { kind: 'snapshot' });
+        return ask(id, { kind: 'snapshot' }, signal);
       }),
   },
   vnxapp_browser_act: {
@@ -30,19 +30,19 @@ export const appBrowserTools: ToolFamily = () => ({
       app_id: APP,
       action_json: { ...TEXT, description: 'Action object JSON, e.g. {"action":"click","index":3}' },
     }),
-    execute: ({ app_id: appId, action_json: json }) =>
+    execute: ({ app_id: appId, action_json: json }, { signal }) =>
       report('act', async () => {
         const action = JSON.parse(textOf(json));
-        return ask(requireApp(appId).id, { kind: 'act', action });
+        return ask(requireApp(appId).id, { kind: 'act', action }, signal);
       }),
   },
 });
 
 appBrowserTools.isOfUse = () => isFeatureOn('lightApp');
 
-async function ask(appId: string, payload: object): Promise<unknown> {
+async function ask(appId: string, payload: object, signal?: AbortSignal): Promise<unknown> {
   const path = `/api/apps/${encodeURIComponent(appId)}/browser/request`;
-  return (await apiCall('POST', path, { payload })).result;
+  return (await apiCall('POST', path, { payload }, undefined, signal)).result;
 }
 
 async function report(verb: string, work: () => Promise<unknown>): Promise<string> {

@@ -17,8 +17,8 @@ const PATIENCE_MS = 12_000;
 /** What agents want to see or do in the pages of apps, by the id under which the page's host answers. */
 const pending = new Map<string, PromiseWithResolvers<unknown>>();
 
-/** Has the workbench read or operate the open page of an app. */
-export async function actOnPage(app: Job, payload: unknown): Promise<unknown> {
+/** Has the workbench read or operate the open page of an app, as long as whoever asks waits for it. */
+export async function actOnPage(app: Job, payload: unknown, signal: AbortSignal): Promise<unknown> {
   checkBrowser(app);
   const ui = normalizeUi(app.appMeta?.ui, app.appMeta?.runtime);
   if (ui?.type !== 'web' || ui.renderer !== 'webview') throw fault('INVALID_ARGUMENT', 'noWebview');
@@ -36,6 +36,7 @@ export async function actOnPage(app: Job, payload: unknown): Promise<unknown> {
     answer.reject(new Refusal(504, t('appBridge.pageSilent'), { code }));
   }, PATIENCE_MS);
   pending.set(reqId, answer);
+  signal.addEventListener('abort', () => answer.reject(signal.reason));
   try {
     broadcast('vnxapp_browser_request', {
       appId: app.id,
@@ -46,7 +47,7 @@ export async function actOnPage(app: Job, payload: unknown): Promise<unknown> {
     return await answer.promise;
   } finally {
     clearTimeout(timer);
-    pending.delete(reqId);
+    if (pending.delete(reqId)) broadcast('vnxapp_browser_cancel', { appId: app.id, reqId });
     void forgetOldPictures(app);
   }
 }

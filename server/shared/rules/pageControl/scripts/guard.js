@@ -34,9 +34,11 @@
     if (isInput && element.type === 'file') page.fail('INVALID_ACTION', '文件输入框只能使用上传动作');
     page.checkCellOpen(element);
     takeFocus(element);
-    page.shield(element, request);
     if (element.readOnly) page.fail('INVALID_ACTION', '目标元素不可编辑');
     if (page.fillSpecial(element, request.text)) return { isFilled: true };
+    if (page.isDrawnSlider(element)) return { isSlider: true };
+    if (page.hasStrangers()) return { isContested: true };
+    page.shield(element, request);
     if (page.isTextField(element)) {
       // With nothing to delete there, the key would delete what stands in front, such as a choice.
       if (!request.text && element.value === '' && !page.isUnseen(element)) return { isFilled: true };
@@ -46,8 +48,6 @@
       return { isBare: true };
     } else if (element.isContentEditable) {
       element.ownerDocument.getSelection().selectAllChildren(element);
-    } else if (page.isDrawnSlider(element)) {
-      return { isSlider: true };
     } else {
       page.fail('INVALID_ACTION', '目标元素不是可编辑文本区域');
     }
@@ -67,7 +67,7 @@
   page.checkUrl(request.expectedUrl, '页面已导航，请重新快照');
   page.checkVersion(request);
   const target = Number.isInteger(index) ? page.findElement(request) : page.deepActiveElement();
-  if (!target) page.fail('ELEMENT_NOT_FOUND', '元素不存在，请重新快照');
+  if (!target || page.isStranger(target)) page.fail('ELEMENT_NOT_FOUND', '元素不存在，请重新快照');
   if (!page.control()?.shadowHosts) page.fail('STALE_SNAPSHOT', '页面快照已失效，请重新快照');
   page.checkFingerprint(target, request, '目标元素已变化，请重新快照');
   page.checkEnabled(target);

@@ -27,6 +27,11 @@ page => {
       return null;
     }
   };
+  const FRAMES = 'iframe, frame, object, embed';
+  /** Whether an element is a frame of another site. */
+  const isStranger = element => Boolean(element?.matches(FRAMES)) && !documentIn(element);
+  /** They may take the keyboard at any moment. */
+  const hasStrangers = () => deepAll(FRAMES).some(isStranger);
   const deepRoots = () => {
     const roots = [document];
     // It grows while it is walked.
@@ -92,6 +97,8 @@ page => {
     openControl,
     shadowFor,
     documentIn,
+    isStranger,
+    hasStrangers,
     deepRoots,
     deepAll,
     deepActiveElement,
