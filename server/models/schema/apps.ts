@@ -20,4 +20,12 @@ export function createAppTables(db: Database): void {
     is_kept INTEGER NOT NULL DEFAULT 0
   )`);
   db.exec('CREATE TABLE IF NOT EXISTS app_imports (id TEXT PRIMARY KEY)');
+  db.exec(`CREATE TABLE IF NOT EXISTS app_definitions (
+    app_id TEXT NOT NULL,
+    kind TEXT NOT NULL,
+    packed_id TEXT NOT NULL,
+    id TEXT NOT NULL,
+    revision TEXT NOT NULL,
+    PRIMARY KEY (app_id, kind, packed_id)
+  )`);
 }

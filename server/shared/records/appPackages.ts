@@ -67,11 +67,15 @@ export interface ImportPreview {
   validationWarnings: string[];
   /** An app with the same id is here. */
   idConflict: boolean;
+  /** One that was deleted here has left its data: the user says whether this is the same app. */
+  formerData: boolean;
   /** What its user has chosen for it. */
   installed: {
     permissions: AppPermissions | null;
     granted: EffectiveGrants;
     runtimeBindings: Record<string, string>;
+    /** The outside resources that it may use, with the places where they are. */
+    external: { resource: ExternalResource; place: string }[];
     inputs: AppInput[];
     /** The inputs that hold a key, which stays when `MASK` is sent for it. */
     credentials: string[];

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import type { ImportPreview } from '../../../../server/shared/records/appPackages.ts';
-import { choicesOf, importForm, localInputs, notAllowedYet } from './form.ts';
+import { choicesOf, chooseConflict, importForm, localInputs, notAllowedYet } from './form.ts';
 import { startOf } from './startOf.ts';
 
 const PREVIEW = {
@@ -154,4 +154,53 @@ test('what an MCP server runs is told in full, whatever stands in it', () => {
     String.raw`"NODE_OPTIONS=--require ./a.js" sh -c "rm \"x\"\u{a}\u{202e}" ""`,
   );
   expect(startOf({ name: 'a', url: 'https://x.example/ a', command: 'sh' })).toBe('https://x.example/ a');
+});
+
+test('a newer version goes on to use what its user has allowed, where it was', () => {
+  const api = (id: string, url: string) => ({ id, kind: 'api', url });
+  const project = (id: string, access: string) => ({
+    id,
+    kind: 'project',
+    path: `{{external.${id}}}`,
+    access,
+  });
+  const allowed = [
+    [api('shop', 'https://shop.example'), 'https://shop.example'],
+    [api('moved', 'https://old.example'), 'https://old.example'],
+    [api('own', 'https://own.example'), 'http://localhost:1'],
+    [api('input', '{{input.URL}}'), 'https://typed.example'],
+    [project('art', 'read'), '/art'],
+    [project('code', 'read'), '/code'],
+  ].map(([resource, place]) => ({ resource, place }));
+  const preview = {
+    ...PREVIEW,
+    app: { ...PREVIEW.app, inputs: [input('URL', { default: '' })] },
+    runtime: {
+      external: [
+        api('shop', 'https://shop.example'),
+        api('moved', 'https://new.example'),
+        api('own', 'https://other.example'),
+        api('input', '{{input.URL}}'),
+        project('art', 'read'),
+        project('code', 'read-write'),
+        api('new', 'https://new.example'),
+      ],
+    },
+    installed: {
+      granted: {},
+      runtimeBindings: { own: 'http://localhost:1', art: '/art', code: '/code' },
+      external: allowed,
+      inputs: [input('URL', { default: 'https://typed.example' })],
+      credentials: [],
+      agentsInstead: {},
+    },
+  } as unknown as ImportPreview;
+  const form = importForm(preview);
+  expect(form.external).toEqual([]);
+  form.external.push('new');
+  chooseConflict(preview, form, 'overwrite');
+  expect(form.external).toEqual(['new', 'shop', 'own', 'input', 'art']);
+  expect(choicesOf(preview, form).grantedPermissions?.runtimeExternal).toHaveLength(5);
+  chooseConflict(preview, form, 'copy');
+  expect(form.external).toEqual(['new']);
 });

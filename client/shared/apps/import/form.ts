@@ -15,6 +15,8 @@ type AgentChoice = { action: 'import' | 'rebind'; target: string };
 
 /** What the user decides about a package, before anything of it is taken in. */
 export interface ImportForm {
+  /** It is the app that was deleted here, and goes on with its data. */
+  keepsData: boolean;
   /** What becomes of the app that is here. */
   conflict: 'overwrite' | 'copy';
   /** The same for what comes with it, by kind and name: `skill:photo-angles`. */
@@ -58,6 +60,7 @@ export function importForm(preview: ImportPreview): ImportForm {
   };
   return {
     conflict: 'copy',
+    keepsData: false,
     itemConflicts: Object.fromEntries(conflicts.map(key => [key, 'skip'])),
     agentChoices: Object.fromEntries(preview.agents.map(({ id }) => [id, agentFor(id)])),
     inputDefaults: Object.fromEntries(
@@ -80,6 +83,29 @@ export function importForm(preview: ImportPreview): ImportForm {
     modes: Object.fromEntries(withModes.map(id => [id, (granted(id) as PermissionMode) ?? 'allow'])),
     startsPrograms: true,
   };
+}
+
+/**
+ * The new version of an app goes on to use what its user has allowed the old one, as long as that is still in the same
+ * place. An app beside it is asked about like any other.
+ */
+export function chooseConflict(
+  { installed, runtime }: ImportPreview,
+  form: ImportForm,
+  conflict: ImportForm['conflict'],
+): void {
+  const known = (runtime?.external ?? []).filter(resource =>
+    installed?.external.some(
+      ({ resource: before, place }) =>
+        before.id === resource.id &&
+        before.kind === resource.kind &&
+        place === placeOf(resource, form) &&
+        (isWritten(before) || !isWritten(resource)),
+    ),
+  );
+  const others = form.external.filter(id => !known.some(resource => resource.id === id));
+  form.conflict = conflict;
+  form.external = conflict === 'overwrite' ? [...others, ...known.map(({ id }) => id)] : others;
 }
 
 /** The package may name the addresses of its APIs. */
@@ -119,6 +145,7 @@ export const lacksAgent = ({ agentChoices }: ImportForm): boolean =>
 /** The form as the backend wants it. */
 export const choicesOf = (preview: ImportPreview, form: ImportForm) => ({
   conflict: form.conflict,
+  ...(preview.formerData && { keepsData: form.keepsData }),
   itemConflicts: form.itemConflicts,
   agentChoices: form.agentChoices,
   inputDefaults: { ...form.inputDefaults, ...keptKeys(preview, form) },
@@ -170,7 +197,15 @@ export function notAllowedYet({ external }: { external: ExternalResource[] }, fo
 }
 
 /** Whether the user has named a place where an outside resource can be; nothing else is stored. */
-export function isPlace({ id, kind }: ExternalResource, { runtimeBindings }: ImportForm): boolean {
-  const place = runtimeBindings[id]?.trim() ?? '';
-  return (kind === 'api' ? /^https?:\/\// : /^(\/|[a-z]:[\\/]|\\\\)/i).test(place);
+export const isPlace = (resource: ExternalResource, form: ImportForm): boolean =>
+  (resource.kind === 'api' ? /^https?:\/\// : /^(\/|[a-z]:[\\/]|\\\\)/i).test(placeOf(resource, form));
+
+/** Its package may leave it to one of the inputs of the app. */
+function placeOf(resource: ExternalResource, { runtimeBindings, inputDefaults }: ImportForm): string {
+  const named = resource.kind === 'api' ? resource.url : resource.path;
+  const [, input = ''] = /^\{\{input\.(.+)\}\}$/.exec(named ?? '') ?? [];
+  return runtimeBindings[resource.id]?.trim() || String(inputDefaults[input] ?? '').trim();
 }
+
+const isWritten = (resource: ExternalResource): boolean =>
+  resource.kind === 'project' && resource.access === 'read-write';

@@ -49,3 +49,29 @@ export const withoutNotes = (persona: string): string =>
     .map(({ kind, heading, text }) => (kind === 'lasting' ? heading + text : `${heading.trimEnd()}\n\n`))
     .join('')
     .replace(/\n\n$/, '\n');
+
+/** What an agent is, whatever it has noted and wherever. */
+export const lastingPartOf = (persona: string): string =>
+  chaptersOf(persona)
+    .filter(({ kind }) => kind === 'lasting')
+    .map(({ heading, text }) => heading + text)
+    .join('');
+
+/** The file with what the agent has noted here, which stands in `known`. */
+export function withNotesOf(persona: string, known: string): string {
+  const chapters = chaptersOf(persona.replace(/\n*$/, '\n'));
+  const isFree = new Set(chapters);
+  for (const notes of chaptersOf(known.replace(/\n*$/, '\n')).filter(({ kind }) => kind !== 'lasting')) {
+    const place = [...isFree].find(({ kind }) => kind === notes.kind);
+    if (place) {
+      place.text = notes.text;
+      isFree.delete(place);
+      continue;
+    }
+    // Behind the heading of the experience, everything would belong to that.
+    const end = chapters.findIndex(({ kind }) => kind === 'experience');
+    const added = { ...notes, heading: `\n${notes.heading}` };
+    chapters.splice(end < 0 ? chapters.length : end, 0, added);
+  }
+  return chapters.map(({ heading, text }) => heading + text).join('');
+}

@@ -7,6 +7,17 @@ export const withoutModel = (persona: string): string =>
     .filter(line => !MODEL_LINE.test(line))
     .join('\n');
 
+/** The file with the model that the agent speaks through here, as `known` names it. */
+export function withModelOf(persona: string, known: string): string {
+  const isModel = (line: string) => MODEL_LINE.test(line) || line.startsWith('llmId:');
+  const [head = ''] = known.replaceAll('\r\n', '\n').split('\n---');
+  const own = head.split('\n').filter(isModel);
+  const lines = persona.replaceAll('\r\n', '\n').split('\n');
+  const end = lines.indexOf('---', 1);
+  if (end < 0) return persona;
+  return [...lines.slice(0, end).filter(line => !isModel(line)), ...own, ...lines.slice(end)].join('\n');
+}
+
 /** The value of a line such as `name: …`, as it is written. */
 export const lineOf = (persona: string, name: string): string =>
   new RegExp(`^${name}:[^\\S\\n]*(.*)$`, 'm').exec(persona)?.[1]?.trim() ?? '';

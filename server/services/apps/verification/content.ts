@@ -8,8 +8,9 @@ import { definitionsOf } from '../packages/export/documents.ts';
 import { ownFolders } from '../packages/export/files.ts';
 import { buildManifest } from '../packages/export/manifest.ts';
 import type { Rewrites } from '../packages/export/rewrites.ts';
+import { lastingPartOf } from '../packages/notes.ts';
 import { collectReferences } from '../packages/references.ts';
-import { readOwnPersona, readPersona } from '../packages/texts.ts';
+import { readOwnPersona } from '../packages/texts.ts';
 import { FORMAT } from '../validator/format.ts';
 import { workflowsOf } from '../workflows/index.ts';
 
@@ -35,12 +36,12 @@ export function manifestOf(job: Job): AppManifest {
  * Names the content of an app, which is what its package carries: its page and programs, and the definitions that it works
  * with. What the app keeps while it is used is none of it.
  */
-export const contentRevision = (job: Job): Promise<string> => nameContent(job, readPersona);
+export const contentRevision = (job: Job): Promise<string> => nameContent(job, lastingPartOf);
 
 /** The same as long as what agents had noted of their user was part of the content. */
-export const revisionWithNotes = (job: Job): Promise<string> => nameContent(job, readOwnPersona);
+export const revisionWithNotes = (job: Job): Promise<string> => nameContent(job, persona => persona);
 
-function nameContent(job: Job, personaOf: typeof readPersona): Promise<string> {
+function nameContent(job: Job, partOf: (persona: string) => string): Promise<string> {
   const references = collectReferences(job);
   const runtime = normalizeRuntime(job.appMeta?.runtime);
   const content = {
@@ -51,15 +52,15 @@ function nameContent(job: Job, personaOf: typeof readPersona): Promise<string> {
     declaredTools: [],
   };
   const { exportedAt, exportedFrom, ...manifest } = buildManifest(content);
-  const definitions = definitionsOf(references, AS_IT_IS, personaOf).map(({ path, text }) => [
+  const definitions = definitionsOf(references, AS_IT_IS, readOwnPersona).map(({ path, text }) => [
     path,
-    path.startsWith('agents/') ? lastingParts(String(text)) : text,
+    path.startsWith('agents/') ? withoutExperience(partOf(String(text))) : text,
   ]);
   return slowDisk.hashPackage(JSON.stringify([manifest, definitions]), ownFolders(manifest));
 }
 
 /** Agents learn while they work, and users give them other models: neither changes the app. */
-function lastingParts(persona: string): unknown {
+function withoutExperience(persona: string): unknown {
   const { experience, llmId, ...lasting } = parsePersona(persona) ?? { persona };
   return lasting;
 }

@@ -19,10 +19,13 @@ export async function takeInLater(
 }
 
 /** Whoever shows what has come, or works with it, hears of it. */
-export function tellInstalled({ ids, documents, newCrew, servers }: Installed): void {
+export function tellInstalled({ ids, documents, newCrew, isCrewRenewed, servers }: Installed): void {
   for (const id of ids.newAgents) broadcast('agent_created', { id });
+  for (const id of ids.renewedAgents) broadcast('agent_updated', { id });
   for (const card of ids.newCards) broadcast('plandeck_created', card);
-  if (newCrew) broadcast('crew_updated', { action: 'created', crew: newCrew });
+  for (const id of ids.renewedCards) broadcast('plandeck_updated', { id });
+  if (newCrew && isCrewRenewed) broadcast('crew_updated', { action: 'updated', crewId: newCrew.id });
+  else if (newCrew) broadcast('crew_updated', { action: 'created', crew: newCrew });
   for (const { server, isNew } of servers) {
     if (!isNew) invalidateCache(server.id);
     const change = isNew

@@ -1,14 +1,18 @@
+import { listAppDefinitions, storeAppDefinitions } from '../../../../models/appDefinitions.ts';
 import { runTransaction } from '../../../../models/db.ts';
+import { renameFormerApp } from '../../../../models/formerApps.ts';
 import { getJob } from '../../../../models/job.ts';
 import { replaceLibrary } from '../../../../models/libraries.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { inTurnOfAll } from '../../../knowledge/index.ts';
 import { restoreCredentials } from '../../authoring/credentials.ts';
+import { endEarlierChanges } from '../../files/change.ts';
 import { metaOfPackage, titleOfCopy, withAgents } from './appMeta.ts';
 import { InstalledIds, installAgents, installCards } from './definitions.ts';
 import { type InstalledDocument, installDocuments } from './documents.ts';
 import { installAppFiles, installSkills } from './files.ts';
+import { formerName, setAside } from './formerData.ts';
 import { type InstalledLibrary, installLibraries, wantedLibraries } from './libraries.ts';
 import type { AppPackage } from './package.ts';
 import type { ImportRecovery } from './recovery.ts';
@@ -19,6 +23,8 @@ import { storeApp } from './store.ts';
 export interface ImportChoices {
   /** For an app that is here: "overwrite" or "copy". */
   conflict?: unknown;
+  /** True: it is the app that was deleted here, and goes on with the data that this has left. */
+  keepsData?: unknown;
   itemConflicts?: unknown;
   agentChoices?: unknown;
   inputDefaults?: unknown;
@@ -36,9 +42,11 @@ export interface Installed extends InstalledSettings {
   documents: InstalledDocument[];
 }
 
-interface Target {
+export interface Target {
   id: string;
   isOverwrite: boolean;
+  /** It is the app that has left its data here. Whoever else gets its id must not find them. */
+  goesOn: boolean;
 }
 
 /**
@@ -56,13 +64,17 @@ export function commitImport(
   const wantsOverwrite = (item: string) => choiceFor(item) === 'overwrite';
   const libraryIds = wantedLibraries(source, wantsOverwrite);
   return inTurnOfAll(libraryIds, async () => {
-    const ids = new InstalledIds();
+    const ids = new InstalledIds(target.goesOn ? listAppDefinitions(target.id) : []);
     await installAgents(source, choices.agentChoices, recovery, ids);
     await installCards(source, recovery, ids);
     await installSkills(source, wantsOverwrite, recovery);
     const libraries = await installLibraries(source, libraryIds, recovery);
     const documents = await installDocuments(source, choiceFor, recovery);
-    await installAppFiles(source, workspaceDir(target.id), recovery, ids);
+    const folder = workspaceDir(target.id);
+    await endEarlierChanges(folder);
+    const former = target.goesOn ? null : formerName(target.id);
+    if (former) await setAside(target.id, former, recovery);
+    await installAppFiles(source, folder, recovery, ids);
 
     const knowledge = {
       containerLibraries: source.list('libraries'),
@@ -76,7 +88,9 @@ export function commitImport(
     const crewId = settings.crewId ?? (typeof source.job.crewId === 'string' ? source.job.crewId : null);
     runTransaction(() => {
       for (const { library, entries } of libraries) replaceLibrary(library, entries);
+      if (former) renameFormerApp(target.id, former);
       storeApp(source, { ...target, appMeta, crewId }, ids);
+      storeAppDefinitions(target.id, ids.came);
       recovery.store();
     });
     return { ids, libraries, documents, ...settings };

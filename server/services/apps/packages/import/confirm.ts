@@ -3,7 +3,7 @@ import { rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { created, updated } from '../../../../events/apps.ts';
 import { t } from '../../../../i18n/index.ts';
-import { getJob } from '../../../../models/job.ts';
+import { getAllJobs, getJob } from '../../../../models/job.ts';
 import { Lines } from '../../../../shared/lines.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import type { ImportResult } from '../../../../shared/records/appPackages.ts';
@@ -15,7 +15,7 @@ import { ensureRunning, status, stop } from '../../programs/index.ts';
 import { refusal } from '../../refusals.ts';
 import { isRunning, workflowsOf } from '../../workflows/index.ts';
 import { takeInLater, tellInstalled } from './afterwards.ts';
-import { commitImport, type ImportChoices, type Installed } from './commit.ts';
+import { commitImport, type ImportChoices, type Installed, type Target } from './commit.ts';
 import { preparedFolder } from './folders.ts';
 import { type AppPackage, readPackage } from './package.ts';
 import { _createImportRecovery } from './recovery.ts';
@@ -27,7 +27,7 @@ const imports = new Lines();
 export async function confirmImport(tmpDir: unknown, choices: ImportChoices = {}): Promise<ImportResult> {
   const { id, isOverwrite } = await imports.run('all', async () => {
     const source = await readPackage(preparedFolder(tmpDir));
-    const target = targetOf(source, choices.conflict);
+    const target = targetOf(source, choices);
     const installed = await changeApp(target.id, () => install(source, target, choices));
     await takeInLater(source, installed);
     tellInstalled(installed);
@@ -42,23 +42,23 @@ export async function confirmImport(tmpDir: unknown, choices: ImportChoices = {}
   return { jobId: id, overwritten: isOverwrite, installed: true, ...(await tryOut(id, choices)) };
 }
 
-interface Target {
-  id: string;
-  isOverwrite: boolean;
-}
-
 /** Which app it becomes. Whoever has one with the same id says what becomes of that. */
-function targetOf({ manifest }: AppPackage, conflict: unknown): Target {
+function targetOf({ manifest }: AppPackage, { conflict, keepsData }: ImportChoices): Target {
   const { id } = manifest.app;
   const existing = getJob(id);
-  if (!existing) return { id, isOverwrite: false };
-  if (conflict === 'copy') return { id: randomUUID(), isOverwrite: false };
+  const copy = { id: randomUUID(), isOverwrite: false, goesOn: false };
+  if (!existing) return sharesFolder(id) ? copy : { id, isOverwrite: false, goesOn: keepsData === true };
+  if (conflict === 'copy') return copy;
   if (conflict !== 'overwrite') {
     throw new Refusal(400, t('appPackage.idTaken'), { code: 'APP_ID_TAKEN', details: { appId: id } });
   }
   refuseWhileRunning(existing);
-  return { id, isOverwrite: true };
+  return { id, isOverwrite: true, goesOn: true };
 }
+
+/** Some disks don't tell `A` from `a`: the folder would be that of another app. */
+const sharesFolder = (id: string): boolean =>
+  getAllJobs().some(job => job.id.toLowerCase() === id.toLowerCase());
 
 function refuseWhileRunning(app: Job): void {
   const jobs = [app, ...workflowsOf(app).map(({ jobId }) => getJob(jobId))];

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import type { AppDefinition } from '../../../../models/appDefinitions.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import { bare, canNameAgent } from '../../../../shared/rules/agentId.ts';
 import { canNameFile } from '../../../../shared/rules/files/fileName.ts';
@@ -8,9 +9,13 @@ import { replaceFile } from '../../../../storage/jsonFile.ts';
 import { agentIds, personaFile, usedAgentIds } from '../../../../storage/personas/index.ts';
 import { getPlandeckMd, listPlandecks, plandeckFiles } from '../../../../storage/plandecks/index.ts';
 import { importPlandeck } from '../../../plandecks/index.ts';
+import { withNotesOf } from '../notes.ts';
+import { withModelOf } from '../personas.ts';
 import type { AppPackage } from './package.ts';
 import type { ImportRecovery } from './recovery.ts';
-import { agentContent, cardContent, findSame, idForCopy } from './sameContent.ts';
+import { agentRevision, cardRevision, findSame, idForCopy } from './sameContent.ts';
+
+type Kind = AppDefinition['kind'];
 
 /** What agents and cards of a package are called here, by their ids in it. */
 export class InstalledIds {
@@ -18,9 +23,20 @@ export class InstalledIds {
   readonly cards = new Map<string, string>();
   /** Of the agents, those that the user has replaced by one of here. */
   readonly replaced: Record<string, string> = {};
-  /** Those that were not here before. */
+  /** Those that were not here before, */
   readonly newAgents: string[] = [];
   readonly newCards: { id: string; name: string }[] = [];
+  /** and those that an earlier version of the app has brought. */
+  readonly renewedAgents: string[] = [];
+  readonly renewedCards: string[] = [];
+  /** What has come now, as it came. */
+  readonly came: AppDefinition[] = [];
+  readonly #earlier: AppDefinition[];
+
+  /** `earlier` is what the app has brought before. */
+  constructor(earlier: AppDefinition[] = []) {
+    this.#earlier = earlier;
+  }
 
   /** Whatever stands before a colon stays. */
   agent = (reference: unknown): string | null => {
@@ -30,9 +46,21 @@ export class InstalledIds {
   };
 
   card = (id: unknown): string | null => (typeof id === 'string' && id ? (this.cards.get(id) ?? id) : null);
+
+  /**
+   * What an earlier version of the app has brought and nobody has changed since: the newer one takes its place. `revisionOf`
+   * answers how something of here is now, if it is there.
+   */
+  unchanged(kind: Kind, packedId: string, revisionOf: (id: string) => string | null): string | null {
+    const known = this.#earlier.find(one => one.kind === kind && one.packedId === packedId);
+    return known && revisionOf(known.id) === known.revision ? known.id : null;
+  }
 }
 
-/** Takes in the agents of a package. Those that are here stay as they are: another one gets an id of its own. */
+/**
+ * Takes in the agents of a package. Those that are here stay as they are: another one gets an id of its own. Only what the
+ * app itself has brought is renewed.
+ */
 export async function installAgents(
   source: AppPackage,
   choices: unknown,
@@ -40,25 +68,31 @@ export async function installAgents(
   ids: InstalledIds,
 ): Promise<void> {
   const read = (id: string) => readFileSync(personaFile(id)!, 'utf8');
+  const revisionHere = (id: string) => (agentIds().includes(id) ? agentRevision(read(id)) : null);
   for (const [id, text] of source.texts('agents')) {
     if (!canNameAgent(id)) continue;
     const choice = isRecord(choices) && isRecord(choices[id]) ? choices[id] : {};
     const target = choice.action === 'rebind' ? bare(choice.target) : '';
-    const isSame = (known: string) => agentContent(read(known)) === agentContent(text);
+    const revision = agentRevision(text);
     const isReplaced = agentIds().includes(target);
     if (isReplaced) ids.replaced[id] = target;
+    const isSame = (known: string) => revisionHere(known) === revision;
     const here = isReplaced ? target : findSame(id, { ids: agentIds(), isSame });
-    const installed = here ?? (usedAgentIds().includes(id) ? idForCopy(id) : id);
+    const outdated = here ? null : ids.unchanged('agent', id, revisionHere);
+    const installed = here ?? outdated ?? (usedAgentIds().includes(id) ? idForCopy(id) : id);
     ids.agents.set(id, installed);
     if (here) continue;
     const file = personaFile(installed)!;
     await recovery.captureWrite(file);
+    const known = outdated && read(outdated);
+    const persona = known ? withModelOf(withNotesOf(text, known), known) : text;
     replaceFile(
       file,
-      text.replace(/^id:.*$/m, () => `id: ${installed}`),
+      persona.replace(/^id:.*$/m, () => `id: ${installed}`),
       { ownerOnly: true },
     );
-    ids.newAgents.push(installed);
+    ids.came.push({ kind: 'agent', packedId: id, id: installed, revision });
+    (outdated ? ids.renewedAgents : ids.newAgents).push(installed);
   }
 }
 
@@ -68,18 +102,25 @@ export async function installCards(
   recovery: ImportRecovery,
   ids: InstalledIds,
 ): Promise<void> {
+  const revisionHere = (id: string) => {
+    const markdown = getPlandeckMd(id);
+    return markdown === null ? null : cardRevision(markdown);
+  };
   for (const [id, packed] of source.texts('plandecks')) {
     if (!canNameFile(id)) continue;
     const text = packed.replace(/^agent:[^\S\n]*(\S.*)$/m, (_line, agent) => `agent: ${ids.agent(agent)}`);
     const known = listPlandecks().map(card => card.id);
-    const isSame = (other: string) => cardContent(getPlandeckMd(other) ?? '') === cardContent(text);
+    const isSame = (other: string) => revisionHere(other) === cardRevision(text);
     const here = findSame(id, { ids: known, isSame });
-    const installed = here ?? (getPlandeckMd(id) === null ? id : idForCopy(id));
+    const outdated = here ? null : ids.unchanged('card', id, revisionHere);
+    const installed = here ?? outdated ?? (getPlandeckMd(id) === null ? id : idForCopy(id));
     ids.cards.set(id, installed);
     if (here) continue;
     for (const file of plandeckFiles(installed)) await recovery.captureWrite(file);
-    const { name } = importPlandeck(withId(text, installed));
-    ids.newCards.push({ id: installed, name });
+    const { name } = importPlandeck(withId(text, installed), { renew: outdated !== null });
+    ids.came.push({ kind: 'card', packedId: id, id: installed, revision: revisionHere(installed)! });
+    if (outdated) ids.renewedCards.push(installed);
+    else ids.newCards.push({ id: installed, name });
   }
 }
 

@@ -2,7 +2,6 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { SKILLS_DIR } from '../../../../config.ts';
 import { slowDisk } from '../../disk/index.ts';
-import { endEarlierChanges } from '../../files/change.ts';
 import { replaceAgents } from '../pageAgents.ts';
 import type { InstalledIds } from './definitions.ts';
 import type { AppPackage } from './package.ts';
@@ -27,7 +26,6 @@ export async function installAppFiles(
   recovery: ImportRecovery,
   ids: InstalledIds,
 ): Promise<void> {
-  await endEarlierChanges(folder);
   const { ui, runtime } = source.manifest;
   const pages = ui ? ['ui', 'ui-vendor'].filter(name => source.has(name)) : [];
   const merged = [...source.list('resources').map(name => ['resources', name]), ...pages.map(name => [name])];

@@ -15,17 +15,19 @@ import { listAgents } from '../../../agents/index.ts';
 import { findDocument } from '../../../knowledge/index.ts';
 import { shownInputs } from '../../authoring/credentials.ts';
 import { isPublished } from '../../authoring/line.ts';
-import { currentPlatform } from '../../declaration/index.ts';
+import { currentPlatform, externalBinding, externalGranted } from '../../declaration/index.ts';
 import { slowDisk } from '../../disk/index.ts';
+import { normalizeRuntime } from '../../manifest/index.ts';
 import { effectiveGrants } from '../../permissions/index.ts';
 import { SUPPORTED_FORMAT_VERSION as supported } from '../../validator/index.ts';
 import { lineOf } from '../personas.ts';
 import { packedDocuments } from './documents.ts';
 import { newFolder } from './folders.ts';
+import { hasFormerData } from './formerData.ts';
 import { isLibraryHere } from './libraries.ts';
 import { missingItems } from './missing.ts';
 import { type AppPackage, readPackage } from './package.ts';
-import { agentContent } from './sameContent.ts';
+import { agentRevision } from './sameContent.ts';
 import { packedServers } from './settings.ts';
 import { workersOf } from './workers.ts';
 
@@ -66,6 +68,7 @@ async function previewOf(source: AppPackage, packageBytes: number): Promise<Impo
     validationWarnings: findings.warnings,
     exportedFrom: others.exportedFrom ?? null,
     idConflict: here !== null,
+    formerData: hasFormerData(manifest.app.id),
     installed: here && isPublished(here) ? choicesFor(here) : null,
     bundled,
     nameConflicts: {
@@ -98,6 +101,10 @@ function choicesFor(app: Job): ImportPreview['installed'] {
     permissions: permissions ?? null,
     granted: effectiveGrants(app),
     runtimeBindings: (runtimeBindings ?? {}) as Record<string, string>,
+    external: (normalizeRuntime(app.appMeta?.runtime)?.external ?? []).flatMap(resource => {
+      const place = externalGranted(app, resource) && externalBinding(app, resource);
+      return place ? [{ resource, place }] : [];
+    }),
     inputs: inputs.filter(input => input.default !== MASK),
     credentials: inputs.filter(input => input.default === MASK).map(({ key }) => key),
     agentsInstead,
@@ -153,5 +160,5 @@ async function describeRuntime({ manifest, findings, path }: AppPackage) {
 function statusOf(id: string, text: string): 'new' | 'same' | 'different' {
   const file = personaFile(id);
   if (!file || !existsSync(file)) return 'new';
-  return agentContent(readFileSync(file, 'utf8')) === agentContent(text) ? 'same' : 'different';
+  return agentRevision(readFileSync(file, 'utf8')) === agentRevision(text) ? 'same' : 'different';
 }

@@ -18,6 +18,8 @@ interface Entry {
   /** Below the data directory, which may be moved. */
   target: string;
   existed: boolean;
+  /** Where it has moved to for good, also below the data directory. */
+  setAsideAs?: string;
 }
 
 interface Journal {
@@ -42,13 +44,18 @@ export const _createImportRecovery = () => {
 function openRecovery(root: string, journal: Journal) {
   const { entries } = journal;
   const save = () => writeJsonFile(join(root, 'journal.json'), journal);
-  const backupOf = (entry: Entry) => join(root, String(entries.indexOf(entry)));
+  const backupOf = (entry: Entry) =>
+    entry.setAsideAs ? join(DATA_DIR, entry.setAsideAs) : join(root, String(entries.indexOf(entry)));
   const pathOf = ({ target }: Entry) => join(DATA_DIR, target);
   /** Null for a target whose state before the import is known already. */
-  const note = (path: string): Entry | null => {
+  const note = (path: string, place?: string): Entry | null => {
     const target = relative(DATA_DIR, path);
     if (entries.some(entry => entry.target === target)) return null;
-    const entry = { target, existed: existsSync(path) };
+    const entry = {
+      target,
+      existed: existsSync(path),
+      ...(place && { setAsideAs: relative(DATA_DIR, place) }),
+    };
     entries.push(entry);
     save();
     return entry;
@@ -70,6 +77,10 @@ function openRecovery(root: string, journal: Journal) {
       if (!entry?.existed) return;
       copyFileSync(file, `${backupOf(entry)}.part`);
       renameSync(`${backupOf(entry)}.part`, backupOf(entry));
+    },
+    /** Leaves it to the user in another place; a failure brings it back. */
+    async setAside(path: string, place: string): Promise<void> {
+      if (note(path, place)?.existed) await move(path, place);
     },
     /** Puts in the place of the target what `fill` leaves where it is told; `merge` keeps what it doesn't replace. */
     async replace(path: string, fill: Fill, { merge = false } = {}): Promise<void> {

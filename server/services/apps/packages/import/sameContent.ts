@@ -1,17 +1,26 @@
 import { randomBytes } from 'node:crypto';
 import { parsePlandeckMd } from '../../../../shared/rules/plandeckMarkdown/index.ts';
 import { withoutFrontMatter } from '../../../../shared/rules/text/withoutFrontMatter.ts';
-import { withoutModel } from '../personas.ts';
+import { UNWRITTEN } from '../../../../shared/rules/unwritten.ts';
+import { parsePersona } from '../../../../storage/personas/index.ts';
+import { revisionOf } from '../../disk/revision.ts';
+import { lastingPartOf } from '../notes.ts';
 
-/** An agent without what differs from one workbench to the next: its id and its model. */
-export const agentContent = (persona: string): string =>
-  withoutModel(persona.replaceAll('\r\n', '\n'))
-    .replace(/^(?:id|llmId):.*\n/gm, '')
-    .trim();
+/**
+ * Names what an agent is, without what differs from one workbench to the next: its id, its model, and what it has noted. A
+ * file that was only written anew is the same.
+ */
+export function agentRevision(text: string): string {
+  const persona = parsePersona(lastingPartOf(text.replaceAll('\r\n', '\n')));
+  if (!persona) return revisionOf(text.trim());
+  const { id, llm, llmId, llmUrl, llmApiKey, llmProvider, experience, backstory, ...lasting } = persona;
+  const written = Object.entries(lasting).filter(([, value]) => value !== null && String(value) !== '');
+  return revisionOf([Object.fromEntries(written), backstory === UNWRITTEN.backstory ? '' : backstory]);
+}
 
-/** A card without its id. */
-export const cardContent = (markdown: string): string =>
-  JSON.stringify([{ ...parsePlandeckMd(markdown), id: '' }, withoutFrontMatter(markdown).trim()]);
+/** The same for a card, which is known without its id. */
+export const cardRevision = (markdown: string): string =>
+  revisionOf([{ ...parsePlandeckMd(markdown), id: '' }, withoutFrontMatter(markdown).trim()]);
 
 interface Known {
   ids: string[];

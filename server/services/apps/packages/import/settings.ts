@@ -1,16 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord } from '../../../../shared/isRecord.ts';
-import type { CrewDefinition, McpServerEntry } from '../../../../shared/records/runtime.ts';
+import type { McpServerEntry } from '../../../../shared/records/runtime.ts';
 import { listOf, loadRuntime, RUNTIME_FILE, saveRuntime } from '../../../../storage/settings/index.ts';
-import { revisionOf } from '../../disk/revision.ts';
+import { type InstalledCrew, installCrew } from './crew.ts';
 import type { InstalledIds } from './definitions.ts';
 import type { AppPackage } from './package.ts';
 import type { ImportRecovery } from './recovery.ts';
-import { findSame, idForCopy } from './sameContent.ts';
 
-export interface InstalledSettings {
-  crewId: string | null;
-  newCrew: CrewDefinition | null;
+export interface InstalledSettings extends InstalledCrew {
   servers: { server: McpServerEntry; isNew: boolean }[];
 }
 
@@ -25,12 +22,7 @@ export function installSettings(
   ids: InstalledIds,
 ): InstalledSettings {
   const config = loadRuntime();
-  const crews = listOf(config.crews);
-  const crew = readCrew(source, ids);
-  const sameCrew = crew && findSame(crew.id, { ids: crews.map(({ id }) => id), isSame: isCrew(crews, crew) });
-  const isTaken = crews.some(({ id }) => id === crew?.id);
-  const newCrew = crew && !sameCrew ? { ...crew, id: isTaken ? idForCopy(crew.id) : crew.id } : null;
-
+  const { crews, ...crew } = installCrew(source, listOf(config.crews), ids);
   const all = [...listOf(config.mcpServers)];
   const servers: InstalledSettings['servers'] = [];
   for (const packed of packedServers(source)) {
@@ -46,11 +38,11 @@ export function installSettings(
     else all.push(server);
     servers.push({ server, isNew: !local });
   }
-  if (newCrew || servers.length > 0) {
+  if (crew.newCrew || servers.length > 0) {
     recovery.captureNow(RUNTIME_FILE);
-    saveRuntime({ ...config, crews: newCrew ? [...crews, newCrew] : crews, mcpServers: all });
+    saveRuntime({ ...config, crews, mcpServers: all });
   }
-  return { crewId: newCrew?.id ?? sameCrew ?? null, newCrew, servers };
+  return { ...crew, servers };
 }
 
 export const packedServers = (source: AppPackage): McpServerEntry[] => {
@@ -58,31 +50,4 @@ export const packedServers = (source: AppPackage): McpServerEntry[] => {
   return (Array.isArray(servers) ? servers : []).filter(
     (server): server is McpServerEntry => isRecord(server) && typeof server.name === 'string',
   );
-};
-
-/** One that only a workflow of the app has named is nobody's. */
-export function readCrew(source: AppPackage, ids: InstalledIds): CrewDefinition | null {
-  const crew = source.job.crewId ? (source.read('crew.json') as CrewDefinition | null) : null;
-  if (!isRecord(crew) || typeof crew.id !== 'string') return null;
-  const agent = (id: string) => ids.agent(id) ?? id;
-  const { managerAgentId, memberSpeakModes } = crew;
-  return {
-    ...crew,
-    agentIds: listOfTexts(crew.agentIds).map(agent),
-    tasks: listOf(crew.tasks).map(task => ({ ...task, agentId: task.agentId && agent(task.agentId) })),
-    ...(managerAgentId && { managerAgentId: agent(managerAgentId) }),
-    ...(isRecord(memberSpeakModes) && {
-      memberSpeakModes: Object.fromEntries(
-        Object.entries(memberSpeakModes).map(([id, mode]) => [agent(id), mode]),
-      ) as CrewDefinition['memberSpeakModes'],
-    }),
-  };
-}
-
-const listOfTexts = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter(item => typeof item === 'string') : [];
-
-const isCrew = (crews: CrewDefinition[], crew: CrewDefinition) => (id: string) => {
-  const content = (one?: CrewDefinition) => revisionOf({ ...one, id: '' });
-  return content(crews.find(other => other.id === id)) === content(crew);
 };

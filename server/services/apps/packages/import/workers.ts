@@ -7,9 +7,9 @@ import { listOf, loadRuntime } from '../../../../storage/settings/index.ts';
 import { listAgents, resolveAgentId } from '../../../agents/index.ts';
 import { agentsOfPage } from '../pageAgents.ts';
 import { lineOf } from '../personas.ts';
+import { readCrew } from './crew.ts';
 import { InstalledIds } from './definitions.ts';
 import type { AppPackage } from './package.ts';
-import { readCrew } from './settings.ts';
 
 /**
  * All agents that will work for the app, or with whom its page speaks: those that come with it, and those of here that it

@@ -1,0 +1,136 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appCalls } from '../../../testing/apps.ts';
+import { startBackend, type TestBackend } from '../../../testing/backend.ts';
+import { zip } from '../../../testing/files.ts';
+
+let backend: TestBackend;
+beforeAll(async () => {
+  backend = await startBackend({ env: { VANTREL_LOCALE: 'en-US' } });
+});
+afterAll(() => backend[Symbol.asyncDispose]());
+const { ask, read, folderOf, write } = appCalls(() => backend);
+
+const persona = (id: string, story: string) => `---
+id: ${id}
+name: Work Assistant
+llmId: null
+---
+
+# Backstory
+
+${story}
+
+## §3 USER 雇主索引
+
+## §4 IDENTITY
+
+Short.
+
+# Experience
+`;
+const card = (action: string) =>
+  `---\nid: PD-900\nname: Card\nagent: clerk\n---\n\n# Card\n\n## Execution Workflow\n\n### Step 1: A\n- **Action**: ${action}\n`;
+
+/** A package of an app whose agents and card are of that version. */
+async function pack(id: string, version: string, agents = ['clerk']): Promise<Blob> {
+  const steps = agents.map(agent => ({ title: agent, agent, plandeckId: 'PD-900' }));
+  const file = await zip({
+    'manifest.json': JSON.stringify({
+      format: 'vantrel-app',
+      formatVersion: 3,
+      app: { id, title: 'Desk' },
+      ui: { type: 'composed' },
+      workflows: [{ alias: 'main' }],
+    }),
+    'ui/app.json': JSON.stringify({ version: 1, layout: { type: 'MarkdownView', id: 'a', props: {} } }),
+    'job.json': JSON.stringify({ job: { title: 'Desk', crewId: 'sales' }, steps: [] }),
+    'crew.json': JSON.stringify({ id: 'sales', name: `Sales ${version}`, agentIds: agents }),
+    'workflows/main.json': JSON.stringify({ job: { title: 'Main' }, steps }),
+    'plandecks/PD-900.md': card(version),
+    ...Object.fromEntries(agents.map(agent => [`agents/${agent}.md`, persona(agent, version)])),
+  });
+  return new Blob([new Uint8Array(file)]);
+}
+
+async function takeIn(file: Blob, choices: object = {}): Promise<{ id: string; preview: any }> {
+  const body = new FormData();
+  body.set('file', file, 'app.vnxapp');
+  const { tmpDir, preview, error } = await backend.json('/api/apps/import', { method: 'POST', body });
+  expect(error).toBeUndefined();
+  const answer = await ask('POST /import/confirm', { tmpDir, choices: { verify: false, ...choices } });
+  expect([answer[0], answer[1].error]).toEqual([200, undefined]);
+  return { id: answer[1].jobId, preview };
+}
+
+const agentFile = (id: string) => join(backend.dataDir, 'agents', `${id}.md`);
+const agentsLike = (id: string) =>
+  readdirSync(join(backend.dataDir, 'agents')).filter(name => name.startsWith(id)).length;
+const workersOf = async (app: string) =>
+  (await read(`GET /${app}/container`)).workflows[0].steps.map(({ agent }: any) => agent);
+
+test('a newer version renews what the app has brought, and replaces nothing else', async () => {
+  mkdirSync(join(backend.dataDir, 'agents'), { recursive: true });
+  // This one is the user's own, and happens to be the same.
+  writeFileSync(agentFile('own'), persona('own', 'one'));
+  const agents = ['clerk', 'helper', 'own'];
+  await takeIn(await pack('desk', 'one', agents));
+  expect(await workersOf('desk')).toEqual(agents);
+
+  // The agent learns, gets another model, and is written anew by the workbench; the other one is changed.
+  const learnt = persona('clerk', 'one')
+    .replace('索引\n', '索引\n\n- Call her Ann\n')
+    .concat('\n- Ann likes tea\n');
+  writeFileSync(agentFile('clerk'), learnt);
+  const patch = (id: string, body: object) =>
+    backend.json(`/api/crewai/agents/${id}`, { method: 'PATCH', body });
+  await patch('clerk', { llmId: 'fast' });
+  await patch('helper', { goal: 'My own' });
+
+  for (const version of ['two', 'three']) {
+    await takeIn(await pack('desk', version, agents), { conflict: 'overwrite' });
+    const text = readFileSync(agentFile('clerk'), 'utf8');
+    for (const part of [version, 'Call her Ann', 'Ann likes tea', 'llmId: fast'])
+      expect(text).toContain(part);
+    const [clerk, helper, own] = await workersOf('desk');
+    expect([clerk, helper, own]).toEqual([
+      'clerk',
+      expect.stringMatching(/^helper-imp-/),
+      expect.stringMatching(/^own-imp-/),
+    ]);
+    expect(readFileSync(agentFile('helper'), 'utf8')).toContain('My own');
+    expect(readFileSync(agentFile('own'), 'utf8')).toBe(persona('own', 'one'));
+    expect(agents.map(agentsLike)).toEqual([1, 2, 2]);
+    const { plandecks } = await backend.json('/api/plandecks');
+    const cards = plandecks.filter(({ id }: any) => id.startsWith('PD-900'));
+    expect(cards).toMatchObject([{ id: 'PD-900', workflow: [{ action: version }] }]);
+    const { crews } = JSON.parse(readFileSync(join(backend.dataDir, 'config/runtime.json'), 'utf8'));
+    expect(crews.map(({ name }: any) => name)).toEqual([`Sales ${version}`]);
+  }
+});
+
+test('the data of a deleted app are for the same app alone', async () => {
+  const file = await pack('diary', 'one');
+  const notes = join(folderOf('diary'), 'kv.json');
+  const { preview } = await takeIn(file);
+  expect(preview.formerData).toBe(false);
+  write('diary', 'kv.json', '{"notes":"MY PRIVATE NOTES"}');
+  await ask('DELETE /diary');
+
+  const again = await takeIn(file, { keepsData: true });
+  expect(again.preview.formerData).toBe(true);
+  expect(readFileSync(notes, 'utf8')).toContain('MY PRIVATE NOTES');
+  await ask('DELETE /diary');
+
+  // Nobody has read the question.
+  const { id } = await takeIn(file);
+  expect(id).toBe('diary');
+  expect(existsSync(notes)).toBe(false);
+  const folders = readdirSync(join(backend.dataDir, 'app-data')).filter(name => name.startsWith('diary.'));
+  expect(readFileSync(join(backend.dataDir, 'app-data', folders[0]!, 'kv.json'), 'utf8')).toContain('NOTES');
+  write('diary', 'kv.json', '{"notes":"new"}');
+  const newer = await takeIn(await pack('diary', 'two'), { conflict: 'overwrite' });
+  expect([newer.id, newer.preview.formerData]).toEqual(['diary', false]);
+  expect(readFileSync(notes, 'utf8')).toContain('new');
+});
