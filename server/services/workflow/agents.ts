@@ -41,9 +41,9 @@ export function resolveStepAgent(
 export async function resolveAgentDisplayName(reference: string): Promise<string> {
   const { adapter, agentId } = findWorker(reference);
   // Our own have a file each: nobody needs to read those of the others.
-  if (adapter?.type === 'crewai') return String(parseAgentMd(agentId)?.name || reference);
-  const agents = await adapter?.listAgents().catch(() => []);
-  const name = agents?.find(({ id }) => bare(id) === bare(reference))?.name;
+  if (!adapter || adapter.type === 'crewai') return String(parseAgentMd(agentId)?.name || reference);
+  const agents = await adapter.listAgents().catch(() => []);
+  const name = agents.find(({ id }) => bare(id) === bare(reference))?.name;
   return name ? String(name) : reference;
 }
 

@@ -22,7 +22,7 @@ import { keepWords } from './stepWords.ts';
 
 /** Ends a run that can't go on, after a `reply` if there is one; false when it isn't the job's current one any more. */
 export async function failRun(run: Run, error: string, reply?: string): Promise<boolean> {
-  const { jobId, executionId, agent } = run;
+  const { jobId, executionId } = run;
   try {
     if (!runTransaction(() => storeFailure(run, error, reply))) return false;
   } catch (cause) {
@@ -33,6 +33,16 @@ export async function failRun(run: Run, error: string, reply?: string): Promise<
   }
   withdraw(jobId);
 
+  await tellFailure(run, error);
+  broadcast('workflow_error', { jobId, error });
+  tellMap(executionId);
+  broadcast('job_updated', { jobId, status: 'idle' });
+  await handBack(executionId);
+  return true;
+}
+
+/** Tells the user in the chat that a run has failed, and why. */
+export async function tellFailure({ jobId, agent }: Pick<Run, 'jobId' | 'agent'>, error: string) {
   const agentName = agent && (await resolveAgentDisplayName(agent));
   const title = titleForUsers(jobId) || jobId;
   const { currentStep, totalSteps, hasStep } = placeOf(jobId);
@@ -43,11 +53,6 @@ export async function failRun(run: Run, error: string, reply?: string): Promise<
   const message = t('workflow.error.message', { stepInfo, agent: suffix, error });
   const notice = { title: t('workflow.error.title'), message, agentName, currentStep, totalSteps };
   sendSystemMessageToChat(jobId, 'workflow_error', notice, agent);
-  broadcast('workflow_error', { jobId, error });
-  tellMap(executionId);
-  broadcast('job_updated', { jobId, status: 'idle' });
-  await handBack(executionId);
-  return true;
 }
 
 /** What stays of a failure; false when the run isn't the job's current one. */
@@ -130,7 +135,7 @@ export async function completeWorkflow(jobId: string): Promise<boolean> {
 }
 
 /** A job without steps has none. */
-function currentStepOf(jobId: string): JobStep | undefined {
+export function currentStepOf(jobId: string): JobStep | undefined {
   const position = getWorkflowState(jobId)?.current_step ?? 0;
   return getStepsForJob(jobId)[position - 1];
 }

@@ -52,10 +52,16 @@ test('a killed run has failed, whatever it was doing, and goes on from where it 
   model.answerAlways(finish);
   await using backend = await startBackend(options);
   const events = await backend.events();
+  const { messages: rows } = await backend.json('/api/messages/history?type=system');
   for (const [agent, jobId] of jobs) {
     const { step } = STATES[agent]!;
     const [run] = (await backend.json(`/api/jobs/${jobId}/executions`)).executions;
     expect(run).toMatchObject({ status: 'error', stepsData: [{}, {}] });
+    const notices = rows.filter(({ type, job_id }: any) => type === 'workflow_error' && job_id === jobId);
+    expect(notices).toMatchObject([{ to_agent: agent }]);
+    expect(notices[0].content).toContain(
+      `step ${step}/2 failed (Agent Agent ${agent}): The system was closed`,
+    );
     const { steps } = await backend.json(`/api/jobs/${jobId}/steps`);
     expect(steps.findIndex(({ status }: any) => status === 'error') + 1).toBe(step);
 

@@ -23,6 +23,7 @@ export default {
     tooManyReturns:
       'Step {step} was sent back {count} times and still is not accepted; manual check required',
     lostWay: 'The review says "{verdict}", but the step to go to then has been deleted. Please set it again',
+    interrupted: 'The system was closed while it ran',
     abandoned: 'The run was interrupted, and no agent works on it',
     exception: 'Workflow processing exception: {msg}',
   },

@@ -21,6 +21,7 @@ export default {
     advanceFailed: '工作流推进失败: {msg}',
     tooManyReturns: '第 {step} 步已被退回 {count} 次仍未通过，请人工介入检查',
     lostWay: '审核结果为「{verdict}」，但其跳转的步骤已被删除，请重新配置该审核步骤',
+    interrupted: '执行期间系统已关闭',
     abandoned: '执行已中断，没有 Agent 在处理',
     exception: '工作流处理异常: {msg}',
   },

@@ -37,7 +37,10 @@ export function talkSince(since: string, step: JobStep, agentId: string, maxChar
     ({ content }) => content !== step.output && !parseWorkflowReply(content ?? '').isWorkflow,
   );
   const rows = new Map([...questions, ...asked, ...answers, ...inCrew].map(row => [row.id, row]));
-  const lines = [...rows.values()].sort((a, b) => timeOf(a) - timeOf(b)).map(row => describe(row, agentId));
+  const lines = [...rows.values()]
+    .filter(({ content, job_id: jobId }) => content?.trim() || !jobId)
+    .sort((a, b) => timeOf(a) - timeOf(b))
+    .map(row => describe(row, agentId));
   return newestFitting(lines, maxChars).join('\n\n');
 }
 
