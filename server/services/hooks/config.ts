@@ -1,7 +1,8 @@
 import { getTable } from '../../models/mapTables/tables.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { HookType } from '../../shared/records/hooks.ts';
-import { momentText } from './schedule.ts';
+import { localIso } from '../../shared/rules/localTime.ts';
+import { GRACE_MS, momentOf, momentText } from './schedule.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -23,8 +24,8 @@ function findTimeFault({ kind, at, minutes, times, days }: Fields): string | nul
   if (!KINDS.includes(kind as string)) return `config.kind must be one of: ${KINDS.join(', ')}`;
   if (kind === 'once') {
     return momentText(at)
-      ? null
-      : 'kind=once requires config.at: an ISO 8601 datetime, e.g. "2026-09-08T09:00" (local time unless a timezone suffix is given). A near-future or just-past (within ~2 min) time fires on the next minute tick — this is also the way to trigger "about a minute from now". A time further in the past is treated as expired and never fires: missed triggers are not replayed.';
+      ? findPast(momentOf(at as string))
+      : 'kind=once requires config.at: an ISO 8601 datetime, e.g. "2026-09-08T09:00" (local time unless a timezone suffix is given). A near-future or just-past (within ~2 min) time fires on the next minute tick — this is also the way to trigger "about a minute from now". A time further in the past is refused.';
   }
   if (kind === 'interval') {
     return Number.isInteger(minutes) && (minutes as number) >= 1
@@ -40,6 +41,13 @@ function findTimeFault({ kind, at, minutes, times, days }: Fields): string | nul
     return 'kind=weekly requires config.days: a non-empty array of weekdays, 1=Mon ... 6=Sat, 0 or 7=Sun, e.g. [1,3,5]';
   }
   return null;
+}
+
+function findPast(moment: number): string | null {
+  const now = new Date();
+  return now.getTime() - moment < GRACE_MS
+    ? null
+    : `config.at has passed already: ${localIso(new Date(moment))}. It is ${localIso(now)} now. Ask the user if you are not sure which time was meant.`;
 }
 
 function findEventFault({ event, filters, fieldFilters }: Fields): string | null {

@@ -5,7 +5,8 @@ import type { DeliveryMode, Hook, HookType } from '../../shared/records/hooks.ts
 import { Refusal } from '../../shared/refusal.ts';
 import { canonicalConfig, validateConfig } from './config.ts';
 import { loadHooks } from './eventHooks.ts';
-import { computeNextFire, momentText } from './schedule.ts';
+import { withNextFire } from './nextFire.ts';
+import { momentText } from './schedule.ts';
 
 /** However many of them are paused. */
 const MAX_TRIGGERS_PER_AGENT = 20;
@@ -34,7 +35,7 @@ export function registerTrigger(agentId: string, request: TriggerRequest): Hook 
   if (fault) throw new Refusal(400, fault);
 
   const configJson = canonicalConfig(config);
-  refuseSurplus(listHooks(agentId), type, configJson);
+  refuseSurplus(listHooks(agentId), { type, configJson, instruction, origin });
   const createdAt = new Date().toISOString();
   const hook = createHook({
     agentId,
@@ -48,7 +49,7 @@ export function registerTrigger(agentId: string, request: TriggerRequest): Hook 
   });
   loadHooks();
   broadcast('hook_created', { hook });
-  return { ...hook, nextFireAt: computeNextFire(hook) };
+  return withNextFire(hook);
 }
 
 /** Read in any form later, a moment could be taken for another time zone's. */
@@ -78,11 +79,26 @@ export const DELIVERY_MODE_FAULT = 'deliveryMode must be "intra" or "inter"';
 
 export const isDeliveryMode = (mode: unknown): mode is DeliveryMode => mode === 'intra' || mode === 'inter';
 
-/** A double is told as such also by an agent that has all the triggers it may have. */
-function refuseSurplus(own: Hook[], type: HookType, configJson: string): void {
+/**
+ * A double is told as such also by an agent that has all the triggers it may have. Two instructions for one occasion are two
+ * triggers, but who watches a table for a node needs no second reason to wake.
+ */
+function refuseSurplus(
+  own: Hook[],
+  {
+    type,
+    configJson,
+    instruction,
+    origin,
+  }: Pick<Hook, 'type' | 'instruction' | 'origin'> & { configJson: string },
+): void {
   const double = own.find(
-    ({ enabled, type: other, config }) =>
-      enabled && other === type && config !== null && canonicalConfig(config) === configJson,
+    hook =>
+      hook.enabled &&
+      hook.type === type &&
+      hook.config !== null &&
+      canonicalConfig(hook.config) === configJson &&
+      (hook.instruction === instruction || origin !== 'manual'),
   );
   if (double) {
     throw new Refusal(

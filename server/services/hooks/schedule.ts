@@ -9,7 +9,7 @@ import {
 
 const MINUTE_MS = 60_000;
 /** So long after its moment a fire is still made up for. */
-const GRACE_MS = 2 * MINUTE_MS;
+export const GRACE_MS = 2 * MINUTE_MS;
 /** One check comes a moment earlier or later in its minute than another. */
 const TOLERANCE_MS = 5000;
 
@@ -47,16 +47,21 @@ export function checkTime(hook: Hook, now: Date): Finding {
   }
 }
 
-/** When a trigger fires next, in ISO 8601; null for one that is paused, has fired for good or waits for an event. */
-export function computeNextFire(hook: Hook, now = new Date()): string | null {
+/**
+ * When a trigger fires next, in ISO 8601; null for one that is paused, has fired for good or waits for an event. Intervals
+ * may have to rest until a moment.
+ */
+export function computeNextFire(hook: Hook, now = new Date(), restsUntil: Date | null = null): string | null {
   const config = hook.config as TimeConfig | null;
   if (!hook.enabled || hook.type !== 'time' || !config) return null;
   switch (config.kind) {
     case 'once':
       return hook.lastFiredAt ? null : isoOf(momentOf(config.at));
     case 'interval': {
-      const anchor = readStoredTime(hook.lastFiredAt) ?? readStoredTime(hook.createdAt) ?? now;
-      return isoOf(anchor.getTime() + config.minutes * MINUTE_MS);
+      const anchor = (readStoredTime(hook.lastFiredAt) ?? readStoredTime(hook.createdAt) ?? now).getTime();
+      const period = config.minutes * MINUTE_MS;
+      const missed = Math.ceil(((restsUntil ?? now).getTime() - anchor) / period);
+      return isoOf(anchor + Math.max(missed, 1) * period);
     }
     case 'daily':
     case 'weekly': {

@@ -11,10 +11,9 @@ import type { Hook, TimeConfig } from '../../shared/records/hooks.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { loadHooks } from './eventHooks.ts';
+import { withNextFire } from './nextFire.ts';
 import { DELIVERY_MODE_FAULT, isDeliveryMode } from './register.ts';
-import { computeNextFire, momentOf } from './schedule.ts';
-
-const withNextFire = (hook: Hook): Hook => ({ ...hook, nextFireAt: computeNextFire(hook) });
+import { momentOf } from './schedule.ts';
 
 /** The newest first; of every agent when none is named. */
 export const listTriggers = (agentId?: string): Hook[] =>

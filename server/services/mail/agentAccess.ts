@@ -57,6 +57,13 @@ export function hasOpenAccounts({ store }: MailService): boolean {
   return store.get('SELECT 1 FROM mail_accounts WHERE agent_read = 1 LIMIT 1') !== undefined;
 }
 
+/** A disabled account gets no mail. */
+export function tellsNews({ store }: MailService, accountId: string | null): boolean {
+  const sql =
+    'SELECT 1 FROM mail_accounts WHERE agent_read = 1 AND enabled = 1 AND id = COALESCE(?, id) LIMIT 1';
+  return store.get(sql, accountId) !== undefined;
+}
+
 /** Looks through the mail on this computer; nothing is marked as read. */
 export async function agentSearch(mail: MailService, search: AgentSearch): Promise<AgentSearchResult> {
   const { accountId, folderId, query, cursor, limit } = search;

@@ -13,3 +13,6 @@ export const MAX_TITLE_LENGTH = 200;
 
 /** For so many rows of a business table a job runs at once. */
 export const MAX_BATCH_ROWS = 20;
+
+/** So often events and intervals wake an agent in a day. */
+export const MAX_WAKES_PER_DAY = 50;

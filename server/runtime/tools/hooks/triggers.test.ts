@@ -1,7 +1,8 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
 import { initDb, queryRun } from '../../../models/db.ts';
 import { listTriggers, registerTrigger } from '../../../services/hooks/index.ts';
+import { localIso } from '../../../shared/rules/localTime.ts';
 
 beforeAll(() => initDb());
 beforeEach(() => void queryRun('DELETE FROM hooks'));
@@ -12,13 +13,17 @@ const register = (args: object) =>
 
 test.each<[object, object | string]>([
   [
-    { at: '2030-01-05 09:00', interval_minutes: 5 },
+    { at: '2030-01-05 09:00', interval_minutes: 0, times: [] },
     { kind: 'once', at: '2030-01-05T09:00' },
   ],
   [
-    { interval_minutes: '15', at: '' },
-    { kind: 'interval', minutes: 15 },
+    { interval_minutes: '29', at: '' },
+    { kind: 'interval', minutes: 29 },
   ],
+  [{ interval_minutes: 28 }, 'The shortest interval is 29 minutes'],
+  [{ interval_minutes: 30, at: '2030-01-05T09:00' }, "they can't be combined"],
+  [{ interval_minutes: 30, times: ['09:00'] }, 'give one of them'],
+  [{ at: '2020-01-05T09:00' }, `has passed already: ${localIso(new Date('2020-01-05T09:00'))}. It is 20`],
   [{ interval_minutes: 2.5 }, 'kind=interval requires config.minutes'],
   [{ times: ['09:00'] }, { kind: 'daily', times: ['09:00'] }],
   [{ times: ['9:00'] }, 'kind=daily requires config.times'],
@@ -40,6 +45,11 @@ test.each<[object, object | string]>([
     { type: 'event', event: 'table_updated', field_filters_json: '{"f":1}' },
     'requires config.filters.tableId',
   ],
+  [{ type: 'event', event: 'mail_message_received' }, 'no mailbox is open to agents'],
+  [
+    { type: 'event', event: 'table_updated', filters_json: '{"tableId":"twin-1:table:orders"}' },
+    'Use that event with tableId',
+  ],
   [{ type: 'event' }, 'type=event requires config.event'],
   [{ type: 'event', event: 'mail_received' }, 'there is no event "mail_received". Events: system_ready, '],
   [{ type: 'sometime' }, 'type must be "time" or "event".'],
@@ -54,6 +64,25 @@ test.each<[object, object | string]>([
     expect(answer).toMatch(/^Trigger registered \(id: \S+\)\. .*Now tell the user/);
     expect(listTriggers('a1')).toMatchObject([{ agentId: 'a1', origin: 'manual', config: expected }]);
   }
+});
+
+test('two instructions for one occasion are two triggers, and the agent hears of the first', async () => {
+  vi.stubEnv('TZ', 'Asia/Shanghai');
+  const at = '2030-01-05T15:00';
+  expect(await register({ at })).toContain('Next fire: 2030-01-05T15:00:00+08:00. Now');
+  const [first] = listTriggers('a1');
+  expect(await register({ at })).toMatch(/^Error: Duplicate trigger/);
+  const second = await register({ at, description: 'E', instruction: 'Do that' });
+  expect(second).toContain(`You also have "D" (id: ${first!.id}) for the same occasion`);
+  expect(await call('list_triggers')).toContain('next: 2030-01-05T15:00:00+08:00');
+  vi.unstubAllEnvs();
+
+  // Who watches a table for a node is woken once, whatever the reason.
+  const type = 'event' as const;
+  const config = { event: 'table_updated', filters: { tableId: 't' } };
+  registerTrigger('a1', { description: 'D', type, config, instruction: 'Look' });
+  const watch = { description: 'W', type, config, instruction: 'Claim', origin: 'auto:n1' };
+  expect(() => registerTrigger('a1', watch)).toThrow('Duplicate trigger');
 });
 
 test('an agent sees and manages its own triggers, and no others', async () => {

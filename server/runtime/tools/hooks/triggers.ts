@@ -1,6 +1,7 @@
-import { LIVE_EVENT_NAMES } from '../../../events/names.ts';
 import type { DeliveryMode, EventConfig, Hook, HookType, TimeConfig } from '../../../shared/records/hooks.ts';
+import { localIso, readStoredTime } from '../../../shared/rules/localTime.ts';
 import { answer, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
+import { conditionOf, SHORTEST_INTERVAL } from './condition.ts';
 
 type Arguments = Record<string, unknown>;
 
@@ -31,7 +32,7 @@ const EVENTS = [
 const TRIGGER_ID = parameters({ id: { ...TEXT, description: 'A trigger id from list_triggers' } });
 
 /** Agents have themselves woken later, at a time or by an event; each manages its own triggers only. */
-export const triggerTools: ToolFamily = ({ agentId, triggers }) => {
+export const triggerTools: ToolFamily = ({ agentId, triggers, mail }) => {
   /** Does something to a trigger, and tells what was done by its name. */
   const manage = (change: (id: string) => void, done: string) => (args: Arguments) =>
     answer(`Error: trigger could not be ${done}`, () => {
@@ -53,8 +54,8 @@ export const triggerTools: ToolFamily = ({ agentId, triggers }) => {
     register_trigger: {
       description: `Register a trigger that wakes YOU at a future time or on a platform event, with an instruction that you write now.
 USE WHEN the user asks for something later: "提醒我…", "每天…", "当…的时候", "以后每次…". DO NOT USE for what can be done now.
-COST WARNING: every wake is a real model turn. Choose the lowest useful frequency (time triggers: 1 minute granularity; event triggers: at most every 5 minutes). Quotas: 20 triggers per agent, 50 wakes per agent per day.
-BEFORE registering, call list_triggers to avoid duplicates (duplicates are rejected).
+COST WARNING: every wake is a real model turn. Choose the lowest useful frequency (time triggers: 1 minute granularity; event triggers: at most every 5 minutes). Quotas: 20 triggers per agent; 50 wakes per agent per day by events and intervals.
+BEFORE registering, call list_triggers to avoid duplicates (duplicates are rejected: the same condition with the same instruction).
 AFTER registering you MUST tell the user in plain language what you registered, and that it can be paused or deleted in the hooks panel beside the chat.
 LOOP SAFETY: never register a trigger for the event that woke the current turn.`,
       parameters: parameters(
@@ -81,9 +82,12 @@ LOOP SAFETY: never register a trigger for the event that woke the current turn.`
           at: {
             ...TEXT,
             description:
-              'time, one-shot: ISO 8601, local unless it has a zone, e.g. "2026-09-08T09:00". A past or near time fires at the next minute tick: the way to say "1 minute from now".',
+              'time, one-shot: ISO 8601, local unless it has a zone, e.g. "2026-09-08T09:00". A near time fires at the next minute tick: the way to say "1 minute from now". A time that has passed is refused.',
           },
-          interval_minutes: { ...NUMBER, description: 'time: integer >= 1, anchored to the last fire' },
+          interval_minutes: {
+            ...NUMBER,
+            description: `time: integer >= ${SHORTEST_INTERVAL}, anchored to the last fire`,
+          },
           times: { type: 'array', items: TEXT, description: 'time, daily: "HH:MM" in 24-hour local time' },
           days: {
             type: 'array',
@@ -108,15 +112,15 @@ LOOP SAFETY: never register a trigger for the event that woke the current turn.`
       ),
       execute: args =>
         answer('Error registering trigger', () => {
-          const { id, nextFireAt } = triggers.registerTrigger(agentId, {
+          const trigger = triggers.registerTrigger(agentId, {
             description: textOf(args.description),
             type: args.type as HookType,
-            config: configOf(args),
+            config: conditionOf(args, mail),
             instruction: textOf(args.instruction),
             deliveryMode: (args.delivery_mode || undefined) as DeliveryMode | undefined,
           });
-          const next = nextFireAt ? ` Next fire: ${nextFireAt}.` : '';
-          return `Trigger registered (id: ${id}).${next} Now tell the user in plain language what you registered, and mention they can pause or delete it anytime in the 「触发器」面板（对话区右上角的闪电图标，英文界面叫 Triggers）。`;
+          const next = trigger.nextFireAt ? ` Next fire: ${localTime(trigger.nextFireAt)}.` : '';
+          return `Trigger registered (id: ${trigger.id}).${next}${nameTwin(trigger, triggers.listTriggers(agentId))} Now tell the user in plain language what you registered, and mention they can pause or delete it anytime in the 「触发器」面板（对话区右上角的闪电图标，英文界面叫 Triggers）。`;
         }),
     },
 
@@ -155,46 +159,22 @@ LOOP SAFETY: never register a trigger for the event that woke the current turn.`
   };
 };
 
-/** The condition that the flat arguments mean. */
-function configOf(args: Arguments): Record<string, unknown> {
-  if (args.type === 'time') return timeConfigOf(args);
-  if (args.type !== 'event') throw new ToolRefusal('type must be "time" or "event".');
-  const event = textOf(args.event).trim();
-  if (event && !LIVE_EVENT_NAMES.includes(event)) {
-    throw new ToolRefusal(`there is no event "${event}". Events: ${LIVE_EVENT_NAMES.join(', ')}.`);
-  }
-  const filters = parsed(args, 'filters_json', '{"jobId":"abc"}');
-  const fieldFilters = parsed(args, 'field_filters_json', '{"field-id":"待处理"}');
-  return {
-    event,
-    ...(filters ? { filters } : {}),
-    ...(fieldFilters ? { fieldFilters } : {}),
-  };
-}
-
-function timeConfigOf({ at, interval_minutes: interval, times, days }: Arguments): Record<string, unknown> {
-  const minutes = isGiven(interval) ? Number(interval) : Number.NaN;
-  if (isGiven(at)) return { kind: 'once', at };
-  if (!Number.isNaN(minutes)) return { kind: 'interval', minutes };
-  if (isGiven(days) && isGiven(times)) return { kind: 'weekly', days, times };
-  if (isGiven(times)) return { kind: 'daily', times };
-  throw new ToolRefusal(
-    'type=time needs exactly one schedule shape: at (one-shot), interval_minutes (interval), times (daily), or days+times (weekly). Leave the unused fields empty.',
+/** The user may have meant the new one to take the place of the other. */
+function nameTwin({ id, type, config }: Hook, own: Hook[]): string {
+  const twin = own.findLast(
+    other =>
+      other.id !== id &&
+      other.enabled &&
+      other.type === type &&
+      JSON.stringify(other.config) === JSON.stringify(config),
   );
+  return twin
+    ? ` You also have "${twin.description}" (id: ${twin.id}) for the same occasion, and both will wake you. If the new one is to replace it, call delete_trigger with that id now.`
+    : '';
 }
 
-const isGiven = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
-
-function parsed(args: Arguments, name: string, example: string): unknown {
-  const json = textOf(args[name]);
-  try {
-    return json && JSON.parse(json);
-  } catch {
-    throw new ToolRefusal(
-      `${name} is not valid JSON. Expected an object string like ${example} — or omit it entirely.`,
-    );
-  }
-}
+/** As the user's clock shows it, with its zone. */
+const localTime = (moment: string): string => localIso(readStoredTime(moment)!);
 
 function describe(trigger: Hook): string {
   const { id, description, enabled, deliveryMode, fireCount, nextFireAt, consecutiveFailures } = trigger;
@@ -203,7 +183,7 @@ function describe(trigger: Hook): string {
     enabled ? 'enabled' : 'PAUSED',
     `delivery=${deliveryMode}`,
     `fired ${fireCount}x`,
-    ...(nextFireAt ? [`next: ${nextFireAt}`] : []),
+    ...(nextFireAt ? [`next: ${localTime(nextFireAt)}`] : []),
     ...(consecutiveFailures ? [`consecutive failures: ${consecutiveFailures}`] : []),
   ].join(' | ');
 }

@@ -4,6 +4,8 @@ import type { MailDraft, MailDraftInput, MailOutboxItem } from '../../../shared/
 export interface AgentMail {
   /** Whether the user has opened any account to agents. */
   hasAccounts: () => boolean;
+  /** Whether agents hear of new mail in an account, or in any. */
+  tellsNews: (accountId: string | null) => boolean;
   search: (search: {
     accountId?: string;
     folderId?: string;
