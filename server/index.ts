@@ -32,7 +32,14 @@ import { startHookEngine } from './services/hooks/index.ts';
 import { finishImports, migrateFlatDocs, startKnowledge } from './services/knowledge/index.ts';
 import { getModelCatalog, officialChannel } from './services/llm/index.ts';
 import { startMail } from './services/mail/index.ts';
-import { assembleKnowledge, reconcileBatches, syncExisting, watchClaims } from './services/map/index.ts';
+import {
+  assembleKnowledge,
+  getRow,
+  getTable,
+  reconcileBatches,
+  syncExisting,
+  watchClaims,
+} from './services/map/index.ts';
 import { teamWork } from './services/teamWork.ts';
 import { toolServices } from './services/toolServices.ts';
 import { endChats, endDeletedAgents, send } from './services/turns/index.ts';
@@ -113,7 +120,7 @@ async function runStart(): Promise<void> {
   await initAdapters();
   await startPart('Step patrol', startPatrol);
   await startPart('Scheduler', () => startScheduler(startWorkflow));
-  await startPart('Trigger engine', () => startHookEngine(send, assembleKnowledge));
+  await startPart('Trigger engine', () => startHookEngine(send, assembleKnowledge, { getRow, getTable }));
   syncExisting();
   await startPart('Mail', startMail);
   await startPart('Team twins', resumeTeamTwins);

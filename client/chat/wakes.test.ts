@@ -22,6 +22,15 @@ test.each([
     { name: 'Tell me', instruction: 'Look', cause: 'A job is complete · Report' },
   ],
   [
+    'by several mails, once more',
+    `${HEADER}\n\nLook\n\n[触发事件] mail_message_received\n自上次唤醒以来共有 4 项。\n${[1, 2, 3, 4].map(n => `- “Order ${n} · Li” accountId=a messageId=m`).join('\n')}\n\n[接着上次] 程序在你处理途中结束了，所以再次唤醒你。先核对现在的情况，再接着做完；已经做过的不要重复。\n上次还没有做任何改动。`,
+    {
+      name: 'Tell me',
+      instruction: 'Look',
+      cause: 'New mail · Order 1 · Li · Order 2 · Li · Order 3 · Li · …',
+    },
+  ],
+  [
     'for rows of a table',
     `${HEADER}\n\n你值守的节点《Sales》里的表《Orders》有待处理行。调用 claim_table_rows\n\n[触发事件] table_updated\n{}\n\n---\n\n${KNOWLEDGE}\n`,
     { name: '', instruction: 'New rows of “Orders” wait for “Sales”', cause: '' },

@@ -64,7 +64,14 @@ export function nameOfEvent(event: string): string {
   return text === key ? event : text;
 }
 
+/** Of a list, the first ones tell enough. */
+const MAX_SUBJECTS = 3;
+
 function subjectsIn(data: string): string[] {
+  const listed = [...data.matchAll(/^- “(.*)” \w+=/gm)].map(([, subject]) => subject!);
+  if (listed.length > 0) {
+    return [...listed.slice(0, MAX_SUBJECTS), ...(listed.length > MAX_SUBJECTS ? ['…'] : [])];
+  }
   const board = useBoardStore();
   const subjects = [...data.matchAll(SUBJECT)].map(([, key, json]) => {
     const value: string = JSON.parse(json!);

@@ -120,23 +120,13 @@ export function changeHook(id: string, changes: HookChanges): Hook | null {
   return hook;
 }
 
-/** An event that came too soon after a fire, and is to wake the agent once the pause between two fires is over. */
-export function setWaitingEvent(id: string, event: HookEvent | null): void {
-  queryRun('UPDATE hooks SET waiting_event_json = ? WHERE id = ?', [event && JSON.stringify(event), id]);
-}
-
-export function listWaitingEvents(): { hookId: string; event: HookEvent }[] {
-  return queryAll<{ id: string; json: string }>(
-    'SELECT id, waiting_event_json AS json FROM hooks WHERE waiting_event_json IS NOT NULL',
-  ).map(({ id, json }) => ({ hookId: id, event: JSON.parse(json) }));
-}
-
 /** Removes triggers with all that is kept of their fires. */
 export function deleteHooks(hooks: Hook[]): void {
   runTransaction(() => {
     for (const { id, description } of hooks) {
       keepNameOnMap(id, description);
       deleteFires('hook_id = ?', [id]);
+      queryRun('DELETE FROM hook_events WHERE hook_id = ?', [id]);
       queryRun('DELETE FROM hooks WHERE id = ?', [id]);
     }
   });
@@ -220,11 +210,12 @@ export function getRetryableFire(hookId: string, fireId: string): FireRow | null
   ]);
 }
 
-/** How often an agent was woken since a moment, given in ISO 8601. */
+/** How often events and intervals have woken an agent since a moment, given in ISO 8601. */
 export function countWakes(agentId: string, since: string): number {
   return queryGet<{ count: number }>(
     `SELECT COUNT(*) AS count FROM hook_fires JOIN hooks ON hooks.id = hook_fires.hook_id
-      WHERE hooks.agent_id = ? AND hook_fires.task_id IS NOT NULL AND hook_fires.fired_at >= ?`,
+      WHERE hooks.agent_id = ? AND hook_fires.task_id IS NOT NULL AND hook_fires.fired_at >= ?
+        AND (hooks.type = 'event' OR (json_valid(config_json) AND config_json ->> '$.kind' = 'interval'))`,
     [agentId, since],
   )!.count;
 }

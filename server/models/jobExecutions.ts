@@ -95,6 +95,15 @@ export function updateExecutionContext(id: string, patch: ExecutionContext): boo
   });
 }
 
+/** The triggers that have led to the newest run of a job, the latest last. */
+export function triggersOfJob(jobId: string): string[] {
+  const row = queryGet<{ triggers: string | null }>(
+    `SELECT context_json ->> '$.triggers' AS triggers FROM job_executions WHERE job_id = ? ${NEWEST_FIRST} LIMIT 1`,
+    [jobId],
+  );
+  return readList(row?.triggers ?? null);
+}
+
 /** Removes the record of a run and of the knowledge that was looked up in it. */
 export function deleteExecution(id: string): void {
   runTransaction(() => {

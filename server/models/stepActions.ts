@@ -18,6 +18,28 @@ export function beginAction(jobId: string, tool: string, params: string): number
   return changes === 1 ? Number(lastInsertRowid) : null;
 }
 
+/**
+ * The same for a turn that works for a trigger, under the id of the turn: cut off by the end of the backend, the agent is
+ * told again. Null for all other turns.
+ */
+export function beginWakeAction(taskId: string, tool: string, params: string): number | null {
+  const { changes, lastInsertRowid } = queryRun(
+    `INSERT INTO step_actions (job_id, step_id, tool, params)
+      SELECT '', task_id, ?, ? FROM hook_fires WHERE task_id = ? AND status = 'sent' LIMIT 1`,
+    [tool, params, taskId],
+  );
+  return changes === 1 ? Number(lastInsertRowid) : null;
+}
+
+export const listWakeActions = (taskId: string): ToolAction[] => listActions({ job_id: '', id: taskId });
+
+/** Only what waits to be told again still needs them. */
+export function forgetWakeActions(): void {
+  queryRun(`DELETE FROM step_actions WHERE job_id = ''
+    AND step_id NOT IN (SELECT value FROM hook_events, json_each(cut_tasks_json))
+    AND step_id NOT IN (SELECT task_id FROM hook_fires WHERE status = 'sent' AND task_id IS NOT NULL)`);
+}
+
 export function endAction(id: number, { result, ok }: Pick<ToolAction, 'ok'> & { result: string }): void {
   queryRun('UPDATE step_actions SET result = ?, ok = ? WHERE id = ?', [result, Number(ok), id]);
 }

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { addColumns } from './columns.ts';
+import { addColumns, hasColumn } from './columns.ts';
 
 /** Triggers that wake agents. */
 export function createHookTables(db: Database): void {
@@ -17,18 +17,11 @@ export function createHookTables(db: Database): void {
     created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
     updated_at DATETIME DEFAULT CURRENT_TIMESTAMP,
     origin TEXT DEFAULT 'manual',
-    delivery_mode TEXT NOT NULL DEFAULT 'intra',
-    waiting_event_json TEXT
+    delivery_mode TEXT NOT NULL DEFAULT 'intra'
   )`);
   db.exec('CREATE INDEX IF NOT EXISTS idx_hooks_agent ON hooks (agent_id)');
   db.exec('CREATE INDEX IF NOT EXISTS idx_hooks_enabled_type ON hooks (enabled, type)');
-  addColumns(
-    db,
-    'hooks',
-    `origin TEXT DEFAULT 'manual'`,
-    `delivery_mode TEXT NOT NULL DEFAULT 'intra'`,
-    'waiting_event_json TEXT',
-  );
+  addColumns(db, 'hooks', `origin TEXT DEFAULT 'manual'`, `delivery_mode TEXT NOT NULL DEFAULT 'intra'`);
 
   db.exec(`CREATE TABLE IF NOT EXISTS hook_fires (
     id TEXT PRIMARY KEY,
@@ -46,4 +39,29 @@ export function createHookTables(db: Database): void {
   addColumns(db, 'hook_fires', 'node_id TEXT', 'event_json TEXT', 'knowledge_json TEXT', 'retry_of TEXT');
   db.exec(`CREATE UNIQUE INDEX IF NOT EXISTS idx_hook_fires_retry_of
     ON hook_fires (retry_of) WHERE retry_of IS NOT NULL`);
+  createEvents(db);
+}
+
+/** What triggers have heard and their agents haven't dealt with yet. */
+function createEvents(db: Database): void {
+  db.exec(`CREATE TABLE IF NOT EXISTS hook_events (
+    id INTEGER PRIMARY KEY,
+    hook_id TEXT NOT NULL,
+    subject TEXT,
+    event_json TEXT NOT NULL,
+    count INTEGER NOT NULL DEFAULT 1,
+    triggers_json TEXT NOT NULL DEFAULT '[]',
+    fire_id TEXT,
+    cut_tasks_json TEXT NOT NULL DEFAULT '[]'
+  )`);
+  db.exec(`CREATE UNIQUE INDEX IF NOT EXISTS idx_hook_events_waiting
+    ON hook_events (hook_id, subject) WHERE fire_id IS NULL`);
+  db.exec(
+    'CREATE INDEX IF NOT EXISTS idx_hook_events_fire ON hook_events (fire_id) WHERE fire_id IS NOT NULL',
+  );
+  // Where older releases keep the newest event that waits.
+  if (!hasColumn(db, 'hooks', 'waiting_event_json')) return;
+  db.exec(`INSERT INTO hook_events (hook_id, event_json)
+    SELECT id, waiting_event_json FROM hooks WHERE waiting_event_json IS NOT NULL`);
+  db.exec('UPDATE hooks SET waiting_event_json = NULL WHERE waiting_event_json IS NOT NULL');
 }

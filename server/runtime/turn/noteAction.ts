@@ -1,4 +1,4 @@
-import { beginAction, dropAction, endAction } from '../../models/stepActions.ts';
+import { beginAction, beginWakeAction, dropAction, endAction } from '../../models/stepActions.ts';
 import { mayChange, shortArguments } from '../../shared/rules/messages/toolActions.ts';
 import { projectArgs } from './browserSafety.ts';
 import { isCancelled, type Turn } from './state.ts';
@@ -13,14 +13,18 @@ interface Outcome {
 }
 
 /**
- * Notes what a step of a job changes before it does so, as a kill can come at any moment: whoever goes on with the step must
+ * Notes what a step of a job, or the wake of a trigger, changes before it does so, as a kill can come at any moment: whoever goes on with it must
  * not do it a second time. Calls of sub-agents are among it.
  */
 export function noteAction(turn: Turn, name: string, args: Record<string, unknown>) {
-  const jobId = turn.options.toolMeta?.jobId;
-  const isOfStep = jobId && mayChange(name) && turn.ctx.tools.has(name);
+  const { jobId, taskId } = turn.options.toolMeta ?? {};
+  const isNoted = mayChange(name) && turn.ctx.tools.has(name);
   const params = () => shortArguments(projectArgs(name, args), TEXT_CHARS).slice(0, PARAMS_CHARS);
-  let id = isOfStep ? withoutFailing(() => beginAction(jobId, name, params())) : null;
+  const begin = () => {
+    if (jobId) return beginAction(jobId, name, params());
+    return taskId ? beginWakeAction(taskId, name, params()) : null;
+  };
+  let id = isNoted ? withoutFailing(begin) : null;
   return {
     end(outcome: Outcome): Outcome {
       const { ok, raw } = outcome;

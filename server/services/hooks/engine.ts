@@ -1,25 +1,33 @@
 import { addListener } from '../../events/sse.ts';
-import { t } from '../../i18n/index.ts';
-import { endInterruptedFires, listEnabledHooks } from '../../models/hooks.ts';
+import { listEnabledHooks } from '../../models/hooks.ts';
+import { getRow } from '../../models/mapTables/rows.ts';
+import { getTable } from '../../models/mapTables/tables.ts';
 import { everyMinute } from '../../shared/everyMinute.ts';
 import { countEventHooks, loadHooks } from './eventHooks.ts';
-import { fireWaitingEvents, loadWaitingEvents, onBroadcast } from './eventTriggers.ts';
+import { onBroadcast } from './eventTriggers.ts';
 import { type Send, sendThrough } from './fire.ts';
+import { lookUpRowsIn, type Tables } from './news.ts';
 import { type AssembleKnowledge, learnThrough } from './nodeFire.ts';
+import { resumeWakes } from './resume.ts';
 import { checkTimeTriggers } from './timeTriggers.ts';
+import { wakeForWaiting } from './waiting.ts';
 
 /** Wakes agents at the times and by the events that they have asked for, until the returned function is called. */
-export function startHookEngine(send: Send, assembleKnowledge: AssembleKnowledge): () => void {
+export function startHookEngine(
+  send: Send,
+  assembleKnowledge: AssembleKnowledge,
+  tables: Tables = { getRow, getTable },
+): () => void {
   sendThrough(send);
   learnThrough(assembleKnowledge);
-  endInterruptedFires(t('hooks.interrupted'));
+  lookUpRowsIn(tables);
+  resumeWakes();
   loadHooks();
-  loadWaitingEvents();
   console.log(`[HookEngine] 已启动：time=${listEnabledHooks('time').length} event=${countEventHooks()}`);
   const stopListening = addListener(onBroadcast);
   const stopChecking = everyMinute(now => {
     checkTimeTriggers(now);
-    fireWaitingEvents(now);
+    wakeForWaiting(now);
   });
   return () => {
     stopChecking();

@@ -1,14 +1,20 @@
 import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../events/sse.ts';
-import { addFire, countWakes, type HookEvent, setFireTask } from '../../models/hooks.ts';
+import { dropEvents, type HeardEvent, returnEvents, takeEvents } from '../../models/hookEvents.ts';
+import { addFire, type HookEvent, setFireTask } from '../../models/hooks.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import type { Hook, TimeConfig } from '../../shared/records/hooks.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { MAX_WAKES_PER_DAY } from '../../shared/rules/limits.ts';
+import { followTrail, joinTrail } from '../../shared/triggerTrail.ts';
 import type { TurnMessage } from '../turns/index.ts';
 import { carry, type Wake } from './carriers.ts';
 import { loadHooks } from './eventHooks.ts';
 import { recordFailure } from './failures.ts';
+import { type News, tellEvent } from './news.ts';
 import { failNodeFire, prepareNodeFire } from './nodeFire.ts';
+import { isLimited, restsUntil } from './quota.ts';
+import { tellRest } from './rest.ts';
 import { changeTrigger, watchedNode } from './triggers.ts';
 import { wakeMessage, wakeText } from './wakeMessage.ts';
 
@@ -17,19 +23,21 @@ export type Send = (agentId: string, message: TurnMessage) => Promise<Acceptance
 interface Occasion {
   /** The moment of the check that found the trigger due, so that intervals don't drift. */
   at?: Date;
+  /** What has waited for the fire, */
+  heard?: HeardEvent[];
+  /** in words for the agent. */
+  news?: News | null;
+  /** Agents on duty at a node are told one change of their table. */
   cause?: HookEvent | null;
   /** The failed fire that this one repeats. */
   retryOf?: string | null;
 }
 
-/** Since midnight, by all its triggers together. */
-const MAX_WAKES_PER_AGENT_PER_DAY = 50;
-
 /**
- * The triggers whose agents are being told, with these agents: from before the message is sent, which raises events
- * by itself, until the time of the fire is stored.
+ * The triggers whose agents are being told: from before the message is sent, which raises events by itself, until the time
+ * of the fire is stored.
  */
-const firing = new Map<string, string>();
+const firing = new Map<string, Hook>();
 
 export const isFiring = (hookId: string): boolean => firing.has(hookId);
 
@@ -49,24 +57,41 @@ export function startFire(hook: Hook, occasion: Occasion): void {
 
 /** Wakes the agent of a trigger. A failure is logged and counted before it is thrown as a refusal. */
 export async function fire(hook: Hook, occasion: Occasion = {}): Promise<Wake> {
-  const { at = new Date(), cause = null, retryOf = null } = occasion;
+  const {
+    at = new Date(),
+    heard = [],
+    cause = null,
+    news = cause && tellEvent(cause),
+    retryOf = null,
+  } = occasion;
   refuseWornOut(hook, at);
   const wake: Wake = { fireId: randomUUID(), hook, firedAt: at.toISOString(), taskId: null };
-  firing.set(hook.id, hook.agentId);
+  firing.set(hook.id, hook);
+  takeEvents(wake.fireId, heard);
+  const triggers = new Set(heard.flatMap(event => event.triggers)).difference(new Set([hook.id]));
   try {
-    const text = wakeText(hook, cause);
+    const text = wakeText(
+      hook,
+      news,
+      heard.flatMap(({ cutTasks }) => cutTasks),
+    );
     const nodeId = watchedNode(hook);
     if (nodeId) {
       const knowledge = await prepareNodeFire(wake, { nodeId, text, cause, retryOf });
       const ofNode = { deliveryMode: 'inter', acceptIntra: false, executionId: wake.fireId, nodeId } as const;
-      await deliver(wake, { ...wakeMessage(hook, text + knowledge, wake.firedAt), ...ofNode });
+      await deliver(wake, { ...wakeMessage(hook, text + knowledge, wake.firedAt), ...ofNode }, triggers);
       setFireTask(wake.fireId, wake.taskId!);
     } else {
-      await deliver(wake, wakeMessage(hook, text, wake.firedAt));
+      await deliver(wake, wakeMessage(hook, text, wake.firedAt), triggers);
       const { fireId: id, firedAt: fired_at, taskId: task_id } = wake;
       addFire({ id, hook_id: hook.id, fired_at, status: 'sent', task_id });
       loadHooks();
     }
+  } catch (error) {
+    // A fire at a node stays, and can be repeated.
+    if (watchedNode(hook)) dropEvents(wake.fireId);
+    else if (!wake.taskId) returnEvents(wake.fireId);
+    throw error;
   } finally {
     firing.delete(hook.id);
   }
@@ -80,22 +105,33 @@ export async function fire(hook: Hook, occasion: Occasion = {}): Promise<Wake> {
   return wake;
 }
 
-function refuseWornOut({ id, agentId }: Hook, now: Date): void {
-  const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate()).toISOString();
-  const underWay = [...firing.values()].filter(other => other === agentId).length;
-  if (countWakes(agentId, midnight) + underWay < MAX_WAKES_PER_AGENT_PER_DAY) return;
-  const reason = `Agent ${agentId} 今日唤醒已达 ${MAX_WAKES_PER_AGENT_PER_DAY} 次上限`;
-  console.warn(`[HookEngine] 触发器 ${id} 跳过：${reason}`);
+/** Whether the agent of a trigger has been woken too often today; the user is told once. */
+export function isWornOut(hook: Hook, now: Date): boolean {
+  const { agentId } = hook;
+  if (!isLimited(hook)) return false;
+  const underWay = [...firing.values()].filter(other => other.agentId === agentId && isLimited(other)).length;
+  if (!restsUntil(agentId, now, underWay)) return false;
+  tellRest(agentId, now);
+  return true;
+}
+
+function refuseWornOut(hook: Hook, now: Date): void {
+  if (!isWornOut(hook, now)) return;
+  const reason = `Agent ${hook.agentId} 今日唤醒已达 ${MAX_WAKES_PER_DAY} 次上限`;
   throw new Refusal(400, reason, { code: 'WAKE_QUOTA_EXCEEDED' });
 }
 
-async function deliver(wake: Wake, message: TurnMessage): Promise<void> {
+async function deliver(wake: Wake, message: TurnMessage, triggers: Set<string>): Promise<void> {
   const { hook } = wake;
   try {
-    const { taskId, deliveryMode } = await send(hook.agentId, {
-      ...message,
-      onIntraFallback: acceptance => carryOn(wake, acceptance.taskId),
-    });
+    const trail = { triggers: [...triggers, hook.id], isJob: false };
+    const { taskId, deliveryMode } = await followTrail(trail, () =>
+      send(hook.agentId, {
+        ...message,
+        onRead: () => joinTrail(hook.id),
+        onIntraFallback: acceptance => carryOn(wake, acceptance.taskId),
+      }),
+    );
     // The turn that took the message may have given it back already.
     if (!wake.taskId) carry(wake, taskId, { isOwn: deliveryMode === 'inter' });
   } catch (error) {

@@ -65,6 +65,7 @@ test('a reminder comes once in its minute, however often the backend starts in i
   const { id } = onTime({ kind: 'once', at: '2027-01-05 09:00' });
   start();
   await minutes(0.5);
+  end('nr-1', 'complete');
   start();
   await minutes(3);
   expect(sent).toMatchObject([{ to: 'a', preempt: false, acceptIntra: true }]);
@@ -126,20 +127,6 @@ test('the end of a turn that a trigger began doesn’t begin the next one, howev
   end('nr-1', 'complete');
   await settle();
   expect(sent).toHaveLength(1);
-});
-
-test.each([
-  ['', 'r10'],
-  [', also over a restart', 'r2'],
-])('ten changes of a table at once wake once, and once more after the pause%s', async (restart, later) => {
-  onEvent('table_updated', { filters: { tableId: 't' } });
-  for (let row = 1; row <= 10; row++) rowChange(`r${row}`);
-  rowChange('own', { actor: 'agent:CrewAI:a' });
-  await minutes(4);
-  expect(sent).toHaveLength(1);
-  if (restart) start();
-  await minutes(20);
-  expect(sent.map(({ content }) => /"rowId": "(\w+)"/.exec(content)![1])).toEqual(['r1', later]);
 });
 
 test('three failures in a row pause a trigger, and the user is told once', async () => {

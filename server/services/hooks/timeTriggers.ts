@@ -1,8 +1,13 @@
+import { keepEvent, listWaitingEvents } from '../../models/hookEvents.ts';
 import { changeHook, listEnabledHooks } from '../../models/hooks.ts';
 import type { Hook } from '../../shared/records/hooks.ts';
-import { startFire } from './fire.ts';
+import { isWornOut, startFire } from './fire.ts';
+import { isLimited } from './quota.ts';
 import { checkTime } from './schedule.ts';
 import { changeTrigger } from './triggers.ts';
+
+/** What a trigger hears when its time has come; several that wait are one. */
+const DUE = 'due';
 
 /** Fires what is due in this minute. What was missed is not made up for. */
 export function checkTimeTriggers(now: Date): void {
@@ -19,7 +24,12 @@ function check(hook: Hook, now: Date): void {
   const finding = checkTime(hook, now);
   switch (finding.state) {
     case 'due':
-      startFire(hook, { at: now });
+      if (!isLimited(hook)) {
+        // Cut off, it comes again: nobody else would write the report of this evening.
+        keepEvent(hook.id, { event: 'due', data: { at: now.toISOString() } }, { subject: DUE });
+        startFire(hook, { at: now, heard: listWaitingEvents(hook.id) });
+      } else if (isWornOut(hook, now)) changeHook(hook.id, { lastFiredAt: now.toISOString() });
+      else startFire(hook, { at: now });
       break;
     case 'expired':
       changeTrigger(hook.id, { enabled: false });

@@ -1,19 +1,18 @@
 import { randomUUID } from 'node:crypto';
-import type { HookEvent } from '../../models/hooks.ts';
 import type { Hook } from '../../shared/records/hooks.ts';
 import { writeWake } from '../../shared/rules/messages/agentPrompts.ts';
 import type { TurnMessage } from '../turns/index.ts';
+import { describeDone } from './doneBefore.ts';
+import type { News } from './news.ts';
 
-/** A large event would fill the model's window. */
-const MAX_EVENT_CHARS = 1500;
-
-/** What the agent reads when it is woken. */
-export function wakeText({ id, description, instruction }: Hook, cause: HookEvent | null): string {
-  const wake = { trigger: description, task: instruction };
-  if (!cause) return writeWake(wake, id);
-  const data = JSON.stringify(cause.data, null, 2);
-  const excerpt = data.length > MAX_EVENT_CHARS ? `${data.slice(0, MAX_EVENT_CHARS)}\n…(truncated)` : data;
-  return writeWake({ ...wake, event: cause.event, data: excerpt }, id);
+/** What the agent reads when it is woken; `cutTasks` are the turns that had begun with it and were cut off. */
+export function wakeText(
+  { id, description, instruction }: Hook,
+  news: News | null,
+  cutTasks: string[],
+): string {
+  const wake = { trigger: description, task: instruction, ...news };
+  return writeWake(wake, id, cutTasks.length > 0 ? describeDone(new Set(cutTasks)) : undefined);
 }
 
 /** A wake never interrupts the agent: it joins the running turn, or waits until the agent is free. */

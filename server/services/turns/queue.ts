@@ -5,6 +5,7 @@ import { addMessage } from '../../models/messageLog.ts';
 import { Lines } from '../../shared/lines.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import { newTaskId } from '../../shared/taskId.ts';
+import { currentTrail, followTrail } from '../../shared/triggerTrail.ts';
 import { setBusyProbe } from '../agents/index.ts';
 import { appsOfTasks } from './appChats.ts';
 import { awaitOutcome } from './progress.ts';
@@ -176,7 +177,10 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
     task.startedAt = performance.now();
     loopWatchdog.enter(label);
     const requeue = (withdrawn: TurnMessage) => send(agentId, withdrawn);
-    await runMessageTurn({ taskId, agentId, message, signal, report, requeue });
+    // Of its own: messages that the turn takes in add to it.
+    await followTrail(currentTrail(), () =>
+      runMessageTurn({ taskId, agentId, message, signal, report, requeue }),
+    );
   } catch (error) {
     // Whoever waits for the turn must hear of its end, whatever went wrong.
     console.error('[NodeRuntimeChat] 执行失败:', error);

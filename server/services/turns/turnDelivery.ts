@@ -46,6 +46,7 @@ export function registerTurn({ agentId, taskId, onOffer, onWithdraw, onFallback 
       const next = waiting[0];
       if (!next || !consume(next.message, next.deliveryId)) return false;
       waiting.shift();
+      next.message.onRead?.();
       return true;
     },
 

@@ -36,6 +36,8 @@ export interface TurnMessage extends InboxMessage {
   keep?: (taskId: string) => void;
   /** Called once, before `send` returns. */
   onAccepted?: (acceptance: Acceptance) => void;
+  /** Called when a running turn has read the message, and before it goes on. */
+  onRead?: () => void;
   /** Called when the running turn had taken the message but ended without reading it. */
   onIntraFallback?: (acceptance: Acceptance) => void;
 }

@@ -11,6 +11,7 @@ const MEMBERS: (keyof LaunchContext)[] = [
   'writebackActor',
   'vars',
   'outputFields',
+  'triggers',
 ];
 
 /** What is kept of the start of a run; null when there is nothing. */

@@ -1,9 +1,10 @@
 import { t } from '../../i18n/index.ts';
 import { titleForUsers } from '../../models/appWorkflows.ts';
-import { getExecution, updateExecutionContext } from '../../models/jobExecutions.ts';
+import { getExecution, triggersOfJob, updateExecutionContext } from '../../models/jobExecutions.ts';
 import { archiveStepHistory, getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import type { Job, JobStep } from '../../shared/records/jobs.ts';
 import { bare } from '../../shared/rules/agentId.ts';
+import { followTrail } from '../../shared/triggerTrail.ts';
 import { parseAgentMd } from '../../storage/personas/index.ts';
 import type { AdapterMessage, AgentAdapter } from '../adapters/frameworks/index.ts';
 import { beginAnew, type EndHandler } from '../turns/index.ts';
@@ -51,7 +52,8 @@ export async function sendWork(
   let taskId: string | undefined;
   try {
     if (step) updateStep(step.id, { status: 'in-progress' });
-    const answer = await adapter.send(agentId, message);
+    const trail = { triggers: triggersOfJob(job.id), isJob: true };
+    const answer = await followTrail(trail, () => adapter.send(agentId, message));
     if (!answer.success) throw new Error(answer.error);
     taskId = answer.taskId;
     // Outside frameworks push their replies.

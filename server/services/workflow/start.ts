@@ -10,6 +10,7 @@ import { type Failure, failed } from '../../shared/failed.ts';
 import type { ExecutionContext, Job, LaunchContext } from '../../shared/records/jobs.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { JOB_IN_PROGRESS } from '../../shared/rules/messages/runFaults.ts';
+import { currentTrail } from '../../shared/triggerTrail.ts';
 import { assembleKnowledge, onlyNodeOf, validateReturnWorker } from '../map/index.ts';
 import { resolveStepAgent } from './agents.ts';
 import type { Run } from './assignments.ts';
@@ -67,10 +68,16 @@ async function launch(
     if (!agent) return failed(t('workflow.error.noAgent'));
 
     const { nodeId = null } = options;
+    const { triggers } = currentTrail();
     const knowledge = nodeId
       ? await assembleKnowledge({ nodeId, userInput, vars, ...conditionsOf(plannedAgents(job, agent)) })
       : null;
-    const context = launchContext({ ...options, returnToAgentId: bare(options.returnToAgentId), vars });
+    const context = launchContext({
+      ...options,
+      returnToAgentId: bare(options.returnToAgentId),
+      vars,
+      triggers,
+    });
     const executionId = beginRun(jobId, userInput, knowledge ? { ...context, knowledge } : context);
     const run = { jobId, executionId, agent };
     if (knowledge?.status !== 'error') return run;

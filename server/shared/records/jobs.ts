@@ -177,6 +177,8 @@ export interface LaunchContext {
   vars?: Record<string, unknown>;
   /** The members of the object that the last step is to answer with. */
   outputFields?: string[];
+  /** Those that have led to the run, the latest last: none of them is woken by it. */
+  triggers?: string[];
   /** The business node, and below the table row, that the run works for. */
   nodeId?: string;
   returnToAgentId?: string;

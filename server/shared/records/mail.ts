@@ -319,5 +319,9 @@ export interface MailEvents {
     from: MailAddress[];
     date: string;
     hasAttachments: boolean;
+    /** Nobody has written it; it wakes no agents. */
+    isAutoReply?: true;
+    /** Those that had an agent here write it, the latest last. */
+    triggers?: string[];
   };
 }

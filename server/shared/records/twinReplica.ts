@@ -90,6 +90,8 @@ export interface TeamRowNews {
   twinId: string;
   /** Absent for a change that the company has refused. */
   seq?: number;
+  /** It was changed on this device, which has told it before. */
+  isOwn?: true;
   /** The type of the fact, such as `row_created`; `table_changed` if all of the table is to be read again. */
   action: string;
   tableId: string;

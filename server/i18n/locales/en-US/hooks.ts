@@ -4,4 +4,8 @@ export default {
   orphaned:
     'Trigger "{description}" has been paused: what it waits for was deleted. Delete it in the Triggers panel, or ask the agent to register a new one.',
   interrupted: 'The workbench was restarted before this wake-up was finished.',
+  limitReached:
+    'Agent “{agent}” has been woken {count} times today by events and intervals, which is the limit. Until midnight its events wait and its intervals rest; daily and weekly times come as usual.',
+  givenUp:
+    'The program has ended {count} times while an agent was working on what trigger "{description}" had woken it for, so it isn\'t woken for that again. Please look at how far it has come.',
 };

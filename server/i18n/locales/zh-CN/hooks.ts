@@ -4,4 +4,8 @@ export default {
   orphaned:
     '触发器「{description}」已暂停：它等待的对象已被删除。可在触发器面板中删除它，或让 Agent 重新注册。',
   interrupted: '后端重启，这次唤醒没有完成。',
+  limitReached:
+    'Agent「{agent}」今天已被事件和间隔触发器唤醒 {count} 次，达到每日上限。午夜之前，事件会先等待，间隔触发暂停；每天和每周的定时照常进行。',
+  givenUp:
+    'Agent 处理触发器「{description}」唤醒的事情时，程序已经 {count} 次中途结束，因此不再重复唤醒。请看看它做到了哪一步。',
 };

@@ -11,6 +11,8 @@ export function migrate(db: Database): void {
     // Older programs of the same version don't know it, and can go on without.
     addColumn(db, 'mail_message_folders', 'moved_to', 'TEXT REFERENCES mail_folders(id) ON DELETE SET NULL');
     addColumn(db, 'mail_drafts', 'forwarded_html', "TEXT NOT NULL DEFAULT ''");
+    addColumn(db, 'mail_messages', 'is_auto_reply', 'INTEGER NOT NULL DEFAULT 0');
+    addColumn(db, 'mail_outbox', 'triggers_json', "TEXT NOT NULL DEFAULT '[]'");
     // An older program has misread some of what is there.
     const isOld = addColumn(db, 'mail_accounts', 'needs_rereading', 'INTEGER NOT NULL DEFAULT 0');
     if (isOld) db.exec('UPDATE mail_accounts SET needs_rereading = 1');

@@ -74,6 +74,7 @@ export interface MessageRow {
   is_read: Flag;
   is_starred: Flag;
   is_deleted: Flag;
+  is_auto_reply: Flag;
   remote_content_allowed: Flag;
   created_at: string;
   updated_at: string;

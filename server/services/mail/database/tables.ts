@@ -80,6 +80,7 @@ export const TABLES = `
     is_read INTEGER NOT NULL DEFAULT 0,
     is_starred INTEGER NOT NULL DEFAULT 0,
     is_deleted INTEGER NOT NULL DEFAULT 0,
+    is_auto_reply INTEGER NOT NULL DEFAULT 0,
     remote_content_allowed INTEGER NOT NULL DEFAULT 0,
     created_at TEXT NOT NULL,
     updated_at TEXT NOT NULL,
@@ -159,6 +160,8 @@ export const TABLES = `
     next_attempt_at TEXT,
     sent_append_status TEXT NOT NULL DEFAULT 'pending',
     sent_append_error TEXT,
+    -- Those that had its agent write it.
+    triggers_json TEXT NOT NULL DEFAULT '[]',
     created_at TEXT NOT NULL,
     updated_at TEXT NOT NULL,
     sent_at TEXT

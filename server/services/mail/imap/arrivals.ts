@@ -11,12 +11,20 @@ export function announcesArrivals(store: MailDatabase, folder: FolderRow): boole
   return folder.last_sync_at !== null && isInbox(folder) && enabled === 1 && isOpenToAgents === 1;
 }
 
+type Arrival = Pick<
+  MessageRow,
+  'subject' | 'from_json' | 'message_date' | 'has_attachments' | 'is_auto_reply'
+> & { triggers_json: string | null };
+
 export function announceArrival(store: MailDatabase, folder: FolderRow, messageId: string): void {
-  const message = store.get<Pick<MessageRow, 'subject' | 'from_json' | 'message_date' | 'has_attachments'>>(
-    'SELECT subject, from_json, message_date, has_attachments FROM mail_messages WHERE id = ?',
+  const message = store.get<Arrival>(
+    `SELECT subject, from_json, message_date, has_attachments, is_auto_reply, (SELECT triggers_json FROM mail_outbox
+      WHERE mail_outbox.rfc_message_id = mail_messages.rfc_message_id LIMIT 1) AS triggers_json
+      FROM mail_messages WHERE id = ?`,
     messageId,
   );
   if (!message) return;
+  const triggers = storedList<string>(message.triggers_json);
   broadcast('mail_message_received', {
     accountId: folder.account_id,
     messageId,
@@ -25,5 +33,7 @@ export function announceArrival(store: MailDatabase, folder: FolderRow, messageI
     from: storedList(message.from_json),
     date: message.message_date,
     hasAttachments: message.has_attachments === 1,
+    ...(message.is_auto_reply === 1 && { isAutoReply: true }),
+    ...(triggers.length > 0 && { triggers }),
   });
 }

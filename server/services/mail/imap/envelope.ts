@@ -27,6 +27,7 @@ export function envelopeMessage(
     textBody: '',
     htmlBody: '',
     bodyTruncated: true,
+    isAutoReply: false,
     snippet: '',
     attachments: [],
   };

@@ -65,6 +65,7 @@ function contentOf(record: MessageRecord) {
     text_body: record.textBody,
     html_body: record.htmlBody,
     body_truncated: Number(record.bodyTruncated),
+    is_auto_reply: Number(record.isAutoReply),
     has_attachments: Number(hasFiles(record)),
   };
 }

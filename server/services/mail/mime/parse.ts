@@ -45,6 +45,8 @@ export interface MessageRecord {
   textBody: string;
   htmlBody: string;
   bodyTruncated: boolean;
+  /** Nobody has written it: a program has answered, such as that of somebody who is away. */
+  isAutoReply: boolean;
   snippet: string;
   attachments: AttachmentRecord[];
 }
@@ -175,6 +177,7 @@ function readHeaders(headers: Headers) {
     subject,
     normalizedSubject: normalizedSubject(subject),
     ...people,
+    isAutoReply: /^\s*auto-replied\b/i.test(String(header('auto-submitted') ?? '')),
     addresses: searchableAddresses(...Object.values(people)),
   };
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../../events/sse.ts';
 import { t } from '../../../i18n/index.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { currentTrail } from '../../../shared/triggerTrail.ts';
 import type { MailDatabase } from '../database/index.ts';
 import type { OutboxRow } from '../database/rows.ts';
 import { newId } from '../ids.ts';
@@ -40,6 +41,7 @@ export function addItem(
     account_id: accountId,
     rfc_message_id: rfcMessageId,
     ...content,
+    triggers_json: JSON.stringify(currentTrail().triggers),
     created_at: now,
     updated_at: now,
   });

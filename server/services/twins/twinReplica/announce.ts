@@ -1,14 +1,19 @@
 import { broadcast } from '../../../events/sse.ts';
 import type { AcceptedFact, TwinFact } from '../../../shared/records/twins.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
+import { identity } from '../identity.ts';
 import type { Twin } from './twins.ts';
 
 /** Tells the open pages of something that the team has done. */
-export function broadcastFact({ twinId, seq, type, entityKey }: AcceptedFact): void {
+export function broadcastFact({ twinId, seq, type, entityKey, actor }: AcceptedFact): void {
   const news = { twinId, seq, type, entityKey };
   switch (type.split('.')[0]) {
     case 'row':
-      broadcast('twin_table_changed', { seq, ...rowNews(news) });
+      broadcast('twin_table_changed', {
+        seq,
+        ...rowNews(news),
+        ...(actor.instanceId === identity()?.instanceId && { isOwn: true }),
+      });
       break;
     case 'shell':
       broadcast('twin_shell_changed', news);

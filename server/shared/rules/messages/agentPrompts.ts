@@ -6,23 +6,34 @@ import { sentence } from './sentence.ts';
 const WOKEN = sentence('[本回合由钩子「{trigger}」自动唤醒{advice}]\n\n{task}');
 const WITH_EVENT = sentence('{task}\n\n[触发事件] {event}\n{data}');
 
+/** The agent was woken for this before, and the program ended in the middle. */
+const AGAIN = sentence(
+  '{wake}\n\n[接着上次] 程序在你处理途中结束了，所以再次唤醒你。先核对现在的情况，再接着做完；已经做过的不要重复。\n{done}',
+);
+
 /** A trigger wakes an agent, maybe because of an event. */
 export interface Wake {
   /** What the trigger is called. */
   trigger: string;
   task: string;
   event?: string;
-  /** Of the event, as JSON that may be cut off. */
+  /** Of the event, as JSON that may be cut off, or a list of what has happened. */
   data?: string;
 }
 
-export function writeWake({ trigger, task, event, data = '' }: Wake, hookId: string): string {
+/** `done`: what the agent had done about it when it was cut off. */
+export function writeWake({ trigger, task, event, data = '' }: Wake, hookId: string, done?: string): string {
   const advice = `（hookId: ${hookId}）。注意：不要在本回合注册与该触发器相同的触发器，避免循环。`;
-  return WOKEN.write({ trigger, advice, task: event ? WITH_EVENT.write({ task, event, data }) : task });
+  const wake = WOKEN.write({
+    trigger,
+    advice,
+    task: event ? WITH_EVENT.write({ task, event, data }) : task,
+  });
+  return done ? AGAIN.write({ wake, done }) : wake;
 }
 
 export function readWake(text: string): Wake | null {
-  const woken = WOKEN.read(text);
+  const woken = WOKEN.read(AGAIN.read(text)?.wake ?? text);
   if (!woken) return null;
   const task = withoutKnowledge(woken.task);
   return { trigger: woken.trigger, task, ...WITH_EVENT.read(task) };

@@ -1,0 +1,127 @@
+import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
+import type { HookEvent } from './hooks.ts';
+
+/** Something that an agent is to be woken for. */
+export interface HeardEvent {
+  id: number;
+  /** The row or mail that it is about. */
+  subject: string | null;
+  /** How often it has happened, where that is only counted. */
+  count: number;
+  event: HookEvent;
+  /** The triggers that have led to it, the latest last. */
+  triggers: string[];
+  /** The turns that had been told, and were cut off by the end of the backend. */
+  cutTasks: string[];
+}
+
+/** Of events that are about nothing that could be looked at later, so many are kept with what they say. */
+const KEPT_WHOLE = 20;
+
+/**
+ * Keeps an event until the agent of its trigger has dealt with it. What happens to the same row or mail meanwhile is told
+ * with it, as that is looked at anew.
+ */
+export function keepEvent(
+  hookId: string,
+  event: HookEvent,
+  { subject, triggers = [] }: { subject: string | null; triggers?: string[] },
+): void {
+  if (subject === null && countOnly(hookId)) return;
+  queryRun(
+    `INSERT INTO hook_events (hook_id, subject, event_json, triggers_json) VALUES (?, ?, ?, ?)
+      ON CONFLICT (hook_id, subject) WHERE fire_id IS NULL DO NOTHING`,
+    [hookId, subject, JSON.stringify(event), JSON.stringify(triggers)],
+  );
+}
+
+/** The only event that waits for a trigger whose agent looks through the table itself. */
+export function keepNewestEvent(hookId: string, event: HookEvent): void {
+  queryRun(
+    `INSERT INTO hook_events (hook_id, subject, event_json) VALUES (?, '', ?)
+      ON CONFLICT (hook_id, subject) WHERE fire_id IS NULL DO UPDATE SET event_json = excluded.event_json`,
+    [hookId, JSON.stringify(event)],
+  );
+}
+
+function countOnly(hookId: string): boolean {
+  const isWaiting = 'hook_id = ? AND fire_id IS NULL AND subject IS NULL';
+  const { count, last } = queryGet<{ count: number; last: number }>(
+    `SELECT COUNT(*) AS count, MAX(id) AS last FROM hook_events WHERE ${isWaiting}`,
+    [hookId],
+  )!;
+  if (count < KEPT_WHOLE) return false;
+  queryRun('UPDATE hook_events SET count = count + 1 WHERE id = ?', [last]);
+  return true;
+}
+
+/** What waits for the next wake of a trigger, the oldest first. */
+export function listWaitingEvents(hookId: string): HeardEvent[] {
+  type Row = Pick<HeardEvent, 'id' | 'subject' | 'count'> & {
+    [json in 'event' | 'triggers' | 'cutTasks']: string;
+  };
+  return queryAll<Row>(
+    `SELECT id, subject, count, event_json AS event, triggers_json AS triggers, cut_tasks_json AS cutTasks
+      FROM hook_events WHERE hook_id = ? AND fire_id IS NULL ORDER BY id`,
+    [hookId],
+  ).map(({ event, triggers, cutTasks, ...row }) => ({
+    ...row,
+    event: JSON.parse(event),
+    triggers: JSON.parse(triggers),
+    cutTasks: JSON.parse(cutTasks),
+  }));
+}
+
+/** The triggers for which something waits; `isCutOff` tells whether an agent had begun with some of it. */
+export function listWaitingHooks(): { hookId: string; isCutOff: boolean }[] {
+  return queryAll<{ hookId: string; isCutOff: number }>(
+    `SELECT hook_id AS hookId, MAX(cut_tasks_json <> '[]') AS isCutOff FROM hook_events
+      WHERE fire_id IS NULL GROUP BY hook_id ORDER BY MIN(id)`,
+  ).map(({ hookId, isCutOff }) => ({ hookId, isCutOff: isCutOff === 1 }));
+}
+
+/** A fire takes along what has waited. */
+export function takeEvents(fireId: string, events: HeardEvent[]): void {
+  queryRun('UPDATE hook_events SET fire_id = ? WHERE id IN (SELECT value FROM json_each(?))', [
+    fireId,
+    JSON.stringify(events.map(({ id }) => id)),
+  ]);
+}
+
+/** The agent has dealt with what a fire had told it, or nobody needs to. */
+export const dropEvents = (fireId: string): void =>
+  void queryRun('DELETE FROM hook_events WHERE fire_id = ?', [fireId]);
+
+export const dropWaitingEvents = (events: HeardEvent[]): void =>
+  void queryRun('DELETE FROM hook_events WHERE id IN (SELECT value FROM json_each(?))', [
+    JSON.stringify(events.map(({ id }) => id)),
+  ]);
+
+/** What a fire had taken waits again. The turn that had been told is named where there was one. */
+export function returnEvents(fireId: string, cutTask: string | null = null): void {
+  runTransaction(() => {
+    queryRun(
+      `DELETE FROM hook_events AS newer WHERE fire_id IS NULL AND EXISTS (SELECT 1 FROM hook_events AS taken
+        WHERE taken.fire_id = ? AND taken.hook_id = newer.hook_id AND taken.subject = newer.subject)`,
+      [fireId],
+    );
+    if (cutTask) {
+      queryRun(
+        `UPDATE hook_events SET cut_tasks_json = json_insert(cut_tasks_json, '$[#]', ?) WHERE fire_id = ?`,
+        [cutTask, fireId],
+      );
+    }
+    queryRun('UPDATE hook_events SET fire_id = NULL WHERE fire_id = ?', [fireId]);
+  });
+}
+
+/**
+ * The fires that had taken events when the backend ended, with the turns that they had reached. Agents on duty at a node see
+ * by their table how far they had come.
+ */
+export function listInterruptedFires(): { fireId: string; taskId: string | null }[] {
+  return queryAll(
+    `SELECT DISTINCT fire_id AS fireId, CASE WHEN node_id IS NULL THEN task_id END AS taskId FROM hook_events
+      LEFT JOIN hook_fires ON hook_fires.id = fire_id WHERE fire_id IS NOT NULL`,
+  );
+}

@@ -1,0 +1,91 @@
+import {
+  dropWaitingEvents,
+  type HeardEvent,
+  keepEvent,
+  keepNewestEvent,
+  listWaitingEvents,
+  listWaitingHooks,
+} from '../../models/hookEvents.ts';
+import { getHook, type HookEvent } from '../../models/hooks.ts';
+import { countInState } from '../../models/mapTables/counts.ts';
+import type { EventConfig, Hook, TimeConfig } from '../../shared/records/hooks.ts';
+import { readStoredTime } from '../../shared/rules/localTime.ts';
+import { isFiring, isWornOut, startFire } from './fire.ts';
+import { describeNews, subjectOf } from './news.ts';
+import { watchedNode } from './triggers.ts';
+
+/** At least so much lies between two fires of one trigger. */
+const EVENT_MIN_INTERVAL_MS = 5 * 60_000;
+
+/** The triggers that have just heard something. */
+const called = new Set<string>();
+
+/** Keeps an event for the next wake of a trigger. */
+export function keepWaiting(hook: Hook, event: HookEvent, triggers: string[] = []): void {
+  // Whoever is on duty at a node looks through the table.
+  if (watchedNode(hook)) keepNewestEvent(hook.id, event);
+  else keepEvent(hook.id, event, { subject: subjectOf(event), triggers });
+}
+
+/** Wakes the agent of a trigger for an event, together with all that happens in the same moment. */
+export function wakeFor(hook: Hook, event: HookEvent, triggers: string[]): void {
+  keepWaiting(hook, event, triggers);
+  if (called.size === 0) queueMicrotask(wakeCalled);
+  called.add(hook.id);
+}
+
+function wakeCalled(): void {
+  const ids = [...called];
+  called.clear();
+  for (const id of ids) tryToWake(id, new Date(), { isFresh: true });
+}
+
+/** Wakes agents for what has waited long enough. */
+export function wakeForWaiting(now: Date): void {
+  for (const { hookId, isCutOff } of listWaitingHooks()) {
+    try {
+      tryToWake(hookId, now, { isCutOff });
+    } catch (error) {
+      console.error(`[HookEngine] 触发器 ${hookId} 检查异常:`, (error as Error).message);
+    }
+  }
+}
+
+/** What can't be told yet goes on waiting. `isCutOff`: it was being told when the backend ended, and needs no pause. */
+function tryToWake(hookId: string, now: Date, { isFresh = false, isCutOff = false }): void {
+  const hook = getHook(hookId);
+  if (!hook?.config || !isArmed(hook) || isFiring(hookId)) return;
+  if (!isCutOff && hook.type === 'event' && !isRested(hook, now)) return;
+  if (isWornOut(hook, now)) return;
+  const heard = listWaitingEvents(hookId);
+  const occasion = occasionOf(hook, heard, isFresh);
+  if (occasion) startFire(hook, { at: now, heard, ...occasion });
+  else dropWaitingEvents(heard);
+}
+
+/** A reminder that has fired is spent, and yet comes again when it was cut off. */
+const isArmed = ({ enabled, config, lastFiredAt }: Hook): boolean =>
+  enabled || ((config as TimeConfig).kind === 'once' && lastFiredAt !== null);
+
+function isRested({ lastFiredAt }: Hook, now: Date): boolean {
+  const firedAt = readStoredTime(lastFiredAt);
+  // In the future if the clock was set back since.
+  return !firedAt || firedAt > now || now.getTime() - firedAt.getTime() >= EVENT_MIN_INTERVAL_MS;
+}
+
+/** Null when nothing is left to be told. */
+function occasionOf(hook: Hook, heard: HeardEvent[], isFresh: boolean) {
+  const newest = heard.at(-1);
+  if (!newest) return null;
+  if (hook.type === 'time') return {};
+  if (watchedNode(hook)) return isFresh || !isDone(hook) ? { cause: newest.event } : null;
+  const news = describeNews(hook, heard, isFresh);
+  return news && { news };
+}
+
+/** Whoever was awake may have done all rows for which an agent on duty would be woken. */
+function isDone({ config }: Hook): boolean {
+  const { fieldFilters = {} } = config as EventConfig;
+  const isEmpty = ([fieldId, state]: [string, unknown]) => countInState(fieldId, String(state)) === 0;
+  return Object.entries(fieldFilters).some(isEmpty);
+}
