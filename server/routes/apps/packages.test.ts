@@ -262,7 +262,11 @@ test('keys stay here, also those for which nobody has looked', async () => {
   const { server: mcp } = await home.json('/api/crewai/mcp/servers', { body: server });
   const job = await addJob(home, [{ title: 'Ask', description: `Ask with ${tokens[1]}` }]);
   const { id } = await atHome.read('POST ', { title: 'Probe', ...PAGE, workflows: [{ jobId: job.id }] });
-  atHome.write(id, 'ui/.env', 'PORT=3000\nSHOP_KEY=in-the-settings\nSHOP=https://shop.example');
+  atHome.write(id, 'ui/.env', 'PORT=3000\nSHOP_KEY_2=in-the-settings\nSHOP=https://shop.example');
+  // As spreadsheets on Chinese Windows write it.
+  const table = (key: string) =>
+    Buffer.concat([Buffer.from([0xbc, 0xdb, 0xb8, 0xf1, 0x2c]), Buffer.from(`${key}\r\n`)]);
+  atHome.write(id, 'ui/prices.csv', table(tokens[0]!));
   const decisions = {
     mcp: [{ id: mcp.id, bundle: true }],
     skills: [{ name: 'probe', bundle: true }],
@@ -273,7 +277,8 @@ test('keys stay here, also those for which nobody has looked', async () => {
   const all = entries.map(({ path }) => readFileSync(join(folder, path), 'utf8')).join('\n');
   for (const key of [...tokens, 'in-a-hidden-file', 'in-an-argument', 'in-the-settings'])
     expect(all).not.toContain(key);
-  expect(all).toContain('PORT=3000\nSHOP_KEY=\nSHOP=https://shop.example');
+  expect(all).toContain('PORT=3000\nSHOP_KEY_2=\nSHOP=https://shop.example');
+  expect(readFileSync(join(folder, 'ui/prices.csv'))).toEqual(table('***'));
   expect(JSON.parse(readFileSync(join(folder, 'mcp-servers.json'), 'utf8'))).toMatchObject([
     { args: ['--api-key', '', '--port', '8080'] },
   ]);

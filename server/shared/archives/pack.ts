@@ -9,7 +9,7 @@ import { PassThrough, Readable } from 'node:stream';
 export interface ArchiveMember {
   path: string;
   file?: string;
-  text?: string | Iterable<string>;
+  text?: string | Buffer | Iterable<string>;
 }
 
 type Members = Iterable<ArchiveMember> | AsyncIterable<ArchiveMember>;
@@ -45,7 +45,7 @@ async function addAll(output: PassThrough, members: Members): Promise<void> {
       current =
         text === undefined
           ? createReadStream(file!)
-          : Readable.from(typeof text === 'string' ? [text] : text);
+          : Readable.from(typeof text === 'string' || Buffer.isBuffer(text) ? [text] : text);
       current.on('error', error => output.destroy(error));
       open(null, current);
     });

@@ -7,8 +7,8 @@ import type { AppManifest } from '../../../../shared/records/apps.ts';
 import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { slowDisk } from '../../disk/index.ts';
 import { findTokens } from '../findSecrets.ts';
+import { envWithoutKeys } from './envKeys.ts';
 import { applyRewrites, type Rewrite } from './rewrites.ts';
-import { withoutKeysIn } from './withoutKeys.ts';
 
 export interface SizedMember extends ArchiveMember {
   bytes: number;
@@ -60,28 +60,30 @@ export async function* withoutSecrets(
       yield member;
       continue;
     }
-    const content = await readFile(member.file!);
-    if (isSettings(member)) {
-      const text = withoutKeysIn(applyRewrites(content.toString(), secrets), isDecided);
-      yield { ...member, text };
-      continue;
-    }
-    const tokens = tokensIn(member, content).filter(token => !isDecided(token));
-    const hidden = [...secrets, ...tokens.map(from => ({ from, to: '***' }))];
-    const holdsAny = hidden.some(({ from }) => content.includes(from));
-    yield holdsAny ? { ...member, text: applyRewrites(content.toString(), hidden) } : member;
+    const content = bytesOf(await readFile(member.file!));
+    const tokens = isSettings(member) ? [] : tokensIn(member, content).filter(token => !isDecided(token));
+    const hidden = [
+      ...secrets.map(({ from, to }) => ({ from: bytesOf(Buffer.from(from)), to })),
+      ...tokens.map(from => ({ from, to: '***' })),
+    ];
+    const rewritten = applyRewrites(content, hidden);
+    const safe = isSettings(member) ? envWithoutKeys(rewritten, isDecided) : rewritten;
+    yield safe === content ? member : { ...member, text: Buffer.from(safe, 'latin1') };
   }
 }
 
+/** As a text with a character for each byte: whatever the file is written in, what isn't taken out stays as it was. */
+const bytesOf = (content: Buffer): string => content.toString('latin1');
+
 /** Programs find their settings there, and keys among them. */
 const isSettings = (member: SizedMember): boolean =>
-  /\/\.env(?:\.[^/]*)?$/.test(member.path) && !isForeign(member);
+  /(?:\/\.env(?:\.[^/]*)?|\.env)$/i.test(member.path) && !isForeign(member);
 
 /** What others have written holds no tokens but examples. */
 const isForeign = ({ path }: SizedMember): boolean => path.includes('/node_modules/');
 
-const tokensIn = (member: SizedMember, content: Buffer): string[] =>
-  isForeign(member) || content.includes(0) ? [] : findTokens(content.toString()).map(({ value }) => value);
+const tokensIn = (member: SizedMember, content: string): string[] =>
+  isForeign(member) || content.includes('\0') ? [] : findTokens(content).map(({ value }) => value);
 
 /**
  * What stands for the secrets that nothing in a package holds: neither the texts, from which they were taken out already,

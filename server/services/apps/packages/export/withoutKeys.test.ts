@@ -11,8 +11,8 @@ test.each([
     ['--key=', '--verbose'],
   ],
   [
-    ['-e', 'API_KEY=abc', '--env=dbPassword=x'],
-    ['-e', 'API_KEY=', '--env=dbPassword='],
+    ['-e', 'API_KEY=abc', '--env=dbPassword=x', 'SHOP_KEY_2=abc', 'MAX_TOKENS=100'],
+    ['-e', 'API_KEY=', '--env=dbPassword=', 'SHOP_KEY_2=', 'MAX_TOKENS=100'],
   ],
   [
     ['--header', 'Authorization: Basic dXNlcg=='],

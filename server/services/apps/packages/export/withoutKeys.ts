@@ -2,24 +2,10 @@ import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import type { McpServerEntry } from '../../../../shared/records/runtime.ts';
 import { findTokens } from '../findSecrets.ts';
-
-/** How a key is called that is handed to a program or a website, in one word or at the end of several. */
-const KEY_NAME =
-  /^(?:(?:api|access|auth|client|private|secret)?(?:key|token|secret)|password|passwd|passphrase|pwd|pass|pat|jwt|sig|bearer|credentials?|authorization|cookie)$/;
-/** Keys that open nothing, such as `--sort-key`. */
-const OPEN_KEY = /^(?:public|primary|foreign|sort|partition|group|cache|index|map)$/;
-
-function isKeyName(name: string): boolean {
-  const words = name
-    .replace(/([a-z\d])([A-Z])/g, '$1-$2')
-    .toLowerCase()
-    .split(/[^a-z\d]+/)
-    .filter(Boolean);
-  return KEY_NAME.test(words.at(-1) ?? '') && !OPEN_KEY.test(words.at(-2) ?? '') && words[0] !== 'no';
-}
+import { isKeyName, isKeyVariable } from './keyNames.ts';
 
 /** Where a key lies or who fills it in is no secret. */
-const isPlain = (value: string): boolean =>
+export const isPlain = (value: string): boolean =>
   /^(?:true|false|none|\$\{?\w+\}?|%\w+%|\{\{.*\}\}|(?:~|\.{1,2})[\\/].*|.*\.(?:pem|key|crt|json|txt|env))$/i.test(
     value,
   ) ||
@@ -35,11 +21,17 @@ const SHORT_KEY = /(?<![\w-])(sk-[\w-]{16,}|AIza[\w-]{35}|eyJ[\w-]+\.eyJ[\w-]+\.
 /** Some servers know their users by an address that nobody can guess. */
 const SECRET_PLACE = /\/((?=[\w=-]*[a-z])(?=[\w=-]*[A-Z])(?=[\w=-]*\d)[\w=-]{24,})(?=[/?#]|$)/dg;
 
+/** Also in the arguments of a server, as in `-e SHOP_KEY_2=x`. */
+const namesKey = (name: string, value: string): boolean =>
+  isKeyName(name) || (/^[A-Z][A-Z\d_]*$/.test(name) && isKeyVariable(name, value));
+
 type Span = [start: number, end: number];
 
 function keysIn(text: string, isAddress: boolean): Span[] {
   const named = [...text.matchAll(NAMED)]
-    .filter(([, name = '', sign = '']) => isKeyName(name) && (name.startsWith('-') || sign.trim() !== ''))
+    .filter(([, name = '', sign = '', value = '']) =>
+      sign.trim() === '' ? name.startsWith('-') && isKeyName(name) : namesKey(name, value),
+    )
     .map(({ indices }) => indices![3]!);
   const others = [LOGIN, SHORT_KEY, ...(isAddress ? [SECRET_PLACE] : [])].flatMap(pattern =>
     [...text.matchAll(pattern)].map(({ indices }) => indices![1]!),
@@ -82,7 +74,7 @@ export function withoutKeys(
     const flag = args![at - 1] ?? '';
     if (/^-[\w.-]+$/.test(flag) && isKeyName(flag) && !arg.startsWith('-')) return mayStay(arg) ? arg : '';
     const [, name = '', value = ''] = /^(-{0,2}[a-z][\w.-]*)=(.*)$/is.exec(arg) ?? [];
-    return isKeyName(name) && !mayStay(value) ? `${name}=` : portable(arg);
+    return namesKey(name, value) && !mayStay(value) ? `${name}=` : portable(arg);
   }
 
   return {
