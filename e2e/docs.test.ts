@@ -384,6 +384,54 @@ test('what was typed while the backend was away is stored when it is back', PATI
 });
 
 test(
+  'what two closed windows had not saved is saved by the next page, whatever that shows',
+  PATIENT,
+  async () => {
+    await using workbench = await openWorkbench();
+    const { page, backend } = workbench;
+    const id = await addDoc(backend, '# Notes\n\nfirst\n\nlast');
+    const other = await page.context().newPage();
+    await other.goto(backend.url);
+    for (const each of [page, other]) {
+      await openDocs(each);
+      await editor(each).getByText('first').waitFor();
+    }
+    await backend.stop('SIGKILL');
+    await writeAtEnd(page, ' of one');
+    await editor(other).getByText('first').click();
+    await other.keyboard.press('End');
+    await other.keyboard.type(' of the other');
+    for (const each of [page, other]) await each.goto('about:blank');
+    await using again = await startBackend({
+      dataDir: backend.dataDir,
+      env: { PORT: new URL(backend.url).port },
+    });
+    await write(again, id, '# Notes\n\nfirst\n\nlast\n\nfrom the agent');
+    await page.goto(again.url);
+    const all = '# Notes\n\nfirst of the other\n\nlast of one\n\nfrom the agent';
+    await isStored(again, id, content => content === all);
+    expect(await page.evaluate('Object.keys(localStorage).filter(key => key.includes("unsent"))')).toEqual(
+      [],
+    );
+  },
+);
+
+test('the last word before a reload stays deleted when an agent has taken it out', PATIENT, async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const id = await addDoc(backend, '# Notes\n\nfirst');
+  await openDocs(page);
+  await editor(page).getByText('first').waitFor();
+  await writeAtEnd(page, ' word');
+  await page.goto('about:blank');
+  await isStored(backend, id, content => content.endsWith('word'));
+  await write(backend, id, '# Notes\n\nfirst');
+  await page.goto(backend.url);
+  await page.waitForFunction('!Object.keys(localStorage).some(key => key.includes("unsent"))');
+  expect(await contentOf(backend, id)).toBe('# Notes\n\nfirst');
+});
+
+test(
   'where a key is asked for, the pictures of a document show, and stay where they are in its file',
   PATIENT,
   async () => {

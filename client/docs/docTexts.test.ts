@@ -30,11 +30,12 @@ test('what a full disk refuses counts as unsaved and is tried again by itself, t
 });
 
 test.each([
-  ['has arrived', 'ONE\n\ntwo three', 'ONE\n\ntwo three four'],
-  ['was lost', 'ONE\n\ntwo', 'ONE\n\ntwo three four'],
+  ['has arrived', ' four', 'ONE\n\ntwo three', 'ONE\n\ntwo three four'],
+  ['was lost', ' four', 'ONE\n\ntwo', 'ONE\n\ntwo three four'],
+  ['has arrived, and was deleted', '\n\nfour', 'one\n\ntwo', 'one\n\ntwo\n\nfour'],
 ])(
   'what was sent without an answer stands there once when others go on: it %s',
-  async (_, theirs, merged) => {
+  async (what, more, theirs, merged) => {
     vi.useFakeTimers();
     setActivePinia(createPinia());
     const doc = (content: string) => ({ id: 'd', title: 'D', content, folder: '' });
@@ -46,9 +47,10 @@ test.each([
     texts.attach('d', { read: () => typed, show: () => true });
     texts.edited();
     await vi.advanceTimersByTimeAsync(2000);
-    typed += ' four';
+    typed += more;
     texts.edited();
-    read.mockResolvedValue(doc(theirs));
+    const lastSave = what === 'was lost' ? undefined : sent.mock.calls[0]![1].save;
+    read.mockResolvedValue({ ...doc(theirs), lastSave });
     sent.mockRejectedValueOnce(new RequestError('', { status: 409, data: { code: 'DOC_CHANGED' } }));
     sent.mockResolvedValue({ folder: '' });
     await vi.advanceTimersByTimeAsync(2000);

@@ -11,7 +11,7 @@ import { translate as t } from '../shared/i18n.ts';
 import { sseBus } from '../shared/live/liveEvents.ts';
 import { useDocsStore } from '../shared/stores/docs.ts';
 import { useToast } from '../shared/toast.ts';
-import { unsentTexts } from './unsentTexts.ts';
+import { baseOf, unsentTexts, type WrittenText } from './unsentTexts.ts';
 
 const SAVE_DELAY_MS = 1500;
 /** After a failure, such as that of a full disk. */
@@ -21,14 +21,7 @@ const MAX_LAST_WORDS = 60_000;
 /** Documents that one request asks for: thousands of requests would hold up everything else in the page. */
 const FETCHED_AT_ONCE = 50;
 
-interface DocText {
-  title: string;
-  /** With what the user has typed. */
-  content: string;
-  /** What the backend has, as far as the page knows. */
-  stored: string;
-  /** What was sent last, unless it was refused. The backend may have it, although its answer never came. */
-  sent?: string;
+interface DocText extends WrittenText {
   /** The last try to save it has failed. */
   hasFailed?: boolean;
 }
@@ -54,6 +47,7 @@ export const useDocTexts = defineStore('docTexts', () => {
   const saving = ref(0);
   const savedAt = ref<{ id: string; time: Date } | null>(null);
   let open: { id: string; editor: TextEditor; isEdited: boolean } | null = null;
+  let lastSave = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let retry: ReturnType<typeof setTimeout> | undefined;
 
@@ -81,7 +75,8 @@ export const useDocTexts = defineStore('docTexts', () => {
     inTurn(id, async () => {
       if (texts.has(id)) return;
       const doc = await read();
-      if (doc) texts.set(id, { title: doc.title, content: doc.content, stored: doc.content });
+      if (doc)
+        texts.set(id, { title: doc.title, content: doc.content, stored: doc.content, save: ++lastSave });
     });
 
   /** Loads what a search needs; what can't be read is asked for again by the next one. */
@@ -117,7 +112,7 @@ export const useDocTexts = defineStore('docTexts', () => {
 
   function takeText(): void {
     if (!open?.isEdited) return;
-    change(open.id, { content: open.editor.read() });
+    change(open.id, { content: open.editor.read(), save: ++lastSave });
     open.isEdited = false;
   }
 
@@ -133,6 +128,7 @@ export const useDocTexts = defineStore('docTexts', () => {
     try {
       takeText();
       if (isUnsaved(texts.get(id))) await inTurn(id, () => store(id, options));
+      if (!isUnsaved(texts.get(id))) unsentTexts.drop(id);
     } catch (error) {
       change(id, { hasFailed: true });
       if (isMissing(error)) forget(id);
@@ -153,33 +149,38 @@ export const useDocTexts = defineStore('docTexts', () => {
 
   async function store(id: string, options?: RequestOptions): Promise<void> {
     for (let text = texts.get(id); text && isUnsaved(text); text = texts.get(id)) {
-      const { content, sent } = text;
-      change(id, { sent: content });
+      if (text.sent) {
+        await takeOver(id);
+        continue;
+      }
+      const { content, save, stored } = text;
+      change(id, { sent: { content, save } });
       try {
-        await docs.saveText(id, { content, replaces: textVersion(text.stored) }, options);
-        change(id, { stored: content, hasFailed: false });
-        unsentTexts.drop(id);
+        const replaces = textVersion(stored);
+        await docs.saveText(id, { content, replaces, window: unsentTexts.window, save }, options);
+        change(id, { stored: content, sent: undefined, hasFailed: false });
         savedAt.value = { id, time: new Date() };
       } catch (error) {
         if (!isRefusedWith(error, 'DOC_CHANGED')) throw error;
-        change(id, { sent });
-        await takeOver(id);
       }
     }
   }
 
   /** Takes over what the backend has, together with what was typed here. The echo of an own save is known by its text. */
   async function takeOver(id: string): Promise<void> {
-    const { title, content: theirs } = await api.getDoc(id);
+    const window = texts.get(id)?.sent && unsentTexts.window;
+    const { title, content: theirs, lastSave: arrived } = await api.getDoc(id, window);
     takeText();
     const text = texts.get(id);
-    if (!text || theirs === text.stored) return;
-    const merged = mergeTexts({ base: baseOf(text, theirs), mine: text.content, theirs }, 'both');
+    if (!text) return;
+    const base = baseOf(text, arrived);
+    if (theirs === text.stored && theirs === base) return change(id, { sent: undefined });
+    const merged = mergeTexts({ base, mine: text.content, theirs }, 'both');
     if (open?.id === id && !open.editor.show(merged.text)) {
       await whenComposed();
       return takeOver(id);
     }
-    texts.set(id, { title, content: merged.text, stored: theirs });
+    texts.set(id, { title, content: merged.text, save: ++lastSave, stored: theirs });
     if (merged.isContested) toast.warn(t('docs.toast.contested', { title: plainTitle(title) }), 0);
   }
 
@@ -225,13 +226,9 @@ export const useDocTexts = defineStore('docTexts', () => {
       const size = new Blob([text.content]).size;
       const keepalive = size < room;
       if (keepalive) room -= size;
-      if (!keepalive || text.hasFailed || turns.has(id)) unsentTexts.keep(id, text);
+      unsentTexts.keep(id, text);
       void save(id, { keepalive });
     }
-  }
-  for (const [id, text] of unsentTexts.all<DocText>()) {
-    texts.set(id, text);
-    void save(id);
   }
   document.addEventListener('visibilitychange', () => document.hidden && saveAtOnce());
   window.addEventListener('pagehide', saveAtOnce);
@@ -249,10 +246,3 @@ export const useDocTexts = defineStore('docTexts', () => {
     forget,
   };
 });
-
-/** What others started from: they may have changed what was sent last, although its answer never came. */
-function baseOf({ stored, sent = stored }: DocText, theirs: string): string {
-  if (sent === stored) return stored;
-  const holdsSent = mergeTexts({ base: stored, mine: sent, theirs }, 'both').text === theirs;
-  return holdsSent ? sent : stored;
-}

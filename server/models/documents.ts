@@ -17,6 +17,22 @@ export function setOnlyAuthor(docId: string, agentId: string, text: string): voi
   ]);
 }
 
+/** The number of the last text that a window of the page has stored in a document. */
+export const lastSaveOf = (docId: string, window: string): number | undefined =>
+  queryGet<{ save: number }>('SELECT save FROM document_saves WHERE doc_id = ? AND window = ?', [
+    docId,
+    window,
+  ])?.save;
+
+export function setLastSave(docId: string, window: string, save: number): void {
+  queryRun('INSERT OR REPLACE INTO document_saves (doc_id, window, save) VALUES (?, ?, ?)', [
+    docId,
+    window,
+    save,
+  ]);
+}
+
 export function forgetDocument(docId: string): void {
-  queryRun('DELETE FROM document_authors WHERE doc_id = ?', [docId]);
+  for (const table of ['document_authors', 'document_saves'])
+    queryRun(`DELETE FROM ${table} WHERE doc_id = ?`, [docId]);
 }

@@ -7,6 +7,9 @@ export interface DocChange {
   folder?: string;
   /** The version of the content that the new one is based on; the backend refuses when it has another. */
   replaces?: string;
+  /** The window of the page that this text comes from, and its number there. */
+  window?: string;
+  save?: number;
 }
 
 /** The documents that the user shares with the agents, and their folders. */
@@ -14,7 +17,9 @@ export const docsApi = {
   getDocsTree: () => request<DocTree>('GET', '/api/docs/tree'),
   /** Those of the named documents that there are, with their texts. */
   getDocs: (ids: string[]) => request<{ docs: Doc[] }>('GET', url`/api/docs?ids=${ids.join()}`),
-  getDoc: (id: string) => request<Doc>('GET', url`/api/docs/${id}`),
+  /** Tells a `window` of the page also what it has stored last. */
+  getDoc: (id: string, window?: string) =>
+    request<Doc>('GET', url`/api/docs/${id}` + (window ? url`?window=${window}` : '')),
   createDoc: (doc: { title: string; content: string; folder?: string }) =>
     request<DocEntry>('POST', '/api/docs', doc),
   updateDoc: (id: string, change: DocChange, options?: RequestOptions) =>

@@ -8,4 +8,11 @@ export function createDocumentTables(db: Database): void {
     agent_id TEXT NOT NULL,
     version TEXT NOT NULL
   ) WITHOUT ROWID`);
+  // The last text that each window of the page has stored in a document: it numbers them.
+  db.exec(`CREATE TABLE IF NOT EXISTS document_saves (
+    doc_id TEXT NOT NULL,
+    window TEXT NOT NULL,
+    save INTEGER NOT NULL,
+    PRIMARY KEY (doc_id, window)
+  ) WITHOUT ROWID`);
 }

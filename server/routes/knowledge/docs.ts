@@ -52,15 +52,19 @@ export function setupDocsRoutes(app: Express): void {
     res.json({ success: true, ...createDoc({ title, content, folder }) });
   });
   app.get('/api/docs/:id', (req, res) => {
-    res.json(getDoc(req.params.id));
+    const { window } = req.query;
+    res.json(getDoc(req.params.id, typeof window === 'string' ? window : undefined));
   });
   app.patch('/api/docs/:id', (req, res) => {
-    const { content, folder, replaces } = expectShapes(req.body, {
+    const { content, folder, replaces, window, save } = expectShapes(req.body, {
       content: 'text',
       folder: 'text',
       replaces: 'text',
+      window: 'text',
+      save: 'number',
     });
-    res.json({ success: true, folder: updateDoc(req.params.id, { content, folder, replaces }) });
+    const change = { content, folder, replaces, window, save };
+    res.json({ success: true, folder: updateDoc(req.params.id, change) });
   });
   app.delete('/api/docs/:id', (req, res) => {
     deleteDoc(req.params.id);

@@ -9,6 +9,8 @@ export interface DocEntry {
 export interface Doc extends DocEntry {
   /** Markdown. */
   content: string;
+  /** For a window of the page that asks: the number of the last text that it has stored here, if there is one. */
+  lastSave?: number;
 }
 
 /** What lies directly in the top or in a folder: documents by title, folders by name. */

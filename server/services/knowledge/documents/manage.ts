@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
+import { lastSaveOf, setLastSave } from '../../../models/documents.ts';
+import { keepTrying } from '../../../models/keepTrying.ts';
 import type { Doc, DocEntry, DocTree } from '../../../shared/records/docs.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { cleanFileName } from '../../../shared/rules/files/fileName.ts';
@@ -37,7 +39,10 @@ export async function listDocs(): Promise<DocEntry[]> {
   return entries(await readTree()).sort((a, b) => a.id.localeCompare(b.id));
 }
 
-export const getDoc = (id: string): Doc => withText(existingDoc(id));
+export const getDoc = (id: string, window = ''): Doc => ({
+  ...withText(existingDoc(id)),
+  lastSave: lastSaveOf(id, window),
+});
 
 /** Those of the named documents that there are. */
 export const getDocs = (ids: string[]): Doc[] =>
@@ -68,11 +73,18 @@ export function createDoc(input: { title?: unknown; content?: unknown; folder?: 
 
 /**
  * Moves a document, replaces its content, or both; answers the folder in which it then is. Whoever names the version
- * that the new content `replaces` never goes over what somebody else has written meanwhile.
+ * that the new content `replaces` never goes over what somebody else has written meanwhile. A `window` of the page can ask
+ * later which `save` was its last.
  */
 export function updateDoc(
   id: string,
-  change: { content?: unknown; folder?: unknown; replaces?: string | null },
+  change: {
+    content?: unknown;
+    folder?: unknown;
+    replaces?: string | null;
+    window?: string | null;
+    save?: number | null;
+  },
 ): string {
   const doc = existingDoc(id);
   let { dir, folder } = doc;
@@ -92,6 +104,8 @@ export function updateDoc(
   if (change.content !== undefined) {
     const content = typeof change.content === 'string' ? change.content : '';
     writeContent(dir, content);
+    const { window, save } = change;
+    if (window && save) keepTrying(() => setLastSave(id, window, save));
     indexLater(id, content);
   }
   broadcast('doc_updated', { id, folder });

@@ -1,0 +1,45 @@
+import { promiseTimeout } from '@vueuse/core';
+import { plainTitle } from '../../server/shared/rules/text/docTitle.ts';
+import { textVersion } from '../../server/shared/rules/text/textVersion.ts';
+import { api, isMissing, isRefusedWith } from '../shared/api/index.ts';
+import { mergeTexts } from '../shared/editing/mergeTexts.ts';
+import { translate as t } from '../shared/i18n.ts';
+import { useToast } from '../shared/toast.ts';
+import { baseOf, onceClosed, type UnsentText, unsentTexts } from './unsentTexts.ts';
+
+const RETRY_MS = 10_000;
+
+/** Saves what closed windows couldn't, whatever screen is shown here: agents go on with the documents. */
+export function sendUnsentTexts(): void {
+  const waiting = new Set<string>();
+  const look = () => {
+    for (const text of unsentTexts.all().filter(({ key }) => !waiting.has(key))) {
+      waiting.add(text.key);
+      void onceClosed(text.window, () => send(text)).finally(() => waiting.delete(text.key));
+    }
+  };
+  look();
+  window.addEventListener('storage', look);
+}
+
+async function send(unsent: UnsentText): Promise<void> {
+  while (unsent.read()) {
+    try {
+      await store(unsent);
+      unsent.drop();
+    } catch (error) {
+      if (isMissing(error)) unsent.drop();
+      else if (!isRefusedWith(error, 'DOC_CHANGED')) await promiseTimeout(RETRY_MS);
+    }
+  }
+}
+
+async function store({ docId, window, read }: UnsentText): Promise<void> {
+  const text = read()!;
+  const { title, content: theirs, lastSave } = await api.getDoc(docId, window);
+  const merged = mergeTexts({ base: baseOf(text, lastSave), mine: text.content, theirs }, 'both');
+  if (merged.text === theirs) return;
+  const replaces = textVersion(theirs);
+  await api.updateDoc(docId, { content: merged.text, replaces, window, save: text.save });
+  if (merged.isContested) useToast().toast.warn(t('docs.toast.contested', { title: plainTitle(title) }), 0);
+}
