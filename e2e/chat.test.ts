@@ -7,7 +7,7 @@ import { startBackend, waitUntil } from '../testing/backend.ts';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { say as sayTo, withModel } from '../testing/chat.ts';
 import { addJob, finish } from '../testing/jobs.ts';
-import { type ModelAnswer, type ModelServer, startModelServer } from '../testing/modelServer.ts';
+import { type ModelAnswer, type ModelServer, startModelServer, wordsOf } from '../testing/modelServer.ts';
 
 const PICTURE =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
@@ -236,7 +236,7 @@ test('quotes, pictures and files reach the agent together with the message', asy
   await waitUntil(() => textOf(model).includes('What is this?'));
   expect(await page.getByRole('textbox').inputValue()).toBe('And th');
   const sent = model.requests.at(-1)?.body.messages.at(-1).content;
-  expect(sent[0].text).toMatch(
+  expect(wordsOf({ content: sent[0].text })).toMatch(
     /^【引用 Agent agent-001 的消息】\n> One\n> \n> Two\n\nWhat is this\? \[已上传文件: .+\]/,
   );
   expect(sent[1].image_url.url).toContain('data:image/png');

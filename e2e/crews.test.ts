@@ -3,7 +3,7 @@ import { waitUntil } from '../testing/backend.ts';
 import { openScreen, openWorkbench } from '../testing/browser.ts';
 import { withModel } from '../testing/chat.ts';
 import { finish, markerIn, stepIn } from '../testing/jobs.ts';
-import { type ModelAnswer, type ModelRequest, startModelServer } from '../testing/modelServer.ts';
+import { type ModelAnswer, type ModelRequest, startModelServer, wordsOf } from '../testing/modelServer.ts';
 
 /** Who asks the model: a member, or the manager for its decision on how to go on. */
 const speaker = ({ body }: ModelRequest): string => {
@@ -96,7 +96,7 @@ test('a crew discusses, is interrupted, makes a plan in two steps, and works on 
   await say('a letter');
   await isSaid('Dear friends');
   await message('[Crew] Execution completed').waitFor();
-  const read = model.requests.map(request => [speaker(request), request.body.messages.at(-1).content]);
+  const read = model.requests.map(request => [speaker(request), wordsOf(request.body.messages.at(-1))]);
   expect(read).toEqual([
     ['ben', 'Draft a letter'],
     ['ann', 'Correct it\n\n[上一步产出]\nDear all'],

@@ -32,6 +32,10 @@ export interface ModelRequest {
   closed: Promise<void>;
 }
 
+/** What was said in a message of a request, without what the model reads beside it. */
+export const wordsOf = ({ content }: { content: string }): string =>
+  typeof content === 'string' ? content.replace(/^\[Current Time\]\n(?:.+\n){3}\n/, '') : content;
+
 export interface ModelServer {
   /** The address to enter as the model's base URL. */
   baseUrl: string;

@@ -58,15 +58,17 @@ function toWireMessage(event: SessionEvent): WireMessage | undefined {
   switch (event.type) {
     case 'system/message':
       return { role: 'system', content: event.content };
-    case 'user/message':
-      if (!event.images?.length) return { role: 'user', content: event.content ?? '' };
+    case 'user/message': {
+      const text = [event.beside, event.content].filter(Boolean).join('\n\n');
+      if (!event.images?.length) return { role: 'user', content: text };
       return {
         role: 'user',
         content: [
-          { type: 'text', text: event.content ?? '' },
+          { type: 'text', text },
           ...event.images.map(url => ({ type: 'image_url' as const, image_url: { url } })),
         ],
       };
+    }
     case 'assistant/message':
       return {
         role: 'assistant',

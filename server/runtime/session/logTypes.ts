@@ -21,7 +21,13 @@ export interface SystemMessage {
 
 export interface UserMessage {
   type: 'user/message';
+  /** The words as they were said. */
   content?: string;
+  /**
+   * What the model reads in front of the words, such as the time. It stays with the message, so that later requests
+   * begin like this one; the chat, memories and searches know the words alone.
+   */
+  beside?: string;
   /** Addresses of pictures, as a rule data URLs. */
   images?: string[];
 }

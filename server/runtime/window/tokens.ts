@@ -58,6 +58,7 @@ export function totalMessageTokens(messages: WireMessage[]): number {
 /** Pictures of a user event are left out: they count once the event has become a message. */
 export function eventTokens(event: SessionEvent): number {
   const tokens = MESSAGE_OVERHEAD + estimateTokens(event.content);
+  if (event.type === 'user/message') return tokens + estimateTokens(event.beside);
   if (event.type !== 'assistant/message') return tokens;
   return tokens + listTokens(event.toolCalls) + estimateTokens(event.reasoning);
 }

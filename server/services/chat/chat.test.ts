@@ -7,6 +7,7 @@ import {
   type ModelRequest,
   type ModelServer,
   startModelServer,
+  wordsOf,
 } from '../../../testing/modelServer.ts';
 
 const AGENTS = ['ann', 'ben', 'cid', 'dan', 'eve', 'fay', 'gus', 'hal', 'ida', 'jan', 'kim', 'lea'];
@@ -33,9 +34,9 @@ afterAll(async () => {
 
 /** The conversation that a request shows to the model, without the system prompt. */
 const conversation = (request: ModelRequest) =>
-  request.body.messages.slice(1).map((message: any) => `${message.role}: ${message.content}`);
+  request.body.messages.slice(1).map((message: any) => `${message.role}: ${wordsOf(message)}`);
 const question = (request: ModelRequest): string =>
-  request.body.messages.findLast((message: any) => message.role === 'user').content;
+  wordsOf(request.body.messages.findLast((message: any) => message.role === 'user'));
 const requestFor = (text: string) => model.requests.find(request => question(request) === text)!;
 
 const isEnd = ({ type }: any) => ['complete', 'error', 'cancelled'].includes(type);

@@ -4,7 +4,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
 import { startBackend, waitUntil } from '../../../testing/backend.ts';
 import { say, withModel } from '../../../testing/chat.ts';
-import { startModelServer } from '../../../testing/modelServer.ts';
+import { startModelServer, wordsOf } from '../../../testing/modelServer.ts';
 
 test('goes on with the conversation after a crash, through the gateway and with an API key', async () => {
   await using model = await startModelServer();
@@ -31,7 +31,7 @@ test('goes on with the conversation after a crash, through the gateway and with 
 
     await using second = await startBackend({ ...options, dataDir, prepare: undefined });
     const { messages } = await second.json('/api/messages/history?agentId=agent-001');
-    const contents = messages.map((message: any) => message.content);
+    const contents = messages.map(wordsOf);
     expect(contents).toEqual(['I am Kim', 'Nice to meet you.', 'Tell me a story', 'Once upon']);
     expect(JSON.parse(messages.at(-1).details_json)).toEqual({
       startedAt: running[0].startedAt,
@@ -42,12 +42,13 @@ test('goes on with the conversation after a crash, through the gateway and with 
     model.answer('Kim.');
     const { taskId } = await say(second, 'agent-001', 'Who am I?');
     await later.next('agent_progress', data => data.taskId === taskId && data.type === 'complete');
-    expect(
-      model.requests
-        .at(-1)!
-        .body.messages.slice(1)
-        .map((message: any) => message.content),
-    ).toEqual(['I am Kim', 'Nice to meet you.', 'Tell me a story', 'Once upon', 'Who am I?']);
+    expect(model.requests.at(-1)!.body.messages.slice(1).map(wordsOf)).toEqual([
+      'I am Kim',
+      'Nice to meet you.',
+      'Tell me a story',
+      'Once upon',
+      'Who am I?',
+    ]);
   } finally {
     await first.stop('SIGKILL');
     rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
@@ -151,16 +152,13 @@ test.each([
 
     await using again = await startBackend({ ...options, dataDir: killed.dataDir, prepare: undefined });
     const { messages } = await again.json(`/api/messages/history?crewId=${crew.id}`);
-    expect(messages.map(({ content }: any) => content)).toEqual([
-      'Well?',
-      ...(isSpeaking ? ['Once upon'] : []),
-    ]);
+    expect(messages.map(wordsOf)).toEqual(['Well?', ...(isSpeaking ? ['Once upon'] : [])]);
     expect(JSON.parse(messages[0].details_json)).toEqual({ taskId, ...mark });
     model.answerAlways('Hello.');
     const later = await again.events();
     const { taskId: own } = await say(again, 'agent-001', 'Who are you?');
     await later.next('agent_progress', data => data.taskId === own && data.type === 'complete');
     const heard = model.requests.at(-1)!.body.messages.slice(1);
-    expect(heard.map(({ content }: any) => content)).toEqual(['Who are you?']);
+    expect(heard.map(wordsOf)).toEqual(['Who are you?']);
   },
 );

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startBackend, type TestBackend } from '../../../testing/backend.ts';
 import { say, withModel } from '../../../testing/chat.ts';
-import { type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
+import { type ModelServer, startModelServer, wordsOf } from '../../../testing/modelServer.ts';
 
 /** `KILLS=100` tries it for long. */
 const KILLS = Number(process.env.KILLS ?? 6);
@@ -15,7 +15,7 @@ const heard = (model: ModelServer): string[] =>
   model.requests
     .at(-1)!
     .body.messages.filter(({ role }: { role: string }) => role === 'user')
-    .map(({ content }: { content: string }) => content);
+    .map(wordsOf);
 
 async function ask(backend: TestBackend, content: string): Promise<void> {
   const events = await backend.events();
@@ -77,12 +77,13 @@ test('an agent hears what waited when the user cancelled, in its place', async (
   await say(backend, 'ann', 'And a hen', { preempt: false });
   await backend.json('/api/crewai/chat/cancel-agent/ann', { method: 'POST' });
   await ask(backend, 'Start again');
-  expect(
-    model.requests
-      .at(-1)!
-      .body.messages.slice(1)
-      .map((message: any) => message.content),
-  ).toEqual(['Tell me a story', 'Once upon', 'With a fox', 'And a hen', 'Start again']);
+  expect(model.requests.at(-1)!.body.messages.slice(1).map(wordsOf)).toEqual([
+    'Tell me a story',
+    'Once upon',
+    'With a fox',
+    'And a hen',
+    'Start again',
+  ]);
 });
 
 test('refuses a message that can not be stored, and disturbs nobody with it', async () => {

@@ -34,8 +34,19 @@ export function append(agentId: string, event: NewSessionEvent): StoredEvent {
       queryGet<EventRow>('SELECT * FROM runtime_context_events WHERE event_id = ?', [event.eventId]);
     if (!known) return insertEvent(agentId, event);
     if (known.agent_id !== agentId) throw new Error('EVENT_ID_BELONGS_TO_ANOTHER_AGENT');
-    return toEvent(known);
+    const stored = toEvent(known);
+    return event.type === 'user/message' && event.beside ? addBeside(stored, event.beside) : stored;
   });
+}
+
+/** A message is kept when it comes; what belongs beside it is known when its turn begins, and stays as it is then. */
+function addBeside(stored: StoredEvent, beside: string): StoredEvent {
+  if (stored.type !== 'user/message' || stored.beside) return stored;
+  queryRun(
+    "UPDATE runtime_context_events SET payload_json = JSON_SET(payload_json, '$.beside', ?) WHERE event_id = ?",
+    [beside, stored.eventId],
+  );
+  return { ...stored, beside };
 }
 
 /** Needs an open transaction, and an id that is not taken. */

@@ -83,8 +83,9 @@ export function withoutBulk(event: StoredEvent): Record<string, unknown> & { eve
   const {
     rawContent: _,
     images,
+    beside: __,
     ...rest
-  } = event as StoredEvent & { rawContent?: string; images?: string[] };
+  } = event as StoredEvent & { rawContent?: string; images?: string[]; beside?: string };
   return { ...rest, ...(images && { imageCount: images.length }) };
 }
 

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type BackendOptions, startBackend, type TestBackend } from '../../../../testing/backend.ts';
 import { say, withModel } from '../../../../testing/chat.ts';
 import { type FeishuPlatform, startFeishuPlatform } from '../../../../testing/feishuPlatform.ts';
-import { type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
+import { type ModelServer, startModelServer, wordsOf } from '../../../../testing/modelServer.ts';
 
 /** What people read in place of an answer. */
 const SORRY = 'Sorry, your message can’t be answered right now; please try again later.';
@@ -107,7 +107,7 @@ test('answers in groups and alone, whoever was named last', async () => {
   await answered('-');
   platform.say('oc_2', '@Agent ben，tell me all');
   await answered('long '.repeat(7000).trim());
-  const asked = model.requests.map(({ body }) => body.messages.at(-1).content);
+  const asked = model.requests.map(({ body }) => wordsOf(body.messages.at(-1)));
   expect(asked).toEqual(['who are you?', 'and now?', 'tell me all']);
   expect(await status()).toMatchObject({
     bindings: { oc_1: 'ann', oc_2: 'ben' },

@@ -3,7 +3,12 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type BackendOptions, startBackend, type TestBackend } from '../../../../testing/backend.ts';
 import { say, withModel } from '../../../../testing/chat.ts';
-import { type ModelRequest, type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
+import {
+  type ModelRequest,
+  type ModelServer,
+  startModelServer,
+  wordsOf,
+} from '../../../../testing/modelServer.ts';
 import { startWecomPlatform, type WecomPlatform } from '../../../../testing/wecomPlatform.ts';
 
 /** What people read in place of an answer. */
@@ -49,7 +54,7 @@ const answered = (chatId: string, ...answers: string[]) =>
 /** What the connector has still to do. It hears a moment later than the chat that a reply has arrived. */
 const open = async () => Object.fromEntries((await queue()).pending.map((m: any) => [m.text, m.status]));
 /** What was said last, as the model gets it, and the same without who has said it. */
-const heardIn = ({ body }: ModelRequest) => body.messages.findLast((m: any) => m.role === 'user').content;
+const heardIn = ({ body }: ModelRequest) => wordsOf(body.messages.findLast((m: any) => m.role === 'user'));
 const questionOf = (request: ModelRequest) => heardIn(request).replace(/^\w+: /, '');
 
 test('answers two chats side by side, each in order, and remembers what was said in it', async () => {
@@ -72,7 +77,7 @@ test('answers two chats side by side, each in order, and remembers what was said
   expect(platform.sent('c3')).toEqual([]);
 
   const second = model.requests.find(request => questionOf(request) === 'two')!;
-  const said = second.body.messages.filter(({ role }: any) => role !== 'system').map((m: any) => m.content);
+  const said = second.body.messages.filter(({ role }: any) => role !== 'system').map(wordsOf);
   expect(said).toEqual(['ann: one', 'to one', 'ann: two']);
   const { messages } = await backend.json('/api/messages/history?agentId=ann');
   const rows = messages.map(({ from_agent: from, content }: any) => `${from}: ${content}`);

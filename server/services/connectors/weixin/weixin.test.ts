@@ -3,7 +3,12 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type BackendOptions, startBackend, type TestBackend } from '../../../../testing/backend.ts';
 import { withModel } from '../../../../testing/chat.ts';
-import { type ModelRequest, type ModelServer, startModelServer } from '../../../../testing/modelServer.ts';
+import {
+  type ModelRequest,
+  type ModelServer,
+  startModelServer,
+  wordsOf,
+} from '../../../../testing/modelServer.ts';
 import { startWeixinPlatform, type WeixinPlatform } from '../../../../testing/weixinPlatform.ts';
 
 /** What people read in place of an answer. */
@@ -32,7 +37,7 @@ const post = (action: string, body: object = {}) =>
 const status = async () => (await backend.json('/api/connectors')).connectors[0];
 const queue = async () => (await backend.json('/api/connectors/weixin/queue')).queue;
 const file = (name: string) => join(backend.dataDir, 'connectors', 'weixin', name);
-const questionOf = ({ body }: ModelRequest) => body.messages.findLast((m: any) => m.role === 'user').content;
+const questionOf = ({ body }: ModelRequest) => wordsOf(body.messages.findLast((m: any) => m.role === 'user'));
 let seen = 0;
 /** What the owner was told since the last time; the answers of several agents come in any order. */
 const answered = async (...texts: (string | RegExp)[]) => {
@@ -87,7 +92,7 @@ test('asks two agents by turns, each in a talk of its own', async () => {
     'to three',
   );
   const said = model.requests.at(-1)!.body.messages.filter(({ role }: any) => role !== 'system');
-  expect(said.map(({ content }: any) => content)).toEqual(['one', 'to one', 'three']);
+  expect(said.map(wordsOf)).toEqual(['one', 'to one', 'three']);
   expect(platform.sent('eve')).toEqual([]);
   await expect.poll(open).toEqual({});
   const { processed, tasks, syncBuf } = JSON.parse(readFileSync(file('state.json'), 'utf8'));

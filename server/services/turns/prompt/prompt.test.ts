@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
+import { currentTime } from './currentTime.ts';
 import { buildAgentSystemPrompt } from './personaPrompt.ts';
 import { buildCapabilityPlaybooks } from './playbooks.ts';
 import { buildSystemPrompt } from './turnPrompt.ts';
@@ -14,21 +15,24 @@ const prompt = (agent: AgentPersona | null, more: object = {}) =>
     windowSize: 300,
     renewableBudget: true,
     roster: [ann],
-    now: new Date('2027-01-01T03:04:05Z'),
     ...more,
   });
 
 test('tells an agent who it is, what it may use and when it may stop', () => {
   const text = prompt(ann);
-  expect(text.startsWith('你是 Ann。\n背景：\nEdits.\n\n[Current Time]\nUTC: 2027-01-01 03:04:05\n')).toBe(
-    true,
-  );
+  expect(text.startsWith('你是 Ann。\n背景：\nEdits.\n\nYou can read')).toBe(true);
   expect(text).toContain(`Current experience:\n${'x'.repeat(300)}\n`);
   expect(text).toContain('- Ann (id: ann) — role: ');
   expect(text).toContain('[Files and Long Documents]');
   expect(text).not.toContain('[Mail]');
   expect(text).toContain('call request_tool_budget with {}');
   expect(existsSync(join(process.env.VANTREL_DATA_DIR!, 'workspace', 'ann'))).toBe(true);
+});
+
+test('tells the time as the user and the world have it', () => {
+  expect(currentTime(new Date('2027-01-01T03:04:05Z'))).toMatch(
+    /^\[Current Time\]\nUTC: 2027-01-01 03:04:05\nLocal: .+ \(.+\)\nWeekday: \w+$/,
+  );
 });
 
 test('leaves out what an agent may not do', () => {

@@ -17,16 +17,14 @@ interface PromptOptions {
   renewableBudget: boolean;
   /** All agents, this one included. */
   roster: AgentPersona[];
-  now?: Date;
 }
 
 /** The system prompt of a queued turn: who the agent is, what it may use, and when its turn may end. */
 export function buildSystemPrompt(agent: AgentPersona | null, options: PromptOptions): string {
   if (!agent) return GENERIC_PROMPT;
-  const { agentId, toolNames, windowSize, renewableBudget, roster, now = new Date() } = options;
+  const { agentId, toolNames, windowSize, renewableBudget, roster } = options;
   const file = join(DATA_DIR, 'agents', `${agentId}.md`);
   const sections = [
-    currentTime(now),
     permissions(agent),
     LANGUAGE,
     selfReference(file),
@@ -40,18 +38,6 @@ export function buildSystemPrompt(agent: AgentPersona | null, options: PromptOpt
   ];
   return [identity(agent), ...sections.filter(Boolean)].join('\n\n');
 }
-
-function currentTime(now: Date): string {
-  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000);
-  const weekday = new Intl.DateTimeFormat('en-US', { weekday: 'long' }).format(now);
-  return `[Current Time]
-UTC: ${dateTime(now)}
-Local: ${dateTime(local)} (${timeZone || 'UTC'})
-Weekday: ${weekday}`;
-}
-
-const dateTime = (date: Date) => date.toISOString().slice(0, 19).replace('T', ' ');
 
 function permissions(agent: AgentPersona): string {
   if (agent.allowScriptExecution === 'disabled') return 'Note: script execution is disabled for you.';

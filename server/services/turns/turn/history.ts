@@ -5,6 +5,7 @@ import type { LlmCall } from '../../../runtime/llm/types.ts';
 import { trimEventsByTokenBudget } from '../../../runtime/requestGuard/index.ts';
 import type { CompactionStatus, NewSessionEvent, SessionEvent } from '../../../runtime/session/types.ts';
 import type { HistoryItem } from '../../../shared/records/chat.ts';
+import { currentTime } from '../prompt/currentTime.ts';
 import type { TurnMessage } from '../turnMessage.ts';
 import { projectHistoryEvents } from './projectHistory.ts';
 import { userEvent, withUserEvent } from './userEvent.ts';
@@ -16,7 +17,7 @@ const COMPACTED_NOTICE = '[系统] 上文较早的对话已压缩为摘要。';
 /** What the agent remembers of its chat with the user, and the current message, which is stored with it. */
 export function loadPlainChat(scope: ConversationScope, message: TurnMessage): NewSessionEvent[] {
   prepareChat(scope, message.messageId);
-  const events = withUserEvent(listActiveEvents(scope), userEvent(message));
+  const events = withUserEvent(listActiveEvents(scope), beginTurn(message));
   return [...events.slice(0, -1), append(scope.agentId, events.at(-1)!)];
 }
 
@@ -44,7 +45,7 @@ export async function loadGivenHistory(
     onStatus: (status: CompactionStatus) => void;
   },
 ): Promise<NewSessionEvent[]> {
-  const history = withUserEvent(projectHistoryEvents(message.history), userEvent(message)).map(complete);
+  const history = withUserEvent(projectHistoryEvents(message.history), beginTurn(message)).map(complete);
   const compaction = await maybeCompact({
     agentId,
     historyEvents: history,
@@ -64,6 +65,12 @@ export async function loadGivenHistory(
     ...(compacted ? [systemMessage(COMPACTED_NOTICE)] : []),
   ];
 }
+
+/** The message with what the model reads beside it. */
+const beginTurn = (message: TurnMessage): NewSessionEvent => ({
+  ...userEvent(message),
+  beside: currentTime(),
+});
 
 const systemMessage = (content: string): NewSessionEvent => ({ type: 'system/message', content });
 

@@ -1,13 +1,17 @@
 import { readFileSync, statSync } from 'node:fs';
 import { extname, resolve } from 'node:path';
-import type { NewSessionEvent } from '../../../runtime/session/types.ts';
+import type { NewSessionEvent, UserMessage } from '../../../runtime/session/types.ts';
 import type { TurnMessage } from '../turnMessage.ts';
 import { nameUploads } from './nameUploads.ts';
 
 const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
 
 /** The message as the model gets it, with its pictures. */
-export function userEvent({ content, imagePaths = [], messageId }: TurnMessage): NewSessionEvent {
+export function userEvent({
+  content,
+  imagePaths = [],
+  messageId,
+}: TurnMessage): UserMessage & { eventId?: string } {
   const images = imagePaths.flatMap(path => readImage(path) ?? []);
   const named = nameUploads(content);
   return { type: 'user/message', content: named, eventId: messageId, ...(images.length > 0 && { images }) };
