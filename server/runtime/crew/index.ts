@@ -1,7 +1,7 @@
 export { runConvergence } from './convergence.ts';
 export { decide } from './decision.ts';
 export { buildTranscript, runDiscussion } from './discussion.ts';
-export { isCancellation, isConfirmation, isRestIntent } from './intents.ts';
+export { isCancellation, isConfirmation, isRestIntent, isStop } from './intents.ts';
 export { buildRoster, managerOf, memberName } from './roster.ts';
 export { runSequential } from './sequential.ts';
 export type * from './types.ts';

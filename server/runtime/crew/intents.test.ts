@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { quoteMessage } from '../../shared/rules/messages/chatMessage.ts';
-import { isCancellation, isConfirmation, isRestIntent } from './intents.ts';
+import { isCancellation, isConfirmation, isRestIntent, isStop } from './intents.ts';
 
 const MEANT = {
   confirms: `
@@ -45,4 +45,22 @@ test.each(cases)('$message: $meaning', ({ message, meaning }) => {
     ];
     expect(meanings.filter(Boolean).join() || 'is work').toBe(meaning);
   }
+});
+
+test.each([
+  [
+    true,
+    'Stop | Stop! | stop it, please | Stop the job | No, stop! | Stop, that’s enough | Cancel it | Wait! | Hold on',
+  ],
+  [true, '停 | 停止！ | 停下来 | 取消 | 先暂停一下 | 别做了 | 等一下！ | 停止工作流 | 够了，停'],
+  [
+    false,
+    'No | No, thanks | Not now | Never mind | Quiet, please | Let’s take a break | Stop talking | One moment | That’s all for today',
+  ],
+  [
+    false,
+    '不 | 不用了 | 算了 | 休息一下 | 别说了 | 停止讨论 | Stop sending reminders | 取消订单 4711 | Stop?',
+  ],
+])('ends the jobs of a crew (%j): %s', (isMeant, messages) => {
+  for (const message of messages.split(' | ')) expect([message, isStop(message)]).toEqual([message, isMeant]);
 });

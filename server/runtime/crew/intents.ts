@@ -20,19 +20,32 @@ const YES = `
 
 const NO = `
   no|nope|nah|no way|no need|not now|not yet|not necessary|don't|don't do it|don't do that|rather not|i'd rather not
-  cancel|cancel it|cancel that|cancel this|abort|abort it|stop|stop it|stop that|stop this|quit|exit|never mind|forget it
+  never mind|forget it
   👎|❌
-  取消|算了|算了算了|不要|不要了|不做了|别做了|不用|不用了|不必|不必了|停|停止|别|罢了|拉倒|撤销|不|否|没门|免谈|不需要
+  算了|算了算了|不要|不要了|不用|不用了|不必|不必了|别|罢了|拉倒|不|否|没门|免谈|不需要
   先不用|先不要|先不做|先别做|暂不|暂时不用|暂时不要|没必要
 `;
 
+/** These also end the work of the crew's jobs, */
+const STOP = `
+  stop|stop it|stop that|stop this|stop now|stop everything|stop working|stop the job|stop the work|stop the workflow
+  cancel|cancel it|cancel that|cancel this|cancel the job|cancel the workflow|abort|abort it|abort the job|quit|exit
+  停|停止|停掉|取消|撤销|中止|终止|不做了|别做了|停止工作|停止执行|停止任务|停止工作流|取消工作|取消任务|取消工作流
+`;
+
+/** and so do these, after which the user mostly lets it go on. */
+const HOLD = `
+  pause|pause it|pause the job|pause the workflow|hold on|hang on|wait|wait a moment|wait a minute|wait a second
+  停一下|停下|停下来|等等|等一下|等一等|稍等|稍等一下|暂停|暂停一下|暂停工作|暂停执行|暂停工作流|打住
+`;
+
 const QUIET = `
-  quiet|be quiet|silence|rest|take a rest|take a break|have a break|let's take a break|pause|pause it|hold on|wait
+  quiet|be quiet|silence|rest|take a rest|take a break|have a break|let's take a break
   stop talking|stop the discussion|pause the discussion|end the discussion|let's stop here|stop here|enough|that's enough
-  hang on|wait a moment|wait a minute|wait a second|one moment|just a moment|let's call it a day
+  one moment|just a moment|let's call it a day
   that's all|that's all for today|that's all for now|that's it for today|that's it for now|shut up
-  休息|休息一下|休息下|休息会|休息会儿|休息一会|休息一会儿|歇会|歇会儿|歇一下|停一下|停下|停下来|等等|等一下|等一等|稍等|稍等一下|暂停|暂停一下|暂停讨论|停止讨论|结束讨论
-  别说了|别聊了|别说话|不要说了|够了|安静|安静一下|打住|到此为止|先到这里|先到这|先聊到这|先聊到这里|先这样|今天就到这|今天就到这里|闭嘴
+  休息|休息一下|休息下|休息会|休息会儿|休息一会|休息一会儿|歇会|歇会儿|歇一下|暂停讨论|停止讨论|结束讨论
+  别说了|别聊了|别说话|不要说了|够了|安静|安静一下|到此为止|先到这里|先到这|先聊到这|先聊到这里|先这样|今天就到这|今天就到这里|闭嘴
 `;
 
 /** Said around it, they change nothing. */
@@ -49,8 +62,9 @@ const SHADES = /[\u{1f3fb}-\u{1f3ff}\ufe0f]/gu;
 
 const reads = {
   confirmation: reader(YES, BEFORE_YES),
-  cancellation: reader(NO, `${BEFORE_QUIET}|no`),
-  rest: reader(QUIET, BEFORE_QUIET),
+  cancellation: reader(NO + STOP, `${BEFORE_QUIET}|no`),
+  rest: reader(QUIET + HOLD, BEFORE_QUIET),
+  stop: reader(STOP + HOLD, `${BEFORE_QUIET}|no`, NO + QUIET),
 };
 
 export const isConfirmation = (message: string): boolean => reads.confirmation(message);
@@ -60,18 +74,24 @@ export const isCancellation = (message: string): boolean => reads.cancellation(m
 /** Whether the crew is to fall silent for now. */
 export const isRestIntent = (message: string): boolean => reads.rest(message);
 
-/** Reads whether a message says one of the phrases, once or several times, and nothing else. */
-function reader(phrases: string, before: string): (message: string) => boolean {
+/** Whether the jobs of the crew are to stop, too. */
+export const isStop = (message: string): boolean => reads.stop(message);
+
+/** Reads whether a message says one of the phrases, once or several times, and nothing else but those `beside` them. */
+function reader(phrases: string, before: string, beside = ''): (message: string) => boolean {
   // With an end to how often, no message can make the search long.
-  const said = new RegExp(
-    `^(?:${anyOf(before, COURTESY)} *){0,4}${anyOf(phrases)}(?: *${anyOf(AFTER, COURTESY)}){0,4}$`,
-    'u',
-  );
+  const saying = (...lists: string[]) =>
+    new RegExp(
+      `^(?:${anyOf(before, COURTESY)} *){0,4}${anyOf(...lists)}(?: *${anyOf(AFTER, COURTESY)}){0,4}$`,
+      'u',
+    );
+  const said = saying(phrases);
+  const fits = saying(phrases, beside);
   const addsNothing = new RegExp(`^(?:${anyOf(before, COURTESY)} *){1,4}$`, 'u');
   return message => {
     const clauses = clausesOf(splitQuote(message)?.text ?? message);
     const isMeant = clauses.some(clause => said.test(clause));
-    return isMeant && clauses.every(clause => said.test(clause) || addsNothing.test(clause));
+    return isMeant && clauses.every(clause => fits.test(clause) || addsNothing.test(clause));
   };
 }
 

@@ -6,6 +6,7 @@ import {
   type CrewOptions,
   decide,
   isConfirmation,
+  isStop,
   managerOf,
   runConvergence,
   runDiscussion,
@@ -18,6 +19,7 @@ import { parseAgentMd } from '../../storage/personas/index.ts';
 import { maxToolsOf, resolveLlm, windowOf } from '../llm/index.ts';
 import { listCrews } from '../settings/index.ts';
 import { buildAgentSystemPrompt, runtimeOf, subagents } from '../turns/index.ts';
+import { stopJobsOfCrew } from '../workflow/index.ts';
 import { openDiscussion } from './history.ts';
 import { openModels } from './models.ts';
 import type { CrewReport } from './report.ts';
@@ -47,18 +49,20 @@ function findProposal(ctx: RuntimeContext, crewId: string, managerId: string): P
   return hasSpoken ? 'asked earlier' : null;
 }
 
-/** Takes note that the user wants quiet, without asking any model. */
+/** Takes note that the user wants quiet, without asking any model, and ends the crew's jobs with a word that means them. */
 export async function pauseDiscussion(
   { crewId, userInput }: CrewMessage,
   { post }: CrewReport,
 ): Promise<void> {
   if (proposals.get(crewId)) proposals.set(crewId, 'asked earlier');
   openDiscussion(runtimeOf(crewId), crewId, userInput);
+  const stopped = isStop(userInput) ? await stopJobsOfCrew(crewId) : [];
+  const notes = stopped.map(title => t('crew.jobStopped', { title }));
   void post('crew_step_completed', {
     agentId: 'system',
     agentName: 'system',
     taskDescription: t('crew.restStopped'),
-    output: t('crew.restMessage'),
+    output: [t('crew.restMessage'), ...notes].join('\n\n'),
     isManagerResponse: true,
   });
   post('crew_completed', { crewName: crewId, silent: true });

@@ -3,6 +3,7 @@ import { memberName } from '../../runtime/crew/index.ts';
 import type { NewSessionEvent, RuntimeContext, SessionEvent } from '../../runtime/session/types.ts';
 import type { MessageRow } from '../../shared/records/chat.ts';
 import { nameUploads } from '../turns/index.ts';
+import { tellNews } from './news.ts';
 
 const NEWEST_ROWS = 30;
 
@@ -15,12 +16,16 @@ export function openDiscussion(ctx: RuntimeContext, crewId: string, userInput: s
   ctx.sessions.append(crewId, { type: 'user/message', content: userInput });
 }
 
-/** What the user and the members said; notices and the results of tasks are no part of a discussion. */
-function toEvent({ type, from_agent: from, content }: MessageRow): NewSessionEvent[] {
+/** What the user and the members said, and the news that stand between it. */
+function toEvent(row: MessageRow, _: number, rows: MessageRow[]): NewSessionEvent[] {
+  const { type, from_agent: from, content } = row;
   const text = content ?? '';
   if (from === 'dashboard') return [{ type: 'user/message', content: nameUploads(text) }];
-  if (type !== 'crew_step_completed' || !from || from === 'system') return [];
-  return [{ type: 'assistant/message', content: text, agentId: from, agentName: memberName(from) }];
+  if (type === 'crew_step_completed' && from && from !== 'system') {
+    return [{ type: 'assistant/message', content: text, agentId: from, agentName: memberName(from) }];
+  }
+  const news = tellNews(row, rows);
+  return news ? [{ type: 'assistant/message', content: news, agentName: '系统' }] : [];
 }
 
 /**

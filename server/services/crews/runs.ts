@@ -3,7 +3,7 @@ import * as loopWatchdog from '../../lifecycle/loopWatchdog.ts';
 import { keepTrying } from '../../models/keepTrying.ts';
 import { dropQuestion } from '../../models/messageLog.ts';
 import { saveRunningReply } from '../../models/runningReplies.ts';
-import { isCancellation, isRestIntent } from '../../runtime/crew/index.ts';
+import { isCancellation, isRestIntent, isStop } from '../../runtime/crew/index.ts';
 import type { CrewAcceptance } from '../../shared/records/chat.ts';
 import type { LiveEvents } from '../../shared/records/liveEvents.ts';
 import { nameOfFailure } from '../../shared/refusal.ts';
@@ -47,7 +47,7 @@ export async function runCrew(
   // From here on nothing may wait. Several messages may have waited for the same run, and only the first may
   // find the crew idle. And the page stores the message as soon as it has the answer: by then the crew must
   // have read its history, or the message would stand in the discussion twice.
-  const wantsQuiet = isCancellation(userInput) || isRestIntent(userInput);
+  const wantsQuiet = [isCancellation, isRestIntent, isStop].some(isMeant => isMeant(userInput));
   const work = wantsQuiet ? pauseDiscussion : answerUser;
   const controller = new AbortController();
   const message = { crewId, taskId, userInput: nameUploads(userInput), chatSessionId };

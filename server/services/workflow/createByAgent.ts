@@ -66,7 +66,7 @@ export async function startJobByAgent(jobId: string, userInput: string, crewId: 
   if (!source) throw new Refusal(404, 'Source job not found');
   const stepsCount = getStepsForJob(jobId).length;
   if (stepsCount === 0) throw new Refusal(400, 'Source job has no steps');
-  expectStart(await startWorkflow(jobId, userInput));
+  expectStart(await startWorkflow(jobId, userInput, null, { crewId: crewId ?? undefined }));
   const job = { jobId, stepsCount, sourceJobId: jobId };
   reportToCrew(crewId || source.crewId, { ...job, mode: 'reuse' });
   return { success: true, ...job, workflowStarted: true };

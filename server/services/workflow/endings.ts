@@ -14,11 +14,15 @@ import { getStepsForJob, updateStep } from '../../models/jobSteps.ts';
 import { forgetActions } from '../../models/stepActions.ts';
 import { endWorkflowState, getWorkflowState } from '../../models/workflowState.ts';
 import type { JobStep } from '../../shared/records/jobs.ts';
+import { readableReply } from '../../shared/rules/messages/workflowReply.ts';
 import { onExecutionTerminal } from '../map/index.ts';
 import { resolveAgentDisplayName } from './agents.ts';
 import { assignmentOf, type Run, withdraw } from './assignments.ts';
 import { sendSystemMessageToChat } from './notices.ts';
 import { keepWords } from './stepWords.ts';
+
+/** What a notice tells of a result. */
+const MAX_RESULT_CHARS = 4000;
 
 /** Ends a run that can't go on, after a `reply` if there is one; false when it isn't the job's current one any more. */
 export async function failRun(run: Run, error: string, reply?: string): Promise<boolean> {
@@ -105,6 +109,7 @@ export async function completeRun(run: Run, reply: string | null = null): Promis
     action: 'view-job-history',
     jobId,
     jobTitle,
+    result: readableReply(lastWords(jobId) ?? reply ?? '').slice(0, MAX_RESULT_CHARS),
     ...(app && { appId: app.app_job_id }),
   };
   sendSystemMessageToChat(jobId, 'workflow_complete', notice, agent);
@@ -133,6 +138,8 @@ export async function completeWorkflow(jobId: string): Promise<boolean> {
   if (state?.status !== 'running' || !state.execution_id) return false;
   return completeRun({ jobId, executionId: state.execution_id, agent: null });
 }
+
+const lastWords = (jobId: string) => getStepsForJob(jobId).findLast(({ output }) => output)?.output;
 
 /** A job without steps has none. */
 export function currentStepOf(jobId: string): JobStep | undefined {

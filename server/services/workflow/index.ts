@@ -3,6 +3,7 @@ export { resolveStepAgent } from './agents.ts';
 export { cancelJob } from './cancel.ts';
 export { createJobOfUser } from './create.ts';
 export { createJobByAgent, type StepPlan, startJobByAgent } from './createByAgent.ts';
+export { stopJobsOfCrew } from './crewJobs.ts';
 export { completeWorkflow } from './endings.ts';
 export { reconcileInterrupted } from './interrupted.ts';
 export { startPatrol } from './patrol.ts';

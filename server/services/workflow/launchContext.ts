@@ -1,6 +1,7 @@
 import type { ExecutionContext, JobExecution, LaunchContext } from '../../shared/records/jobs.ts';
 
 const MEMBERS: (keyof LaunchContext)[] = [
+  'crewId',
   'nodeId',
   'returnToAgentId',
   'tableId',

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../events/sse.ts';
-import { getJob } from '../../models/job.ts';
 import { addMessage } from '../../models/messageLog.ts';
 import { bare } from '../../shared/rules/agentId.ts';
+import { crewOfRun } from './crewOfRun.ts';
 
 type NoticeType =
   | 'workflow_start'
@@ -29,7 +29,7 @@ export function sendSystemMessageToChat(
   const from = 'system';
   const to = bare(agent) || 'dashboard';
   const timestamp = new Date().toISOString();
-  const crewId = getJob(jobId)?.crewId;
+  const crewId = crewOfRun(jobId);
   const notice = { id: randomUUID(), type, from, to, timestamp, jobId, ...(crewId && { crewId }) };
   try {
     addMessage({ ...notice, content: JSON.stringify(content) });

@@ -179,6 +179,8 @@ export interface LaunchContext {
   outputFields?: string[];
   /** Those that have led to the run, the latest last: none of them is woken by it. */
   triggers?: string[];
+  /** The crew whose member has started the run. */
+  crewId?: string;
   /** The business node, and below the table row, that the run works for. */
   nodeId?: string;
   returnToAgentId?: string;

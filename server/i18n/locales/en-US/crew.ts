@@ -1,6 +1,7 @@
 export default {
   restStopped: 'Discussion paused',
   restMessage: 'OK, discussion paused. Just say the word when you want to continue.',
+  jobStopped: 'The job "{title}" has been stopped. "Retry" on its step goes on with it.',
   started: '[Crew] "{name}" started',
   unnamedTask: 'Unnamed task',
   stepStarted: '[{agent}] Started task: {task}',

@@ -1,6 +1,7 @@
 export default {
   restStopped: '讨论已暂停',
   restMessage: '好的，讨论暂停。需要继续时随时说。',
+  jobStopped: '工作「{title}」已停止，点它步骤上的「重试」即可继续。',
   started: '【项目组】「{name}」开始执行',
   unnamedTask: '未命名任务',
   stepStarted: '【{agent}】开始执行任务：{task}',

@@ -1,0 +1,70 @@
+import { getJob } from '../../models/job.ts';
+import { readRecord } from '../../models/jsonColumns.ts';
+import { memberName } from '../../runtime/crew/index.ts';
+import type { ChatNote, MessageDetails, MessageRow } from '../../shared/records/chat.ts';
+import { CHAT_NOTE } from '../../shared/rules/messages/chatMessage.ts';
+import { readableReply } from '../../shared/rules/messages/workflowReply.ts';
+
+/** The manager decides by the end of the discussion, so that news must be brief. */
+const NEWS_CHARS = 300;
+const RESULT_CHARS = 1000;
+
+interface JobNotice {
+  message?: string;
+  result?: string;
+}
+
+/**
+ * What stands in a crew's chat beside the discussion, and people answer to: how its jobs have begun and ended, what they ask,
+ * and why somebody had no answer. Null for what says nothing new beside the other rows.
+ */
+export function tellNews(row: MessageRow, rows: MessageRow[]): string | null {
+  const { type, from_agent: from, job_id: jobId, content } = row;
+  const text = content ?? '';
+  const ofJob = rows.filter(({ job_id: id }) => jobId && id === jobId);
+  const lastNotice = ofJob.findLast(isNotice);
+  switch (type) {
+    case CHAT_NOTE: {
+      const note = readRecord<ChatNote>(content);
+      if (note?.type !== 'job-started') return null;
+      return `用户已把方案制作成工作「${note.title ?? ''}」（ID ${note.jobId}，${note.stepCount} 步）。`;
+    }
+    case 'crew_job_created':
+    case 'crew_step_failed':
+    case 'crew_error':
+      return shorten(text, NEWS_CHARS);
+    case 'workflow_start':
+    case 'workflow_retry':
+    case 'workflow_step':
+      return row === lastNotice ? shorten(noticeOf(row).message, NEWS_CHARS) : null;
+    case 'workflow_error': {
+      const message = shorten(noticeOf(row).message, NEWS_CHARS);
+      if (row !== lastNotice || !getJob(jobId ?? '')) return message;
+      return `${message}（不要重新创建工作 ${jobId}：用户在它的步骤上点「重试」即可继续。）`;
+    }
+    case 'workflow_complete': {
+      const { message, result = '' } = noticeOf(row);
+      const end = result.length > RESULT_CHARS ? '（全文可用 get_job_steps 查看）' : '';
+      return `${message}${result && `\n结果：${shorten(result, RESULT_CHARS)}${end}`}`;
+    }
+    case 'chat': {
+      // The result is told already, or somebody has gone on from there.
+      const isNews = lastNotice?.type !== 'workflow_complete' && row === ofJob.findLast(isReply);
+      const said = shorten(readableReply(text), NEWS_CHARS);
+      const { jobTitle = '', end } = readRecord<MessageDetails>(row.details_json) ?? {};
+      if (jobId) return isNews && said ? `${memberName(from ?? '')}在工作「${jobTitle}」中说：${said}` : null;
+      return end === 'cut-off' ? `${memberName(from ?? '')}还没有说完，系统就关闭了：${said}` : null;
+    }
+    default:
+      return null;
+  }
+}
+
+const isNotice = ({ type }: MessageRow) => type.startsWith('workflow_');
+const isReply = ({ type }: MessageRow) => type === 'chat';
+const noticeOf = ({ content }: MessageRow): JobNotice => readRecord<JobNotice>(content) ?? {};
+
+/** Questions stand at the end of a text, and what it is about at the beginning. */
+function shorten(text = '', length: number): string {
+  return text.length > length ? `${text.slice(0, length / 2)} … ${text.slice(-length / 2)}` : text;
+}
