@@ -176,6 +176,56 @@ test('a page that was built by Vite has its scripts, styles and fonts', async ()
   expect(problems).toEqual([]);
 });
 
+test('a page has all of its files, and reads no others that it loads as scripts', async () => {
+  await using workbench = await openWorkbench();
+  const { backend, page } = workbench;
+  const [shop, other] = [await makeApp(backend), await makeApp(backend)];
+  const { write } = appCalls(() => backend);
+  const picture = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGNgYGBgAAAABQABpfZFQAAAAABJRU5ErkJggg==',
+    'base64',
+  );
+  const secrets = ['settings.txt', 'settings', 'settings.ini', 'settings.cfg', 'kv.json'];
+  for (const name of secrets) write(shop, name, 'SHOP_KEY="abc"');
+  for (const name of ['cup.png', 'cup', 'ui-vendor/cup']) write(shop, name, picture);
+  for (const name of ['ui-vendor/a.cjs', 'ui-vendor/a', 'ui-vendor/a.js@v=1', 'a.js', 'a.mjs'])
+    write(shop, name, 'ran = (self.ran ?? 0) + 1');
+  write(shop, 'ui-vendor/a.css', 'p { color: rgb(1, 2, 3) }');
+
+  const load = `(tag, address) => new Promise(done => {
+    const element = document.createElement(tag);
+    element.onload = () => done('loaded');
+    element.onerror = () => done('refused');
+    Object.assign(element, tag === 'link' ? { rel: 'stylesheet', href: address } : { src: address });
+    document.head.append(element);
+  })`;
+  const open = async (app: string) => {
+    write(app, 'ui-vendor/index.html', '<!doctype html><p>Site</p>');
+    return showAppPage(page, backend.url, app, { page: `/app-runtime/${app}/ui-vendor/index.html` });
+  };
+  const loaded = async (frame: Frame, tag: string, names: string[]) => {
+    const loads = names.map(name => frame.evaluate(`(${load})('${tag}', '/app-runtime/${shop}/${name}')`));
+    return (await Promise.all(loads)).map((end, at) => `${names[at]} ${end}`);
+  };
+  const own = await open(shop);
+  expect([
+    ...(await loaded(own, 'img', ['cup.png', 'cup', 'ui-vendor/cup'])),
+    ...(await loaded(own, 'link', ['ui-vendor/a.css'])),
+    ...(await loaded(own, 'script', [
+      'ui-vendor/a.cjs',
+      'ui-vendor/a',
+      'ui-vendor/a.js@v=1',
+      'a.js',
+      'a.mjs',
+    ])),
+  ]).toSatisfy((ends: string[]) => ends.every(end => end.endsWith(' loaded')));
+  expect(await own.evaluate('ran')).toBe(5);
+
+  const stranger = await open(other);
+  expect(await loaded(stranger, 'script', secrets)).toEqual(secrets.map(name => `${name} refused`));
+  expect(await stranger.evaluate('typeof SHOP_KEY')).toBe('undefined');
+});
+
 /** What a page can take from the workbench by itself. */
 const REACH = `(async () => {
   const attempt = async work => { try { return await work(); } catch (error) { return error.name; } };

@@ -69,7 +69,12 @@ test('a page gets the files of its app and nothing behind them', async () => {
   expect(await isOpen('ui/components/deep/clock.js')).toBeUndefined();
   expect(await isOpen('ui/app.json')).toBeUndefined();
 
+  write(app, 'kv.json', '{}');
+  symlinkSync('kv.json', join(folderOf(app), 'link.json'));
   const refused: [string, number][] = [
+    [`/app-runtime/${app}/kv.json`, 404],
+    [`/app-runtime/${app}/ui/%2e%2e/KV.json`, 404],
+    [`/app-runtime/${app}/link.json`, 404],
     [`/app-runtime/${app}/`, 404],
     [`/app-runtime/${app}/ui`, 404],
     [`/app-runtime/${app}/none`, 404],

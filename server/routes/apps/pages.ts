@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import type { Express, Request, RequestHandler, Response } from 'express';
 import { PUBLIC_DIR } from '../../config.ts';
 import { bridge } from '../../services/apps/index.ts';
@@ -31,10 +31,19 @@ export function setupAppPages(app: Express): void {
       const found = bridge.findPageFile(appId, decode(names.join('/')));
       if (typeof found === 'number') return void res.status(found).end();
       res.set('Content-Security-Policy', bridge.pagePolicy(appId, { port: portOf(req) }));
-      if (found.isForModules) res.set('Access-Control-Allow-Origin', '*');
+      if (found.isForModules) {
+        res.set('Access-Control-Allow-Origin', '*');
+        if (req.get('Sec-Fetch-Dest') === 'script') res.type(scriptType(res, found.path));
+      }
       send(res, found.folder, found.path);
     }),
   );
+}
+
+/** Pages may have been built with scripts whose names don't say so: browsers run them only if the answer does. */
+function scriptType(res: Response, path: string): string {
+  const type = res.type(extname(path) || 'bin').get('Content-Type')!;
+  return /^application\/(?:octet-stream|node)/.test(type) ? 'text/javascript' : type;
 }
 
 const forReaders =

@@ -18,5 +18,8 @@ export function findPageFile(appId: string, path: string): PageFile | 403 | 404 
   const file = resolve(join(folder, path));
   if (!leadsInto(file, folder)) return 403;
   const own = relative(folder, file).replaceAll(sep, '/');
+  // What the page keeps there, it gets from the bridge; pages of others could ask for it here.
+  const isStorage = /^kv\.json(?:$|[ .:])/i.test(own) || leadsInto(file, join(folder, 'kv.json'));
+  if (isStorage) return 404;
   return { folder, path: own, isForModules: /^(ui\/components\/[^/]+\.js|ui-vendor\/.+)$/s.test(own) };
 }
