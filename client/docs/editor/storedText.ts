@@ -1,6 +1,8 @@
+import { FRONT_MATTER } from '../../../server/shared/rules/text/docTitle.ts';
+
 const IMAGE = /(!\[[^\]]*\]\()/.source;
 const EMPTY_ANCHOR_LINE = /^[ \t]*<span id="[^"]*"><\/span>[ \t]*(?:\r?\n|$)/gm;
-const FRONT_MATTER = /^---[ \t]*\r?\n(?:[^\n]*\n)*?---[ \t]*(?:\r?\n|$)(?:[ \t]*\r?\n)*/;
+const BLANK_LINES = /^(?:[ \t]*\r?\n)*/;
 
 /** Where the backend serves what belongs to a document. */
 export const assetBase = (docId: string): string => `/api/docs/${encodeURIComponent(docId)}/assets/`;
@@ -21,8 +23,10 @@ export function forFile(text: string, docId: string): string {
   );
 }
 
-/** What programs read at the start of a file isn't text for the editor, which would make a heading of it. */
+/** Front matter isn't text for the editor, which would make a heading of it. */
 export function splitFrontMatter(text: string): [frontMatter: string, body: string] {
-  const frontMatter = FRONT_MATTER.exec(text)?.[0] ?? '';
-  return [frontMatter, text.slice(frontMatter.length)];
+  const [frontMatter] = FRONT_MATTER.exec(text) ?? [];
+  if (!frontMatter) return ['', text];
+  const start = frontMatter.length + BLANK_LINES.exec(text.slice(frontMatter.length))![0].length;
+  return [text.slice(0, start), text.slice(start)];
 }

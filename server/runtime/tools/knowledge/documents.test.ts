@@ -76,6 +76,12 @@ test.each([
   expect(getDoc(id).content).toBe(expected);
 });
 
+test('an agent edits lines that end as those of Windows do', async () => {
+  const id = createDoc({ title: 'Offer', content: '# Offer\r\n\r\nTea\r\nin bags' }).id;
+  await call('kb_edit', { doc_id: id, old_string: 'Tea\nin bags', new_string: 'Tea\nloose' });
+  expect(getDoc(id).content).toBe('# Offer\r\n\r\nTea\r\nloose');
+});
+
 test('whoever doesn’t know a document reads it before replacing it, unless all of it is their own', async () => {
   const title = 'Report';
   const id = idOf(await call('kb_write', { title, content: 'Monday' }, { conversation: 'job 1' }));

@@ -110,10 +110,14 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
         if (typeof old_string !== 'string' || !old_string)
           throw new ToolRefusal('old_string 必须是非空字符串');
         if (new_string === undefined || new_string === null) throw new ToolRefusal('缺少 new_string');
-        const replacement = textOf(new_string);
-        if (old_string === replacement) throw new ToolRefusal('old_string 与 new_string 相同，无需修改');
+        const given = textOf(new_string);
+        if (old_string === given) throw new ToolRefusal('old_string 与 new_string 相同，无需修改');
         const before = documents.read(id);
-        const parts = before.split(old_string);
+        const isAsGiven = before.includes(old_string);
+        // Programs of Windows end lines in a way that models don't write.
+        const inFile = (text: string) => (isAsGiven ? text : text.replace(/\r?\n/g, '\r\n'));
+        const [old, replacement] = [inFile(old_string), inFile(given)];
+        const parts = before.split(old);
         const count = parts.length - 1;
         if (count === 0) {
           throw new ToolRefusal(
@@ -128,7 +132,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
         const content = parts.join(replacement);
         await documents.write(id, content, agentId);
         seenText(conversation, id).addChange(before, content, known => {
-          const knownParts = known.split(old_string);
+          const knownParts = known.split(old);
           return knownParts.length === parts.length ? knownParts.join(replacement) : null;
         });
         const title = documents.titleOf(content, id);

@@ -67,6 +67,21 @@ test('refuses a text that would go over one that its writer has never seen', asy
   expect(await call('GET', `/${id}`)).toMatchObject({ content: 'second' });
 });
 
+test.each([
+  ['GBK', 'b1a8bcdba3bac4fabac3a3acbcfbb8bdbcfe', '报价：您好，见附件'],
+  ['UTF-16', 'fffea562f74e3a000a00e900', '报价:\né'],
+  ['Latin-1', '4772f6df652066fc7220c4d6dc', 'Größe für ÄÖÜ'],
+  ['UTF-8 with a mark', 'efbbbf23204f66666572', '# Offer'],
+])('reads a document in %s with all its letters, and stores it as UTF-8', async (name, hex, text) => {
+  const id = name.replaceAll(' ', '-');
+  mkdirSync(docs(id));
+  writeFileSync(docs(`${id}/README.md`), Buffer.from(hex, 'hex'));
+  expect(await call('GET', `/${id}`)).toMatchObject({ content: text });
+  const change = { content: `${text}!`, replaces: textVersion(text) };
+  expect(await call('PATCH', `/${id}`, change)).toMatchObject({ success: true });
+  expect(readFileSync(docs(`${id}/README.md`), 'utf8')).toBe(`${text}!`);
+});
+
 test('takes over documents of an early release', async () => {
   expect(await call('GET', '/old')).toMatchObject({ title: 'An old one' });
   expect(existsSync(docs('old.md'))).toBe(false);

@@ -5,6 +5,7 @@ import { DOCS_DIR } from '../../../config.ts';
 import { t } from '../../../i18n/index.ts';
 import { forgetDocument } from '../../../models/documents.ts';
 import { keepNameOnMap } from '../../../models/map/lastNames.ts';
+import { decodeText } from '../../../shared/encoding.ts';
 import type { DocTree } from '../../../shared/records/docs.ts';
 import { docTitle } from '../../../shared/rules/text/docTitle.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
@@ -125,7 +126,7 @@ function asTree({ docs, folders }: Level): DocTree {
 export async function readTitle({ id, dir, changedAt }: DocDir): Promise<string> {
   const known = titles.get(dir);
   if (known?.changedAt === changedAt.getTime()) return known.title;
-  const content = await readFile(join(dir, CONTENT_FILE), 'utf8').catch(() => '');
+  const content = await loadContent(dir).catch(() => '');
   const title = titleOf(content, id);
   titles.set(dir, { changedAt: changedAt.getTime(), title });
   return title;
@@ -144,7 +145,11 @@ export function getDocumentTitle(id: string): string | null {
   }
 }
 
-export const readContent = ({ dir }: DocDir): string => readFileSync(join(dir, CONTENT_FILE), 'utf8');
+/** Other programs may write in another way; here it is stored as UTF-8. */
+export const readContent = ({ dir }: DocDir): string => decodeText(readFileSync(join(dir, CONTENT_FILE)));
+
+export const loadContent = async (dir: string): Promise<string> =>
+  decodeText(await readFile(join(dir, CONTENT_FILE)));
 
 export function writeContent(dir: string, content: string): void {
   replaceFile(join(dir, CONTENT_FILE), content);

@@ -1,5 +1,5 @@
 export { agentDocuments } from './agentDocuments.ts';
-export { findDocument, getDocumentTitle, packableDocuments } from './files.ts';
+export { findDocument, getDocumentTitle, loadContent, packableDocuments } from './files.ts';
 export { CONTENT_FILE } from './folderPath.ts';
 export {
   addAsset,

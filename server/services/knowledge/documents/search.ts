@@ -1,10 +1,8 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { canEmbed, embeddings } from '../../../runtime/embeddings/index.ts';
 import { bestPlaces, searchWords } from '../../../shared/rules/text/searchWords.ts';
 import { type ChunkHit, KB_LIBRARY_ID, vectorStore } from '../store/index.ts';
-import { type DocDir, listDocDirs } from './files.ts';
-import { CONTENT_FILE, logicalPath } from './folderPath.ts';
+import { type DocDir, listDocDirs, loadContent } from './files.ts';
+import { logicalPath } from './folderPath.ts';
 
 export interface KbHit {
   docId: string;
@@ -111,8 +109,7 @@ export async function readPassages(docId: string): Promise<KbHit[]> {
   return (pieces.length > 0 ? pieces : [text]).map(piece => ({ ...asHit(doc, piece), method: 'read' }));
 }
 
-const textOf = ({ dir }: DocDir): Promise<string> =>
-  readFile(join(dir, CONTENT_FILE), 'utf8').catch(() => '');
+const textOf = ({ dir }: DocDir): Promise<string> => loadContent(dir).catch(() => '');
 
 function asTextHit(doc: DocDir, content: string, found: string): KbHit {
   const start = content.toLowerCase().indexOf(found);

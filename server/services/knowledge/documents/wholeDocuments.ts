@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promise
 import { basename, join } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
 import { docTitle } from '../../../shared/rules/text/docTitle.ts';
-import { folderDir, isDocument } from './files.ts';
+import { folderDir, isDocument, loadContent } from './files.ts';
 import { ASSETS, CONTENT_FILE } from './folderPath.ts';
 import { indexLater } from './searchIndex.ts';
 
@@ -18,7 +18,7 @@ export interface WholeDocument {
 export async function readWholeDocument(id: string): Promise<WholeDocument | null> {
   const dir = folderDir(id);
   if (!isDocument(dir)) return null;
-  const content = await readFile(join(dir, CONTENT_FILE), 'utf8');
+  const content = await loadContent(dir);
   const files = await readdir(join(dir, ASSETS), { withFileTypes: true }).catch(() => []);
   const names = files.filter(entry => entry.isFile()).map(({ name }) => name);
   const assets = names.map(async filename => ({

@@ -1,10 +1,9 @@
-import { createReadStream } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { extname } from 'node:path';
 import { type EntryRow, getEntryRow } from '../../../models/libraries.ts';
 import { decodeText } from '../../../shared/encoding.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
-import { CONTENT_FILE, findDocument, ownFile } from '../../knowledge/index.ts';
+import { findDocument, loadContent, ownFile } from '../../knowledge/index.ts';
 import type { Reference } from './sources.ts';
 
 /** Sources that are text as they are. */
@@ -25,7 +24,7 @@ export async function openReference({ kind, refId }: Reference, entryId: string 
     const doc = findDocument(refId);
     if (!doc) throw new Error(`KB document not found: ${refId}`);
     const sourcePath = `kb:${doc.folder && `${doc.folder}/`}${refId}`;
-    return { entryId: refId, sourcePath, text: createReadStream(join(doc.dir, CONTENT_FILE), 'utf8') };
+    return { entryId: refId, sourcePath, text: [await loadContent(doc.dir)] };
   }
   if (!entryId) throw new Error('entryId is required for library on-demand reads');
   const entry = getEntryRow(refId, entryId);

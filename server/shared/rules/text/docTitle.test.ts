@@ -21,6 +21,7 @@ test.each([
     'Everything that has to be done before…',
   ],
   ['the first words of code where there is nothing else', '```js\nlet tea;\n```', OWN, 'let tea;'],
+  ['a text between two lines', '---\n\nWarm words: all\n\n---\n\nlast', OWN, 'Warm words: all'],
   ['the name that people gave to its folder', 'Some words', 'meeting-notes', 'meeting-notes'],
   ['nothing', '\n', OWN, ''],
 ])('a document is called by %s', (_, content, id, title) => {

@@ -1,6 +1,7 @@
 import { linesInCode } from './codeFence.ts';
 
-const FRONT_MATTER = /^---[ \t]*\r?\n[\s\S]*?\n---[ \t]*(?:\r?\n|$)/;
+/** What programs read at the start of a file: a line such as `tags: [a]` follows on the first dashes, or they are a line. */
+export const FRONT_MATTER = /^---[ \t]*\r?\n(?=[^\s:#-][^\s:]*:\s)[\s\S]*?\n---[ \t]*(?:\r?\n|$)/;
 /** The folder names of documents that were made here: they say nothing. */
 const OWN_ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/;
 const LONGEST = 40;

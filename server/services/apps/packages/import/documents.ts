@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { t } from '../../../../i18n/index.ts';
+import { decodeText } from '../../../../shared/encoding.ts';
 import { replaceFile } from '../../../../storage/jsonFile.ts';
 import { CONTENT_FILE, findDocument, placeForDoc } from '../../../knowledge/index.ts';
 import { slowDisk } from '../../disk/index.ts';
@@ -47,7 +48,7 @@ export const packedDocuments = ({ manifest, has }: AppPackage) =>
   (manifest.dependencies?.bundled?.docs ?? []).filter(({ id }) => has('docs', id, CONTENT_FILE));
 
 function nameAsCopy(file: string): void {
-  const content = readFileSync(file, 'utf8');
+  const content = decodeText(readFileSync(file));
   const named = content.replace(
     /^#[^\S\n]+(.*)$/m,
     (_line, title) => `# ${title.trim()}${t('appPackage.copySuffix')}`,
