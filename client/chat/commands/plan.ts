@@ -1,3 +1,4 @@
+import { STEPS_STAND_ALONE } from '../../../server/shared/rules/messages/planning.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useToast } from '../../shared/toast.ts';
 import { planningAgentOf } from '../proposals/plan.ts';
@@ -23,6 +24,8 @@ function promptFor(requirement: string, agent: string): string {
 用户需求：${requirement}
 
 请先分析需求，再把它拆成具体的步骤，为每个步骤写明标题、描述和执行的 Agent。需要审核某一步的产出时，在它后面单独加一个审核步骤，并写上 "stepType": "review"：产出被驳回时会重做那一步。第一步不能是审核步骤。计划使用用户的语言。
+
+${STEPS_STAND_ALONE}
 
 ${LINE}
 ⚠️  重要：你的回复必须严格遵循以下格式，不要添加任何额外解释文字：

@@ -1,3 +1,4 @@
+import { STEPS_STAND_ALONE } from '../../shared/rules/messages/planning.ts';
 import type { RuntimeContext } from '../session/types.ts';
 import { buildTranscript, speak } from './discussion.ts';
 import { runMemberTurn } from './memberTurn.ts';
@@ -8,12 +9,12 @@ import type { ConvergenceMode, CrewOptions, MemberAnswer } from './types.ts';
 const CONVERGE_INSTRUCTION = `讨论到此为止，请你（Manager）收敛讨论并给出方案建议。要求：
 1. 视讨论为已经充分：明显的缺口由你自行判断补全，不要反问。
 2. 优先复用已有的工作流（可用 list_jobs 查询），并注明来源 Job ID。
-3. 用步骤清单清楚地呈现方案，每一步写明负责的成员（必须在花名册中）和任务。
+3. 用步骤清单清楚地呈现方案，每一步写明负责的成员（必须在花名册中）和任务。${STEPS_STAND_ALONE}
 4. 不要输出 [PLAN] 方案块。整条消息使用用户的语言，并在末尾询问"需要我把这个方案制作成工作流吗？"（用户说英文时问"Shall I turn this plan into a workflow?"，说其他语言时用那种语言问），然后等待用户回答。`;
 
 const FINALIZE_INSTRUCTION = `用户已确认要把方案制作成工作流。请把刚才的方案固化为方案块输出：
 1. 先用一段通俗的话说明方案的思路。这段话和方案块里的文字都使用用户的语言。
-2. 每个步骤包含 title、description 和 agent（负责成员的名字，必须在花名册中）。
+2. 每个步骤包含 title、description 和 agent（负责成员的名字，必须在花名册中）。${STEPS_STAND_ALONE}
 3. 需要审核某一步的产出时，在它后面加一个审核步骤，写上 "stepType":"review"，由另一位成员负责；被驳回的产出会回到前一步重做。第一步和最后一步不能是审核步骤。
 4. 在消息末尾严格按以下格式输出方案块：
 [PLAN]

@@ -219,11 +219,13 @@ test('makes a plan first in words, and as a block once the user agrees', async (
   await next((await tell(crewId, 'Make a plan')).taskId, 'crew_completed');
   expect(read('ann').at(-1)).toContain('"需要我把这个方案制作成工作流吗？"');
   expect(read('ann').at(-1)).toContain('"Shall I turn this plan into a workflow?"');
+  expect(read('ann').at(-1)).toContain('执行步骤的 Agent 看不到这里的任何对话');
 
   const plan = '[PLAN]\n```json\n{"title":"T","steps":[{"title":"S","agent":"Agent ben"}]}\n```\n[/PLAN]';
   script['ann'] = ['[PLAN] {"title":"T","steps":[]} [/PLAN]', plan];
   const { taskId } = await tell(crewId, '好的');
   await next(taskId, 'crew_completed');
+  expect(read('ann').at(-1)).toContain('执行步骤的 Agent 看不到这里的任何对话');
   expect(reported(taskId)).toEqual([
     'crew_started',
     'agent_status ann busy',

@@ -7,7 +7,7 @@ import { type Item, listIn, readSteps, waysBeside } from './steps.ts';
 const DEFAULT_INPUT = '开始执行';
 
 const STEPS =
-  'JSON array of steps: {title, description, agentId, stepType: task | plandeck | review, plandeckId, transitions}. transitions is for reviews: {"pass": "3", "fail": "1"} name steps by position, and without it a review leads to the steps beside it. A step that executes a Plandeck MUST have stepType "plandeck" with plandeckId and agentId (IDs come from list_agent_plandecks); a task step that only mentions a card does not load it.';
+  'JSON array of steps: {title, description, agentId, stepType: task | plandeck | review, plandeckId, transitions}. transitions is for reviews: {"pass": "3", "fail": "1"} name steps by position, and without it a review leads to the steps beside it. A step that executes a Plandeck MUST have stepType "plandeck" with plandeckId and agentId (IDs come from list_agent_plandecks); a task step that only mentions a card does not load it. The agents of the steps see nothing of this chat: write the full paths of files, links and every detail that a step needs into its description.';
 
 export const jobTools: ToolFamily = () => ({
   list_jobs: {
