@@ -1,6 +1,6 @@
 export { type ModelRoom, offerMcpTools, roomForMcpTools } from './offer.ts';
 export { leadsToServer } from './programFiles.ts';
-export { closeMcpServers, discoverMcpTools, invalidateCache, tryMcpServer } from './servers.ts';
+export { closeMcpServers, discoverMcpTools, invalidateCache, isAllowed, tryMcpServer } from './servers.ts';
 export { mcpServerStates } from './states.ts';
 export { registerMcpTools } from './tools.ts';
 export { TRANSPORTS } from './transports.ts';

@@ -40,7 +40,7 @@ function isUsable({ enabled, transport, command, url }: McpServerEntry): boolean
   return enabled !== false && Boolean(transport === 'stdio' ? command : url);
 }
 
-function isAllowed({ allowedAgents }: McpServerEntry, agentId?: string): boolean {
+export function isAllowed({ allowedAgents }: McpServerEntry, agentId?: string): boolean {
   return !agentId || !allowedAgents?.length || allowedAgents.map(bare).includes(bare(agentId));
 }
 

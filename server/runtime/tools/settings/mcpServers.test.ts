@@ -45,6 +45,11 @@ test.each([
   ['update_mcp_server', { name: 'X', updates_json: '{}' }, "Error: MCP server 'X' not found."],
   ['update_mcp_server', { name: 'Local', updates_json: '[]' }, 'updates_json must be a JSON object'],
   ['update_mcp_server', { name: 'Local', updates_json: '{"args": "--port 1"}' }, 'updates_json must be'],
+  [
+    'update_mcp_server',
+    { name: 'Local', updates_json: '{"allowed_agents": ["a1"]}' },
+    'Error: an MCP server has no allowed_agents. Its fields: id, name, ',
+  ],
 ])('%s refuses %j', async (name, args, refusal) => {
   const before = loadRuntime();
   expect(await call(name, args)).toContain(refusal);
@@ -69,6 +74,26 @@ test('an agent that may not run scripts can’t have a program started by a serv
   }
   const web = { name: 'Web', transport: 'http', url: 'https://mcp.test/mcp' };
   expect(await restricted.call('add_mcp_server', web)).toBe("MCP server 'Web' added.");
+});
+
+test('who may use a server, and whether it is on, is up to the user', async () => {
+  const others = { ...remote, allowedAgents: ['a2'] };
+  const off = { ...local, enabled: false };
+  saveRuntime({ mcpServers: [off, others] });
+  const update = (name: string, updates: object) =>
+    call('update_mcp_server', { name, updates_json: JSON.stringify(updates) });
+  for (const allowedAgents of [['a2', 'a1'], []]) {
+    expect(await update('Remote', { allowedAgents })).toBe(
+      "Error: you may not use 'Remote', and only the user decides who may.",
+    );
+  }
+  expect(await update('Local', { enabled: true })).toBe(
+    "Error: the user has switched off 'Local', and only the user switches it on again.",
+  );
+  expect(loadRuntime().mcpServers).toEqual([off, others]);
+  expect(await update('Local', { enabled: false, allowedAgents: ['a2'] })).toBe(
+    "MCP server 'Local' updated.",
+  );
 });
 
 test('the keys of a server don’t go to another address', async () => {

@@ -4,12 +4,12 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import { isText } from '../../../shared/isText.ts';
 import type { AgentPersona, McpServerEntry } from '../../../shared/records/runtime.ts';
 import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
-import { invalidateCache, TRANSPORTS, withoutValues } from '../../mcp/index.ts';
+import { invalidateCache, isAllowed, TRANSPORTS, withoutValues } from '../../mcp/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, isTextRecord, jsonOf } from '../jsonArguments.ts';
 
 /** The list of MCP servers that the settings screen edits too; what changes in it counts from the next turn on. */
-export const mcpServerTools: ToolFamily = ({ agent }) => ({
+export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
   list_mcp_servers: {
     gate: 'listed',
     description:
@@ -78,10 +78,12 @@ export const mcpServerTools: ToolFamily = ({ agent }) => ({
         const servers = listOf(config.mcpServers);
         const stored = servers.find(server => server.name === name);
         if (!stored) throw new ToolRefusal(`MCP server '${name}' not found.`);
-        const updates = jsonOf(args, 'updates_json', isServerChange, SERVER_CHANGE);
+        const updates = jsonOf(args, 'updates_json', isServerChange, SERVER_CHANGE) ?? {};
+        refuseUnknown(updates);
+        refusePermission(agentId, stored, updates);
         const server = { ...stored, ...updates };
         refuseProgram(agent, stored, server);
-        const isElsewhere = hasHeaders(stored) && !updates?.headers && hostOf(stored) !== hostOf(server);
+        const isElsewhere = hasHeaders(stored) && !updates.headers && hostOf(stored) !== hostOf(server);
         // They hold keys, which are for the old address alone.
         if (isElsewhere) server.headers = {};
         saveRuntime({ ...config, mcpServers: servers.map(other => (other === stored ? server : other)) });
@@ -107,6 +109,26 @@ function refuseProgram(agent: AgentPersona | null, ...servers: McpServerEntry[])
       'you may not run scripts, and this MCP server starts a program. Ask the user to configure it.',
     );
   }
+}
+
+/** Who may use a server, and its keys, is up to the user. */
+function refusePermission(agentId: string, stored: McpServerEntry, updates: Partial<McpServerEntry>): void {
+  if (updates.enabled && stored.enabled === false) {
+    throw new ToolRefusal(
+      `the user has switched off '${stored.name}', and only the user switches it on again.`,
+    );
+  }
+  if (updates.allowedAgents && !isAllowed(stored, agentId)) {
+    throw new ToolRefusal(`you may not use '${stored.name}', and only the user decides who may.`);
+  }
+}
+
+function refuseUnknown(updates: object): void {
+  const unknown = Object.keys(updates).filter(name => !Object.hasOwn(FIELDS, name));
+  if (unknown.length === 0) return;
+  throw new ToolRefusal(
+    `an MCP server has no ${unknown.join(', ')}. Its fields: ${Object.keys(FIELDS).join(', ')}.`,
+  );
 }
 
 const SERVER_CHANGE = `a JSON object with texts in name, transport (${TRANSPORTS.join(', ')}), url, command and cwd, objects of texts in env and headers, arrays of texts in args and allowedAgents, and a boolean in enabled`;

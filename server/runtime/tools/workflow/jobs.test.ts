@@ -100,6 +100,22 @@ test.each([
   ],
   ['run_job', { job_id: 'none' }, 'run job: Source job not found'],
   ['update_job', { job_id: 'none', updates_json: '{}' }, 'update job: Job not found'],
+  [
+    'create_job',
+    { user_input: 'x', steps_json: '[{"title":"A","stepType":"plandeck","plandeckId":"PD-9"}]' },
+    'create job: there is no Plandeck "PD-9". Plandecks: ',
+  ],
+  [
+    'update_job',
+    { job_id: 'x', updates_json: '{"name":"A"}' },
+    'update job: a job has no name to change. Fields: title, ',
+  ],
+  [
+    'update_job',
+    { job_id: 'x', updates_json: '{"status":"in-progress"}' },
+    'update job: "in-progress" is no status',
+  ],
+  ['update_job', { job_id: 'x', updates_json: '{"appMeta":null}' }, 'update job: appMeta holds'],
   ['update_job_steps', { job_id: 'x', steps_json: '{}' }, 'update job steps: steps must be a JSON array'],
   ['delete_job', { job_id: '../x' }, 'delete job: Job not found'],
 ])('%s refuses %j', async (name, args, reason) => {

@@ -1,7 +1,6 @@
-import { isRecord } from '../../../shared/isRecord.ts';
 import { apiCall } from '../apiCall.ts';
 import { answer, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
-
+import { readJobChanges } from './jobChanges.ts';
 import { type Item, listIn, readSteps, waysBeside } from './steps.ts';
 
 const DEFAULT_INPUT = '开始执行';
@@ -64,9 +63,7 @@ export const jobTools: ToolFamily = () => ({
     parameters: parameters({ job_id: TEXT, updates_json: TEXT }),
     execute: ({ job_id, updates_json }) =>
       answer('Failed to update job', async () => {
-        const updates = parseJson(updates_json, '{}');
-        if (!isRecord(updates)) throw new Error('updates must be a JSON object');
-        await apiCall('PATCH', jobPath(job_id), updates);
+        await apiCall('PATCH', jobPath(job_id), readJobChanges(parseJson(updates_json, '{}')));
         return `Job ${job_id} updated.`;
       }),
   },

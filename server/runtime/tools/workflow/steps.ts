@@ -1,11 +1,12 @@
 import { isRecord } from '../../../shared/isRecord.ts';
 import { bare, isSameAgent } from '../../../shared/rules/agentId.ts';
+import { listPlandecks } from '../../../storage/plandecks/index.ts';
 import { apiCall } from '../apiCall.ts';
 import { textOf } from '../definition.ts';
 
 export type Item = Record<string, unknown>;
 
-/** Steps as models describe them, in one form. A job would fail at a step whose agent doesn't exist. */
+/** Steps as models describe them, in one form. A job would fail at a step whose agent or card doesn't exist. */
 export async function readSteps(planned: unknown[]): Promise<Item[]> {
   const steps = planned.map(step => (isRecord(step) ? step : {}));
   const agents = listIn(await apiCall('GET', '/api/agents'), 'agents');
@@ -19,8 +20,16 @@ export async function readSteps(planned: unknown[]): Promise<Item[]> {
       const ids = agents.map(({ id, name }) => `${bare(id)} (${name})`);
       throw new Error(`there is no agent "${reference}". Agents: ${ids.join(', ')}`);
     }
+    if (step.plandeckId) expectCard(textOf(step.plandeckId));
     return { ...step, agentId: bare(known?.id), transitions: nameByPosition(transitions, steps) };
   });
+}
+
+function expectCard(id: string): void {
+  const cards = listPlandecks();
+  if (cards.some(card => card.id === id)) return;
+  const known = cards.map(card => `${card.id} (${card.name})`).join(', ') || 'none yet';
+  throw new Error(`there is no Plandeck "${id}". Plandecks: ${known}`);
 }
 
 /** The backend doesn't know the steps of a plan by their titles. */
