@@ -13,3 +13,9 @@ export function headersFor(
   const harmless = Object.entries(headers).filter(([name]) => !PRIVATE_HEADERS.includes(name.toLowerCase()));
   return Object.fromEntries(harmless);
 }
+
+/** Whether nobody in the network between can replace what comes from an address. */
+export function isSafe(address: string): boolean {
+  const { protocol, hostname } = URL.parse(address) ?? {};
+  return protocol === 'https:' || hostname === 'localhost' || hostname === '127.0.0.1';
+}

@@ -15,6 +15,8 @@ export const UPDATE_LABELS = {
     checkFailed: (reason: string) => `Could not check for updates: ${reason}`,
     noCompanyServer: 'Updates come from a company server, and this workbench belongs to none.',
     credentialGuard: 'The update security component is unavailable. Restart the app and try again.',
+    unsafe: (address: string) =>
+      `Updates are taken over https only, and the company server’s address is ${address}.`,
     refused: 'This copy of the application was not installed, so it cannot update itself.',
   },
   'zh-CN': {
@@ -31,6 +33,7 @@ export const UPDATE_LABELS = {
     checkFailed: (reason: string) => `无法检查更新：${reason}`,
     noCompanyServer: '尚未配置企业服务器，无法检查更新。',
     credentialGuard: '更新安全组件不可用，请重启应用后重试。',
+    unsafe: (address: string) => `仅通过 https 获取更新，而企业服务器的地址是 ${address}。`,
     refused: '当前运行的不是已安装的应用，无法自动更新。',
   },
 };

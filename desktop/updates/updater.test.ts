@@ -11,7 +11,10 @@ const DOWNLOAD = 0;
 const LATER = 1;
 
 /** An updater whose server offers this version; null stands for an application that can't be updated. */
-function setUp(offered: string | null, { isOnMac = false, isGuarded = true } = {}) {
+function setUp(
+  offered: string | null,
+  { isOnMac = false, isGuarded = true, serverUrl = 'https://company.test/base' } = {},
+) {
   const boxes: string[] = [];
   const downloads: PromiseWithResolvers<string[]>[] = [];
   const answers: number[] = [];
@@ -42,7 +45,7 @@ function setUp(offered: string | null, { isOnMac = false, isGuarded = true } = {
       },
     },
     getCompanyServerAuth: () => ({
-      serverUrl: 'https://company.test/base',
+      serverUrl,
       instanceId: 'inst-1',
       headers: {},
       body: { device_token: 'token', member_id: 'member' },
@@ -101,6 +104,11 @@ test('tells the user who has asked why there can be no update, and nobody else',
   const cases = [
     { given: setUp(null), reason: 'This copy', isAsked: true },
     { given: setUp('2.0.0', { isGuarded: false }), reason: 'The update security component', isAsked: false },
+    {
+      given: setUp('2.0.0', { serverUrl: 'http://company.test' }),
+      reason: 'Updates are taken over https only',
+      isAsked: false,
+    },
   ];
   for (const { given, reason, isAsked } of cases) {
     const { checkForUpdates, boxes, facility } = given;
@@ -112,6 +120,20 @@ test('tells the user who has asked why there can be no update, and nobody else',
     ]);
     expect(facility.checkForUpdates.mock.calls.length > 0).toBe(isAsked);
   }
+});
+
+test('nothing is taken from where somebody in between could replace it', async () => {
+  const { facility, checkForUpdates } = setUp('2.0.0', { serverUrl: 'http://127.0.0.1:4000' });
+  await checkForUpdates();
+  expect(facility.checkForUpdates).toHaveBeenCalledOnce();
+  const [guard] = facility.netSession.webRequest!.onBeforeSendHeaders.mock.calls[0]!;
+  const isLoaded = (url: string) => {
+    const send = vi.fn();
+    guard({ url, requestHeaders: {} }, send);
+    return !send.mock.calls[0]![0].cancel;
+  };
+  const urls = ['https://a.test/x', 'http://localhost:1/x', 'http://a.test/x', 'http://127.0.0.1.a.test/x'];
+  expect(urls.map(isLoaded)).toEqual([true, true, false, false]);
 });
 
 test('credentials go to the server of the company alone', () => {

@@ -3,7 +3,7 @@ import type { AppUpdater } from 'electron-updater';
 import type { CompanyCredentials } from '../../server/services/company/companyServer.ts';
 import { messageOf } from '../../server/shared/messageOf.ts';
 import type { Locale } from '../../server/shared/records/config.ts';
-import { headersFor } from './credentials.ts';
+import { headersFor, isSafe } from './credentials.ts';
 import { UPDATE_LABELS } from './texts.ts';
 
 interface Surroundings {
@@ -57,7 +57,9 @@ export function initUpdater(surroundings: Surroundings) {
   function guardCredentials(): boolean {
     try {
       facility.netSession.webRequest.onBeforeSendHeaders(({ url, requestHeaders }, send) =>
-        send({ requestHeaders: headersFor(url, requestHeaders, companyOrigin) }),
+        send(
+          isSafe(url) ? { requestHeaders: headersFor(url, requestHeaders, companyOrigin) } : { cancel: true },
+        ),
       );
       return true;
     } catch (error) {
@@ -81,6 +83,7 @@ export function initUpdater(surroundings: Surroundings) {
       if (!isGuarded) throw new Error(texts().credentialGuard);
       const company = surroundings.getCompanyServerAuth();
       if (company) {
+        if (!isSafe(company.serverUrl)) throw new Error(texts().unsafe(company.serverUrl));
         follow(company);
         if (!(await facility.checkForUpdates())) throw new Error(texts().refused);
       } else if (isManual) {
