@@ -25,16 +25,18 @@ export interface Outgoing {
 export function composeMessage(
   { type, files }: Pick<ChatSession, 'type' | 'files'>,
   text: string,
-  { quote, actualMessage = text, userVisibleText = text }: SendOptions,
+  { quote, actualMessage = text, userVisibleText }: SendOptions,
 ): Outgoing {
   const images = files.filter(({ isImage }) => isImage);
-  const visible = splitMentions(userVisibleText);
+  const visible = splitMentions(userVisibleText ?? text);
   // Somebody may have copied a message with the files that it names.
   const isNamed = ({ path }: Attachment) => visible.paths.includes(path);
   const copied = visible.paths.filter(path => !files.some(file => file.path === path)).map(fileAt);
   const attachments = [...files, ...copied];
-  // Crews take no pictures, but their members can open files; and nobody is given a message without words.
-  const isOpened = ({ isImage }: Attachment) => !isImage || type === 'crew' || !actualMessage;
+  // Crews take no pictures, but their members can open files. Who is to plan work has to say where a picture is. And nobody is
+  // given a message without words.
+  const isCommand = userVisibleText !== undefined;
+  const isOpened = ({ isImage }: Attachment) => !isImage || type === 'crew' || isCommand || !actualMessage;
   const mentions = files
     .filter(file => isOpened(file) && !isNamed(file))
     .map(({ path }) => mentionFile(path));
