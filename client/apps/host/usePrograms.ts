@@ -5,7 +5,9 @@ import { api, type RequestError } from '../../shared/api/index.ts';
 import { clientI18n, translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 
-type State = Pick<ProgramStatus, 'status' | 'entryUrl' | 'error' | 'errorDetail'> & { runId?: string | null };
+type State = Pick<ProgramStatus, 'status' | 'entryUrl' | 'error' | 'errorDetail' | 'awaitsUser'> & {
+  runId?: string | null;
+};
 
 /** How one start of them goes. */
 const COURSE = ['starting', 'running', 'error', 'stopping', 'stopped', 'not_applicable'];
@@ -25,9 +27,10 @@ export function usePrograms(appId: string) {
     state.value = news;
   }
 
-  async function ensure(): Promise<void> {
+  /** `isAsked`: the user wants it. */
+  async function ensure(isAsked = false): Promise<void> {
     try {
-      take((await api.ensureAppRuntime(appId, clientId)).runtime);
+      take((await api.ensureAppRuntime(appId, clientId, isAsked)).runtime);
     } catch (error) {
       const { data, message } = error as RequestError;
       const { error: reason = '', errorDetail = null, runId } = data?.runtime ?? {};

@@ -59,6 +59,8 @@ export default {
       loadFailed: 'Failed to load the app UI',
       runtimeFailed: 'Failed to start the local service',
       runtimeStopped: 'The local service is stopped. Restore the required permissions, then restart it.',
+      runtimeUnasked:
+        'The local service is stopped, as you chose when you imported the app. Once started, it can do on this computer whatever you can do.',
       networkPermissionRequired:
         'Network access is not allowed for this app. Enable it in App permissions; the page will resume automatically.',
       runtimeDraft: 'The managed service starts and is verified after saving; drafts never spawn processes.',

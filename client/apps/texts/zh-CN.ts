@@ -56,6 +56,7 @@ export default {
       loadFailed: '应用界面加载失败',
       runtimeFailed: '本地服务启动失败',
       runtimeStopped: '本地服务已停止。恢复相关权限后，可重新启动服务。',
+      runtimeUnasked: '本地服务已停止：导入时你选择了暂不启动。启动后，它能在本机上做你能做的一切。',
       networkPermissionRequired: '尚未允许此应用联网。请在“应用权限”中开启联网后，页面会自动恢复。',
       runtimeDraft: '托管服务将在保存后启动并进行验收；草稿不会启动进程。',
       auxiliaryRuntimeFailed: '辅助本地程序未就绪；当前网页仍可使用',

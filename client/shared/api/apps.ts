@@ -110,12 +110,12 @@ export const appsApi = {
   /** Into the folder of the app; the content as base64. */
   writeAppFile: (id: string, path: string, content: string) =>
     request('POST', url`/api/apps/${id}/bridge/fs`, { op: 'write', path, content, encoding: 'base64' }),
-  /** They run for as long as `clientId` needs them. */
-  ensureAppRuntime: (id: string, clientId: string) =>
+  /** They run for as long as `clientId` needs them. `isAsked`: the user starts them, who may have wanted to be asked. */
+  ensureAppRuntime: (id: string, clientId: string, isAsked: boolean) =>
     request<{ runtime: ProgramStatus }>(
       'POST',
       url`/api/apps/${id}/runtime/ensure`,
-      { clientId },
+      { clientId, isAsked },
       { timeoutMs: START_MS },
     ),
   releaseAppRuntime: (id: string, clientId: string) =>

@@ -36,8 +36,13 @@ export function setupAppContainerRoutes(app: Express): void {
   });
   app.post('/api/apps/:id/runtime/ensure', async (req, res) => {
     const clientId = clientOf(req.body);
+    const app = publishedApp(req.params.id);
+    // A page asks for them as soon as it is opened; the user does so with a button.
+    if (clientId && req.body.isAsked !== true && programs.awaitsUser(app)) {
+      return answerStart(res, programs.status(app));
+    }
     const wish = clientId ? { clientId } : { hold: true };
-    answerStart(res, await programs.ensureRunning(publishedApp(req.params.id), wish));
+    answerStart(res, await programs.ensureRunning(programs.allowStart(app), wish));
   });
   app.post('/api/apps/:id/runtime/release', async (req, res) => {
     const clientId = clientOf({ clientId: String(req.body.clientId ?? '') });
@@ -47,7 +52,10 @@ export function setupAppContainerRoutes(app: Express): void {
     res.json({ success: true, runtime: await programs.stop(publishedApp(req.params.id)) });
   });
   app.post('/api/apps/:id/runtime/restart', async (req, res) => {
-    answerStart(res, await programs.restart(publishedApp(req.params.id), { hold: true }));
+    answerStart(
+      res,
+      await programs.restart(programs.allowStart(publishedApp(req.params.id)), { hold: true }),
+    );
   });
   app.get('/api/apps/:id/runtime/logs', async (req, res) => {
     const { id } = publishedApp(req.params.id);
@@ -74,7 +82,7 @@ export function setupAppContainerRoutes(app: Express): void {
       uiRevision,
       hold: true,
     };
-    const job = publishedApp(req.params.id);
+    const job = programs.allowStart(publishedApp(req.params.id));
     const verify = () => apps.verify(job, wish);
     const failure = { status: 400, always: true };
     res.json({ success: true, verification: await telling('[Apps] Verification failed', failure, verify) });

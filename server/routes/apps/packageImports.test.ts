@@ -120,6 +120,14 @@ test('everything that belongs to an app comes with it, beside what is here', asy
     expect(await backend.json(`/api/docs/${docs[0].id}`)).toMatchObject({ title: 'Rules', folder: 'a' });
     const listed = await backend.json('/api/libraries');
     expect(JSON.stringify(listed)).toContain(libraries[0].id);
+    // Nobody has let its programs start: no page does so by being opened.
+    const openPage = async (more = {}) =>
+      (await read(`POST /${id}/runtime/ensure`, { clientId: 'page-1', ...more })).runtime;
+    expect(await openPage()).toMatchObject({ status: 'stopped', awaitsUser: true });
+    expect((await ask(`POST /${id}/bridge/runtime`, { path: '/' }))[0]).not.toBe(200);
+    expect(await openPage({ isAsked: true })).toMatchObject({ status: 'running' });
+    await read(`POST /${id}/runtime/stop`, {});
+    expect(await openPage()).toMatchObject({ status: 'running' });
     const ensured = await read(`POST /${id}/runtime/ensure`, {});
     expect(ensured.runtime.status).toBe('running');
 

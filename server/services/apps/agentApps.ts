@@ -15,7 +15,15 @@ import { verify } from './delivery/verify.ts';
 import type { LogQuery } from './logs/read.ts';
 import { normalizeUi } from './manifest/index.ts';
 import { exportAppToFile } from './packages/index.ts';
-import { ensureRunning, logAttempts, queryLogs, restart, status, stop } from './programs/index.ts';
+import {
+  ensureRunning,
+  logAttempts,
+  queryLogs,
+  refuseUnasked,
+  restart,
+  status,
+  stop,
+} from './programs/index.ts';
 import { leadsToProject } from './programs/ownProjects.ts';
 import { latest } from './verification/index.ts';
 
@@ -48,9 +56,14 @@ export const agentApps: AgentApps = {
     });
     return { ...imported, platform: currentPlatform() };
   },
-  verify: (appId, chatSessionId = null) =>
-    verify(publishedApp(appId), { mode: 'full', hold: true, chatSessionId }),
-  start: (appId, options) => (options.restart ? restart : ensureRunning)(publishedApp(appId), { hold: true }),
+  async verify(appId, chatSessionId = null) {
+    refuseUnasked(publishedApp(appId));
+    return verify(publishedApp(appId), { mode: 'full', hold: true, chatSessionId });
+  },
+  async start(appId, options) {
+    refuseUnasked(publishedApp(appId));
+    return (options.restart ? restart : ensureRunning)(publishedApp(appId), { hold: true });
+  },
   stop: appId => stop(publishedApp(appId)),
   runtime: async appId => ({ runtime: status(publishedApp(appId)), verification: await latest(appId) }),
   async logs(appId, query, { withAttempts }) {

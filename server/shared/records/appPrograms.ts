@@ -7,6 +7,8 @@ export interface ProgramStatus {
   appId: string;
   /** Whether the app has any. */
   applicable: boolean;
+  /** They don't start before the user does so. */
+  awaitsUser?: true;
   status: 'not_applicable' | 'stopped' | 'starting' | 'running' | 'stopping' | 'error';
   /** Names this start of them, in the logs too. */
   runId: string | null;

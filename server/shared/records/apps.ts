@@ -28,6 +28,8 @@ export interface AppMeta {
   /** Where the outside resources of the programs are on this machine, by their id. */
   runtimeBindings?: Record<string, unknown>;
   verification?: AppVerification;
+  /** Its programs wait until the user starts them. */
+  awaitsStart?: boolean;
   /** What it asks for, */
   permissions?: AppPermissions;
   /** and what the user has chosen. */

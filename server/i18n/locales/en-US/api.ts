@@ -33,6 +33,8 @@ export default {
   },
   apps: {
     notFound: 'Mini app not found or not published',
+    startUnasked:
+      'The user has not let the programs of this app start yet. Ask the user to open the app and start them there.',
     runInProgress: 'A run is already in progress. Wait for it to finish or cancel it first',
     idTaken: 'This app was made already',
     revisionConflict: 'This app changed while you were editing. Choose how to handle your draft',

@@ -32,6 +32,7 @@ export default {
   },
   apps: {
     notFound: '轻应用不存在或未发布',
+    startUnasked: '用户还没有同意启动这个应用的本地程序。请让用户打开该应用，在那里启动。',
     runInProgress: '已有运行进行中，请等待完成或先取消',
     idTaken: '此应用已经创建',
     revisionConflict: '应用在编辑期间已发生变化，请选择如何处理当前草稿',

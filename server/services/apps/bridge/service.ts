@@ -1,7 +1,7 @@
 import { OutsideFault, readBytes } from '../../../shared/outside/index.ts';
 import type { ServiceAnswer } from '../../../shared/records/appBridge.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
-import { ensureRunning } from '../programs/index.ts';
+import { awaitsUser, ensureRunning } from '../programs/index.ts';
 import { fault, faultInWords } from './faults.ts';
 
 const MAX_BYTES = 10 * 1024 ** 2;
@@ -19,6 +19,7 @@ interface ServiceWish {
 export async function askOwnService(app: Job, wish: ServiceWish): Promise<ServiceAnswer> {
   if (!app.appMeta?.runtime) throw fault('INVALID_ARGUMENT', 'noService');
   const request = readWish(wish);
+  if (awaitsUser(app)) throw fault('UPSTREAM_ERROR', 'serviceNotReady');
   const { status, baseUrl, error } = await ensureRunning(app);
   if (status === 'running' && baseUrl) return askService(baseUrl, request);
   throw error ? faultInWords('UPSTREAM_ERROR', error) : fault('UPSTREAM_ERROR', 'serviceNotReady');

@@ -8,6 +8,7 @@ import { status } from './status.ts';
 import { endRun, stop } from './stop.ts';
 
 export { attempts as logAttempts, query as queryLogs } from '../logs/index.ts';
+export { allowStart, awaitsUser, refuseUnasked } from './consent.ts';
 export { ensureRunning, type ProgramWish, restart } from './ensure.ts';
 export { runOneShot } from './oneShot.ts';
 export { status } from './status.ts';

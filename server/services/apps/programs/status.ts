@@ -3,6 +3,7 @@ import type { ComponentStatus, ProgramStatus } from '../../../shared/records/app
 import type { AppProcess } from '../../../shared/records/appRuntime.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { normalizeRuntime, normalizeUi } from '../manifest/index.ts';
+import { awaitsUser } from './consent.ts';
 import { type Resident, type Run, runs } from './records.ts';
 
 /** How the programs of an app are. */
@@ -16,6 +17,7 @@ export function status(job: Job): ProgramStatus {
   return {
     appId: job.id,
     applicable: runtime !== null,
+    ...(runtime && awaitsUser(job) && { awaitsUser: true as const }),
     status: runtime ? (run?.status ?? 'stopped') : 'not_applicable',
     runId: run?.id ?? null,
     primary,

@@ -12,6 +12,7 @@ interface Settings {
   inputDefaults?: unknown;
   runtimeBindings?: unknown;
   grantedPermissions?: unknown;
+  verify?: unknown;
 }
 
 /** What is stored of an app that has just come, with what its user has chosen for it. */
@@ -34,6 +35,7 @@ export function metaOfPackage(
     ...(ui && { ui }),
     ...(runtime && { runtime }),
     ...(verification && { verification }),
+    ...(runtime && settings.verify === false && { awaitsStart: true }),
     ...(Object.keys(bindings).length > 0 && { runtimeBindings: bindings }),
     ...(permissions && { permissions }),
     granted: readGrants(runtime, settings.grantedPermissions),
