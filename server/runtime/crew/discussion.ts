@@ -3,6 +3,9 @@ import { runMemberTurn } from './memberTurn.ts';
 import type { Participant } from './speakingRules.ts';
 import type { CrewOptions, CrewRosterEntry, MemberAnswer } from './types.ts';
 
+/** Who tells in a discussion what nobody has said. */
+export const NEWS = '系统';
+
 /** Lets the participants speak in their order, each knowing what was said before; an interruption ends it. */
 export async function runDiscussion(
   ctx: RuntimeContext,
@@ -39,6 +42,9 @@ export async function speak(
   if (answer.text) {
     const speech = { type: 'assistant/message', content: answer.text, agentId, agentName } as const;
     ctx.sessions.append(sessionId, speech);
+  } else if (answer.failure) {
+    const content = `${agentName}没能回答：${answer.failure.error}`;
+    ctx.sessions.append(sessionId, { type: 'assistant/message', content, agentName: NEWS });
   }
   hooks.onAgentReply(member, answer);
   hooks.onStatus(agentId, 'idle');

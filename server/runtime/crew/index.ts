@@ -1,6 +1,6 @@
 export { runConvergence } from './convergence.ts';
 export { decide } from './decision.ts';
-export { buildTranscript, runDiscussion } from './discussion.ts';
+export { buildTranscript, NEWS, runDiscussion } from './discussion.ts';
 export { isCancellation, isConfirmation, isRestIntent, isStop } from './intents.ts';
 export { buildRoster, managerOf, memberName } from './roster.ts';
 export { runSequential } from './sequential.ts';

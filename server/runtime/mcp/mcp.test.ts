@@ -171,6 +171,20 @@ test('names that models can’t call are replaced, and none is lost', () => {
   ]);
 });
 
+test('tools that change nothing are known by what their server says', async () => {
+  const inputSchema = { type: 'object' };
+  const list = [
+    { name: 'look', inputSchema, annotations: { readOnlyHint: true } },
+    { name: 'order', inputSchema, annotations: { title: 'Order' } },
+  ];
+  configure(entry({ ...stdioServer(), env: { TOOLS: JSON.stringify(list) } }));
+  const { registry } = (await offer()).tools;
+  expect([...registry].map(([name, { onlyReads }]) => [name, onlyReads])).toEqual([
+    ['look', true],
+    ['order', undefined],
+  ]);
+});
+
 test('a lost server is back at the next call, and is left alone for longer each time that this fails', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   const server = createMcpServer({ name: 'Fragile', ...stdioServer() });

@@ -10,6 +10,8 @@ export interface McpTool {
   name: string;
   description?: string;
   parameters?: Parameters;
+  /** Its server says that it changes nothing. */
+  onlyReads?: true;
 }
 
 interface ToolList {
@@ -42,8 +44,13 @@ export async function readToolList(
 /** One tool that a model's provider doesn't accept would make it refuse every request: what is broken is left out. */
 function readTool(tool: unknown): McpTool | string | null {
   if (!isRecord(tool) || typeof tool.name !== 'string' || !tool.name) return null;
-  const { name, description, inputSchema } = tool;
+  const { name, description, inputSchema, annotations } = tool;
   const parameters = isRecord(inputSchema) ? readParameters(inputSchema) : undefined;
   if (parameters === null) return name;
-  return { name, ...(typeof description === 'string' && { description }), ...(parameters && { parameters }) };
+  return {
+    name,
+    ...(typeof description === 'string' && { description }),
+    ...(parameters && { parameters }),
+    ...(isRecord(annotations) && annotations.readOnlyHint === true && { onlyReads: true }),
+  };
 }

@@ -33,6 +33,7 @@ export function registerMcpTools(ctx: RuntimeContext, discovered: DiscoveredTool
         description: describe(server.name, tool, servers.size > 1),
         // Models' providers refuse a schema without these.
         parameters: tool.parameters?.schema ?? { type: 'object', properties: {} },
+        ...(tool.onlyReads && { onlyReads: true }),
         execute: (args, { signal }) => callMcpTool(server, name, withOwnNames(args, tool), signal),
       });
     }

@@ -103,6 +103,8 @@ export interface ToolDefinition {
   execute(args: Record<string, unknown>, call: CallContext): unknown;
   /** It answers page by page, and keeps each page to `resultTokens`. Other large results go to a file. */
   isPaged?: true;
+  /** It changes nothing. Built-in tools are known for that by their names. */
+  onlyReads?: true;
 }
 
 /** What a tool knows of the turn that calls it. */

@@ -18,7 +18,8 @@ interface Outcome {
  */
 export function noteAction(turn: Turn, name: string, args: Record<string, unknown>) {
   const { jobId, taskId } = turn.options.toolMeta ?? {};
-  const isNoted = mayChange(name) && turn.ctx.tools.has(name);
+  const tool = turn.ctx.tools.registry.get(name);
+  const isNoted = tool && !tool.onlyReads && mayChange(name);
   const params = () => shortArguments(projectArgs(name, args), TEXT_CHARS).slice(0, PARAMS_CHARS);
   const begin = () => {
     if (jobId) return beginAction(jobId, name, params());

@@ -396,6 +396,7 @@ test('goes on without a member that fails, and says why', async () => {
   const [, failure, ...others] = await history(crewId);
   expect(failure).toMatch(/^system: \[Agent ann\] Task failed: The API key is invalid.*Wrong key/);
   expect(others).toEqual(['ben: I am ben']);
+  expect(read('ben')[1]).toMatch(/^系统: Agent ann没能回答：The API key is invalid/);
 });
 
 test('says why a speech is not whole', async () => {

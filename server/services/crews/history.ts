@@ -1,5 +1,5 @@
 import { listCrewMessages } from '../../models/messageLog.ts';
-import { memberName } from '../../runtime/crew/index.ts';
+import { memberName, NEWS } from '../../runtime/crew/index.ts';
 import type { NewSessionEvent, RuntimeContext, SessionEvent } from '../../runtime/session/types.ts';
 import type { MessageRow } from '../../shared/records/chat.ts';
 import { nameUploads } from '../turns/index.ts';
@@ -10,7 +10,7 @@ const NEWEST_ROWS = 30;
 /** Fills a crew's session with the discussion so far and the user's new words, which nobody has stored yet. */
 export function openDiscussion(ctx: RuntimeContext, crewId: string, userInput: string): void {
   const rows = listCrewMessages(crewId, NEWEST_ROWS).reverse();
-  const unstored = unstoredWords(ctx.sessions.events(crewId).at(-1), rows);
+  const unstored = unstoredWords(ctx.sessions.events(crewId).findLast(isSaid), rows);
   ctx.sessions.reset(crewId);
   for (const event of [...rows.flatMap(toEvent), ...unstored]) ctx.sessions.append(crewId, event);
   ctx.sessions.append(crewId, { type: 'user/message', content: userInput });
@@ -25,8 +25,10 @@ function toEvent(row: MessageRow, _: number, rows: MessageRow[]): NewSessionEven
     return [{ type: 'assistant/message', content: text, agentId: from, agentName: memberName(from) }];
   }
   const news = tellNews(row, rows);
-  return news ? [{ type: 'assistant/message', content: news, agentName: '系统' }] : [];
+  return news ? [{ type: 'assistant/message', content: news, agentName: NEWS }] : [];
 }
+
+const isSaid = (event: SessionEvent) => event.type !== 'assistant/message' || event.agentName !== NEWS;
 
 /**
  * The page stores the user's words once the crew has taken them. When the user goes on at once, the run that

@@ -5,16 +5,23 @@ import { windowOf } from '../../llm/index.ts';
 import { block } from '../stepNotes.ts';
 import { talkSince } from './talk.ts';
 
-/** The share of an agent's window that each of the two lists may take. */
+/** The share of an agent's window that each of the two lists may take, */
 const WINDOW_SHARE = 0.1;
+/** and that of what the rest of the prompt leaves. */
+const LEFT_SHARE = 0.25;
 
 /**
  * What an agent that is given a step again must know, as it remembers nothing: what has been changed for it in this run,
  * and what the user has said to the agent since. Empty for the first time.
  */
-export function doneBefore(step: JobStep, context: ExecutionContext | null, agentId: string): string {
+export function doneBefore(
+  step: JobStep,
+  context: ExecutionContext | null,
+  agentId: string,
+  leftTokens: number,
+): string {
   // A character takes a token at most.
-  const room = windowOf(agentId) * WINDOW_SHARE;
+  const room = Math.min(windowOf(agentId) * WINDOW_SHARE, leftTokens * LEFT_SHARE);
   const actions = describeActions(listActions(step), room);
   const begunAt = context?.begunAt?.[step.id];
   const talk = begunAt && talkSince(begunAt, step, agentId, room);

@@ -1,3 +1,4 @@
+import { estimateTokens } from '../../../runtime/window/tokens.ts';
 import type { Job, JobStep } from '../../../shared/records/jobs.ts';
 import { applyAppWorkspace, appWorkspaceNotice, findAppWorkspace } from '../../../storage/appWorkspace.ts';
 import { describeNode } from '../../map/index.ts';
@@ -7,7 +8,7 @@ import { describeNotes } from '../stepNotes.ts';
 import { readCard } from './card.ts';
 import { doneBefore } from './doneBefore.ts';
 import { earlierWork, writeWithWork } from './earlierWork.ts';
-import { assertKnowledgePromptFits, knowledgePromptBlock } from './knowledge.ts';
+import { assertKnowledgePromptFits, knowledgePromptBlock, roomForPrompt } from './knowledge.ts';
 import { injectLibraryReferences } from './libraryReferences.ts';
 import { completionMarker, stepEndingRules } from './marker.ts';
 import { applyJobVars, outputContractBlock, type RunValues, runValues } from './runValues.ts';
@@ -31,18 +32,21 @@ export async function buildStepMessageContent(work: StepWork, worker: Worker): P
   const { steps, position, executionId } = work;
   const values = runValues(executionId);
   const earlier = earlierWork(steps, position, values.context);
-  const done = doneBefore(steps[position - 1]!, values.context, worker.agentId);
-  const prompt = await writeWithWork(promptWriter(work, values, done), earlier, values.context, worker);
-  assertKnowledgePromptFits(prompt, values.context, worker.agentId);
+  const { context } = values;
+  const { agentId } = worker;
+  const write = promptWriter(work, values);
+  const left = roomForPrompt(context, agentId) - estimateTokens(write('', ''));
+  const done = doneBefore(steps[position - 1]!, context, agentId, left);
+  const prompt = await writeWithWork(work => write(work, done), earlier, context, worker);
+  assertKnowledgePromptFits(prompt, context, agentId);
   return prompt;
 }
 
-/** Writes everything but the work before the step, which is put into its place. */
+/** Writes everything but the work before the step and what was done for it already, which are put into their places. */
 function promptWriter(
   work: StepWork,
   { input, vars, context }: RunValues,
-  done: string,
-): (earlier: string) => string {
+): (earlier: string, done: string) => string {
   const { job, steps, position, executionId } = work;
   const step = steps[position - 1]!;
   const workspace = findAppWorkspace(job.id);
@@ -68,7 +72,6 @@ function promptWriter(
     card && `\n---\n\n关联 Plandeck 模板：\n\n${card}`,
     describeNotes(steps, position, context),
     objection && `\n---\n\n**审核驳回意见（请根据以下意见修改后重新提交）：**\n\n${objection.reason}\n`,
-    done,
   ];
   const marker = completionMarker({ jobId: job.id, position, executionId });
   const ending = [
@@ -77,9 +80,9 @@ function promptWriter(
   ];
   // A step that comes first has only its own earlier work.
   const heading = position > 1 ? '**前序步骤产出摘要（供你参考）：**\n\n' : '';
-  return earlier => {
+  return (earlier, done) => {
     const block = earlier && `\n---\n\n${heading}${earlier}\n\n---\n`;
-    const body = [...before, block, ...behind].filter(Boolean).join('');
+    const body = [...before, block, ...behind, done].filter(Boolean).join('');
     return injectLibraryReferences(body) + ending.join('');
   };
 }
