@@ -7,7 +7,7 @@ import type { CrewRosterEntry } from './types.ts';
 /** People agree in many words, and after a restart only the discussion tells whether there is a plan. */
 const PLAN_PROPOSED = `
 
-如果 Manager 提出过方案，并问过用户是否把它制作成工作流：用户最新消息是同意这个方案，而且不要求任何改动时，action 为 "propose"，mode 为 "plan-final"；要求改动时 mode 为 "plan"；拿不准时不算同意。`;
+如果 Manager 提出过方案，并问过用户是否把它制作成工作流：用户最新消息是同意这个方案，而且不要求任何改动时，action 为 "propose"，mode 为 "plan-final"；要求改动时 mode 为 "plan"；拿不准时不算同意。已经制作成工作的方案不再算作方案：它停止或失败后用户说“继续”时，mode 不得为 "plan-final"。`;
 
 const JSON_ONLY = '\n\n[系统] 你上次的输出不是合法 JSON，请只输出 JSON 对象。';
 

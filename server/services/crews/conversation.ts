@@ -5,6 +5,7 @@ import {
   type ConvergenceMode,
   type CrewOptions,
   decide,
+  extractPlanBlock,
   isConfirmation,
   isStop,
   managerOf,
@@ -43,10 +44,12 @@ const proposals = new Map<string, Proposal | null>();
 function findProposal(ctx: RuntimeContext, crewId: string, managerId: string): Proposal | null {
   const known = proposals.get(crewId);
   if (known !== undefined) return known;
-  const hasSpoken = ctx.sessions
+  const speeches = ctx.sessions
     .events(crewId)
-    .some(event => event.type === 'assistant/message' && event.agentId === managerId);
-  return hasSpoken ? 'asked earlier' : null;
+    .flatMap(event => (event.type === 'assistant/message' && event.agentId === managerId ? event : []));
+  // The user has agreed to what became a plan block.
+  const last = speeches.at(-1);
+  return last && !extractPlanBlock(last.content ?? '') ? 'asked earlier' : null;
 }
 
 /** Takes note that the user wants quiet, without asking any model, and ends the crew's jobs with a word that means them. */

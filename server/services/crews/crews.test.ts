@@ -277,7 +277,20 @@ test('knows after a pause and a restart that the user may agree to a plan', asyn
   await next((await tell(crewId, 'Wait a moment')).taskId, 'crew_completed');
   expect(await agree()).toContain('用户已确认');
   await restart();
+  const isProposed = () =>
+    model.requests.some(({ body }) => body.messages[0].content.includes('如果 Manager 提出过方案'));
+  const plan = '[PLAN]{"title":"T","steps":[{"title":"S","agent":"Agent ben"}]}[/PLAN]';
+  script['ann'] = plan;
   expect(await agree()).toContain('用户已确认');
+  expect(isProposed()).toBe(true);
+
+  // What has become a job isn't made again.
+  await restart();
+  model.requests.length = 0;
+  script = { decision: '{"action":"propose","mode":"plan-final"}' };
+  await next((await tell(crewId, 'Go on')).taskId, 'crew_completed');
+  expect(isProposed()).toBe(false);
+  expect(read('ann').at(-1)).not.toContain('用户已确认');
 });
 
 test('lets the manager answer when its decision is nonsense', async () => {

@@ -44,8 +44,10 @@ export function tellNews(row: MessageRow, rows: MessageRow[]): string | null {
     }
     case 'workflow_complete': {
       const { message, result = '' } = noticeOf(row);
-      const end = result.length > RESULT_CHARS ? '（全文可用 get_job_steps 查看）' : '';
-      return `${message}${result && `\n结果：${shorten(result, RESULT_CHARS)}${end}`}`;
+      const isNewest = row === rows.findLast(other => other.type === type);
+      const length = isNewest ? RESULT_CHARS : NEWS_CHARS;
+      const end = result.length > length ? '（全文可用 get_job_steps 查看）' : '';
+      return `${message}${result && `\n结果：${shorten(result, length)}${end}`}`;
     }
     case 'chat': {
       // The result is told already, or somebody has gone on from there.
