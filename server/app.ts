@@ -3,6 +3,7 @@ import { IS_DEV } from './config.ts';
 import { setupSSE } from './events/sse.ts';
 import { t } from './i18n/index.ts';
 import { apiKeyAuth } from './middleware/auth.ts';
+import { followCallerTrail } from './middleware/callerTrail.ts';
 import { answerErrors } from './middleware/errors.ts';
 import { protectAnswers } from './middleware/headers.ts';
 import { allowLocalPages } from './middleware/origin.ts';
@@ -70,7 +71,7 @@ export function createApp(): Express {
     req.body ??= {};
     next();
   });
-  app.use('/api', apiKeyAuth);
+  app.use('/api', apiKeyAuth, followCallerTrail);
 
   setupHealthRoutes(app, {
     adapterNames: () => [...activeAdapters.keys()],

@@ -1,5 +1,6 @@
 import { API_KEY, NODE_API_URL } from '../config.ts';
 import { fetchOutside } from './outside/index.ts';
+import { currentTrail, TRAIL_HEADER } from './triggerTrail.ts';
 
 let port = 0;
 
@@ -14,6 +15,8 @@ export const backendUrl = (): string => NODE_API_URL || `http://127.0.0.1:${port
 export function callBackend(path: string, init: RequestInit = {}): Promise<Response> {
   const headers = new Headers(init.headers);
   if (API_KEY) headers.set('Authorization', `Bearer ${API_KEY}`);
+  const trail = currentTrail();
+  if (trail.triggers.length > 0) headers.set(TRAIL_HEADER, JSON.stringify(trail));
   // A connection that is kept may have timed out while this process was held up, and takes the next call with it.
   headers.set('Connection', 'close');
   return fetchOutside(backendUrl() + path, { ...init, headers });

@@ -6,9 +6,14 @@ export interface Trail {
   isJob: boolean;
 }
 
+/** In calls of the backend to its own API. */
+export const TRAIL_HEADER = 'X-Trigger-Trail';
+
+const NO_TRAIL: Trail = { triggers: [], isJob: false };
+
 const trails = new AsyncLocalStorage<Trail>();
 
-export const currentTrail = (): Trail => trails.getStore() ?? { triggers: [], isJob: false };
+export const currentTrail = (): Trail => trails.getStore() ?? NO_TRAIL;
 
 /** Whatever `work` brings about, however much later, is due to these triggers. */
 export const followTrail = <Result>({ triggers, isJob }: Trail, work: () => Result): Result =>
@@ -17,4 +22,14 @@ export const followTrail = <Result>({ triggers, isJob }: Trail, work: () => Resu
 /** From here on, what goes on is also due to a trigger: its message has reached a turn that had begun for something else. */
 export function joinTrail(trigger: string): void {
   trails.getStore()?.triggers.push(trigger);
+}
+
+/** Whatever isn't a trail is none. */
+export function readTrail(header: string | undefined): Trail {
+  try {
+    const { triggers, isJob } = JSON.parse(header ?? '{}');
+    return Array.isArray(triggers) ? { triggers: triggers.map(String), isJob: isJob === true } : NO_TRAIL;
+  } catch {
+    return NO_TRAIL;
+  }
 }

@@ -1,5 +1,6 @@
 import { dropEvents } from '../../models/hookEvents.ts';
 import { endFire } from '../../models/hooks.ts';
+import { keepTrying } from '../../models/keepTrying.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { LiveProgress } from '../../shared/records/chat.ts';
 import type { EventConfig } from '../../shared/records/hooks.ts';
@@ -42,8 +43,11 @@ function endWakes(progress: LiveProgress): void {
         ? 'turn cancelled'
         : progress.data.message || progress.data.response || 'turn error';
   for (const { fireId, hook } of release(taskId)) {
-    endFire(fireId, note === null ? 'ok' : 'error', note);
-    dropEvents(fireId);
+    // Otherwise it would come again after the next start.
+    keepTrying(() => {
+      endFire(fireId, note === null ? 'ok' : 'error', note);
+      dropEvents(fireId);
+    });
     if (note === null) forgetFailures(hook.id);
     // The user has gone on to something else in the turn that had taken the message.
     else if (type !== 'cancelled' || !progress.data.interrupted) recordFailure(hook.id, note);

@@ -146,6 +146,25 @@ test('what strangers write stays on its line and in its quotation marks', async 
   ]);
 });
 
+test('a row of a team is told once, whoever has changed it', async () => {
+  register('event', { event: 'twin_table_changed', filters: { tableId: 't' } });
+  const change = (rowId: string, more: object) => {
+    rows[rowId] = rowId;
+    broadcast('twin_table_changed', { tableId: 't', action: 'row_created', rowId, ...more } as any);
+  };
+  change('mine', { scope: 'team', actor: 'user' });
+  await settle();
+  end(1);
+  change('mine', { seq: 1, isOwn: true });
+  change('agent’s', { scope: 'team', actor: 'agent:a' });
+  change('refused', {});
+  change('colleague’s', { seq: 2 });
+  await minutes(6);
+  expect(told[0]).toContain('"rowId": "mine"');
+  expect(named()).toEqual(['- “Title: colleague’s” tableId=t rowId=colleague’s']);
+  expect(told).toHaveLength(2);
+});
+
 test('a paused trigger tells what had waited when it goes on', async () => {
   const id = onTable();
   addRow('r1');

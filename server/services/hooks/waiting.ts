@@ -7,6 +7,7 @@ import {
   listWaitingHooks,
 } from '../../models/hookEvents.ts';
 import { getHook, type HookEvent } from '../../models/hooks.ts';
+import { keepTrying } from '../../models/keepTrying.ts';
 import { countInState } from '../../models/mapTables/counts.ts';
 import type { EventConfig, Hook, TimeConfig } from '../../shared/records/hooks.ts';
 import { readStoredTime } from '../../shared/rules/localTime.ts';
@@ -29,7 +30,7 @@ export function keepWaiting(hook: Hook, event: HookEvent, triggers: string[] = [
 
 /** Wakes the agent of a trigger for an event, together with all that happens in the same moment. */
 export function wakeFor(hook: Hook, event: HookEvent, triggers: string[]): void {
-  keepWaiting(hook, event, triggers);
+  keepTrying(() => keepWaiting(hook, event, triggers));
   if (called.size === 0) queueMicrotask(wakeCalled);
   called.add(hook.id);
 }

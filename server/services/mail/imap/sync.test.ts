@@ -4,6 +4,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type ImapServer, mail, startImapServer } from '../../../../testing/imap/index.ts';
 import { addMailAccount, openMailBase } from '../../../../testing/mail.ts';
 import { PATIENCE } from '../../../../testing/patience.ts';
+import { followTrail } from '../../../shared/triggerTrail.ts';
+import { addItem } from '../outbox/items.ts';
 import type { ImapService } from '../types.ts';
 import { createImapService } from './index.ts';
 
@@ -84,6 +86,29 @@ test('fetches an account, follows its changes, and costs little when nothing has
   await sync();
   expect(copies()).toEqual(['C INBOX 3']);
   expect(base.events('mail_account_updated').at(-1)).toMatchObject({ syncStatus: 'idle' });
+});
+
+test('tells what wakes nobody: automatic replies, and for the trigger that had it written, an agent’s own mail', async () => {
+  await sync();
+  const own = '<own@example.com>';
+  const sent = {
+    draft_id: null!,
+    draft_key: 'd',
+    subject: 'Report',
+    raw_mime: Buffer.from(''),
+    envelope_json: '{}',
+  };
+  followTrail({ triggers: ['h1'], isJob: false }, () => addItem(base.store, accountId, own, sent));
+  inbox().add(mail({ subject: 'Report', id: own }));
+  inbox().add(mail({ subject: 'Away', headers: ['Auto-Submitted: Auto-Replied; owner=x'] }));
+  inbox().add(mail({ subject: 'Order', headers: ['Auto-Submitted: auto-generated'] }));
+  await sync();
+  const news = base.events('mail_message_received');
+  expect(news.map(({ subject, triggers, isAutoReply }) => [subject, triggers, isAutoReply])).toEqual([
+    ['Report', ['h1'], undefined],
+    ['Away', undefined, true],
+    ['Order', undefined, undefined],
+  ]);
 });
 
 test('a picture within the text is no attached file', async () => {
