@@ -215,30 +215,67 @@ test('whatever is pasted keeps its lines, lists, cells and languages', PATIENT, 
       { 'text/html': '<div class="highlight highlight-source-js"><pre>let tea;\n</pre></div>' },
       '```js\nlet tea;\n```',
     ],
+    [
+      {
+        'text/html':
+          '<pre><div><span>sh</span><button>Copy</button></div><div><code>npm install\nnpm start\n</code></div></pre>',
+      },
+      '```\nnpm install\nnpm start\n```',
+    ],
+    [
+      { 'text/html': '<pre><code><div>let cup;</div><div><br></div><div>let pot;</div></code></pre>' },
+      '```\nlet cup;\n\nlet pot;\n```',
+    ],
   ];
   for (const [at, [data]] of pasted.entries()) {
+    // Out of the code that was pasted before.
+    await editor(page).getByText('last').click();
     // Below a list or table is an empty line already.
     await writeAtEnd(page, at < 3 ? '\n' : '');
     await paste(page, data);
   }
-  await isStored(backend, id, content => content.includes('tea'));
+  await isStored(backend, id, content => content.includes('pot'));
   const texts = ['# Notes\n\nlast', ...pasted.map(([, text]) => text)];
   expect(await contentOf(backend, id)).toBe(texts.join('\n\n'));
 
-  // The next words stand behind what was pasted, whatever that ends with.
+  // The next words stand behind what was pasted, and below a table.
   await editor(page).getByText('last').click();
   await page.keyboard.press('End');
   await page.keyboard.press('Enter');
   await paste(page, { 'text/html': '<p>Costs</p><table><tr><td>c<td>d<tr><td>6<td>7</table>' });
   await page.keyboard.type('!');
   await isStored(backend, id, content =>
-    content.includes('last\n\nCosts\n\n| c | d |\n| :- | :- |\n| 6 | 7! |'),
+    content.includes('last\n\nCosts\n\n| c | d |\n| :- | :- |\n| 6 | 7 |\n\n!\n\nAnn Miller'),
   );
+  await paste(page, { 'text/html': '<table><tr><td>e<td>f<tr><td>8<td>9</table>' });
+  await page.keyboard.type('?');
+  await isStored(backend, id, content => content.includes('| 8 | 9 |\n\n?\n\nAnn Miller'));
 
   // Word processors name a file of theirs, and have the picture beside it.
   await writeAtEnd(page, '');
   await paste(page, { 'text/html': '<p><img src="file:///C:/Temp/1.png"></p>', picture: 'tea.png' });
   await isStored(backend, id, content => content.includes('![](./assets/picture.png)'));
+});
+
+test('steps are taken back once, also those in code', PATIENT, async () => {
+  await using workbench = await openWorkbench();
+  const { page, backend } = workbench;
+  const text = '# Notes\n\n```\nlet tea;\n```\n\nlast';
+  const id = await addDoc(backend, text);
+  await openDocs(page);
+  await editor(page).getByText('last').waitFor();
+  await writeAtEnd(page, ' word');
+  await editor(page).locator('.cm-line').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' let pot;');
+  await isStored(backend, id, content => content.includes('pot') && content.includes('word'));
+  for (let step = 0; step < 8; step++) await page.keyboard.press('Control+z');
+  await isStored(backend, id, content => content === text);
+  await editor(page).locator('.cm-line').click();
+  for (let step = 0; step < 4; step++) await page.keyboard.press('Control+z');
+  await page.keyboard.type('!');
+  await isStored(backend, id, content => content.includes('!'));
+  expect((await contentOf(backend, id)).replace('!', '')).toBe(text);
 });
 
 test('all of a document can be copied into another, with its pictures', PATIENT, async () => {

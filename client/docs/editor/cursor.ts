@@ -7,6 +7,7 @@ import {
   TextSelection,
   type Transaction,
 } from '@milkdown/kit/prose/state';
+import { goBelow } from './clipboard/place.ts';
 
 /** The cursor stays where the user goes on typing, also on a busy machine and behind a new divider. */
 export function keepCursor(): Plugin {
@@ -38,10 +39,7 @@ export function keepCursor(): Plugin {
 }
 
 /** A new divider is selected, and the next letter would replace it. */
-function leaveDivider({ selection, doc, schema, tr }: EditorState): Transaction | null {
+function leaveDivider({ selection, tr }: EditorState): Transaction | null {
   if (!(selection instanceof NodeSelection) || selection.node.type.name !== 'hr') return null;
-  const next = doc.resolve(selection.to).nodeAfter;
-  if (next?.type.name !== 'paragraph' || next.childCount > 0)
-    tr.insert(selection.to, schema.nodes.paragraph!.create());
-  return tr.setSelection(TextSelection.create(tr.doc, selection.to + 1));
+  return goBelow(tr, selection.to);
 }

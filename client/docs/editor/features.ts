@@ -1,3 +1,4 @@
+import { EditorState, Transaction } from '@codemirror/state';
 import type { CrepeConfig } from '@milkdown/crepe';
 import { translate } from '../../shared/i18n.ts';
 import { shownAddress } from './pictures.ts';
@@ -5,6 +6,11 @@ import { shownAddress } from './pictures.ts';
 const t = (key: string) => translate(`docs.editor.${key}`);
 const labels = (names: Record<string, string>) =>
   Object.fromEntries(Object.entries(names).map(([name, key]) => [name, { label: t(key) }]));
+
+/** Those of code blocks aren't taken back in them alone: the document has one history. */
+const forgetSteps = EditorState.transactionExtender.of(() => ({
+  annotations: Transaction.addToHistory.of(false),
+}));
 
 /** What the editor says, in the user's language, and what it does with pictures. */
 export function featureConfigs(upload: (file: File) => Promise<string>): CrepeConfig['featureConfigs'] {
@@ -22,6 +28,7 @@ export function featureConfigs(upload: (file: File) => Promise<string>): CrepeCo
     },
     'link-tooltip': { inputPlaceholder: t('linkPaste') },
     'code-mirror': {
+      extensions: [forgetSteps],
       searchPlaceholder: t('codeSearchLang'),
       noResultText: t('codeNoLang'),
       copyText: t('codeCopy'),

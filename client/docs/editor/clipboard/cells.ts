@@ -3,6 +3,7 @@ import { type EditorState, Selection, TextSelection, type Transaction } from '@m
 import { isInTable, selectedRect, TableMap } from '@milkdown/kit/prose/tables';
 import { changeBlock } from '../../../shared/editing/replaceBlocks.ts';
 import { inOneParagraph } from './lines.ts';
+import { goBehind } from './place.ts';
 
 /**
  * In a table, cells go into cells, and all else into the one where the cursor is. Elsewhere cells become a table, and what
@@ -15,7 +16,8 @@ export function pasteCells(state: EditorState, slice: Slice): Transaction | null
   if (!rows && !isTable) return null;
   const cells = rows ?? [[inOneParagraph(part, state.schema)]];
   if (cells.length > 1 || cells[0]!.length > 1) {
-    return isTable ? fillCells(state, cells) : state.tr.replaceSelectionWith(tableOf(cells, state.schema));
+    if (isTable) return fillCells(state, cells);
+    return goBehind(state.tr.replaceSelectionWith(tableOf(cells, state.schema)), state);
   }
   const isSelected = !(state.selection instanceof TextSelection);
   if (isTable && isSelected) return fillCells(state, cells);

@@ -1,7 +1,6 @@
+import { cleanCode } from './code.ts';
 import { listsOfWords } from './wordLists.ts';
 
-/** How pages tell in which language a piece of code is written: of the code itself, or of what is around it. */
-const LANGUAGE = /(?:^|\s)(?:lang(?:uage)?|highlight-source)-([\w+#-]+)/;
 const IN_CELL = 'p, div, ul, ol, li, h1, h2, h3, h4, h5, h6, blockquote, pre';
 
 /**
@@ -28,12 +27,12 @@ export function cleanHtml(html: string, picture?: File): string {
   // Alone, it names a file of the other program, which no page can read.
   const hidden = body.querySelector<HTMLImageElement>('img[src^="file:"]');
   if (hidden && picture && !body.textContent.trim()) hidden.src = URL.createObjectURL(picture);
+  cleanCode(body);
   flattenTables(body);
   listsOfWords(body);
   for (const box of body.querySelectorAll<HTMLInputElement>('li input[type=checkbox]')) {
     Object.assign(box.closest('li')!.dataset, { itemType: 'task', checked: box.defaultChecked });
   }
-  for (const code of body.querySelectorAll('pre')) cleanCode(code);
   for (const table of body.querySelectorAll('table')) partCells(table);
   for (const cell of body.querySelectorAll('td, th')) putLinesInto(cell);
   return head.innerHTML + body.innerHTML;
@@ -53,16 +52,6 @@ function flattenTables(body: HTMLElement): void {
     });
     table.replaceWith(...lines);
   }
-}
-
-/** Pasted code keeps its language, which the editor looks for in a place of its own, and has the lines that pages show. */
-function cleanCode(code: HTMLPreElement): void {
-  const places = [code, code.querySelector('code'), code.parentElement];
-  const language = places.map(place => LANGUAGE.exec(place?.className ?? '')?.[1]).find(Boolean);
-  if (language) code.dataset.language ??= language;
-  let end: Node = code;
-  while (end.lastChild) end = end.lastChild;
-  if (end.nodeValue) end.nodeValue = end.nodeValue.replace(/\n$/, '');
 }
 
 /**

@@ -1,12 +1,6 @@
 import { isTextOnlySlice } from '@milkdown/kit/prose';
 import { Fragment, type Node, type Schema, Slice } from '@milkdown/kit/prose/model';
-import {
-  type EditorState,
-  Plugin,
-  Selection,
-  TextSelection,
-  type Transaction,
-} from '@milkdown/kit/prose/state';
+import { type EditorState, Plugin, type Transaction } from '@milkdown/kit/prose/state';
 import { isInTable } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import type { Markdown } from '../blocks.ts';
@@ -14,6 +8,7 @@ import { pasteCells, rowsOfText } from './cells.ts';
 import { cleanHtml } from './html.ts';
 import { keepLines } from './lines.ts';
 import { passingPictures } from './pictures.ts';
+import { goBehind } from './place.ts';
 
 interface Options {
   markdown: () => Markdown<Node>;
@@ -62,19 +57,10 @@ export function clipboard({ markdown, pictures, copyPicture }: Options): Plugin 
   });
 }
 
-/** Behind whole paragraphs the editor would go on in the next one; the cursor stays at the end of what was pasted. */
-function pasteText({ tr, selection }: EditorState, slice: Slice): Transaction {
+function pasteText(state: EditorState, slice: Slice): Transaction {
   const text = isTextOnlySlice(slice);
-  if (text) return tr.replaceSelectionWith(text, true);
-  let behind = selection.to;
-  tr.replaceSelection(slice)
-    .mapping.maps.at(-1)
-    ?.forEach((_from, _to, _start, end) => {
-      behind = end;
-    });
-  const end = Selection.near(tr.doc.resolve(behind), -1);
-  const isText = end instanceof TextSelection && !end.$head.parent.type.spec.code;
-  return isText ? tr.setSelection(end) : tr;
+  const { tr } = state;
+  return text ? tr.replaceSelectionWith(text, true) : goBehind(tr.replaceSelection(slice), state);
 }
 
 /** Markdown has no blanks around a text; words that are pasted between others keep theirs. */
