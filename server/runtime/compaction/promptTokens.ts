@@ -11,12 +11,7 @@ export function notePromptTokens(agentId: string, usage: LlmUsage | null | undef
   } else console.warn(`[Compaction] The usage of ${agentId} lacks prompt_tokens:`, usage);
 }
 
-/** After a summary the next prompt is smaller, whether or not its turn comes to an answer. */
-export function forgetPromptTokens(agentId: string): void {
-  promptTokens.delete(agentId);
-}
-
-/** 0 when the agent has not answered since the start of the process, or since its chat was summarised. */
+/** 0 when the agent has not answered since the start of the process. */
 export function lastPromptTokens(agentId: string): number {
   return promptTokens.get(agentId) ?? 0;
 }

@@ -2,17 +2,16 @@ import { beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { reviewOf } from '../../../testing/chat.ts';
 import { type Answer, type AnswerStep, scriptModel } from '../../../testing/scriptedTurn.ts';
 import { initDb } from '../../models/db.ts';
-import { lastPromptTokens, notePromptTokens } from '../compaction/index.ts';
 import type { LlmCall, LlmRequest } from '../llm/types.ts';
 import { createRuntime } from '../session/runtimeContext.ts';
 import { runTurn } from '../turn/index.ts';
 import type { TurnOptions } from '../turn/types.ts';
-import { estimateToolsTokens, totalMessageTokens } from '../window/tokens.ts';
+import { requestTokens } from '../window/tokens.ts';
 import {
   append,
   contextProtocol,
   getSnapshot,
-  listActiveEvents,
+  listConversation,
   prepareScope,
   registerConversationTools,
 } from './index.ts';
@@ -39,7 +38,7 @@ async function chat(
   prepareScope(scope);
   append(scope.agentId, { type: 'user/message', content });
   ctx.sessions.append('s', { type: 'system/message', content: `You are an agent.${'字'.repeat(overhead)}` });
-  for (const event of listActiveEvents(scope)) ctx.sessions.append('s', event);
+  for (const event of listConversation(scope)) ctx.sessions.append('s', event);
   ctx.sessions.setPersister((_, event) => append(scope.agentId, event));
   registerConversationTools(ctx, scope);
   if (overhead > 0)
@@ -81,8 +80,9 @@ const model =
 /** Finds the newest words of the user, reads them and makes them the goal. */
 function review(request: LlmRequest) {
   const result = lastResult(request);
-  if (!result) return { call: 'search_conversation', args: { role: 'user', limit: 1 } };
-  if (result.items) return { call: 'read_conversation', args: { eventIds: [result.items[0].eventId] } };
+  if (!result) return { call: 'search_conversation', args: { type: 'user/message', limit: 2 } };
+  const found = result.items?.find(({ eventId }: { eventId?: string }) => eventId);
+  if (found) return { call: 'read_conversation', args: { eventIds: [found.eventId] } };
   return { call: 'finish_review', args: reviewOf(result.events[0].eventId) };
 }
 
@@ -98,8 +98,7 @@ describe('a long chat in a small window', () => {
       );
       expect(turn).toMatchObject({ phase: 'RUNNING', result: { reason: 'stop' } });
       for (const request of turn.requests) {
-        const size = totalMessageTokens(request.messages) + estimateToolsTokens(request.tools);
-        expect(size).toBeLessThan(WINDOW * 0.9);
+        expect(requestTokens(request.messages, request.tools)).toBeLessThan(WINDOW * 0.9);
       }
     }
     expect(listSummarised(scope, 50).length).toBeGreaterThan(3);
@@ -114,6 +113,40 @@ describe('a long chat in a small window', () => {
         : remember(request),
     );
     expect(result.content).toBe('You said: The password of the vault is swordfish.');
+  });
+
+  it('repeats each request in the next one, and leaves out only what a summary holds, but for the last answer', async () => {
+    const summarised: string[] = [];
+    let before: LlmRequest['messages'] = [];
+    for (let n = 1; n <= 30; n++) {
+      const { requests } = await chat(
+        `question ${n}.`,
+        model(({ messages }) =>
+          n % 5 === 0 && messages.at(-1)?.role === 'user'
+            ? { call: 'search_conversation', args: { query: `answer ${n - 1}.`, limit: 2 } }
+            : `answer ${n}. ${'This is what I think of it. '.repeat(20)}`,
+        ),
+        { overhead: 2000 },
+      );
+      for (const request of requests) {
+        const text = JSON.stringify(request.messages);
+        const kind = kindOf(request);
+        if (kind === 'summary') {
+          summarised.push(text);
+          before = [];
+        }
+        if (kind !== 'work') continue;
+        expect(request.messages.slice(0, before.length)).toEqual(before);
+        before = request.messages;
+        const missing = Array.from({ length: n }, (_, i) => `question ${i + 1}.`).filter(
+          words => !text.includes(words) && !summarised.join().includes(words),
+        );
+        expect(missing).toEqual([]);
+        if (n > 1) expect(text).toContain(`answer ${n - 1}. This is what I think of it. This`);
+      }
+    }
+    expect(summarised.length).toBeGreaterThan(2);
+    expect(summarised.length).toBeLessThan(8);
   });
 
   it.each<[Kind, 'cancelled' | 'killed', string]>([
@@ -174,13 +207,12 @@ describe('a long chat in a small window', () => {
 
   it('is summarised once for a prompt that filled the window, also when nothing came of the turn', async () => {
     await chat('first', 'answer');
-    notePromptTokens(scope.agentId, { prompt_tokens: WINDOW });
+    const usage = { prompt_tokens: WINDOW };
+    append(scope.agentId, { type: 'assistant/message', content: 'And another one.', usage });
     const summaries = async (work: AnswerStep) => {
-      const options = { lastPromptTokens: lastPromptTokens(scope.agentId) };
       const { requests } = await chat(
         'Go on.',
         model(() => work),
-        options,
       );
       return requests.filter(request => kindOf(request) === 'summary').length;
     };
@@ -196,7 +228,7 @@ describe('a long chat in a small window', () => {
       model(() => 'Yes.'),
     );
     expect(result.content).toBe('Yes.');
-    for (const { messages } of requests) expect(totalMessageTokens(messages)).toBeLessThan(WINDOW * 0.9);
+    for (const { messages, tools } of requests) expect(requestTokens(messages, tools)).toBeLessThan(WINDOW);
   });
 
   it('is summarised early when prompts and tools leave it no room', async () => {
@@ -208,7 +240,7 @@ describe('a long chat in a small window', () => {
       );
       expect(result.reason).toBe('stop');
       for (const { messages, tools } of requests) {
-        expect(totalMessageTokens(messages) + estimateToolsTokens(tools)).toBeLessThanOrEqual(WINDOW);
+        expect(requestTokens(messages, tools)).toBeLessThan(WINDOW);
       }
     }
   });

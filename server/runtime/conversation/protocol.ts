@@ -1,4 +1,5 @@
 import type { ConversationProtocol } from '../turn/types.ts';
+import { estimateToolsTokens } from '../window/tokens.ts';
 import { runContextReview } from './review/runReview.ts';
 import { projectEvents, validateProjectedMessages } from './segment/activeView.ts';
 import { maybeCompact } from './segment/compact.ts';
@@ -38,17 +39,15 @@ async function ensureContextReady(
       llmStream,
       contextLimit: options.contextLimit,
       historyBudget: options.historyBudget,
-      // What the previous turn has left is there from the first step on. Later the open part itself decides.
-      lastPromptTokens: step === 1 || options.lastPromptTokens === Infinity ? options.lastPromptTokens : 0,
-      triggerTokens: options.intraTrigger,
+      toolTokens: estimateToolsTokens(ctx.tools.schemas()),
+      isFull: options.needsSummary,
       signal,
       onStatus: isWorking =>
         ctx.raise('agent/status', { sessionId, status: isWorking ? working : 'compacting_done', meta }),
     });
     Object.assign(failures, { summaryFailures: 0, retryAt: 0 });
     if (!needsReview) return { ok: true };
-    // It has called for one compaction.
-    options.lastPromptTokens = 0;
+    options.needsSummary = false;
   } catch (error) {
     if (signal?.aborted) return { reason: 'cancelled' };
     failures.retryAt = step + (RETRY_STEP_DELAYS[failures.summaryFailures] ?? 8);

@@ -28,7 +28,7 @@ export function guardLlmRequestBytes(
 }
 
 /** A picture's data is left out: it has its price in tokens, and one photo would push out every older turn. */
-function estimateRequestBytes(messages: WireMessage[], tools: ToolSchema[]): number {
+export function estimateRequestBytes(messages: WireMessage[], tools: ToolSchema[]): number {
   const commas = Math.max(0, messages.length - 1);
   return (
     messages.reduce((sum, message) => sum + messageBytes(message), FRAME_BYTES + commas) + listBytes(tools)

@@ -1,11 +1,15 @@
 import type { ToolSchema, WireMessage } from '../llm/types.ts';
 import { sanitizeToolCallMessages } from '../toolWire/index.ts';
-import { estimateToolsTokens, totalMessageTokens } from '../window/tokens.ts';
-import { guardLlmRequestBytes } from './byteLimit.ts';
+import { estimateToolsTokens, requestTokens, totalMessageTokens } from '../window/tokens.ts';
+import { estimateRequestBytes, guardLlmRequestBytes } from './byteLimit.ts';
 import { contextLimitError, fitMessages, unansweredMessages } from './messageWindow.ts';
 import { shortenCalls, truncateContent } from './shorten.ts';
 
 const BYTES_PER_TOKEN = 3;
+/** In bytes; every endpoint takes it. */
+const SMALL_BODY = 50_000;
+/** Instructions and tools are counted high enough to leave more than the rest of the window to the answer. */
+const FULL = 0.95;
 /** The share of the window that leaves no conversation. */
 const MOST_INSTRUCTIONS = 0.75;
 /** What is left to the answer before texts are cut that the model needs. */
@@ -13,22 +17,29 @@ const LEAST_RESERVE = 0.1;
 /** A text cut any shorter would tell nothing. */
 const MIN_TEXT_TOKENS = 256;
 
+/** Whether a request can be sent as it is. */
+export function fitsWhole(messages: WireMessage[], tools: ToolSchema[], contextLimit: number): boolean {
+  return (
+    requestTokens(messages, tools) <= contextLimit * FULL &&
+    estimateRequestBytes(messages, tools) <= Math.max(contextLimit * BYTES_PER_TOKEN, SMALL_BODY)
+  );
+}
+
 /**
  * The messages as they may be sent: within the model's window, within the size of a request body, and with
  * every tool call paired to its result. Throws when the system messages and the last turn cannot fit.
+ *
+ * With `keepsAll` nothing is cut that fits. A conversation is then sent as the model has read it before, and what it
+ * loses is in a summary.
  */
 export function guardLlmRequest(
   messages: WireMessage[],
   tools: ToolSchema[],
   contextLimit: number,
+  { keepsAll = false } = {},
 ): WireMessage[] {
-  const fitted = fitMessages(messages, contextLimit) ?? fitWithShorterTexts(messages, contextLimit);
-  if (!fitted) throw contextLimitError(contextLimit);
-  const small = guardLlmRequestBytes(
-    leaveRoom(fitted, tools, contextLimit),
-    tools,
-    contextLimit * BYTES_PER_TOKEN,
-  );
+  const isWhole = keepsAll && fitsWhole(messages, tools, contextLimit);
+  const small = isWhole ? messages : cutToWindow(messages, tools, contextLimit);
   const repaired = sanitizeToolCallMessages(small);
   if (repaired !== small) {
     console.warn(
@@ -36,6 +47,13 @@ export function guardLlmRequest(
     );
   }
   return repaired;
+}
+
+function cutToWindow(messages: WireMessage[], tools: ToolSchema[], contextLimit: number): WireMessage[] {
+  const fitted = fitMessages(messages, contextLimit) ?? fitWithShorterTexts(messages, contextLimit);
+  if (!fitted) throw contextLimitError(contextLimit);
+  const roomy = leaveRoom(fitted, tools, contextLimit);
+  return guardLlmRequestBytes(roomy, tools, contextLimit * BYTES_PER_TOKEN);
 }
 
 /** The budget of messages in a request that has grown past 60 % of the window. */

@@ -6,7 +6,7 @@ import { budgetWarning } from './budget.ts';
 import { drainInbox } from './deliveries.ts';
 import { compactExchanges } from './intraCompaction.ts';
 import { callForSummary, endUnready, ensureReady, isPlainChat } from './readiness.ts';
-import { fitsWindow, guardRequest, readHistory } from './request.ts';
+import { fitsUncut, guardRequest, readHistory } from './request.ts';
 import { cancelTurn, failTurn, instruct, isCancelled, raise, type Turn } from './state.ts';
 import type { TurnResult } from './types.ts';
 
@@ -28,8 +28,8 @@ export async function prepareRequest(turn: Turn): Promise<WireMessage[] | TurnRe
   if (isCancelled(turn)) return cancelTurn(turn, stepsDone);
 
   try {
+    if (isPlainChat(turn) && !fitsUncut(turn, messages) && callForSummary(turn)) return prepareRequest(turn);
     const request = guardRequest(turn, messages, turn.tools);
-    if (!fitsWindow(turn, request) && callForSummary(turn)) return prepareRequest(turn);
     checkKnowledge(turn, request);
     logRequest(turn, messages, request);
     return request;

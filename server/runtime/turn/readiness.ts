@@ -17,13 +17,13 @@ export async function ensureReady(turn: Turn): Promise<NotReady | null> {
 }
 
 /**
- * A request that can't be made to fit calls for a summary, however short the open part of the conversation is.
- * Answers whether one may still help.
+ * A conversation that doesn't fit calls for a summary, however short its open part is. Answers whether one may still
+ * help.
  */
 export function callForSummary(turn: Turn): boolean {
   const { options } = turn;
-  if (!isPlainChat(turn) || options.lastPromptTokens === Infinity) return false;
-  options.lastPromptTokens = Infinity;
+  if (!isPlainChat(turn) || options.needsSummary) return false;
+  options.needsSummary = true;
   return true;
 }
 

@@ -1,10 +1,11 @@
 import { fitReasoning, needsReasoning } from '../llm/index.ts';
 import type { ToolSchema, WireMessage } from '../llm/types.ts';
-import { guardLlmRequest } from '../requestGuard/index.ts';
+import { fitsWhole, guardLlmRequest } from '../requestGuard/index.ts';
 import { projectSessionEvents } from '../session/log.ts';
 import type { SessionEvent } from '../session/types.ts';
-import { estimateToolsTokens, totalMessageTokens } from '../window/tokens.ts';
+import { requestTokens } from '../window/tokens.ts';
 import { withOverlay } from './intraCompaction.ts';
+import { isPlainChat } from './readiness.ts';
 import type { Turn } from './state.ts';
 
 /** The session as the model sees it, rebuilt from the log for every request. */
@@ -26,7 +27,8 @@ function withoutSpentInstructions(events: SessionEvent[]): SessionEvent[] {
 export function guardRequest(turn: Turn, messages: WireMessage[], tools: ToolSchema[]): WireMessage[] {
   const { llm, contextScope: scope, contextProtocol: protocol } = turn.options;
   const reasoning = needsReasoning(llm);
-  const guarded = guardLlmRequest(fitReasoning(messages, reasoning), tools, turn.contextLimit);
+  const keepsAll = isPlainChat(turn);
+  const guarded = guardLlmRequest(fitReasoning(messages, reasoning), tools, turn.contextLimit, { keepsAll });
   // The guard may have built new messages.
   const ready = fitReasoning(guarded, reasoning);
   if (scope && protocol) {
@@ -35,16 +37,18 @@ export function guardRequest(turn: Turn, messages: WireMessage[], tools: ToolSch
   return ready;
 }
 
-/** The newest turns are sent even when they are too large together. */
-export function fitsWindow({ tools, contextLimit }: Turn, request: WireMessage[]): boolean {
-  return totalMessageTokens(request) + estimateToolsTokens(tools) <= contextLimit;
+/** Whether a conversation can be sent as it is. What doesn't fit belongs into a summary before it goes. */
+export function fitsUncut(turn: Turn, messages: WireMessage[]): boolean {
+  return fitsWhole(fitReasoning(messages, needsReasoning(turn.options.llm)), turn.tools, turn.contextLimit);
 }
 
 /** Whether the next request could hold a message that has just come in. */
 export function hasRoomFor(turn: Turn, content: string): boolean {
   const history = withOverlay(turn, readHistory(turn));
   try {
-    return fitsWindow(turn, guardRequest(turn, [...history, { role: 'system', content }], turn.tools));
+    // The newest turns are sent even when they are too large together.
+    const request = guardRequest(turn, [...history, { role: 'system', content }], turn.tools);
+    return requestTokens(request, turn.tools) <= turn.contextLimit;
   } catch {
     return false;
   }

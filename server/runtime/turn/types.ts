@@ -36,12 +36,12 @@ export interface TurnOptions {
   contextProtocol?: ConversationProtocol;
   /** Plain chats: tokens that the history may take. */
   historyBudget?: number;
-  /** Plain chats: the size of the agent's previous prompt. The protocol sets it to 0 once it has acted on it. */
-  lastPromptTokens?: number;
   reviewLimits?: Record<string, number>;
 
   /** Written by the turn for the context protocol, which reads this very record: never copy it. */
   contextRuntime?: { summaryFailures: number; retryAt: number };
+  /** Written by the turn when the next request of a plain chat doesn't fit; the protocol clears it with a summary. */
+  needsSummary?: boolean;
   /** Written by the turn: the size in tokens from which a request is compacted. */
   intraTrigger?: number;
 }

@@ -29,6 +29,15 @@ export function keepEnds(text: string, tokenBudget: number): string {
   return kept.slice(0, MIN_ENDS_LENGTH);
 }
 
+/** The last tokens of a text, with a sign that there was more. */
+export function keepEnd(text: string, tokenBudget: number): string {
+  let kept = text;
+  for (let length = charactersIn(tokenBudget); estimateTokens(kept) > tokenBudget; length *= 0.8) {
+    kept = `…${text.slice(-Math.ceil(length))}`;
+  }
+  return kept;
+}
+
 /** A copy of a record in which no text is longer than `maxChars`; `mark` tells how much is missing of one. */
 export function cutTexts<T extends object>(record: T, maxChars: number, mark = (_: number) => '…'): T {
   return JSON.parse(JSON.stringify(record), (_, value) =>

@@ -55,6 +55,20 @@ export function totalMessageTokens(messages: WireMessage[]): number {
   return messages.reduce((sum, message) => sum + messageTokens(message), 0);
 }
 
+/**
+ * What a request really takes: `messageTokens` counts English words three times too high, which would leave a small
+ * window next to no conversation.
+ */
+export function requestTokens(messages: WireMessage[], tools?: ToolSchema[]): number {
+  return messages.reduce((sum, message) => sum + spokenTokens(message), estimateToolsTokens(tools));
+}
+
+const spokenTokens = remembered((message: WireMessage) => {
+  const { role, content } = message;
+  const isText = role !== 'system' && typeof content === 'string';
+  return messageTokens(message) - (isText ? Math.floor(lettersOfWords(content) * OVERCOUNT) : 0);
+});
+
 /** Pictures of a user event are left out: they count once the event has become a message. */
 export function eventTokens(event: SessionEvent): number {
   const tokens = MESSAGE_OVERHEAD + estimateTokens(event.content);
@@ -78,6 +92,17 @@ const TOKENS_PER_PROSE_CHARACTER = 0.3;
 function proseTokens(text: string): number {
   const chinese = text.match(/[\u4e00-\u9fff]/g)?.length ?? 0;
   return chinese + Math.floor((text.length - chinese) * TOKENS_PER_PROSE_CHARACTER);
+}
+
+const OVERCOUNT = 0.75 - TOKENS_PER_PROSE_CHARACTER;
+/** Keys, hashes and packed data have longer ones, and take as many tokens as they are estimated at. */
+const LONGEST_AVERAGE_WORD = 10;
+
+/** How many letters, blanks and line ends a text holds if it consists of words. */
+function lettersOfWords(text: string): number {
+  const blanks = text.match(/\s+/g)?.length ?? 0;
+  if (text.length > (blanks + 1) * LONGEST_AVERAGE_WORD) return 0;
+  return text.replace(/[^a-z\s]+/gi, '').length;
 }
 
 function contentTokens(content: WireMessage['content']): number {

@@ -2,16 +2,17 @@ import { isDeepStrictEqual } from 'node:util';
 import type { WireMessage } from '../../llm/types.ts';
 import { projectSessionEvents } from '../../session/log.ts';
 import type { SessionEvent } from '../../session/types.ts';
-import { fittingJson } from '../../window/cut.ts';
+import { fittingJson, keepEnd } from '../../window/cut.ts';
 import {
   type ContextSnapshot,
   getCheckpoint,
   getSnapshot,
   isWorkingTask,
   listSummarised,
+  type StoredEvent,
 } from '../store/index.ts';
 import type { ConversationScope } from '../types.ts';
-import { latestUserEvent, openToolExchange, storedEvents } from './range.ts';
+import { lastWords, latestUserEvent, openToolExchange, storedEvents } from './range.ts';
 
 const ACTIVE_CONTEXT_PREFIX = '[Vantrel Active Context]';
 
@@ -20,6 +21,8 @@ const GUIDANCE =
 
 /** The view takes at most this share of the window, also after a change to a smaller model. */
 const VIEW_SHARE = 0.25;
+/** The last answer before a summary takes at most this share. */
+const ANSWER_SHARE = 1 / 6;
 /** Some 160 tokens each, in every request. */
 const MAX_DIRECTORY_ENTRIES = 24;
 /** Keeps the directory within a sixteenth of a small window. */
@@ -34,8 +37,13 @@ export function projectEvents(
   const { activeSegment } = getCheckpoint(scope);
   if (!activeSegment) return events;
   const stored = storedEvents(events);
-  const pinned = new Set<SessionEvent | undefined>([latestUserEvent(stored), ...openToolExchange(stored)]);
-  const retained = stored.filter(event => event.seq > activeSegment.endSeq || pinned.has(event));
+  const isOpen = (event: StoredEvent) => event.seq > activeSegment.endSeq;
+  const summarised = stored.filter(event => !isOpen(event));
+  const pinned = new Set([...lastWords(summarised), latestUserEvent(stored)]);
+  const retained = [
+    ...summarised.filter(event => pinned.has(event)).map(event => fitAnswer(event, contextLimit)),
+    ...stored.filter(isOpen),
+  ];
   const isStored = new Set<SessionEvent>(stored);
   return [
     ...events.filter(event => !isStored.has(event)),
@@ -83,6 +91,12 @@ export function withoutLists({ recovery }: ContextSnapshot): object | null {
   if (!recovery) return null;
   const { tasks: _, durable: __, ...rest } = recovery;
   return rest;
+}
+
+/** An answer that would leave no room loses its beginning: a question to the user stands at the end. */
+function fitAnswer(event: StoredEvent, contextLimit: number): StoredEvent {
+  if (event.type !== 'assistant/message') return event;
+  return { ...event, content: keepEnd(event.content ?? '', Math.floor(contextLimit * ANSWER_SHARE)) };
 }
 
 function describeActiveContext(scope: ConversationScope, contextLimit: number): SessionEvent {

@@ -1,8 +1,14 @@
 import type { SummaryCall } from '../../compaction/index.ts';
-import { forgetPromptTokens, requestSummary, summaryInputCap } from '../../compaction/index.ts';
+import { requestSummary, summaryInputCap } from '../../compaction/index.ts';
+import { projectSessionEvents } from '../../session/log.ts';
 import type { SessionEvent } from '../../session/types.ts';
 import { keepEnds } from '../../window/cut.ts';
-import { DEFAULT_CONTEXT_LIMIT, estimateTokens, eventTokens } from '../../window/tokens.ts';
+import {
+  DEFAULT_CONTEXT_LIMIT,
+  estimateTokens,
+  eventTokens,
+  totalMessageTokens,
+} from '../../window/tokens.ts';
 import {
   type Checkpoint,
   commitSegment,
@@ -16,7 +22,7 @@ import type { ConversationScope } from '../types.ts';
 import { SEGMENT_PROMPT } from './prompt.ts';
 import { formatRange, selectRange, storedEvents } from './range.ts';
 
-/** A previous prompt that filled this share of the window calls for a summary. */
+/** A conversation that took this share of what instructions and tools leave calls for a summary. */
 const THRESHOLD_RATIO = 0.65;
 /**
  * A summary and the review it calls for cost three requests and more. What is summarised has to take this share of the
@@ -32,10 +38,10 @@ interface Compaction extends SummaryCall {
   contextLimit?: number;
   /** In tokens; more than this calls for a summary. */
   historyBudget?: number;
-  /** The size of the agent's previous prompt; infinite when the next one doesn't fit. */
-  lastPromptTokens?: number;
-  /** In tokens, as the history budget; 0 for none. */
-  triggerTokens?: number;
+  /** What the tools take of the window. */
+  toolTokens?: number;
+  /** The next request doesn't fit. */
+  isFull?: boolean;
   /** Summarises whatever there is, also the latest turn. */
   force?: boolean;
   /** Told true when the work starts and false when it ends. */
@@ -80,7 +86,6 @@ export async function maybeCompact(options: Compaction): Promise<{
     const summary = await summarise(range, inputCap, options);
     options.signal?.throwIfAborted();
     commitSegment(scope, segmentId, summary);
-    forgetPromptTokens(scope.agentId);
     return { needsReview: true, summary };
   } catch (error) {
     // The user wanted this summary, and no longer does.
@@ -93,22 +98,29 @@ export async function maybeCompact(options: Compaction): Promise<{
 }
 
 function isOverBudget(options: Compaction, { activeSegment }: Checkpoint): boolean {
-  const { events, historyBudget = Infinity, triggerTokens = 0 } = options;
-  const tokens = sizeOf(storedEvents(events).filter(event => event.seq > (activeSegment?.endSeq ?? 0)));
-  return tokens > historyBudget || (triggerTokens > 0 && tokens >= triggerTokens) || hasFilledWindow(options);
+  const { events, historyBudget = Infinity, isFull } = options;
+  const open = storedEvents(events).filter(event => event.seq > (activeSegment?.endSeq ?? 0));
+  return isFull || sizeOf(open) > historyBudget || hasFilledWindow(open, options);
 }
 
 function isWorthIt(range: StoredEvent[], options: Compaction): boolean {
-  const { contextLimit = DEFAULT_CONTEXT_LIMIT, lastPromptTokens } = options;
-  if (lastPromptTokens === Infinity) return sizeOf(range) >= contextLimit * NEEDED_RATIO;
-  return hasFilledWindow(options) || sizeOf(range) >= contextLimit * WORTH_RATIO;
+  const { contextLimit = DEFAULT_CONTEXT_LIMIT, isFull } = options;
+  if (isFull) return sizeOf(range) >= contextLimit * NEEDED_RATIO;
+  return hasFilledWindow(range, options) || sizeOf(range) >= contextLimit * WORTH_RATIO;
 }
 
-function hasFilledWindow({
-  contextLimit = DEFAULT_CONTEXT_LIMIT,
-  lastPromptTokens = 0,
-}: Compaction): boolean {
-  return lastPromptTokens >= contextLimit * THRESHOLD_RATIO;
+/** Whether the provider counted so many tokens that the estimates must be too low for this conversation. */
+function hasFilledWindow(
+  conversation: StoredEvent[],
+  { events, toolTokens = 0, contextLimit = DEFAULT_CONTEXT_LIMIT }: Compaction,
+): boolean {
+  const last = conversation.findLast(event => event.type === 'assistant/message' && event.usage);
+  const { prompt_tokens: counted = 0 } = (last?.type === 'assistant/message' && last.usage) || {};
+  if (counted < contextLimit * THRESHOLD_RATIO) return false;
+  // No summary makes these smaller.
+  const instructions = projectSessionEvents(events.filter(event => !event.eventId));
+  const fixed = totalMessageTokens(instructions) + toolTokens;
+  return counted - fixed >= (contextLimit - fixed) * THRESHOLD_RATIO;
 }
 
 const sizeOf = (events: StoredEvent[]): number => events.reduce((sum, event) => sum + eventTokens(event), 0);

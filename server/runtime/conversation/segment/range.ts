@@ -20,6 +20,17 @@ export function openToolExchange(events: StoredEvent[]): StoredEvent[] {
   return opening && callsTools(opening) ? events.slice(start) : [];
 }
 
+/** What stays readable word for word of a conversation that was summarised: its last answer, and what came behind. */
+export function lastWords(summarised: StoredEvent[]): StoredEvent[] {
+  const answer = summarised.findLast(
+    event => event.type === 'assistant/message' && event.content && !callsTools(event),
+  );
+  const user = latestUserEvent(summarised);
+  return [answer, user && user.seq > (answer?.seq ?? 0) ? user : undefined].filter(
+    event => event !== undefined,
+  );
+}
+
 interface Selection {
   /** A part whose summary failed earlier is taken up again. */
   pending: ContextSegment | null;

@@ -1,6 +1,6 @@
 import { runTransaction } from '../../../models/db.ts';
 import type { ConversationScope } from '../types.ts';
-import { listEvents, parseJson } from './events.ts';
+import { listEvents, listLastWords, parseJson } from './events.ts';
 import type {
   Checkpoint,
   Citation,
@@ -45,6 +45,13 @@ export function getSnapshot(scope: ConversationScope): ContextSnapshot {
 /** The events that no summary stands for yet. */
 export function listActiveEvents(scope: ConversationScope): StoredEvent[] {
   return listEvents(scope, getCheckpoint(scope).activeSegment?.endSeq);
+}
+
+/** The same behind the last words that the newest summary covers: what the user says next may refer to them. */
+export function listConversation(scope: ConversationScope): StoredEvent[] {
+  const { activeSegment } = getCheckpoint(scope);
+  if (!activeSegment) return listEvents(scope);
+  return [...listLastWords(scope, activeSegment.endSeq), ...listEvents(scope, activeSegment.endSeq)];
 }
 
 /** Starts the review that a compaction calls for, or starts it over. */

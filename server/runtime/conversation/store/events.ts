@@ -77,6 +77,22 @@ export function listEvents(scope: ConversationScope, afterSeq = 0): StoredEvent[
   ).map(toEvent);
 }
 
+/** The agent's last answer up to there, and what the user had said since. */
+export function listLastWords(scope: ConversationScope, upTo: number): StoredEvent[] {
+  const { condition, values } = visibleEvents(scope);
+  const last = (what: string) =>
+    queryAll<EventRow>(
+      `SELECT * FROM runtime_context_events e WHERE ${condition} AND e.seq <= ? AND ${what}
+        ORDER BY e.seq DESC LIMIT 1`,
+      [...values, upTo],
+    );
+  const answer = last(
+    `e.event_type = 'assistant/message' AND e.content <> '' AND e.payload_json ->> '$.toolCalls' IS NULL`,
+  );
+  const words = last(`e.event_type = 'user/message'`);
+  return [...answer, ...words.filter(({ seq }) => seq > (answer[0]?.seq ?? 0))].map(toEvent);
+}
+
 export function getEvent(scope: ConversationScope, eventId: string): StoredEvent | null {
   const { condition, values } = visibleEvents(scope);
   const row = queryGet<EventRow>(

@@ -5,6 +5,7 @@ export {
   getCheckpoint,
   getSnapshot,
   listActiveEvents,
+  listConversation,
   resume,
 } from './checkpoint.ts';
 export { append, getEvent, listEvents } from './events.ts';

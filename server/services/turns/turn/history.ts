@@ -1,5 +1,5 @@
 import { maybeCompact } from '../../../runtime/compaction/index.ts';
-import { append, listActiveEvents, prepareScope } from '../../../runtime/conversation/index.ts';
+import { append, listConversation, prepareScope } from '../../../runtime/conversation/index.ts';
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import type { LlmCall } from '../../../runtime/llm/types.ts';
 import { trimEventsByTokenBudget } from '../../../runtime/requestGuard/index.ts';
@@ -17,7 +17,7 @@ const COMPACTED_NOTICE = '[系统] 上文较早的对话已压缩为摘要。';
 /** What the agent remembers of its chat with the user, and the current message, which is stored with it. */
 export function loadPlainChat(scope: ConversationScope, message: TurnMessage): NewSessionEvent[] {
   prepareChat(scope, message.messageId);
-  const events = withUserEvent(listActiveEvents(scope), beginTurn(message));
+  const events = withUserEvent(listConversation(scope), beginTurn(message));
   return [...events.slice(0, -1), append(scope.agentId, events.at(-1)!)];
 }
 

@@ -1,5 +1,5 @@
 import { getSnapshot } from '../../../models/knowledgeSnapshots.ts';
-import { lastPromptTokens, notePromptTokens } from '../../../runtime/compaction/index.ts';
+import { notePromptTokens } from '../../../runtime/compaction/index.ts';
 import { contextProtocol } from '../../../runtime/conversation/index.ts';
 import { releaseProxy } from '../../../runtime/llmProxy/index.ts';
 import type { NewSessionEvent } from '../../../runtime/session/types.ts';
@@ -110,11 +110,10 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
       contextScope: scope,
       contextProtocol,
       historyBudget,
-      lastPromptTokens: lastPromptTokens(agentId),
     }),
   });
   log(agentId, `结束: ${result.reason}, ${result.steps} 步, ${result.llmCalls} 次模型调用`);
-  if (result.usage) notePromptTokens(agentId, result.usage);
+  if (result.usage && !scope) notePromptTokens(agentId, result.usage);
   return result;
 }
 
