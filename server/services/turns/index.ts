@@ -20,7 +20,6 @@ export { CANCELLED_MESSAGE, INTERRUPTION } from './turnReport.ts';
 
 // What the agent remembers of its chat with the user.
 
-export { crewOfJob } from './crewOf.ts';
 export { isForNobody } from './deletions.ts';
 export { beginAnew, runningRepliesOf, storeCutReplies } from './streaming/runningReplies.ts';
 export { prepareChat } from './turn/history.ts';

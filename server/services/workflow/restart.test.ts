@@ -71,7 +71,7 @@ test('a killed run has failed, whatever it was doing, and goes on from where it 
   }
 });
 
-test('what a review has against a step outlives the backend', async () => {
+test('what was done for a step, and what a review has against it, outlives the backend', async () => {
   await using model = await startModelServer();
   using folder = new DisposableStack();
   const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-jobs-'));
@@ -79,7 +79,13 @@ test('what a review has against a step outlives the backend', async () => {
   const options = { ...withModel(model), dataDir };
   const judge = (verdict: string) => (request: ModelRequest) =>
     finish(request, `status: complete\nreview: ${verdict}`);
-  model.answer(judge('pass'), judge('驳回'), HANG);
+  const write: ModelAnswer = [
+    { toolCall: { name: 'kb_write', arguments: { title: 'Offer', content: 'x' } } },
+  ];
+  const beforeCall = (request: ModelRequest): ModelRequest => {
+    return { ...request, body: { messages: request.body.messages.slice(0, -2) } };
+  };
+  model.answer(write, request => judge('pass')(beforeCall(request)), judge('驳回'), HANG);
 
   const transitions = '{"fail":"1"}';
   let body = {};
@@ -89,7 +95,7 @@ test('what a review has against a step outlives the backend', async () => {
     const { id: jobId, stepIds } = await addJob(backend, steps);
     body = { jobId, stepId: stepIds[0] };
     await backend.json('/api/workflow/start', { body });
-    await waitUntil(() => model.requests.length === 3);
+    await waitUntil(() => model.requests.length === 4);
     await backend.stop('SIGKILL');
   }
   model.answerAlways(judge('pass'));
@@ -97,7 +103,9 @@ test('what a review has against a step outlives the backend', async () => {
   const events = await backend.events();
   expect(await backend.json('/api/workflow/retry-step', { body })).toMatchObject({ success: true });
   await events.next('workflow_completed');
-  const asked = askedIn(model.requests[3]!);
+  const asked = askedIn(model.requests[4]!);
+  for (const text of [askedIn(model.requests[3]!), asked])
+    expect(text).toContain('\n- kb_write {"title":"Offer"');
   expect(asked).toContain('时的输出\n\nResult 1\n');
   expect(asked).toContain('**审核驳回意见（请根据以下意见修改后重新提交）：**\n\nDone\n\nResult 2\n');
 });

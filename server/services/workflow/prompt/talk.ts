@@ -7,7 +7,8 @@ import { readStoredTime } from '../../../shared/rules/localTime.ts';
 import { describeActions, mayChange, type ToolAction } from '../../../shared/rules/messages/toolActions.ts';
 import { parseWorkflowReply } from '../../../shared/rules/messages/workflowReply.ts';
 import { newestFitting } from '../../../shared/rules/text/newestFitting.ts';
-import { crewOfJob, isUnderWay, nameUploads } from '../../turns/index.ts';
+import { isUnderWay, nameUploads } from '../../turns/index.ts';
+import { crewOfRun } from '../crewOfRun.ts';
 
 const NEWEST_ROWS = 30;
 const TEXT_CHARS = 4000;
@@ -25,7 +26,7 @@ export function talkSince(since: string, step: JobStep, agentId: string, maxChar
       NEWEST_ROWS,
     );
   const asked = find(`from_agent = 'dashboard' AND to_agent = ?`, agentId);
-  const crewId = crewOfJob(step.job_id);
+  const crewId = crewOfRun(step.job_id);
   const inCrew = (crewId ? listCrewMessages(crewId, NEWEST_ROWS) : []).filter(
     row => timeOf(row) >= Date.parse(since) && (isOfUser(row) || isSpeech(row)),
   );
