@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startBackend } from '../../testing/backend.ts';
+import { startBackend, waitUntil } from '../../testing/backend.ts';
 
 test('names the files that can’t be read until they are sound or gone, and what was kept of them', async () => {
   await using backend = await startBackend({
@@ -34,4 +34,13 @@ test('names the files that can’t be read until they are sound or gone, and wha
   const config = join(backend.dataDir, 'config');
   for (const name of readdirSync(config)) if (name.includes('.damaged-')) rmSync(join(config, name));
   expect(await look()).toEqual(['healthy', []]);
+});
+
+test('names what was kept of the agents’ memories when their file was emptied', async () => {
+  await using backend = await startBackend({
+    prepare: dataDir => writeFileSync(join(dataDir, 'vectors.db'), ''),
+  });
+  await waitUntil(async () => (await backend.json('/health/detailed')).status === 'degraded');
+  const { faults } = (await backend.json('/health/detailed')).components.files;
+  expect(faults).toEqual([expect.stringMatching(/^The agents’ memories .*vectors\.db\.damaged-/)]);
 });

@@ -1,13 +1,13 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { CONFIG_DIR } from '../config.ts';
+import { CONFIG_DIR, DATA_DIR } from '../config.ts';
 import { isDamagedJsonFile, isSetAside } from './jsonFile.ts';
 import { AGENTS_DIR, parsePersona } from './personas/index.ts';
 import { PLANDECKS_DIR } from './plandecks/index.ts';
 
 interface DamagedFile {
   /** What is missing because of it, or that it is a copy of what was damaged before. */
-  kind: 'settings' | 'card' | 'agent' | 'copy';
+  kind: 'settings' | 'card' | 'agent' | 'copy' | 'memories';
   file: string;
 }
 
@@ -26,11 +26,12 @@ const FOLDERS = [
 /** The last look at each file: pages ask every few seconds, and there may be a thousand cards. */
 let looks = new Map<string, Look>();
 
-/** Settings, cards and agents that are missing because their files can't be read, and what was kept of such files. */
+/** What is missing because its file can't be read, and what was kept of such files. */
 export function damagedFiles(): DamagedFile[] {
   const before = looks;
   looks = new Map();
-  return FOLDERS.flatMap(({ kind, folder, ending, isDamaged }) =>
+  const memories = namesIn(DATA_DIR).filter(name => /^vectors\.db\.damaged-.*(?<!-wal|-shm)$/.test(name));
+  const others = FOLDERS.flatMap(({ kind, folder, ending, isDamaged }) =>
     namesIn(folder).flatMap((name): DamagedFile[] => {
       const file = join(folder, name);
       if (isSetAside(name)) return [{ kind: 'copy', file }];
@@ -40,6 +41,7 @@ export function damagedFiles(): DamagedFile[] {
       return look?.isDamaged ? [{ kind, file }] : [];
     }),
   );
+  return [...memories.map(name => ({ kind: 'memories' as const, file: join(DATA_DIR, name) })), ...others];
 }
 
 function lookAt(file: string, isDamaged: (file: string) => boolean, before?: Look): Look | null {

@@ -3,7 +3,7 @@ import { endEmbeddings } from '../../runtime/embeddings/index.ts';
 import { backfillKbIndex, forgetDeletedDocs } from './documents/index.ts';
 import { endRuns, healLibraryVectors, migrateLegacyVectors } from './libraries/index.ts';
 import { forgetDeletedAgents, healMemories } from './memory.ts';
-import { closeVectorStore, vectorStore } from './store/index.ts';
+import { closeVectorStore, vectorStore, watchDamage } from './store/index.ts';
 
 /** The page has its start to itself. */
 const DELAY_MS = 10_000;
@@ -22,7 +22,10 @@ const STEPS: [(signal: AbortSignal) => Promise<unknown>, string][] = [
 export function startKnowledge(): () => Promise<unknown> {
   const ending = new AbortController();
   const stopListening = forgetDeletedAgents();
-  void heal(ending.signal);
+  let healing = heal(ending.signal);
+  watchDamage(() => {
+    healing = healing.then(() => heal(ending.signal));
+  });
   return () => {
     ending.abort();
     stopListening();

@@ -2,15 +2,22 @@ import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { DATA_DIR, programFile } from '../../../config.ts';
 import { runElsewhere } from '../../../shared/programs/remote.ts';
+import { KB_LIBRARY_ID } from './records.ts';
+import { beginsSoundly } from './renew.ts';
 import type { VectorStore } from './thread.ts';
 
 export * from './records.ts';
 
 export const DB_PATH = join(DATA_DIR, 'vectors.db');
 
-const thread = runElsewhere<VectorStore>(
-  () => new Worker(programFile('services/knowledge/store/thread.ts'), { workerData: { file: DB_PATH } }),
-);
+let heal = () => {};
+
+const thread = runElsewhere<VectorStore>(() => {
+  const worker = new Worker(programFile('services/knowledge/store/thread.ts'), {
+    workerData: { file: DB_PATH },
+  });
+  return worker.on('message', message => 'isRenewed' in message && heal());
+});
 
 /**
  * All chunks of documents and files, and all memories of the agents, with their vectors. A search looks at every
@@ -19,3 +26,12 @@ const thread = runElsewhere<VectorStore>(
 export const vectorStore = thread.functions;
 
 export const closeVectorStore = thread.end;
+
+/**
+ * A damaged file gives way to a new one when it is opened: at once, so that the user hears of it. When its damage shows
+ * later, `healAgain` has to bring back what documents and libraries hold.
+ */
+export function watchDamage(healAgain: () => void): void {
+  heal = healAgain;
+  if (!beginsSoundly(DB_PATH)) void vectorStore.countByLibrary(KB_LIBRARY_ID).catch(() => {});
+}

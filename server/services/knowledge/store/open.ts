@@ -1,26 +1,26 @@
-import { renameSync, rmSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import { load as loadVectorSearch } from 'sqlite-vec';
 import { migrate } from './migrate.ts';
 import { DIM } from './records.ts';
+import { beginsSoundly, isDamage, setAside, takeOverMemories } from './renew.ts';
 
-/**
- * Opens the file of all vectors and brings it up to date. A damaged one is set aside: all but the memories is found
- * anew from the documents and files themselves.
- */
+/** Opens the file of all vectors and brings it up to date. A damaged one gives way to a new one. */
 export function openVectorStore(file: string): Database.Database {
+  if (!beginsSoundly(file)) return renewVectorStore(file);
   try {
     return open(file);
   } catch (error) {
-    if (!/^SQLITE_(NOTADB|CORRUPT)/.test((error as { code?: string }).code ?? '')) throw error;
-    const kept = `${file}.damaged-${new Date().toISOString().replaceAll(':', '-')}`;
-    renameSync(file, kept);
-    for (const companion of ['-wal', '-shm']) rmSync(file + companion, { force: true });
-    console.warn(
-      `[VectorStore] The index could not be read and is made anew; the old one is kept as ${kept}`,
-    );
-    return open(file);
+    if (!isDamage(error)) throw error;
+    return renewVectorStore(file);
   }
+}
+
+/** Nobody may have the file open. */
+export function renewVectorStore(file: string): Database.Database {
+  const damaged = setAside(file);
+  const db = open(file);
+  takeOverMemories(db, damaged);
+  return db;
 }
 
 function open(file: string): Database.Database {

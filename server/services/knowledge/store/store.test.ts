@@ -13,7 +13,7 @@ import {
   replaceChunks,
 } from './chunks.ts';
 import { addMemory, deleteMemories, recallMemories } from './memories.ts';
-import { openVectorStore } from './open.ts';
+import { openVectorStore, renewVectorStore } from './open.ts';
 import { type ChunkRow, DIM, EMBED_VERSION, type MemoryRow } from './records.ts';
 import { getEntryVector, keywordSearchChunks, searchChunks, searchChunksScoped } from './search.ts';
 import { exchangeWaiting, exportChunksByLibrary, importChunks } from './transfer.ts';
@@ -158,14 +158,34 @@ test('brings a file of an earlier release up to date', () => {
   expect(db.prepare(`INSERT INTO chunks_fts (chunks_fts) VALUES ('integrity-check')`).run()).toBeTruthy();
 });
 
-test('sets a damaged file aside and begins anew', () => {
+test.each([
+  ['no database', 'This is no database at all. '.repeat(100)],
+  ['emptied', ''],
+])('sets a damaged file aside and begins anew: %s', (_, content) => {
   const file = join(folder, 'damaged.db');
-  writeFileSync(file, 'This is no database at all. '.repeat(100));
+  writeFileSync(file, content);
   db.close();
   db = openVectorStore(file);
   addChunks(db, [chunk('a', 'findable again')]);
   expect(texts(keywordSearchChunks(db, 'findable'))).toEqual(['findable again']);
   expect(readdirSync(folder).filter(name => name.startsWith('damaged.db.damaged-'))).toHaveLength(1);
+});
+
+test('takes the memories over from a damaged file', () => {
+  const write = (count: number) => {
+    for (let i = 0; i < count; i++) addMemory(db, memory({ content: `memory ${i} ${'-'.repeat(900)}` }));
+  };
+  write(200);
+  const file = db.name;
+  db.close();
+  const bytes = readFileSync(file);
+  const damagedAt = bytes.indexOf('memory 100 ');
+  writeFileSync(file, bytes.fill('x', damagedAt - 5000, damagedAt + 5000));
+  db = renewVectorStore(file);
+  const kept = db.prepare('SELECT content FROM memories').pluck().all() as string[];
+  expect(kept.length).toBeGreaterThan(150);
+  expect(new Set(kept).size).toBe(kept.length);
+  expect(memoriesNeedingHeal(db)).toHaveLength(kept.length);
 });
 
 test('numbers the chunks anew when most row ids are unused', () => {

@@ -1,4 +1,4 @@
-import { workerData } from 'node:worker_threads';
+import { parentPort, workerData } from 'node:worker_threads';
 import type { Database } from 'better-sqlite3';
 import { answerCalls } from '../../../shared/programs/remote.ts';
 import {
@@ -16,7 +16,8 @@ import {
   updateSourcePathPrefix,
 } from './chunks.ts';
 import { addMemory, deleteMemories, recallByWords, recallMemories } from './memories.ts';
-import { openVectorStore } from './open.ts';
+import { openVectorStore, renewVectorStore } from './open.ts';
+import { isDamage } from './renew.ts';
 import {
   getAdjacentChunkTexts,
   getEntryVector,
@@ -86,14 +87,28 @@ export type VectorStore = {
 
 let opened: Database | null = null;
 
+type Operation = (db: Database, ...args: never[]) => unknown;
+
+/** Some damage shows only when somebody comes to it. */
+function run(operation: Operation, args: never[]): unknown {
+  opened ??= openVectorStore(workerData.file);
+  try {
+    return operation(opened, ...args);
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    opened.close();
+    opened = null;
+    opened = renewVectorStore(workerData.file);
+    parentPort!.postMessage({ isRenewed: true });
+    return operation(opened, ...args);
+  }
+}
+
 answerCalls(
   Object.fromEntries(
     Object.entries(operations).map(([name, operation]) => [
       name,
-      (...args: never[]) => {
-        opened ??= openVectorStore(workerData.file);
-        return (operation as (db: Database, ...rest: never[]) => unknown)(opened, ...args);
-      },
+      (...args: never[]) => run(operation as Operation, args),
     ]),
   ),
 );
