@@ -19,8 +19,7 @@ interface JobNotice {
  * and why somebody had no answer. Null for what says nothing new beside the other rows.
  */
 export function tellNews(row: MessageRow, rows: MessageRow[]): string | null {
-  const { type, from_agent: from, job_id: jobId, content } = row;
-  const text = content ?? '';
+  const { type, job_id: jobId, content } = row;
   const ofJob = rows.filter(({ job_id: id }) => jobId && id === jobId);
   const lastNotice = ofJob.findLast(isNotice);
   switch (type) {
@@ -32,7 +31,7 @@ export function tellNews(row: MessageRow, rows: MessageRow[]): string | null {
     case 'crew_job_created':
     case 'crew_step_failed':
     case 'crew_error':
-      return shorten(text, NEWS_CHARS);
+      return shorten(content ?? '', NEWS_CHARS);
     case 'workflow_start':
     case 'workflow_retry':
     case 'workflow_step':
@@ -50,16 +49,28 @@ export function tellNews(row: MessageRow, rows: MessageRow[]): string | null {
       return `${message}${result && `\n结果：${shorten(result, length)}${end}`}`;
     }
     case 'chat': {
-      // The result is told already, or somebody has gone on from there.
+      if (!jobId) return tellReply(row);
+      // Otherwise the result is told already, or somebody has gone on from there.
       const isNews = lastNotice?.type !== 'workflow_complete' && row === ofJob.findLast(isReply);
-      const said = shorten(readableReply(text), NEWS_CHARS);
-      const { jobTitle = '', end } = readRecord<MessageDetails>(row.details_json) ?? {};
-      if (jobId) return isNews && said ? `${memberName(from ?? '')}在工作「${jobTitle}」中说：${said}` : null;
-      return end === 'cut-off' ? `${memberName(from ?? '')}还没有说完，系统就关闭了：${said}` : null;
+      return isNews ? tellReply(row) : null;
     }
     default:
       return null;
   }
+}
+
+/** What a member has said in a job, which may be a question, or when the program ended. */
+function tellReply({
+  from_agent: from,
+  job_id: jobId,
+  content,
+  details_json: details,
+}: MessageRow): string | null {
+  const said = shorten(readableReply(content ?? ''), NEWS_CHARS);
+  const { jobTitle = '', end } = readRecord<MessageDetails>(details) ?? {};
+  const name = memberName(from ?? '');
+  if (jobId) return said && `${name}在工作「${jobTitle}」中说：${said}`;
+  return end === 'cut-off' ? `${name}还没有说完，系统就关闭了：${said}` : null;
 }
 
 const isNotice = ({ type }: MessageRow) => type.startsWith('workflow_');

@@ -1,7 +1,13 @@
 import { readList, readRecord } from '../../../models/jsonColumns.ts';
 import { findTerminalByTaskId, listCrewMessages, newest } from '../../../models/messageLog.ts';
 import { memberName } from '../../../runtime/crew/index.ts';
-import type { MessageDetails, MessageRow, ToolStep, TurnSegment } from '../../../shared/records/chat.ts';
+import type {
+  MessageDetails,
+  MessageRow,
+  ReplyEnd,
+  ToolStep,
+  TurnSegment,
+} from '../../../shared/records/chat.ts';
 import type { JobStep } from '../../../shared/records/jobs.ts';
 import { readStoredTime } from '../../../shared/rules/localTime.ts';
 import { describeActions, mayChange, type ToolAction } from '../../../shared/rules/messages/toolActions.ts';
@@ -13,7 +19,14 @@ import { crewOfRun } from '../crewOfRun.ts';
 const NEWEST_ROWS = 30;
 const TEXT_CHARS = 4000;
 const ACTIONS_CHARS = 4000;
-const CUT_SHORT = ['error', 'cancelled', 'interrupted', 'cut-off'];
+
+/** Why somebody has not finished. */
+const CUT_SHORT: Partial<Record<ReplyEnd, string>> = {
+  error: '（出错了，没有说完）',
+  cancelled: '（用户让你停下了）',
+  interrupted: '（用户的下一句话打断了你）',
+  'cut-off': '（系统关闭了，没有说完）',
+};
 
 /**
  * What the user has said to the agent of a step since a time, in the agent's own chat or in that of the job's crew, between
@@ -47,14 +60,17 @@ export function talkSince(since: string, step: JobStep, agentId: string, maxChar
 
 function describe(row: MessageRow, agentId: string): string {
   const { from_agent: from, job_id: jobId, content } = row;
-  const { taskId = '', end = '' } = detailsOf(row);
+  const { taskId = '', end, state } = detailsOf(row);
   const text = nameUploads(content ?? '').slice(0, TEXT_CHARS);
-  if (isOfUser(row)) return `用户：${text}${isUnderWay(taskId) ? '\n（你还在处理这句话，结果未知）' : ''}`;
+  if (isOfUser(row)) {
+    const isOpen = isUnderWay(taskId) && '\n（你还在处理这句话，结果未知）';
+    return `用户：${text}${isOpen || (state === 'dropped' ? '\n（这句话撤回了，或者没有来得及处理）' : '')}`;
+  }
   const speaker = from === agentId ? '你' : memberName(from ?? '');
   const done = jobId ? '' : describeActions(actionsOf(row), ACTIONS_CHARS);
   return [
     `${speaker}${jobId ? '（执行这一步时）' : ''}：${text}`,
-    CUT_SHORT.includes(end) && '（没有说完就中断了）',
+    end && CUT_SHORT[end],
     done && `（当时执行了以下操作：\n${done}）`,
   ]
     .filter(Boolean)
