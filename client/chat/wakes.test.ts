@@ -27,7 +27,7 @@ test.each([
     {
       name: 'Tell me',
       instruction: 'Look',
-      cause: 'New mail · Order 1 · Li · Order 2 · Li · Order 3 · Li · …',
+      cause: 'New mail · Order 1 · Order 2 · Order 3 · …',
     },
   ],
   [

@@ -1,17 +1,32 @@
+import type { HeardEvent } from '../../models/hookEvents.ts';
 import { readList } from '../../models/jsonColumns.ts';
 import { findTerminalByTaskId } from '../../models/messageLog.ts';
 import { listWakeActions } from '../../models/stepActions.ts';
 import type { TurnSegment } from '../../shared/records/chat.ts';
+import { localIso } from '../../shared/rules/localTime.ts';
 import { describeActions } from '../../shared/rules/messages/toolActions.ts';
+
+/** What a trigger hears when its time has come. */
+export const DUE = 'due';
+
+export interface Due {
+  /** ISO 8601. */
+  at: string;
+}
 
 const MAX_ACTION_CHARS = 8000;
 const MAX_SAID_CHARS = 2000;
 
-/** What the turns that were cut off had changed by then, and had said. */
-export function describeDone(tasks: Set<string>): string {
-  const actions = describeActions([...tasks].flatMap(listWakeActions), MAX_ACTION_CHARS);
-  const said = [...tasks].map(wordsOf).join('\n').trim();
+/** What the agent had changed by then, and had said, if it was cut off when it was told of something; undefined otherwise. */
+export function describeDone(heard: HeardEvent[]): string | undefined {
+  const cutOff = heard.filter(({ cutTasks }) => cutTasks.length > 0);
+  if (cutOff.length === 0) return undefined;
+  const tasks = [...new Set(cutOff.flatMap(({ cutTasks }) => cutTasks))];
+  const actions = describeActions(tasks.flatMap(listWakeActions), MAX_ACTION_CHARS);
+  const said = tasks.map(wordsOf).join('\n').trim();
+  const dueAt = cutOff.flatMap(({ event }) => (event.event === DUE ? String((event.data as Due).at) : []));
   return [
+    ...dueAt.map(at => `这件事原定在 ${localIso(new Date(at))} 进行。`),
     actions ? `上次已经做过：\n${actions}\n结果未知的操作，先核实是否已经生效。` : '上次还没有做任何改动。',
     ...(said ? [`上次说过：\n${said.slice(-MAX_SAID_CHARS)}`] : []),
   ].join('\n');

@@ -70,11 +70,7 @@ export async function fire(hook: Hook, occasion: Occasion = {}): Promise<Wake> {
   takeEvents(wake.fireId, heard);
   const triggers = new Set(heard.flatMap(event => event.triggers)).difference(new Set([hook.id]));
   try {
-    const text = wakeText(
-      hook,
-      news,
-      heard.flatMap(({ cutTasks }) => cutTasks),
-    );
+    const text = wakeText(hook, news, heard);
     const nodeId = watchedNode(hook);
     if (nodeId) {
       const knowledge = await prepareNodeFire(wake, { nodeId, text, cause, retryOf });

@@ -33,6 +33,7 @@ test.each<[string, Hook, Date, object]>([
   ['once, at its moment', hook(once), at('09:00:00'), { state: 'due' }],
   ['once, just missed', hook(once), at('09:01:59'), { state: 'due' }],
   ['once, missed', hook(once), at('09:02:00'), { state: 'expired' }],
+  ['once, registered late', hook(once, undefined, at('09:01:50')), at('09:03:00'), { state: 'due' }],
   ['once, fired', hook(once, at('09:00')), at('09:01'), { state: 'not due' }],
   ['an interval, too early', hook(hourly), at('09:00:00'), { state: 'not due' }],
   ['an interval, a moment early', hook(hourly, at('08:00:03')), at('09:00:00'), { state: 'due' }],

@@ -25,8 +25,10 @@ export function checkTime(hook: Hook, now: Date): Finding {
   const when = (isDue: boolean): Finding => ({ state: isDue ? 'due' : 'not due' });
   switch (config?.kind) {
     case 'once': {
-      const late = now.getTime() - momentOf(config.at);
-      if (firedAt || !(late >= 0)) return { state: 'not due' };
+      const moment = momentOf(config.at);
+      if (firedAt || !(now.getTime() >= moment)) return { state: 'not due' };
+      // It may have been registered a moment late.
+      const late = now.getTime() - Math.max(moment, readStoredTime(hook.createdAt)?.getTime() ?? 0);
       return { state: late < GRACE_MS ? 'due' : 'expired' };
     }
     case 'interval': {

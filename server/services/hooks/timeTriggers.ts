@@ -1,13 +1,11 @@
 import { keepEvent, listWaitingEvents } from '../../models/hookEvents.ts';
 import { changeHook, listEnabledHooks } from '../../models/hooks.ts';
 import type { Hook } from '../../shared/records/hooks.ts';
+import { DUE, type Due } from './doneBefore.ts';
 import { isWornOut, startFire } from './fire.ts';
 import { isLimited } from './quota.ts';
 import { checkTime } from './schedule.ts';
 import { changeTrigger } from './triggers.ts';
-
-/** What a trigger hears when its time has come; several that wait are one. */
-const DUE = 'due';
 
 /** Fires what is due in this minute. What was missed is not made up for. */
 export function checkTimeTriggers(now: Date): void {
@@ -26,7 +24,8 @@ function check(hook: Hook, now: Date): void {
     case 'due':
       if (!isLimited(hook)) {
         // Cut off, it comes again: nobody else would write the report of this evening.
-        keepEvent(hook.id, { event: 'due', data: { at: now.toISOString() } }, { subject: DUE });
+        const data: Due = { at: now.toISOString() };
+        keepEvent(hook.id, { event: DUE, data }, { subject: DUE });
         startFire(hook, { at: now, heard: listWaitingEvents(hook.id) });
       } else if (isWornOut(hook, now)) changeHook(hook.id, { lastFiredAt: now.toISOString() });
       else startFire(hook, { at: now });

@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto';
+import type { HeardEvent } from '../../models/hookEvents.ts';
 import type { Hook } from '../../shared/records/hooks.ts';
 import { writeWake } from '../../shared/rules/messages/agentPrompts.ts';
 import type { TurnMessage } from '../turns/index.ts';
 import { describeDone } from './doneBefore.ts';
 import type { News } from './news.ts';
 
-/** What the agent reads when it is woken; `cutTasks` are the turns that had begun with it and were cut off. */
+/** What the agent reads when it is woken for what its trigger has heard. */
 export function wakeText(
   { id, description, instruction }: Hook,
   news: News | null,
-  cutTasks: string[],
+  heard: HeardEvent[],
 ): string {
-  const wake = { trigger: description, task: instruction, ...news };
-  return writeWake(wake, id, cutTasks.length > 0 ? describeDone(new Set(cutTasks)) : undefined);
+  return writeWake({ trigger: description, task: instruction, ...news }, id, describeDone(heard));
 }
 
 /** A wake never interrupts the agent: it joins the running turn, or waits until the agent is free. */
