@@ -39,7 +39,7 @@ export function tellNews(row: MessageRow, rows: MessageRow[]): string | null {
     case 'workflow_error': {
       const message = shorten(noticeOf(row).message, NEWS_CHARS);
       if (row !== lastNotice || !getJob(jobId ?? '')) return message;
-      return `${message}（不要重新创建工作 ${jobId}：用户在它的步骤上点「重试」即可继续。）`;
+      return `${message}（要接着做，请用户在它的步骤上点「重试」。重新创建或运行工作 ${jobId} 会从头再做一遍。）`;
     }
     case 'workflow_complete': {
       const { message, result = '' } = noticeOf(row);

@@ -24,8 +24,12 @@ const READING_TOOLS = new Set(
 /** Whether a call may have changed something: also a command or a tool of an MCP server, which nobody can tell. */
 export const mayChange = (tool: string): boolean => !READING_TOOLS.has(tool);
 
-/** How much of a call's arguments and of its result is told: so much that all fit, and at last only their names. */
-const WIDTHS = [400, 160, 60];
+/** How much of a call is told: so much that all fit. What it was about matters longer than its result. */
+const WIDTHS = [
+  { params: 400, result: 400 },
+  { params: 200, result: 100 },
+  { params: 120, result: 20 },
+];
 
 /** One line for each action, the oldest first. When there is no room for all, the oldest are only counted. */
 export function describeActions(actions: ToolAction[], maxChars: number): string {
@@ -37,15 +41,18 @@ export function describeActions(actions: ToolAction[], maxChars: number): string
   return [...(counted ? [`- （更早的操作，详情从略）${counted}`] : []), ...shown].join('\n');
 }
 
-function describe({ tool, params, result, ok }: ToolAction, width: number): string {
+function describe({ tool, params, result, ok }: ToolAction, width: (typeof WIDTHS)[number]): string {
   const end =
-    result === null ? '执行时被中断，结果未知' : `${ok ? '' : '失败：'}${cut(result, width) || '（无输出）'}`;
-  return `- ${tool} ${cutArguments(params, width)} → ${end}`;
+    result === null
+      ? '执行时被中断，结果未知'
+      : `${ok ? '' : '失败：'}${cut(result, width.result) || '（无输出）'}`;
+  return `- ${tool} ${cutArguments(params, width.params)} → ${end}`;
 }
 
 function cutArguments(json: string, width: number): string {
   try {
-    return cut(shortArguments(JSON.parse(json), width / 4), width);
+    const args = JSON.parse(json);
+    return cut(shortArguments(args, width / Math.min(Object.keys(args).length || 1, 4)), width);
   } catch {
     return cut(json, width);
   }
