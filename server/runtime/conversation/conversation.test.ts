@@ -15,7 +15,7 @@ import {
   prepareScope,
   registerConversationTools,
 } from './index.ts';
-import { listSummarised } from './store/index.ts';
+import { listSummarised, search } from './store/index.ts';
 import type { ConversationScope } from './types.ts';
 
 const WINDOW = 8000;
@@ -147,6 +147,30 @@ describe('a long chat in a small window', () => {
     }
     expect(summarised.length).toBeGreaterThan(2);
     expect(summarised.length).toBeLessThan(8);
+  });
+
+  it('keeps what the user has said for good, as far as there is room, and finds the rest', async () => {
+    await chat(longText('first'), longText('answer'));
+    const { eventId } = append(scope.agentId, { type: 'user/message', content: 'All of my wishes.' });
+    const durable = Array.from({ length: 100 }, (_, i) => ({
+      text: `No. ${i + 1}: no more of it.`,
+      eventId,
+    }));
+    const { requests } = await chat(
+      'And?',
+      request => {
+        if (kindOf(request) === 'review' && lastResult(request)?.events)
+          return { call: 'finish_review', args: reviewOf(eventId, { durable }) };
+        if (kindOf(request) === 'review') return { call: 'read_conversation', args: { eventIds: [eventId] } };
+        return kindOf(request) === 'summary' ? 'A summary.' : 'Fine.';
+      },
+      { historyBudget: 2000 },
+    );
+    const text = JSON.stringify(requests.at(-1)!.messages);
+    expect(text).toContain('No. 100: ');
+    expect(text).toContain('No. 81: ');
+    expect(text).not.toContain('No. 60: ');
+    expect(search(scope, { query: 'No. 60:' }).items).toMatchObject([{ eventId }]);
   });
 
   it.each<[Kind, 'cancelled' | 'killed', string]>([

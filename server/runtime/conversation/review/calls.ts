@@ -1,6 +1,6 @@
 import type { ToolCall, ToolSchema } from '../../llm/types.ts';
 import { INVALID_ARGS_PLACEHOLDER } from '../../toolWire/index.ts';
-import { citedEventIds, completeReview } from '../store/index.ts';
+import { type Citation, citedEventIds, completeReview, getSnapshot } from '../store/index.ts';
 import type { ConversationScope } from '../types.ts';
 import type { ReviewBudget } from './budget.ts';
 import { afterFailedRead, afterRead, afterSearch, type Correction, correctionFor } from './correction.ts';
@@ -41,8 +41,9 @@ export function runReviewCall(review: Review, call: ToolCall, offered: ToolSchem
 
 function submit(review: Review, submission: object): object {
   try {
-    review.budget.assertEvidenceRead(submission);
-    completeReview(review.scope, validateRecovery(review.scope, submission));
+    const news = withoutKnown(review.scope, submission);
+    review.budget.assertEvidenceRead(news);
+    completeReview(review.scope, validateRecovery(review.scope, news));
   } catch (error) {
     console.warn('[agentLoop] finish_review 未通过:', (error as Error).message);
     if (review.isConverging) review.correction = correctionFor(error as Error);
@@ -50,6 +51,16 @@ function submit(review: Review, submission: object): object {
   }
   review.isAccepted = true;
   return { ok: true, phase: 'READY' };
+}
+
+/** What outlives tasks stays by itself: a model that hands it in once more needn't have read it again. */
+function withoutKnown(scope: ConversationScope, submission: { durable?: unknown }): object {
+  const { durable } = submission;
+  if (!Array.isArray(durable)) return submission;
+  const known = getSnapshot(scope).durable;
+  const isKnown = (entry?: Citation) =>
+    known.some(({ text, eventId }) => text === entry?.text && eventId === entry.eventId);
+  return { ...submission, durable: durable.filter(entry => !isKnown(entry)) };
 }
 
 function lookUp(review: Review, name: string, args: Record<string, unknown>): object {

@@ -1,7 +1,7 @@
 import type { SessionEvent } from '../../session/types.ts';
 import { cutTexts, fittingJson } from '../../window/cut.ts';
 import { estimateTokens } from '../../window/tokens.ts';
-import { historyDirectory, withoutLists } from '../segment/activeView.ts';
+import { historyDirectory, newestDurable, withoutLists } from '../segment/activeView.ts';
 import { latestUserEvent, openToolExchange, storedEvents } from '../segment/range.ts';
 import {
   DEFAULT_LIMIT_CHARS,
@@ -25,16 +25,17 @@ export function buildReviewPayload(
   const { activeSegment } = snapshot;
   const stored = storedEvents(events);
   const latestUser = latestUserEvent(stored);
+  const durable = newestDurable(snapshot, contextLimit);
   const state = {
     currentSegment: activeSegment,
     historyDirectory: historyDirectory(scope, contextLimit),
     previousRecovery: withoutLists(snapshot),
     tasks: snapshot.tasks.filter(isWorkingTask),
-    durable: snapshot.durable,
+    durable,
     latestUser: latestUser ? readable(latestUser) : null,
     openToolExchange: openToolExchange(stored).map(readable),
   };
-  const budget = Math.floor(contextLimit * PAYLOAD_SHARE);
+  const budget = Math.floor(contextLimit * PAYLOAD_SHARE) + estimateTokens(JSON.stringify(durable));
   // After a change to a smaller model the open part may hold more events than fit, however short they are cut.
   let range = stored.filter(event => event.seq > (activeSegment?.endSeq ?? 0)).map(readable);
   while (true) {

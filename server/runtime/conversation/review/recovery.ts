@@ -32,7 +32,7 @@ export function validateRecovery(scope: ConversationScope, input: unknown): Reco
     throw new Error('INVALID_UNCERTAINTIES');
 
   const tasks = (input.tasks as unknown[]).map(task => checkTask(scope, task));
-  const { activeSegment, tasks: previous } = getSnapshot(scope);
+  const { activeSegment, tasks: previous, durable: known } = getSnapshot(scope);
   if (!activeSegment) throw new Error('COMPACTED_SEGMENT_REQUIRED');
   const submitted = new Set(tasks.map(task => task.taskId));
   const omitted = previous.find(task => task.status === 'active' && !submitted.has(task.taskId));
@@ -43,6 +43,7 @@ export function validateRecovery(scope: ConversationScope, input: unknown): Reco
   return {
     goal,
     durable: unique(citeAll(durable, userOnly), ({ eventId, text }) => `${eventId} ${text}`),
+    ended: Array.isArray(input.ended) ? input.ended.map(end => checkEnd(scope, end, known)) : [],
     constraints: citeAll(constraints, userOnly),
     verifiedDone: citeAll(verifiedDone, notFailed),
     unfinished: citeAll(unfinished, anything),
@@ -63,6 +64,15 @@ function checkCitation(scope: ConversationScope, value: unknown, authority: Auth
   const refusal = authority(event);
   if (refusal) throw new Error(`${refusal}:${eventId}`);
   return { text: text.trim(), eventId };
+}
+
+/** Only words of the user end what the user has said; answers what they end. */
+function checkEnd(scope: ConversationScope, value: unknown, known: Citation[]): Citation {
+  const { durableId, eventId } = isRecord(value) ? value : {};
+  const ended = known[Number(durableId) - 1];
+  if (!ended) throw new Error(`UNKNOWN_DURABLE:${durableId}`);
+  checkCitation(scope, { text: ended.text, eventId }, userOnly);
+  return ended;
 }
 
 function checkTask(scope: ConversationScope, value: unknown): TaskRecord {

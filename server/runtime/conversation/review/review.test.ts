@@ -143,6 +143,27 @@ describe('a review', () => {
     expect(errors).toEqual(['PREVIOUS_ACTIVE_TASK_OMITTED:t']);
   });
 
+  it('leaves what the user has said for good until the user takes it back', async () => {
+    const [short, german] = ['Answer briefly.', 'Write German.'].map(text => ({ text, eventId: id(USER) }));
+    await review([read(USER), finish({ durable: [short, german] })]);
+    const { eventId } = append(scope.agentId, { type: 'user/message', content: 'You may write more now.' });
+    const standing = () => getSnapshot(scope).durable;
+    const readLast = { call: 'read_conversation', args: { eventIds: [eventId] } };
+    const goal = { text: 'goal', eventId };
+
+    summariseNext('more');
+    await review([readLast, finish({ goal })]);
+    expect(standing()).toEqual([short, german]);
+
+    summariseNext('still more');
+    const byAgent = finish({ goal, ended: [{ durableId: 1, eventId: id(AGENT) }] });
+    const unknown = finish({ goal, ended: [{ durableId: 3, eventId }] });
+    const submitted = finish({ goal, durable: [german], ended: [{ durableId: 1, eventId }] });
+    const { errors } = await review([read(AGENT), readLast, byAgent, unknown, submitted]);
+    expect(errors).toEqual([`USER_AUTHORITY_REQUIRED:${id(AGENT)}`, 'UNKNOWN_DURABLE:3']);
+    expect(standing()).toEqual([german]);
+  });
+
   it('is brought to an end by its limits, and may still read what it lacks', async () => {
     const wrongGoal = finish({ goal: { text: 'x', eventId: id(AGENT) } });
     const { outcome, offered } = await review(

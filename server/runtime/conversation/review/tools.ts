@@ -32,6 +32,14 @@ const recovery = {
   tasks: { type: 'array', items: task },
   durable: citations,
 };
+const ended = {
+  type: 'array',
+  items: {
+    type: 'object',
+    properties: { durableId: { type: 'integer' }, eventId: text },
+    required: ['durableId', 'eventId'],
+  },
+};
 
 export const SEARCH_TOOL = tool(
   'search_conversation',
@@ -73,8 +81,9 @@ goal, constraints and durable must cite user events.
 Return the current working view: active tasks, completed ones that still matter, and current evidence.
 Every previously active task must come back with a status; leaving one out is refused.
 Completed tasks left out are archived. Archived and superseded ones stay searchable and can return under the same taskId.
-durable replaces the current durable preferences.`,
-  recovery,
+durable: only what is new of the user's lasting preferences, and of the facts they told you that later work may need. What is listed already stays by itself.
+ended: what the user has taken back or replaced, by its durableId, with the user event that says so.`,
+  { ...recovery, ended },
   Object.keys(recovery),
 );
 

@@ -2,12 +2,15 @@ import { isDeepStrictEqual } from 'node:util';
 import type { WireMessage } from '../../llm/types.ts';
 import { projectSessionEvents } from '../../session/log.ts';
 import type { SessionEvent } from '../../session/types.ts';
-import { fittingJson, keepEnd } from '../../window/cut.ts';
+import { fitting, fittingJson, keepEnd } from '../../window/cut.ts';
+import { estimateTokens } from '../../window/tokens.ts';
 import {
+  type Citation,
   type ContextSnapshot,
   getCheckpoint,
   getSnapshot,
   isWorkingTask,
+  listSummaries,
   listSummarised,
   type StoredEvent,
 } from '../store/index.ts';
@@ -19,14 +22,19 @@ const ACTIVE_CONTEXT_PREFIX = '[Vantrel Active Context]';
 const GUIDANCE =
   '以下是压缩后的当前工作视图，不是完整历史。用户最新的原文始终优先。recovery 的 nextStep 仍符合用户最新目标时，恢复后的第一个动作必须继续它，不得重做 verifiedDone 中已验证的工作；nextStep 是向用户汇报或请用户决定时，不得无故重新调查。已归档和已取代的任务不在此处，可用 search_conversation 查找，再按 originEventId 用 read_conversation 核对。';
 
-/** The view takes at most this share of the window, also after a change to a smaller model. */
+/** What the user has said for good takes at most this share of the window, */
+const DURABLE_SHARE = 0.3;
+/** and the rest of the view this one, also after a change to a smaller model. */
 const VIEW_SHARE = 0.25;
 /** The last answer before a summary takes at most this share. */
 const ANSWER_SHARE = 1 / 6;
+/** Earlier summaries take at most this share of what a window has beyond a small one. */
+const EARLIER_SHARE = 1 / 8;
+const SMALL_WINDOW = 8192;
 /** Some 160 tokens each, in every request. */
 const MAX_DIRECTORY_ENTRIES = 24;
-/** Keeps the directory within a sixteenth of a small window. */
-const WINDOW_TOKENS_PER_ENTRY = 2600;
+/** A small window has room for few. */
+const WINDOW_TOKENS_PER_ENTRY = 8000;
 
 /** The conversation as the model sees it: where things stand, then the events that no summary covers. */
 export function projectEvents(
@@ -89,8 +97,17 @@ export function historyDirectory(scope: ConversationScope, contextLimit: number)
 /** The review's result without the lists that are kept apart from it. */
 export function withoutLists({ recovery }: ContextSnapshot): object | null {
   if (!recovery) return null;
-  const { tasks: _, durable: __, ...rest } = recovery;
+  const { tasks: _, durable: __, ended: ___, ...rest } = recovery;
   return rest;
+}
+
+/** The newest of what the user has said for good, with the numbers by which a review ends them. A search finds the others. */
+export function newestDurable(
+  { durable }: ContextSnapshot,
+  contextLimit: number,
+): (Citation & { durableId: number })[] {
+  const numbered = durable.map((entry, index) => ({ durableId: index + 1, ...entry }));
+  return fitting(numbered.reverse(), contextLimit * DURABLE_SHARE).reverse();
 }
 
 /** An answer that would leave no room loses its beginning: a question to the user stands at the end. */
@@ -99,17 +116,33 @@ function fitAnswer(event: StoredEvent, contextLimit: number): StoredEvent {
   return { ...event, content: keepEnd(event.content ?? '', Math.floor(contextLimit * ANSWER_SHARE)) };
 }
 
+/** What was said before the part that the newest summary covers, as far as there is room, oldest first. */
+function listEarlierSummaries(scope: ConversationScope, contextLimit: number): string[] {
+  const [, ...earlier] = listSummaries(scope, MAX_DIRECTORY_ENTRIES);
+  let left = (contextLimit - SMALL_WINDOW) * EARLIER_SHARE;
+  const end = earlier.findIndex(summary => {
+    left -= estimateTokens(summary);
+    return left < 0;
+  });
+  return (end < 0 ? earlier : earlier.slice(0, end)).reverse();
+}
+
 function describeActiveContext(scope: ConversationScope, contextLimit: number): SessionEvent {
   const snapshot = getSnapshot(scope);
+  const durable = newestDurable(snapshot, contextLimit).map(({ durableId: _, ...entry }) => entry);
+  const earlierSummaries = listEarlierSummaries(scope, contextLimit);
   const state = {
     phase: snapshot.phase,
     recovery: withoutLists(snapshot),
     tasks: snapshot.tasks.filter(isWorkingTask),
-    durable: snapshot.durable,
+    durable,
     currentSegment: snapshot.activeSegment,
     historyDirectory: historyDirectory(scope, contextLimit),
+    earlierSummaries,
   };
-  const json = fittingJson(state, Math.floor(contextLimit * VIEW_SHARE));
+  const withOwnShare = estimateTokens(JSON.stringify([durable, earlierSummaries]));
+  const budget = Math.floor(contextLimit * VIEW_SHARE) + withOwnShare;
+  const json = fittingJson(state, budget);
   return {
     type: 'system/message',
     content: `${ACTIVE_CONTEXT_PREFIX}\n${GUIDANCE}\n${json}`,

@@ -62,7 +62,10 @@ export function beginReview(scope: ConversationScope): void {
   updateState(scope.agentId, { phase: 'REVIEWING' });
 }
 
-/** Keeps what the review found. Completed tasks it left out go to the archive; nothing is deleted. */
+/**
+ * Keeps what the review found. Completed tasks it left out go to the archive; nothing is deleted. What outlives tasks
+ * stays until the user has taken it back.
+ */
 export function completeReview(scope: ConversationScope, recovery: Recovery): ContextSnapshot {
   return runTransaction(() => {
     const snapshot = getSnapshot(scope);
@@ -81,11 +84,18 @@ export function completeReview(scope: ConversationScope, recovery: Recovery): Co
       phase: 'READY',
       recovery_json: JSON.stringify(recovery),
       tasks_json: JSON.stringify([...recovery.tasks, ...kept]),
-      durable_json: JSON.stringify(recovery.durable),
+      durable_json: JSON.stringify(
+        parseJson<Citation[]>(readReviewed(scope.agentId).durable_json, [])
+          .filter(one => !isAmong(one, recovery.durable) && !isAmong(one, recovery.ended))
+          .concat(recovery.durable),
+      ),
     });
     return getSnapshot(scope);
   });
 }
+
+const isAmong = ({ eventId, text }: Citation, list: Citation[] = []) =>
+  list.some(other => other.eventId === eventId && other.text === text);
 
 /** Lets the agent go on after an accepted review. */
 export function resume(scope: ConversationScope): void {

@@ -51,8 +51,10 @@ export interface Recovery {
   nextStep: string;
   uncertainties: string[];
   tasks: TaskRecord[];
-  /** Preferences of the user that outlive tasks. */
+  /** What the user has newly said that outlives tasks, such as preferences. */
   durable: Citation[];
+  /** What the user has said earlier and taken back since. */
+  ended?: Citation[];
   reviewedSegmentId: string;
   reviewedAt: string;
 }
@@ -68,6 +70,7 @@ export interface Checkpoint {
 
 export interface ContextSnapshot extends Checkpoint {
   tasks: TaskRecord[];
+  /** What outlives tasks, oldest first. */
   durable: Citation[];
 }
 

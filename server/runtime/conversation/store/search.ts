@@ -18,7 +18,7 @@ export interface SearchArguments {
 }
 
 export interface SearchItem {
-  kind: 'event' | 'segment' | 'task';
+  kind: 'event' | 'segment' | 'task' | 'preference';
   id: string;
   seq: number;
   type: string;
@@ -77,11 +77,12 @@ export function search(
   const to = toStoredTime(text(args.toTimestamp)) ?? '~';
   const filter = { role: text(args.role), type: text(args.type), from, to };
 
-  // Three short lists are merged here, so that the database never sorts the texts of all matches.
+  // Four short lists are merged here, so that the database never sorts the texts of all matches.
   const hits = [
     ...findEvents(scope, pattern, filter, cursor, limit + 1),
     ...findSegments(scope, pattern, cursor, limit + 1),
     ...findColdTasks(scope, pattern, filter, cursor, limit + 1),
+    ...findPreferences(scope, pattern, filter, cursor, limit + 1),
   ].sort(newestFirst);
   const items = fitting(hits.slice(0, limit).map(toItem), tokenBudget);
   const last = items.at(-1);
@@ -157,6 +158,31 @@ function findColdTasks(
       ...[after.seq, after.kind, after.id],
       ...[pattern, pattern, pattern, limit],
     ],
+  );
+}
+
+/** What the user has said for good, where their own words of then are others. */
+function findPreferences(
+  scope: ConversationScope,
+  pattern: string,
+  { role, type, from, to }: Filter,
+  after: Cursor,
+  limit: number,
+): Hit[] {
+  if (!pattern || type || (role && role !== 'user')) return [];
+  const { condition, values } = visibleEvents(scope);
+  return queryAll<Hit>(
+    `SELECT 'preference' AS kind, p.id, e.seq, 'context/preference' AS type, 'user' AS role, e.timestamp,
+        e.event_id AS eventId, SUBSTR(p.text, 1, ${SNIPPET_LENGTH + 1}) AS text
+      FROM (
+        SELECT CAST(key AS TEXT) AS id, value ->> 'text' AS text, value ->> 'eventId' AS eventId
+        FROM runtime_context_state, JSON_EACH(IIF(JSON_VALID(durable_json), durable_json, '[]'))
+        WHERE agent_id = ?
+      ) p CROSS JOIN runtime_context_events e ON e.event_id = p.eventId
+      WHERE ${condition} AND e.timestamp BETWEEN ? AND ? AND (e.seq, 'preference', p.id) < (?, ?, ?)
+        AND p.text LIKE ? ESCAPE '\\' AND COALESCE(e.content, '') NOT LIKE ? ESCAPE '\\'
+      ORDER BY e.seq DESC, p.id DESC LIMIT ?`,
+    [scope.agentId, ...values, from, to, after.seq, after.kind, after.id, pattern, pattern, limit],
   );
 }
 

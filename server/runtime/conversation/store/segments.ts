@@ -47,6 +47,16 @@ export function listSummarised(scope: ConversationScope, limit: number): Omit<Co
     .reverse();
 }
 
+/** The texts of the newest summaries, the newest first. */
+export function listSummaries(scope: ConversationScope, limit: number): string[] {
+  const { condition, values } = visibleEvents(scope);
+  return queryAll<{ summary: string }>(
+    `SELECT s.summary ${FROM_SEGMENTS}
+      WHERE s.agent_id = e.agent_id AND ${condition} AND s.summary IS NOT NULL ORDER BY s.end_seq DESC LIMIT ?`,
+    [...values, limit],
+  ).map(({ summary }) => summary);
+}
+
 /** The last event that a summary covers; 0 before the first summary. */
 export function summarisedUpTo(scope: ConversationScope): number {
   return listSummarised(scope, 1)[0]?.endSeq ?? 0;
