@@ -305,6 +305,9 @@ test('summarises a chat on request, but not while the agent works', async () => 
     summary: expect.stringContaining('The user sells tents.'),
   });
   await ended(next);
+  // What the agent has said last stays as it was.
+  const lines = conversation(requestFor('What do we sell?'));
+  expect(lines.slice(-2)).toEqual(['assistant: Thought', 'user: What do we sell?']);
 });
 
 test('gives up a summary that nobody waits for any more', async () => {
