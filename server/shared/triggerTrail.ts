@@ -19,6 +19,9 @@ export const currentTrail = (): Trail => trails.getStore() ?? NO_TRAIL;
 export const followTrail = <Result>({ triggers, isJob }: Trail, work: () => Result): Result =>
   trails.run({ triggers: [...triggers], isJob }, work);
 
+/** What `work` brings about when it is called later is due to what goes on now. */
+export const keepTrail = (work: () => void): (() => void) => AsyncLocalStorage.bind(work);
+
 /** From here on, what goes on is also due to a trigger: its message has reached a turn that had begun for something else. */
 export function joinTrail(trigger: string): void {
   trails.getStore()?.triggers.push(trigger);

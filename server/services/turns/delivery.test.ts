@@ -2,13 +2,14 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { waitUntil } from '../../../testing/backend.ts';
 import { withModel } from '../../../testing/chat.ts';
 import { type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
+import { currentTrail, followTrail, joinTrail } from '../../shared/triggerTrail.ts';
 import type { TurnMessage } from './turnMessage.ts';
 
 // Messages between agents and from triggers have no route of their own: this test calls the queue as they do.
 
 const reports = vi.hoisted(() => [] as any[]);
 vi.mock('./intake.ts', () => ({
-  relayProgress: (event: object) => void reports.push(event),
+  relayProgress: (event: object) => void reports.push({ ...event, triggers: currentTrail().triggers }),
   settleEnd: async () => {},
 }));
 vi.mock('./turn/runner.ts', async importOriginal => {
@@ -144,4 +145,27 @@ test('a message of the user waits for the turn that a trigger has begun', async 
   isWritten.resolve();
   expect(await endOf(wake.taskId)).toMatchObject({ type: 'complete', data: { response: 'Checking done.' } });
   expect(await endOf(taskId)).toMatchObject({ type: 'complete', data: { response: 'Hello.' } });
+});
+
+test('whatever a turn does is due to the triggers whose messages it has read, and to no others', async () => {
+  const wake = (trigger: string) =>
+    followTrail({ triggers: [trigger], isJob: false }, () =>
+      chat.send('ann', { ...notice(`Wake of ${trigger}`), type: 'hook', onRead: () => joinTrail(trigger) }),
+    );
+  const isTold = Promise.withResolvers<void>();
+  model.answer([{ text: 'Busy' }, { until: isTold.promise }], 'Read.');
+  const turn = await chat.send('ann', plainChat('Go on'));
+  await shown('Busy');
+  await wake('read');
+  isTold.resolve();
+  expect((await endOf(turn.taskId)).triggers).toEqual(['read']);
+
+  model.answer([{ text: 'Busier' }, { wait: 15_000 }], 'Woken.');
+  const next = await chat.send('ann', plainChat('And on'));
+  await shown('Busier');
+  await wake('late');
+  chat.cancel(next.taskId);
+  expect((await endOf(next.taskId)).triggers).toEqual([]);
+  await waitUntil(() => reports.some(({ data }) => data.response === 'Woken.'));
+  expect(reports.findLast(({ data }) => data.response === 'Woken.').triggers).toEqual(['late']);
 });

@@ -1,5 +1,6 @@
 import type { TurnInbox } from '../../runtime/turn/types.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
+import { keepTrail } from '../../shared/triggerTrail.ts';
 import type { TurnMessage } from './turnMessage.ts';
 
 export interface Delivery {
@@ -29,7 +30,7 @@ const activeTurns = new Map<string, Inbox>();
 /** Opens the inbox of the turn that an agent is about to run. */
 export function registerTurn({ agentId, taskId, onOffer, onWithdraw, onFallback }: InboxOwner): Inbox {
   activeTurns.get(agentId)?.close();
-  const waiting: Delivery[] = [];
+  const waiting: (Delivery & { fallBack: () => void })[] = [];
   let isOpen = true;
 
   const inbox: Inbox = {
@@ -37,7 +38,7 @@ export function registerTurn({ agentId, taskId, onOffer, onWithdraw, onFallback 
       if (!isOpen) return null;
       const delivery = { message, deliveryId: message.deliveryId! };
       onOffer(delivery);
-      waiting.push(delivery);
+      waiting.push({ ...delivery, fallBack: keepTrail(() => onFallback(delivery)) });
       const { deliveryId } = delivery;
       return { success: true, status: 'processing', taskId, deliveryMode: 'intra', deliveryId };
     },
@@ -60,7 +61,7 @@ export function registerTurn({ agentId, taskId, onOffer, onWithdraw, onFallback 
         } catch (error) {
           console.warn('[TurnDelivery] A notice could not be withdrawn:', (error as Error).message);
         }
-        onFallback(delivery);
+        delivery.fallBack();
       }
     },
   };

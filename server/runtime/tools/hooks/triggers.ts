@@ -69,7 +69,7 @@ LOOP SAFETY: never register a trigger for the event that woke the current turn.`
           instruction: {
             ...TEXT,
             description:
-              'The COMPLETE message you receive at fire time. You will have no memory of this conversation: say what to do, with which inputs, what done looks like, and "if nothing actionable, finish quietly without notify_user".',
+              'The COMPLETE message you receive at fire time. You will have no memory of this conversation: say what to do, with which inputs (one wake may tell of several events: what to do with each), what done looks like, and "if nothing actionable, finish quietly without notify_user".',
           },
         },
         {
