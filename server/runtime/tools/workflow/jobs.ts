@@ -80,7 +80,7 @@ export const jobTools: ToolFamily = () => ({
 
   run_job: {
     description:
-      'Start or rerun an existing job: its current steps run in order. After create_job or update_job_steps call it only when execution was requested. Fails loudly if the job is already running or has no steps.',
+      'Start or rerun an existing job: all its current steps run in order, from the first, whatever an earlier run has done. To go on with a run that was stopped or has failed, ask the user to press "Retry" on its step. After create_job or update_job_steps call it only when execution was requested. Fails loudly if the job is already running or has no steps.',
     parameters: parameters(
       { job_id: TEXT },
       { user_input: { ...TEXT, description: '本次执行的输入，填入步骤描述中的 {input} 占位符' } },
