@@ -50,6 +50,8 @@ export interface EntryMetadata {
   tags?: unknown;
   /** The state of the file in which there was nothing to find in it. */
   index_empty?: FileStamp;
+  /** The state of the file in which it was read, and when: one that takes its place may be older. */
+  index_read?: FileStamp & { at: string };
   /** Text recognition couldn't start: the next run reads the picture again. */
   index_partial?: true;
   /** Why the file can't be read, in the state in which that was tried. */

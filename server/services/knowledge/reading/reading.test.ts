@@ -53,8 +53,14 @@ test.each([
   ['stray.xlsx', spreadsheetWithStrayCell, { texts: [`## S\n1\n${','.repeat(16383)}2`] }],
   [
     'slides.pptx',
-    () => presentation([['one', 'two'], [], ['R&amp;D', 'a &lt; b', '&#33590;&amp;lt;']]),
-    { mediaType: 'pptx', texts: ['one two\n\nR&D a < b 茶&lt;'] },
+    () =>
+      presentation([
+        ['one', 'two'],
+        [],
+        ['R&amp;D', 'a &lt; b', '&#33590;&amp;lt;'],
+        ['CO</a:t><a:t>2', 'last'],
+      ]),
+    { mediaType: 'pptx', texts: ['one two\n\nR&D a < b 茶&lt;\n\nCO2 last'] },
   ],
   [
     'letter.docx',

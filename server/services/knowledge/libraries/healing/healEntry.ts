@@ -58,12 +58,13 @@ export async function readAgain(entry: EntryRow, reader: FileReader, signal: Abo
     if (!current) throw new Error('The entry was deleted');
     upsertEntry(withMarks(current, marks));
   };
-  const { content, stamp, readAt } = await readFile(path, reader).catch(async error => {
+  const file = await readFile(path, reader).catch(async error => {
     if (error instanceof FileError && !signal.aborted) {
       mark({ index_failed: { reason: error.code, ...(await stampOf(path)) } });
     }
     throw error;
   });
+  const { content, stamp, readAt } = file;
   let found = 0;
   await replaceChunksOf(entry, content, {
     readAt,
@@ -71,7 +72,7 @@ export async function readAgain(entry: EntryRow, reader: FileReader, signal: Abo
     async accept(count) {
       if (!isCurrent(stamp, await stampOf(path))) throw new Error('The file was changed');
       found = count;
-      mark({ ...marksOf(content, count, stamp), index_failed: undefined });
+      mark({ ...marksOf(file, count), index_failed: undefined });
     },
   });
   return found;

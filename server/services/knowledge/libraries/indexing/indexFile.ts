@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { readRecord } from '../../../../models/jsonColumns.ts';
 import { type EntryRow, upsertEntry } from '../../../../models/libraries.ts';
-import type { EntryMetadata, FileStamp } from '../../../../shared/records/libraries.ts';
+import type { EntryMetadata } from '../../../../shared/records/libraries.ts';
 import { fileKind } from '../../../../shared/rules/files/fileKind.ts';
-import type { FileError, MediaType, ParsedFile } from '../../reading/index.ts';
+import type { FileError, MediaType } from '../../reading/index.ts';
 import { rawFile, storedPath } from '../folder.ts';
 import { replaceChunksOf } from './chunks.ts';
 import { stampOf } from './fileStamp.ts';
@@ -44,7 +44,7 @@ export async function indexFile(
       // Meanwhile the user may have deleted it.
       await stampOf(rawFile(file.libraryId, file.name));
       signal.throwIfAborted();
-      upsertEntry(withMarks(entry, marksOf(content, count, stamp)));
+      upsertEntry(withMarks(entry, marksOf({ content, stamp, readAt }, count)));
     },
   });
   return entry;
@@ -73,15 +73,16 @@ function describe(file: FileToIndex, mediaType: MediaType, text = ''): EntryRow 
 }
 
 /** What is noted of a file that was read, and in which so many pieces were found. */
-export const marksOf = (content: ParsedFile, count: number, stamp: FileStamp) => ({
+export const marksOf = ({ content, stamp, readAt }: ReadFile, count: number) => ({
   index_empty: count > 0 ? undefined : stamp,
+  index_read: count > 0 ? { ...stamp, at: readAt } : undefined,
   index_partial: content.pictures.some(({ text }) => text === null) || undefined,
 });
 
 /** The entry with what is noted of its file; a mark without a value goes. */
 export function withMarks(
   entry: EntryRow,
-  marks: Pick<EntryMetadata, 'index_empty' | 'index_failed' | 'index_partial'>,
+  marks: Pick<EntryMetadata, 'index_empty' | 'index_failed' | 'index_partial' | 'index_read'>,
 ): EntryRow {
   const metadata = { ...readRecord<EntryMetadata>(entry.metadata_json), ...marks };
   return { ...entry, metadata_json: JSON.stringify(metadata) };

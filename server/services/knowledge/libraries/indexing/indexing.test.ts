@@ -106,6 +106,10 @@ test('reads again what has changed, and nothing else', async () => {
   expect(await autoIndex(id)).toMatchObject({ indexed: 2 });
   expect(await find(id, 'first version')).toEqual([]);
   expect((await find(id, 'second version')).sort()).toEqual(['a.txt', 'short.txt']);
+  // Copies keep the time of their original.
+  utimesSync(store(id, 'a.txt', 'The oldest version of this text.'), new Date(0), new Date(0));
+  expect(await autoIndex(id)).toMatchObject({ indexed: 1 });
+  expect(await find(id, 'oldest version')).toEqual(['a.txt']);
   const after = (await call(`${id}/entries`)).entries.find((entry: any) => entry.id === before.id);
   expect(after.createdAt).toBe(before.createdAt);
   expect(after.batchId).not.toBe(batchId);

@@ -35,5 +35,8 @@ export function isDue(
   if (fileKind(file.name) === 'unsupported') return false;
   if (!metadata || metadata.index_partial) return true;
   if (!state) return !isCurrent(metadata.index_empty, file);
+  const { index_read: read } = metadata;
+  // In a copy from elsewhere, the files have got times of their own.
+  if (read && read.at === state.indexedAt) return !isCurrent(read, file);
   return !state.indexedAt || new Date(file.mtime_ms).toISOString() > state.indexedAt;
 }

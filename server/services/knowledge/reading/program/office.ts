@@ -5,7 +5,8 @@ import { decodeEntities } from '../../../../shared/decodeEntities.ts';
 import { FileError } from '../fileError.ts';
 
 const SLIDE = /ppt\/slides\/slide\d+\.xml$/;
-const TEXT_RUN = /<a:t>([\s\S]*?)<\/a:t>/g;
+/** A piece of text, or where a line ends. The pieces of a line differ in their format, also within a word. */
+const TEXT_RUN = /<a:t>([\s\S]*?)<\/a:t>|<a:br\b|<\/a:p>/g;
 /** What office programs wrote before they wrote ZIP archives, and what they still put around encrypted files. */
 const OLD_CONTAINER = Buffer.from('D0CF11E0A1B11AE1', 'hex');
 const ENCRYPTED_PART = Buffer.from('EncryptedPackage', 'utf16le');
@@ -39,8 +40,11 @@ export async function readPresentation(bytes: Buffer): Promise<string> {
   if (isOldContainer(bytes)) throw new FileError('oldPresentation');
   const slides: string[] = [];
   for await (const xml of filesIn(bytes, SLIDE)) {
-    const runs = Array.from(xml.matchAll(TEXT_RUN), ([, run = '']) => decodeEntities(run));
-    if (runs.length > 0) slides.push(runs.join(' '));
+    const pieces = Array.from(xml.matchAll(TEXT_RUN), ([, run]) =>
+      run === undefined ? '\n' : decodeEntities(run),
+    );
+    const lines = pieces.join('').split('\n').filter(Boolean);
+    if (lines.length > 0) slides.push(lines.join(' '));
   }
   return slides.join('\n\n');
 }
