@@ -106,6 +106,14 @@ test.each([
   expect(edit(file, edited)).toBe(edited);
 });
 
+test('a list keeps its marks while somebody is about to write another word in it', () => {
+  const list = '* one\n* two\n  * __three__';
+  const stored = markdown.read(list);
+  const json = JSON.stringify(stored.blocks[0]!.node).replace('"two"', '"two "');
+  const node = view.state.schema.nodeFromJSON(JSON.parse(json));
+  expect(joinBlocks(storeBlocks([node], stored, markdown))).toBe(list.replace('two', 'two '));
+});
+
 test('what the editor writes is read again as it was meant', () => {
   const list = (text: string) => markdown.read(text).blocks[0]!.node;
   const empty = markdown.read('<br />').blocks[0]!.node;

@@ -35,8 +35,16 @@ export function keepStyle<Node extends EditorNode>(
   // Without a note behind it, its mark would be read as text.
   const notes = new Set(kept.match(/\[\^[^\]\s]+\](?!:)/g));
   const { blocks } = read([kept + definitions, ...[...notes].map(mark => `${mark}: -`)].join(BLANK_LINE));
-  return blocks.length === 1 + notes.size && write(blocks[0]!.node) === written ? kept : writePlain(edited);
+  const isSame = blocks.length === 1 + notes.size && trimLines(write(blocks[0]!.node)) === trimLines(written);
+  return isSame ? kept : writePlain(edited);
 }
+
+/** A blank behind a line isn't read: somebody is about to write another word. */
+const trimLines = (text: string): string =>
+  text
+    .split('\n')
+    .map(line => line.trimEnd())
+    .join('\n');
 
 /** Writes a block with the marks that it has in the file: those of a list, an underlined heading, indented code. */
 function inStyleOf(stored: string, written: string): string {
