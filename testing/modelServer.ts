@@ -34,7 +34,10 @@ export interface ModelRequest {
 
 /** What was said in a message of a request, without what the model reads beside it. */
 export const wordsOf = ({ content }: { content: string }): string =>
-  typeof content === 'string' ? content.replace(/^\[Current Time\]\n(?:.+\n){3}\n/, '') : content;
+  typeof content === 'string' ? content.replace(BESIDE, '') : content;
+
+/** The time, and a record of the chat. */
+const BESIDE = /^\[Current Time\]\n(?:.+\n){3}\n(?:\[Chat record.+\n(?:.+\n)+\n)?/;
 
 export interface ModelServer {
   /** The address to enter as the model's base URL. */

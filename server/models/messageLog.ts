@@ -13,10 +13,10 @@ export const IS_SAID = `type NOT GLOB 'workflow_*' AND type NOT GLOB 'message_*'
 /** The notices of a crew's jobs stand in its chat. */
 const IS_OF_JOB = `(from_agent IS 'system' AND job_id IS NOT NULL)`;
 /** It came from a chat platform, or answers what did. The plus keeps the column's type from hiding the index. */
-const IS_BROUGHT = `(type = 'connector_message' OR EXISTS (SELECT 1 FROM message_log AS question
+export const IS_BROUGHT = `(type = 'connector_message' OR EXISTS (SELECT 1 FROM message_log AS question
   WHERE question.type = 'connector_message' AND ${QUESTION_TASK} = +message_log.task_id))`;
 /** What an agent says in its crews has no place in its own chat. */
-const OUTSIDE_CREWS = `crew_id IS NULL AND (to_agent IS NULL OR to_agent NOT GLOB 'crew-*')`;
+export const OUTSIDE_CREWS = `crew_id IS NULL AND (to_agent IS NULL OR to_agent NOT GLOB 'crew-*')`;
 
 export interface NewMessage {
   id?: string;
@@ -68,10 +68,10 @@ export function setMessageState(id: string, state: MessageDetails['state'] | nul
   ]);
 }
 
-/** Whether a task came from a message of the user, in an agent's own chat. */
-export function isReplyToUser(taskId: string): boolean {
-  const sql = `SELECT 1 FROM message_log WHERE from_agent = 'dashboard' AND ${QUESTION_TASK} = ?`;
-  return queryGet(sql, [taskId]) !== null;
+/** The message of the user that became a task, in an agent's own chat; null for other tasks. */
+export function findQuestion(taskId: string): string | null {
+  const sql = `SELECT id FROM message_log WHERE from_agent = 'dashboard' AND ${QUESTION_TASK} = ?`;
+  return queryGet<{ id: string }>(sql, [taskId])?.id ?? null;
 }
 
 /** Whether nobody has answered a message of the user, nor will. */

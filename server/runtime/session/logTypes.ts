@@ -28,8 +28,24 @@ export interface UserMessage {
    * begin like this one; the chat, memories and searches know the words alone.
    */
   beside?: string;
+  /** The newest row of the chat's history that the model knows since then. */
+  chatRow?: number;
+  /** The task that its turn was. */
+  taskId?: string;
+  ending?: WishEnding;
   /** Addresses of pictures, as a rule data URLs. */
   images?: string[];
+}
+
+/** Why a message of the user has no whole answer, unless the next one took its place. */
+export interface WishEnding {
+  /** `stopped` by the user, or taken back while it waited; the program ended; or one of the model's faults. */
+  type: 'stopped' | 'cut-off' | 'error' | 'length' | 'filtered' | 'empty';
+  at: string;
+  /** What went wrong, */
+  reason?: string;
+  /** and what had been written of the answer, where the conversation doesn't hold it. */
+  said?: string;
 }
 
 export interface AssistantMessage {

@@ -1,10 +1,11 @@
-import { isReplyToUser } from '../../models/messageLog.ts';
+import { findQuestion } from '../../models/messageLog.ts';
 import {
   append,
   appendWaiting,
   enterWaiting,
   listActiveEvents,
   listWaiting,
+  noteEnding,
 } from '../../runtime/conversation/index.ts';
 import type { RunningReply } from '../../shared/records/chat.ts';
 import { prepareChat, type TurnMessage, userEvent } from '../turns/index.ts';
@@ -23,10 +24,17 @@ export function recordPlainUser(
 
 /** After a kill, the agents remember what they were saying and what they were still to hear. */
 export function restoreConversations(cutReplies: RunningReply[]): void {
+  const cutOff = { type: 'cut-off', at: new Date().toISOString() } as const;
   for (const reply of cutReplies) {
-    if (!reply.crewId && isReplyToUser(reply.taskId)) rememberCutReply(reply);
+    const question = reply.crewId ? null : findQuestion(reply.taskId);
+    if (!question) continue;
+    rememberCutReply(reply);
+    noteEnding(question, cutOff);
   }
-  for (const { agentId, eventId } of listWaiting()) enterWaiting(agentId, eventId);
+  for (const { agentId, eventId } of listWaiting()) {
+    enterWaiting(agentId, eventId);
+    noteEnding(eventId, cutOff);
+  }
 }
 
 /** What a turn says is kept step by step: only its last words are missing. */

@@ -88,7 +88,10 @@ function describeReply(event: TaskEnd, startedAt: string | undefined): NewMessag
 /** Whether the reply is finished, and why it is not. */
 function endOf({ type, data }: TaskEnd): Pick<MessageDetails, 'end' | 'failure'> {
   if (type === 'complete') return { end: data.end };
-  if (type === 'cancelled') return { end: data.interrupted ? 'interrupted' : 'cancelled' };
+  if (type === 'cancelled') {
+    if (data.isCutOff) return { end: 'cut-off' };
+    return { end: data.interrupted ? 'interrupted' : 'cancelled' };
+  }
   const { code, details } = data;
   return { end: type, ...(code && { failure: { code, details } }) };
 }

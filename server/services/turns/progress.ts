@@ -1,3 +1,4 @@
+import { Lines } from '../../shared/lines.ts';
 import type { AgentProgressEvent, ProgressData, ProgressType } from '../../shared/records/chat.ts';
 import { crewOfJob } from './crewOf.ts';
 import { relayProgress, settleEnd } from './intake.ts';
@@ -6,6 +7,12 @@ import { isTaskEnd, type TaskEnd } from './taskEnds.ts';
 
 /** Who waits for the end of a task; told before everybody else. */
 const taskWaiters = new Map<string, (end: TaskEnd) => void>();
+
+/** What follows from the ends of each agent's turns, until their replies are stored. */
+const settling = new Lines();
+
+/** Waits until all that an agent has said stands in the history. */
+export const repliesStored = (agentId: string): Promise<void> => settling.ended(agentId);
 
 /** Tells what a turn does. Never fails: a turn goes on, whatever becomes of its report. */
 export function postProgress<Type extends ProgressType>(
@@ -30,7 +37,10 @@ export function postProgress<Type extends ProgressType>(
     console.error(`[AgentProgress] A report of ${agentId} was lost:`, error);
   }
   // The turn doesn't wait for what follows from its end, which may be the agent's next turn.
-  settleEnd(event).catch(error => console.error(`[AgentProgress] The end of ${taskId} was lost:`, error));
+  const settled = settleEnd(event).catch(error =>
+    console.error(`[AgentProgress] The end of ${taskId} was lost:`, error),
+  );
+  if (isTaskEnd(event)) void settling.run(agentId, () => settled);
 }
 
 /** Calls `waiter` with the end of a task until the returned function is called. */

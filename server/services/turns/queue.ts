@@ -16,7 +16,7 @@ import type { TaskEnd } from './taskEnds.ts';
 import { runMessageTurn } from './turn/runner.ts';
 import { offer } from './turnDelivery.ts';
 import { isWork, type TurnMessage } from './turnMessage.ts';
-import { CANCELLED_MESSAGE, INTERRUPTION, openTurnReport } from './turnReport.ts';
+import { CANCELLED_MESSAGE, INTERRUPTION, openTurnReport, PROGRAM_END } from './turnReport.ts';
 
 interface Task {
   agentId: string;
@@ -93,11 +93,11 @@ export async function sendAndWait(
 
 export type CancelAnswer = { success: true } | { success: false; error: string };
 
-export function cancel(taskId: string): CancelAnswer {
+export function cancel(taskId: string, reason?: DOMException): CancelAnswer {
   const task = tasks.get(taskId);
   if (!task) return { success: false, error: 'Task not found' };
   cancelParent(task.agentId, taskId);
-  task.controller.abort();
+  task.controller.abort(reason);
   return { success: true };
 }
 
@@ -112,7 +112,7 @@ export function cancelAgent(agentId: string): { success: true; cancelled: number
 /** Ends all chats and waits until what was said in them is kept; steps of jobs are no chats. */
 export async function endChats(): Promise<void> {
   const chats = [...tasks].filter(([, { jobId }]) => !jobId);
-  for (const [taskId] of chats) cancel(taskId);
+  for (const [taskId] of chats) cancel(taskId, PROGRAM_END);
   await Promise.all(chats.map(([, { agentId }]) => lines.ended(agentId)));
 }
 
@@ -169,7 +169,7 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
   const report = openTurnReport(taskId, agentId, jobId);
   const label = `chat:${agentId}`;
   try {
-    if (message.messageId) takeUp(agentId, message.messageId, taskId, signal.aborted);
+    if (message.messageId) takeUp(agentId, message, taskId, signal);
     if (signal.aborted) {
       report.end('cancelled', { message: CANCELLED_MESSAGE });
       return;
@@ -177,9 +177,10 @@ async function runTask(taskId: string, task: Task, message: TurnMessage): Promis
     task.startedAt = performance.now();
     loopWatchdog.enter(label);
     const requeue = (withdrawn: TurnMessage) => send(agentId, withdrawn);
+    const isToCome = (other: string) => tasks.get(other)?.startedAt === null;
     // Of its own: messages that the turn takes in add to it.
     await followTrail(currentTrail(), () =>
-      runMessageTurn({ taskId, agentId, message, signal, report, requeue }),
+      runMessageTurn({ taskId, agentId, message, signal, report, requeue, isToCome }),
     );
   } catch (error) {
     // Whoever waits for the turn must hear of its end, whatever went wrong.

@@ -6,6 +6,9 @@ export const CANCELLED_MESSAGE = 'Task cancelled by user';
 /** Why a turn ends early when the user has gone on to something else. */
 export const INTERRUPTION = new DOMException('A newer message took its place', 'AbortError');
 
+/** The same when the program ends. */
+export const PROGRAM_END = new DOMException('The program ends', 'AbortError');
+
 export type TurnReport = ReturnType<typeof openTurnReport>;
 
 /** What a turn tells about itself as a whole: busy, one end, idle. */

@@ -229,6 +229,8 @@ export interface ProgressData {
     durationMs?: number;
     /** A newer message took its place; otherwise the user stopped it. */
     interrupted?: boolean;
+    /** The program ended. */
+    isCutOff?: boolean;
   };
   crew_started: { crewName: string; taskCount?: number; userInput?: string; silent?: boolean };
   crew_orchestrating: { agentId: string; agentName: string; crewId: string };

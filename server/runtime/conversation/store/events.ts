@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { queryAll, queryGet, queryRun, runTransaction } from '../../../models/db.ts';
-import type { NewSessionEvent, SessionEvent } from '../../session/types.ts';
+import type { NewSessionEvent, SessionEvent, UserMessage } from '../../session/types.ts';
 import type { ConversationScope } from '../types.ts';
 import type { StoredEvent } from './records.ts';
 import { toStoredTime, visibleEvents } from './scope.ts';
@@ -35,18 +35,23 @@ export function append(agentId: string, event: NewSessionEvent): StoredEvent {
     if (!known) return insertEvent(agentId, event);
     if (known.agent_id !== agentId) throw new Error('EVENT_ID_BELONGS_TO_ANOTHER_AGENT');
     const stored = toEvent(known);
-    return event.type === 'user/message' && event.beside ? addBeside(stored, event.beside) : stored;
+    return event.type === 'user/message' ? beginTurn(stored, event) : stored;
   });
 }
 
 /** A message is kept when it comes; what belongs beside it is known when its turn begins, and stays as it is then. */
-function addBeside(stored: StoredEvent, beside: string): StoredEvent {
-  if (stored.type !== 'user/message' || stored.beside) return stored;
+function beginTurn(stored: StoredEvent, { beside, chatRow, taskId }: UserMessage): StoredEvent {
+  if (!beside || stored.type !== 'user/message' || stored.beside) return stored;
+  const known = { beside, chatRow, taskId };
+  addToPayload(stored.eventId, known);
+  return { ...stored, ...known };
+}
+
+export function addToPayload(eventId: string, fields: object): void {
   queryRun(
-    "UPDATE runtime_context_events SET payload_json = JSON_SET(payload_json, '$.beside', ?) WHERE event_id = ?",
-    [beside, stored.eventId],
+    'UPDATE runtime_context_events SET payload_json = JSON_PATCH(payload_json, ?) WHERE event_id = ?',
+    [JSON.stringify(fields), eventId],
   );
-  return { ...stored, beside };
 }
 
 /** Needs an open transaction, and an id that is not taken. */

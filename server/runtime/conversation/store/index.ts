@@ -24,3 +24,4 @@ export {
   summarisedUpTo,
 } from './segments.ts';
 export { appendWaiting, enterWaiting, listWaiting } from './waiting.ts';
+export { listLatestWishes, noteEnding, type Wish } from './wishes.ts';

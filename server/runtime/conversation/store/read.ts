@@ -1,4 +1,5 @@
 import { queryAll } from '../../../models/db.ts';
+import type { UserMessage } from '../../session/types.ts';
 import { cutTexts, fitting } from '../../window/cut.ts';
 import { estimateTokens } from '../../window/tokens.ts';
 import type { ConversationScope } from '../types.ts';
@@ -84,8 +85,10 @@ export function withoutBulk(event: StoredEvent): Record<string, unknown> & { eve
     rawContent: _,
     images,
     beside: __,
+    chatRow: ___,
+    taskId: ____,
     ...rest
-  } = event as StoredEvent & { rawContent?: string; images?: string[]; beside?: string };
+  } = event as StoredEvent & UserMessage & { rawContent?: string };
   return { ...rest, ...(images && { imageCount: images.length }) };
 }
 

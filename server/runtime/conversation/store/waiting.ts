@@ -31,10 +31,10 @@ export function enterWaiting(agentId: string, eventId: string): void {
   });
 }
 
-/** The newest message that waits for each agent. */
+/** The messages that wait, in their order. */
 export function listWaiting(): { agentId: string; eventId: string }[] {
   return queryAll(
-    `SELECT agent_id AS agentId, event_id AS eventId, MAX(seq) FROM runtime_context_events WHERE seq < 0
-      GROUP BY agent_id`,
+    `SELECT agent_id AS agentId, event_id AS eventId FROM runtime_context_events WHERE seq < 0
+      ORDER BY agent_id, seq`,
   );
 }

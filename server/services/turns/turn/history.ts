@@ -1,24 +1,56 @@
+import { randomUUID } from 'node:crypto';
+import { listAsides } from '../../../models/chatNews.ts';
 import { maybeCompact } from '../../../runtime/compaction/index.ts';
-import { append, listConversation, prepareScope } from '../../../runtime/conversation/index.ts';
+import {
+  append,
+  listConversation,
+  prepareScope,
+  type StoredEvent,
+} from '../../../runtime/conversation/index.ts';
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import type { LlmCall } from '../../../runtime/llm/types.ts';
 import { trimEventsByTokenBudget } from '../../../runtime/requestGuard/index.ts';
 import type { CompactionStatus, NewSessionEvent, SessionEvent } from '../../../runtime/session/types.ts';
 import type { HistoryItem } from '../../../shared/records/chat.ts';
+import { recordAbove } from '../chatRecord/index.ts';
 import { currentTime } from '../prompt/currentTime.ts';
 import type { TurnMessage } from '../turnMessage.ts';
 import { projectHistoryEvents } from './projectHistory.ts';
+import type { MessageTurn } from './runner.ts';
 import { userEvent, withUserEvent } from './userEvent.ts';
 
 const SUMMARY_HEADING =
   '[会话摘要] 本会话延续自早前内容，以下为压缩后的当前任务状态摘要。请以「当前任务与意图」「待办与下一步」两段为准继续工作，不要重复「已完成」段中的事项：';
+/** Of events that were taken from a row of the history. */
+const LEGACY_ID = /^legacy:[^:]+:(.+):\d+$/;
 const COMPACTED_NOTICE = '[系统] 上文较早的对话已压缩为摘要。';
 
 /** What the agent remembers of its chat with the user, and the current message, which is stored with it. */
-export function loadPlainChat(scope: ConversationScope, message: TurnMessage): NewSessionEvent[] {
-  prepareChat(scope, message.messageId);
-  const events = withUserEvent(listConversation(scope), beginTurn(message));
+export function loadPlainChat(
+  scope: ConversationScope,
+  { taskId, message, isToCome }: Pick<MessageTurn, 'taskId' | 'message' | 'isToCome'>,
+  contextLimit: number,
+): NewSessionEvent[] {
+  message.messageId ??= randomUUID();
+  const { messageId } = message;
+  prepareChat(scope, messageId);
+  const { text, chatRow } = recordAbove(scope, { messageId, contextLimit, isToCome });
+  const current = { ...beginTurn(message, text), chatRow, taskId };
+  const events = withUserEvent(listTalk(scope), current);
   return [...events.slice(0, -1), append(scope.agentId, events.at(-1)!)];
+}
+
+/**
+ * The open part of the conversation. Its beginning was taken from the history, in which all stands that has come into the
+ * chat: that is told by records, as it would else pass for words of the user and the agent.
+ */
+function listTalk(scope: ConversationScope): NewSessionEvent[] {
+  const events = listConversation(scope);
+  const rowOf = (event: StoredEvent) => LEGACY_ID.exec(event.eventId)?.[1];
+  const rows = new Set(events.flatMap(event => rowOf(event) ?? []));
+  if (rows.size === 0) return events;
+  const asides = listAsides([...rows]);
+  return events.filter(event => !asides.has(rowOf(event) ?? ''));
 }
 
 /** Takes over chats from before the store, without the message that is being sent now. */
@@ -67,9 +99,9 @@ export async function loadGivenHistory(
 }
 
 /** The message with what the model reads beside it. */
-const beginTurn = (message: TurnMessage): NewSessionEvent => ({
+const beginTurn = (message: TurnMessage, record: string | null = null): NewSessionEvent => ({
   ...userEvent(message),
-  beside: currentTime(),
+  beside: [currentTime(), record].filter(Boolean).join('\n\n'),
 });
 
 const systemMessage = (content: string): NewSessionEvent => ({ type: 'system/message', content });

@@ -1,15 +1,18 @@
+import { runTransaction } from '../../../models/db.ts';
 import { keepTrying } from '../../../models/keepTrying.ts';
 import { setMessageState } from '../../../models/messageLog.ts';
+import { noteEnding } from '../../../runtime/conversation/index.ts';
 import { translateLlmError } from '../../../runtime/llm/index.ts';
+import type { WishEnding } from '../../../runtime/session/types.ts';
 import { modelFaultOf } from '../../../runtime/turn/index.ts';
 import type { TurnResult } from '../../../runtime/turn/types.ts';
-import type { Acceptance } from '../../../shared/records/chat.ts';
+import type { Acceptance, TurnSegment } from '../../../shared/records/chat.ts';
 import { nameOfFailure } from '../../../shared/refusal.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 import { saveTurnMemory } from '../../knowledge/index.ts';
 import { takeTurnSegments } from '../streaming/turnSegments.ts';
-import type { TurnMessage } from '../turnMessage.ts';
-import { CANCELLED_MESSAGE, INTERRUPTION, type TurnReport } from '../turnReport.ts';
+import { isPlainChat, type TurnMessage } from '../turnMessage.ts';
+import { CANCELLED_MESSAGE, INTERRUPTION, PROGRAM_END, type TurnReport } from '../turnReport.ts';
 import { runtimeOf } from './runtimes.ts';
 import { workOn } from './work.ts';
 
@@ -22,6 +25,8 @@ export interface MessageTurn {
   report: TurnReport;
   /** Queues a message that this turn had taken but not read. */
   requeue: (message: TurnMessage) => Promise<Acceptance>;
+  /** Whether a task has been accepted whose turn has not begun. */
+  isToCome: (taskId: string) => boolean;
 }
 
 /** The end of a turn that was cancelled before it had begun to work. */
@@ -43,20 +48,45 @@ export async function runMessageTurn(turn: MessageTurn): Promise<void> {
   });
   const segments = takeTurnSegments(taskId, agentId);
   const interrupted = end.type === 'cancelled' && signal.reason === INTERRUPTION;
-  if (end.type === 'cancelled' && !interrupted && !end.data.response.trim() && !segments?.length) {
-    const { messageId } = message;
-    if (messageId) keepTrying(() => setMessageState(messageId, 'dropped'));
+  const isCutOff = end.type === 'cancelled' && signal.reason === PROGRAM_END;
+  const isUnanswered =
+    end.type === 'cancelled' && !interrupted && !end.data.response.trim() && !segments?.length;
+  const ending = interrupted ? null : endingOf(end, { isCutOff, segments });
+  const { messageId } = message;
+  if (messageId && (isUnanswered || ending)) {
+    keepTrying(() =>
+      runTransaction(() => {
+        if (isUnanswered) setMessageState(messageId, 'dropped');
+        if (ending && isPlainChat(message)) noteEnding(messageId, ending);
+      }),
+    );
   }
   report.end(end.type, {
     ...end.data,
     durationMs,
     segments,
     ...(interrupted && { interrupted }),
+    ...(isCutOff && { isCutOff }),
   } as never);
   report.status('idle');
   if (end.type === 'complete' && end.data.turnReason === 'stop' && end.data.response) {
     remember(turn, end.data.response);
   }
+}
+
+type End = ReturnType<typeof describeEnd | typeof describeFailure> | typeof CANCELLED;
+
+/** Why the user has no whole answer; null when they have one. */
+function endingOf(
+  { type, data }: End,
+  { isCutOff, segments }: { isCutOff: boolean; segments: TurnSegment[] | null },
+): WishEnding | null {
+  const at = new Date().toISOString();
+  if (type === 'cancelled') return { type: isCutOff ? 'cut-off' : 'stopped', at };
+  if (type === 'complete') return data.end ? { type: data.end as WishEnding['type'], at } : null;
+  // What a model had written before it failed never came into the conversation.
+  const last = segments?.at(-1);
+  return { type, at, reason: data.message, ...(last?.type === 'text' && { said: last.text }) };
 }
 
 /** Nobody waits for it, and without it the reply is as good. What the page of an app asks for isn't the user's to remember. */
