@@ -1,3 +1,5 @@
+import { t } from '../../i18n/index.ts';
+import { Refusal } from '../../shared/refusal.ts';
 import type { ToolSchema, WireMessage } from '../llm/types.ts';
 import { sanitizeToolCallMessages } from '../toolWire/index.ts';
 import { estimateToolsTokens, requestTokens, totalMessageTokens } from '../window/tokens.ts';
@@ -55,6 +57,37 @@ function cutToWindow(messages: WireMessage[], tools: ToolSchema[], contextLimit:
   const roomy = leaveRoom(fitted, tools, contextLimit);
   return guardLlmRequestBytes(roomy, tools, contextLimit * BYTES_PER_TOKEN);
 }
+
+/**
+ * The same for a turn whose prompt is all that the agent knows of its work: the prompt stays whole, and everything else
+ * is cut to the room that it leaves.
+ */
+export function guardPromptedRequest(
+  messages: WireMessage[],
+  tools: ToolSchema[],
+  contextLimit: number,
+): WireMessage[] {
+  const prompt = messages.findLast(isPrompt);
+  if (!prompt) return guardLlmRequest(messages, tools, contextLimit);
+  const place: WireMessage = { role: 'user', content: '' };
+  const others = messages.map(message => (message === prompt ? place : message));
+  try {
+    const guarded = guardLlmRequest(others, tools, roomBeside(messages, contextLimit));
+    return guarded.map(message => (message === place ? prompt : message));
+  } catch {
+    if (fitsWhole(messages, tools, contextLimit))
+      return guardLlmRequest(messages, tools, contextLimit, { keepsAll: true });
+    throw new Refusal(500, t('chat.promptTooLarge', { limit: contextLimit }), { code: 'PROMPT_TOO_LARGE' });
+  }
+}
+
+/** What the prompt of a turn leaves of the window. */
+export function roomBeside(messages: WireMessage[], contextLimit: number): number {
+  const prompt = messages.findLast(isPrompt);
+  return contextLimit - (prompt ? requestTokens([prompt]) : 0);
+}
+
+const isPrompt = ({ role }: WireMessage) => role === 'user';
 
 /** The budget of messages in a request that has grown past 60 % of the window. */
 export function comfortableLimit(contextLimit: number, toolTokens: number): number {

@@ -1,3 +1,3 @@
-export { comfortableLimit, fitsWhole, guardLlmRequest } from './guard.ts';
+export { comfortableLimit, fitsWhole, guardLlmRequest, guardPromptedRequest, roomBeside } from './guard.ts';
 export { trimEventsByTokenBudget } from './history.ts';
 export { toolResultPlaceholder } from './shorten.ts';

@@ -1,3 +1,4 @@
+import { t } from '../../i18n/index.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import type { WireMessage } from '../llm/types.ts';
 import { messageTokens, totalMessageTokens } from '../window/tokens.ts';
@@ -34,8 +35,7 @@ export function isSystemTurn(turn: WireMessage[]): boolean {
 const isAsked = (turn: WireMessage[]): boolean => turn[0]?.role === 'user';
 
 export function contextLimitError(limit: number): Error {
-  const text = `当前对话上下文超出模型限制（约 ${limit} tokens）。请用 /clear 清空上下文，或缩短输入内容。`;
-  return new Refusal(500, text, { code: 'WINDOW_FULL', details: { limit } });
+  return new Refusal(500, t('chat.windowFull', { limit }), { code: 'WINDOW_FULL', details: { limit } });
 }
 
 /** What the model is about to answer: the results of its newest step, or what it was asked. */

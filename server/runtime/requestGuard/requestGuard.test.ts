@@ -47,7 +47,7 @@ describe('guardLlmRequest', () => {
   it('refuses what cannot fit, and names the window', () => {
     const tooMuch = [message('system', filler(80_000)), message('user', 'hi')];
     expect(() => guard(tooMuch)).toThrow(
-      '当前对话上下文超出模型限制（约 100000 tokens）。请用 /clear 清空上下文，或缩短输入内容。',
+      'The conversation does not fit into the window of the model (about 100000 tokens).',
     );
   });
 

@@ -7,7 +7,7 @@ import {
   summarizeExchangeGroups,
 } from '../compaction/index.ts';
 import type { WireMessage } from '../llm/types.ts';
-import { estimateTokens, totalMessageTokens } from '../window/tokens.ts';
+import { estimateTokens, messageTokens, totalMessageTokens } from '../window/tokens.ts';
 import { raise, type Turn } from './state.ts';
 
 /**
@@ -83,11 +83,19 @@ export async function compactExchanges(turn: Turn, messages: WireMessage[]): Pro
   const { compaction: state, step } = turn;
   const trigger = turn.options.intraTrigger!;
   const current = withOverlay(turn, messages);
-  const requestTokens = totalMessageTokens(current);
+  const prompt = turn.options.keepsPrompt && messages.findLast(({ role }) => role === 'user');
+  // It is never cut, and has its own part of the window.
+  const promptTokens = prompt ? messageTokens(prompt) : 0;
+  const requestTokens = totalMessageTokens(current) - promptTokens;
   if (requestTokens < trigger && state.retryStep === 0) return current;
 
   const { head, groups } = splitCurrentTurn(messages);
-  const size = { requestTokens, headTokens: totalMessageTokens(head), exchanges: groups.length, trigger };
+  const size = {
+    requestTokens,
+    headTokens: totalMessageTokens(head) - promptTokens,
+    exchanges: groups.length,
+    trigger,
+  };
   const plan = planCompaction(state, size, step);
   if (!plan) return current;
 

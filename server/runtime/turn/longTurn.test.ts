@@ -3,7 +3,7 @@ import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { type Answer, playTurn } from '../../../testing/scriptedTurn.ts';
 import type { WireMessage } from '../llm/types.ts';
 import { readSpillPointer } from '../toolWire/index.ts';
-import { totalMessageTokens } from '../window/tokens.ts';
+import { requestTokens, totalMessageTokens } from '../window/tokens.ts';
 import { planCompaction, startCompaction } from './intraCompaction.ts';
 import type { ConversationProtocol } from './types.ts';
 
@@ -187,10 +187,31 @@ test('a request that cannot hold what it must is never sent', async () => {
   expect(lost.result).toMatchObject({
     reason: 'error',
     steps: 0,
-    error: '必带知识在上下文裁剪后无法完整保留，已停止执行',
+    error: expect.stringContaining('knowledge that this node requires'),
   });
   expect([...tooLong.model.requests, ...lost.model.requests]).toEqual([]);
   expect(lost.heard('agent/error')).toHaveLength(1);
+});
+
+test('a prompt that the system has written is whole in every request, as long as the window can hold it', async () => {
+  const prompt = `${'章'.repeat(40_000)}End with the marker.`;
+  const play = (contextLimit: number) =>
+    playTurn([...Array.from({ length: 12 }, (_, n) => ({ call: 'look', args: { n } })), 'Done.'], {
+      contextLimit,
+      keepsPrompt: true,
+      tools: { look: () => '行'.repeat(3000) },
+      prepare: ({ sessions }) => sessions.append('s', { type: 'user/message', content: prompt }),
+    });
+  const { result, model } = await play(60_000);
+  expect(result.reason).toBe('stop');
+  for (const { messages, tools } of model.requests.filter(request => !isSummary(request))) {
+    expect(messages.map(({ content }) => content)).toContain(prompt);
+    expect(requestTokens(messages, tools)).toBeLessThan(60_000);
+  }
+
+  const tooLarge = await play(40_000);
+  expect(tooLarge.result).toMatchObject({ reason: 'error', error: expect.stringContaining('40000 tokens') });
+  expect(tooLarge.model.requests).toEqual([]);
 });
 
 test('a plain chat runs no calls that rest on a context compacted meanwhile', async () => {

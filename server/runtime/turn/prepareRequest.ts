@@ -1,6 +1,7 @@
+import { t } from '../../i18n/index.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { WireMessage } from '../llm/types.ts';
-import { comfortableLimit } from '../requestGuard/index.ts';
+import { comfortableLimit, roomBeside } from '../requestGuard/index.ts';
 import { estimateToolsTokens, totalMessageTokens } from '../window/tokens.ts';
 import { budgetWarning } from './budget.ts';
 import { drainInbox } from './deliveries.ts';
@@ -9,8 +10,6 @@ import { callForSummary, endUnready, ensureReady, isPlainChat } from './readines
 import { fitsUncut, guardRequest, readHistory } from './request.ts';
 import { cancelTurn, failTurn, instruct, isCancelled, raise, type Turn } from './state.ts';
 import type { TurnResult } from './types.ts';
-
-const KNOWLEDGE_LOST = '必带知识在上下文裁剪后无法完整保留，已停止执行';
 
 /** Brings in what has arrived, makes room, and builds the next request; or ends the turn before it is sent. */
 export async function prepareRequest(turn: Turn): Promise<WireMessage[] | TurnResult> {
@@ -43,7 +42,9 @@ export async function prepareRequest(turn: Turn): Promise<WireMessage[] | TurnRe
 /** The more room the tools take, the earlier the turn is compacted. */
 export function readTools(turn: Turn): void {
   turn.tools = turn.ctx.tools.schemas();
-  const room = comfortableLimit(turn.contextLimit, estimateToolsTokens(turn.tools));
+  const { contextLimit, options } = turn;
+  const limit = options.keepsPrompt ? roomBeside(readHistory(turn), contextLimit) : contextLimit;
+  const room = comfortableLimit(limit, estimateToolsTokens(turn.tools));
   turn.options.intraTrigger = Math.floor(room * 0.65);
 }
 
@@ -60,7 +61,7 @@ function checkKnowledge(turn: Turn, request: WireMessage[]): void {
   const { protectedKnowledge: knowledge } = turn.options;
   if (!knowledge) return;
   const isKept = request.some(({ content }) => typeof content === 'string' && content.includes(knowledge));
-  if (!isKept) throw new Error(KNOWLEDGE_LOST);
+  if (!isKept) throw new Error(t('chat.knowledgeLost'));
 }
 
 function logRequest(turn: Turn, messages: WireMessage[], request: WireMessage[]): void {

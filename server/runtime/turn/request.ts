@@ -1,6 +1,6 @@
 import { fitReasoning, needsReasoning } from '../llm/index.ts';
 import type { ToolSchema, WireMessage } from '../llm/types.ts';
-import { fitsWhole, guardLlmRequest } from '../requestGuard/index.ts';
+import { fitsWhole, guardLlmRequest, guardPromptedRequest } from '../requestGuard/index.ts';
 import { projectSessionEvents } from '../session/log.ts';
 import type { SessionEvent } from '../session/types.ts';
 import { requestTokens } from '../window/tokens.ts';
@@ -27,8 +27,10 @@ function withoutSpentInstructions(events: SessionEvent[]): SessionEvent[] {
 export function guardRequest(turn: Turn, messages: WireMessage[], tools: ToolSchema[]): WireMessage[] {
   const { llm, contextScope: scope, contextProtocol: protocol } = turn.options;
   const reasoning = needsReasoning(llm);
-  const keepsAll = isPlainChat(turn);
-  const guarded = guardLlmRequest(fitReasoning(messages, reasoning), tools, turn.contextLimit, { keepsAll });
+  const fitting = fitReasoning(messages, reasoning);
+  const guarded = turn.options.keepsPrompt
+    ? guardPromptedRequest(fitting, tools, turn.contextLimit)
+    : guardLlmRequest(fitting, tools, turn.contextLimit, { keepsAll: isPlainChat(turn) });
   // The guard may have built new messages.
   const ready = fitReasoning(guarded, reasoning);
   if (scope && protocol) {

@@ -18,6 +18,8 @@ export interface TurnOptions {
   inbox?: TurnInbox;
   proxyLease?: GatewayLease | null;
   spawnDepth?: number;
+  /** The newest message of a user was written by the system for this very work: it is never cut. */
+  keepsPrompt?: boolean;
   /** Text that every request must still hold once it has been cut to the window. */
   protectedKnowledge?: string;
   subagents?: TurnSubagents;

@@ -1,5 +1,11 @@
 export default {
   compactAgentBusy: 'The agent is still working. Wait for it to finish before compacting the context.',
+  windowFull:
+    'The conversation does not fit into the window of the model (about {limit} tokens). Clear it with /clear, write less, or choose a model with a larger window.',
+  promptTooLarge:
+    'The task with all that belongs to it does not fit into the window of the model (about {limit} tokens). Shorten its texts, or choose a model with a larger window.',
+  knowledgeLost:
+    'The knowledge that this node requires does not fit into the window of the model, so nothing was done. Require less, or choose a model with a larger window.',
   notKept:
     'The message could not be stored, so it was not sent. Please free some disk space and try again. ({reason})',
   noReview:

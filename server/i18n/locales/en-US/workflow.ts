@@ -25,6 +25,8 @@ export default {
     lostWay: 'The review says "{verdict}", but the step to go to then has been deleted. Please set it again',
     interrupted: 'The system was closed while it ran',
     abandoned: 'The run was interrupted, and no agent works on it',
+    knowledgeTooLarge:
+      'The knowledge that this node requires and the texts of the step do not fit into the window of the model. Shorten them, or choose a model with a larger window.',
     exception: 'Workflow processing exception: {msg}',
   },
   verdict: {

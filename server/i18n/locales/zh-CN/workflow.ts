@@ -23,6 +23,7 @@ export default {
     lostWay: '审核结果为「{verdict}」，但其跳转的步骤已被删除，请重新配置该审核步骤',
     interrupted: '执行期间系统已关闭',
     abandoned: '执行已中断，没有 Agent 在处理',
+    knowledgeTooLarge: '必带知识与当前步骤内容超出模型上下文，无法在不截断知识的情况下执行',
     exception: '工作流处理异常: {msg}',
   },
   verdict: {

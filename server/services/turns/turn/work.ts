@@ -110,6 +110,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     proxyLease: lease,
     subagents,
     ...(guard && { initialLoopGuard: guard }),
+    keepsPrompt: isWork(message) && message.turnKind !== 'plain_chat',
     ...(knowledge?.promptBlock && { protectedKnowledge: knowledge.promptBlock }),
     ...(scope && {
       contextScope: scope,

@@ -1,3 +1,4 @@
+import { t } from '../../../i18n/index.ts';
 import { estimateTokens } from '../../../runtime/window/tokens.ts';
 import type { ExecutionContext } from '../../../shared/records/jobs.ts';
 import { windowOf } from '../../llm/index.ts';
@@ -35,7 +36,7 @@ export function assertKnowledgePromptFits(
   agentId: string,
 ): void {
   if (estimateTokens(prompt) <= roomForPrompt(context, agentId)) return;
-  throw Object.assign(new Error('必带知识与当前步骤内容超出模型上下文，无法在不截断知识的情况下执行'), {
+  throw Object.assign(new Error(t('workflow.error.knowledgeTooLarge')), {
     code: 'MAP_KNOWLEDGE_BUDGET_EXCEEDED',
   });
 }
