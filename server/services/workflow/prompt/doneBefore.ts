@@ -10,6 +10,8 @@ const WINDOW_SHARE = 0.1;
 /** and that of what the rest of the prompt leaves. */
 const LEFT_SHARE = 0.25;
 
+const TELL_RESULTS = '后面的步骤看不到这段对话：其中属于这一步的成果，请完整写进这次的回复，再附上完成标记。';
+
 /**
  * What an agent that is given a step again must know, as it remembers nothing: what has been changed for it in this run,
  * and what the user has said to the agent since. Empty for the first time.
@@ -26,7 +28,11 @@ export function doneBefore(
   const begunAt = context?.begunAt?.[step.id];
   const talk = begunAt && talkSince(begunAt, step, agentId, room);
   return [
-    talk && block('这一步开始之后，用户与你的对话（用户的答复以此为准，其中已经做完的事不要再做）：', talk),
+    talk &&
+      block(
+        '这一步开始之后，用户与你的对话（用户的答复以此为准，其中已经做完的事不要再做）：',
+        `${talk}\n\n${TELL_RESULTS}`,
+      ),
     actions &&
       block(
         '本次运行中已经为这一步执行过的操作（按先后顺序）：',
