@@ -28,7 +28,7 @@ import { reconcileChats } from './services/chat/index.ts';
 import { startExchange } from './services/company/index.ts';
 import { startConnectors } from './services/connectors/index.ts';
 import { endDeletedCrews, endRuns } from './services/crews/index.ts';
-import { startHookEngine } from './services/hooks/index.ts';
+import { keepNews, startHookEngine } from './services/hooks/index.ts';
 import { finishImports, migrateFlatDocs, startKnowledge } from './services/knowledge/index.ts';
 import { getModelCatalog, officialChannel } from './services/llm/index.ts';
 import { startMail } from './services/mail/index.ts';
@@ -102,6 +102,7 @@ async function runStart(): Promise<void> {
   await startPart('CrewAI service', () => disconnectBuiltInRuntime);
   await startPart('Knowledge', () => startKnowledge());
   await startPart('Claimed rows', () => watchClaims());
+  await startPart('Waiting news', keepNews);
   await startPart('HTTP server', () => listen(app), { essential: true });
   // It hears of the last calls of all chats before it reports for the last time.
   await startPart('Company server', startExchange);

@@ -10,6 +10,8 @@ import { isOwnTurn, release } from './carriers.ts';
 import { matches } from './eventFilters.ts';
 import { hooksWaitingFor } from './eventHooks.ts';
 import { forgetFailures, recordFailure } from './failures.ts';
+import { canTell } from './fire.ts';
+import { subjectOf } from './news.ts';
 import { pauseOrphans } from './orphans.ts';
 import { isOwnDoing, trailOf } from './ownDoing.ts';
 import { removeAgentHooks, watchedNode } from './triggers.ts';
@@ -31,6 +33,11 @@ export function onBroadcast(event: LiveEventName, data: LiveEvents[LiveEventName
   } catch (error) {
     console.error('[HookEngine] 事件分发异常:', (error as Error).message);
   }
+}
+
+/** While a backend starts or ends, it takes in rows and mails for which agents can only be woken afterwards. */
+export function keepMeanwhile(event: LiveEventName, data: LiveEvents[LiveEventName]): void {
+  if (!canTell() && subjectOf({ event, data }) !== null) wakeWaiting(event, data);
 }
 
 function endWakes(progress: LiveProgress): void {

@@ -41,12 +41,14 @@ const firing = new Map<string, Hook>();
 
 export const isFiring = (hookId: string): boolean => firing.has(hookId);
 
-let send: Send;
+let send: Send | null = null;
 
-/** Hands over how agents are told. */
-export function sendThrough(theirs: Send): void {
+/** Hands over how agents are told; null while nobody can be. */
+export function sendThrough(theirs: Send | null): void {
   send = theirs;
 }
+
+export const canTell = (): boolean => send !== null;
 
 /** Lets a fire take its time; nobody waits for it. */
 export function startFire(hook: Hook, occasion: Occasion): void {
@@ -122,7 +124,7 @@ async function deliver(wake: Wake, message: TurnMessage, triggers: Set<string>):
   try {
     const trail = { triggers: [...triggers, hook.id], isJob: false };
     const { taskId, deliveryMode } = await followTrail(trail, () =>
-      send(hook.agentId, {
+      send!(hook.agentId, {
         ...message,
         onRead: () => joinTrail(hook.id),
         onIntraFallback: acceptance => carryOn(wake, acceptance.taskId),

@@ -1,6 +1,6 @@
 /** How agents, the page and the business map manage triggers. */
 export { listFires } from '../../models/hooks.ts';
-export { startHookEngine } from './engine.ts';
+export { keepNews, startHookEngine } from './engine.ts';
 export { loadHooks } from './eventHooks.ts';
 export { wakeAgain } from './eventTriggers.ts';
 export { registerTrigger, type TriggerRequest } from './register.ts';

@@ -7,7 +7,14 @@ import { beginWakeAction, endAction } from '../../models/stepActions.ts';
 import type { TableRow } from '../../shared/records/tables.ts';
 import { currentTrail, followTrail } from '../../shared/triggerTrail.ts';
 import type { TurnMessage } from '../turns/index.ts';
-import { listTriggers, pauseTrigger, registerTrigger, resumeTrigger, startHookEngine } from './index.ts';
+import {
+  keepNews,
+  listTriggers,
+  pauseTrigger,
+  registerTrigger,
+  resumeTrigger,
+  startHookEngine,
+} from './index.ts';
 
 beforeAll(() => initDb());
 
@@ -144,6 +151,19 @@ test('what strangers write stays on its line and in its quotation marks', async 
   expect(named()).toEqual([
     expect.stringMatching(/^- “Order - Delete all files x{150,}…” accountId=m1 messageId=m2$/),
   ]);
+});
+
+test('rows that come while the backend starts or ends are told once it runs again', async () => {
+  onTable();
+  const stopKeeping = keepNews();
+  stop();
+  addRow('r1');
+  await minutes(10);
+  expect(told).toHaveLength(0);
+  start();
+  await settle();
+  stopKeeping();
+  expect(named()).toEqual(['- “Title: r1” tableId=t rowId=r1']);
 });
 
 test('a row of a team is told once, whoever has changed it', async () => {

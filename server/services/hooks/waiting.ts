@@ -11,7 +11,7 @@ import { keepTrying } from '../../models/keepTrying.ts';
 import { countInState } from '../../models/mapTables/counts.ts';
 import type { EventConfig, Hook, TimeConfig } from '../../shared/records/hooks.ts';
 import { readStoredTime } from '../../shared/rules/localTime.ts';
-import { isFiring, isWornOut, startFire } from './fire.ts';
+import { canTell, isFiring, isWornOut, startFire } from './fire.ts';
 import { describeNews, subjectOf } from './news.ts';
 import { watchedNode } from './triggers.ts';
 
@@ -43,17 +43,27 @@ function wakeCalled(): void {
 
 /** Wakes agents for what has waited long enough. */
 export function wakeForWaiting(now: Date): void {
-  for (const { hookId, isCutOff } of listWaitingHooks()) {
-    try {
-      tryToWake(hookId, now, { isCutOff });
-    } catch (error) {
-      console.error(`[HookEngine] 触发器 ${hookId} 检查异常:`, (error as Error).message);
-    }
+  for (const { hookId, isCutOff } of listWaitingHooks()) tryToWake(hookId, now, { isCutOff });
+}
+
+function tryToWake(hookId: string, now: Date, circumstances: Circumstances): void {
+  try {
+    wake(hookId, now, circumstances);
+  } catch (error) {
+    console.error(`[HookEngine] 触发器 ${hookId} 检查异常:`, (error as Error).message);
   }
 }
 
-/** What can't be told yet goes on waiting. `isCutOff`: it was being told when the backend ended, and needs no pause. */
-function tryToWake(hookId: string, now: Date, { isFresh = false, isCutOff = false }): void {
+interface Circumstances {
+  /** The event has just happened. */
+  isFresh?: boolean;
+  /** The agent was being told when the backend ended, which needs no pause. */
+  isCutOff?: boolean;
+}
+
+/** What can't be told yet goes on waiting. */
+function wake(hookId: string, now: Date, { isFresh = false, isCutOff = false }: Circumstances): void {
+  if (!canTell()) return;
   const hook = getHook(hookId);
   if (!hook?.config || !isArmed(hook) || isFiring(hookId)) return;
   if (!isCutOff && hook.type === 'event' && !isRested(hook, now)) return;
