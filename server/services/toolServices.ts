@@ -7,7 +7,7 @@ import { agentDocuments, agentFiles, agentLibraries, agentMemory } from './knowl
 import { agentMail } from './mail/index.ts';
 import * as map from './map/index.ts';
 import { updatePlandeck } from './plandecks/index.ts';
-import { send, subagents } from './turns/index.ts';
+import { sendFromAgent, subagents } from './turns/index.ts';
 import { startWorkflow } from './workflow/index.ts';
 
 /** What the tools of every agent reach in the services, which stand above them. */
@@ -15,7 +15,7 @@ export const toolServices: ToolServices = {
   subagents,
   updatePlandeck,
   triggers,
-  send,
+  send: sendFromAgent,
   mail: agentMail,
   memory: agentMemory,
   documents: agentDocuments,

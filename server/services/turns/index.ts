@@ -11,6 +11,7 @@ export {
   lineUp,
   send,
   sendAndWait,
+  sendFromAgent,
   workingSince,
 } from './queue.ts';
 export { isUnderWay } from './streaming/runningReplies.ts';

@@ -1,6 +1,7 @@
 import { Lines } from '../../shared/lines.ts';
 import type { AgentProgressEvent, ProgressData, ProgressType } from '../../shared/records/chat.ts';
 import { crewOfJob } from './crewOf.ts';
+import { letGoOn } from './exchanges.ts';
 import { relayProgress, settleEnd } from './intake.ts';
 import { keepRunning } from './streaming/runningReplies.ts';
 import { isTaskEnd, type TaskEnd } from './taskEnds.ts';
@@ -30,6 +31,7 @@ export function postProgress<Type extends ProgressType>(
   if (event.type === 'agent_status' && event.data.status === 'busy' && taskId) {
     const { crewId = crewOfJob(jobId) ?? undefined, agentId: speaker = agentId } = event.data;
     keepRunning({ taskId, crewId, jobId }, speaker, []);
+    if (crewId) letGoOn(speaker);
   }
   try {
     relayProgress(event);

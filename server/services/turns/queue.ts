@@ -8,6 +8,7 @@ import { newTaskId } from '../../shared/taskId.ts';
 import { currentTrail, followTrail } from '../../shared/triggerTrail.ts';
 import { setBusyProbe } from '../agents/index.ts';
 import { appsOfTasks } from './appChats.ts';
+import { countMessage, letGoOn } from './exchanges.ts';
 import { awaitOutcome } from './progress.ts';
 import { clearTurnSegments } from './streaming/turnSegments.ts';
 import { cancelParent, deliverThrough } from './subagentManager/index.ts';
@@ -15,7 +16,7 @@ import { takeUp } from './takeUp.ts';
 import type { TaskEnd } from './taskEnds.ts';
 import { runMessageTurn } from './turn/runner.ts';
 import { offer } from './turnDelivery.ts';
-import { isWork, type TurnMessage } from './turnMessage.ts';
+import { isFromAgent, isWork, type TurnMessage } from './turnMessage.ts';
 import { CANCELLED_MESSAGE, INTERRUPTION, openTurnReport, PROGRAM_END } from './turnReport.ts';
 
 interface Task {
@@ -38,6 +39,7 @@ deliverThrough(send);
 
 /** Hands a message to an agent and answers at once; what the agent does about it comes as live events. */
 export async function send(agentId: string, message: TurnMessage): Promise<Acceptance> {
+  if (!isFromAgent(message)) letGoOn(agentId);
   let acceptance: Acceptance | null = null;
   if (message.deliveryMode === 'intra') {
     message.deliveryId ||= randomUUID();
@@ -46,6 +48,12 @@ export async function send(agentId: string, message: TurnMessage): Promise<Accep
   acceptance ??= enqueue(agentId, message);
   message.onAccepted?.(acceptance);
   return acceptance;
+}
+
+/** Hands one agent's message to another, unless the two have been writing to each other for too long. */
+export async function sendFromAgent(agentId: string, message: TurnMessage): Promise<Acceptance> {
+  countMessage(message.display?.fromAgentId ?? '', agentId);
+  return send(agentId, message);
 }
 
 type AwaitedReply =

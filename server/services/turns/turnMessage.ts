@@ -47,6 +47,11 @@ export function isWork({ jobId, executionId, nodeId }: TurnMessage): boolean {
   return Boolean(jobId || executionId || nodeId);
 }
 
+/** Another agent has written it, or a sub-agent reports. */
+export function isFromAgent({ type }: TurnMessage): boolean {
+  return type === 'agent_msg' || type === 'subagent_result';
+}
+
 export function isPlainChat(message: TurnMessage): boolean {
   return message.turnKind === 'plain_chat' && !isWork(message);
 }

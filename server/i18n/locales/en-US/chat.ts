@@ -11,5 +11,7 @@ export default {
   noReview:
     'The model has not come to a result. Please send the message again; the agent will go on from its last one.',
   elementOf: '{label}, in: {record}',
+  exchangeStopped:
+    '{sender} and {receiver} have written {count} messages to each other without a word from you, and were stopped. If they are to go on, write to one of them.',
   agentDeleted: 'This agent has been deleted.',
 };

@@ -7,5 +7,7 @@ export default {
   notKept: '消息无法保存，因此未发送。请检查磁盘空间后重试。（{reason}）',
   noReview: '模型一直没有提交可接受的结果。请重新发送消息，将沿用上一次回顾的结果继续。',
   elementOf: '{label}，位于：{record}',
+  exchangeStopped:
+    '「{sender}」和「{receiver}」已经互发了 {count} 条消息，期间没有您的新指示，因此已停止继续发送。如果需要它们继续，请给其中一位发消息。',
   agentDeleted: '该 Agent 已被删除。',
 };

@@ -258,6 +258,15 @@ test('after a clearing, only what came since is told', async () => {
   expect(message).not.toContain('Old');
 });
 
+test('a summary of the conversation knows what the user has answered to', async () => {
+  await wake('The red ones or the blue ones?', hook('Order chairs'));
+  await ask('The second');
+  model.answer('Blue chairs.');
+  await chat.compactChat(agent, {});
+  const summarised = model.requests.find(({ body }) => /压缩/.test(body.messages[0].content))!;
+  expect(JSON.stringify(summarised.body.messages)).toContain('The red ones or the blue ones?');
+});
+
 test('the first words of the user come after what a stranger has asked, who is no user', async () => {
   await wake('One.', fromBen('Count'));
   log.addMessage({

@@ -1,25 +1,18 @@
 import { titleForUsers } from '../../../models/appWorkflows.ts';
-import { listOpeners } from '../../../models/chatNews.ts';
-import type {
-  ChatNote,
-  MessageDetails,
-  MessageRow,
-  ReplyEnd,
-  ToolStep,
-  TurnSegment,
-} from '../../../shared/records/chat.ts';
-import { bare } from '../../../shared/rules/agentId.ts';
+import type { MessageRow, ReplyEnd } from '../../../shared/records/chat.ts';
 import { readStoredTime } from '../../../shared/rules/localTime.ts';
-import {
-  AGENT_MESSAGE,
-  readCloseout,
-  readTeamWork,
-  readWake,
-  type Wake,
-} from '../../../shared/rules/messages/agentPrompts.ts';
-import { CHAT_NOTE } from '../../../shared/rules/messages/chatMessage.ts';
 import { readableReply } from '../../../shared/rules/messages/workflowReply.ts';
-import { parseAgentMd } from '../../../storage/personas/index.ts';
+import { nameOf, readCard } from './cards.ts';
+import {
+  detailsOf,
+  isReplyOf,
+  messagesIn,
+  readTurns,
+  type StoredTurn,
+  segmentsOf,
+  taskOf,
+  timeOf,
+} from './rows.ts';
 import { type Entry, inQuotes } from './write.ts';
 
 /** Why an agent stopped in the middle. */
@@ -44,103 +37,45 @@ interface Chat {
  * that is over: it would do it twice.
  */
 export function readEntries(rows: MessageRow[], { agentId, known, isToCome }: Chat): Entry[] {
-  const isReply = (row: MessageRow) =>
-    row.from_agent === agentId && row.type === 'chat' && row.task_id !== null;
-  const replies = rows.filter(isReply);
-  const openers = new Map(
-    listOpeners(replies.map(({ task_id }) => task_id!)).map(row => [taskOf(row), row] as const),
-  );
-  const isRemembered = ({ task_id, job_id }: MessageRow) =>
-    known.has(task_id!) || (!job_id && openers.get(task_id!)?.from_agent === 'dashboard');
-  const written = new Set(replies.flatMap(row => messagesIn(row).map(({ text }) => text)));
-
-  return rows.flatMap(row => {
-    if (isReply(row)) return isRemembered(row) ? [] : readTurn(row, openers.get(row.task_id!));
+  const turns = readTurns(agentId, rows, known);
+  const hasAnswer = new Set(turns.map(({ reply }) => reply.task_id));
+  const written = new Set(rows.flatMap(row => messagesIn(row).map(({ text }) => text)));
+  const cards = rows.flatMap(row => {
+    const { from_agent: from, type } = row;
     const taskId = taskOf(row);
-    // It stands above its answer.
-    if (row.from_agent !== agentId && taskId && (openers.has(taskId) || isToCome(taskId))) return [];
-    if (row.from_agent === 'dashboard' && row.type !== 'task_assign') return [];
-    const entry = readCard(row, agentId);
-    return entry && !(row.from_agent === agentId && written.has(entry.text)) ? entry : [];
+    if (isReplyOf(agentId, row) || (from === 'dashboard' && type !== 'task_assign')) return [];
+    if (from !== agentId && taskId && (hasAnswer.has(taskId) || isToCome(taskId))) return [];
+    const card = readCard(row, agentId);
+    return card && !(from === agentId && written.has(card.text)) ? card : [];
   });
+  return [...cards, ...turns.flatMap(readTurn)];
 }
 
-const taskOf = (row: MessageRow): string | null => row.task_id ?? detailsOf(row).taskId ?? null;
-
-/** A turn of the agent that nobody has told it of: what it was woken by, whom it has written to, and what it said. */
-function readTurn(row: MessageRow, opener: MessageRow | undefined): Entry[] {
-  const { startedAt, end, jobTitle } = detailsOf(row);
-  const at = timeOf(row);
+/** A turn that the agent doesn't remember: what it was woken by, whom it has written to, and what it said. */
+function readTurn({ reply, opener }: StoredTurn): Entry[] {
+  const { startedAt, end, jobTitle } = detailsOf(reply);
+  const at = timeOf(reply);
   const begunAt = readStoredTime(startedAt)?.getTime() ?? at;
-  const job = row.job_id && (jobTitle || titleForUsers(row.job_id) || row.job_id);
+  const job = reply.job_id && (jobTitle || titleForUsers(reply.job_id) || reply.job_id);
   const isBrought = opener?.type === 'connector_message';
-  const cause = opener && readCard(opener, row.from_agent!);
+  const cause = opener && readCard(opener, reply.from_agent!);
   const where = job ? ` in a step of the job ${inQuotes(job)}` : '';
-  const failure = end === 'error' && ` (then your turn failed: ${inQuotes(row.content ?? '')})`;
-  const said = end === 'error' ? textsIn(row).join('\n\n') : readableReply(row.content ?? '');
+  const failure = end === 'error' && ` (then your turn failed: ${inQuotes(reply.content ?? '')})`;
+  const said = end === 'error' ? textsIn(reply).join('\n\n') : readableReply(reply.content ?? '');
   return [
     ...(cause ? [{ ...cause, at: begunAt }] : []),
-    ...joinedIn(row).map(entry => ({ ...entry, at: begunAt })),
-    ...messagesIn(row).map(({ to, text }) => ({ at, head: `You wrote to ${to}${where}`, text })),
+    ...joinedIn(reply).map(entry => ({ ...entry, at: begunAt })),
+    ...messagesIn(reply).map(({ to, text }) => {
+      const receiver = to === null ? 'the user, in a notice' : nameOf(to);
+      return { at, head: `You wrote to ${receiver}${where}`, text };
+    }),
     { at, head: `You said${where}${failure || (end && ENDS[end]) || ''}`, text: said || '(nothing)' },
   ].map(entry => ({ ...entry, isBrought }));
 }
 
-/** What has come in, and what the page has done there; null for what says nothing to an agent. */
-function readCard(row: MessageRow, agentId: string): Entry | null {
-  const { type, from_agent: from, to_agent: to } = row;
-  const content = row.content ?? '';
-  const tell = (head: string, text = content): Entry => ({ at: timeOf(row), head, text });
-  if (type === CHAT_NOTE) return readNote(parse<ChatNote>(content), tell);
-  if (from === 'dashboard') return tell('The user gave you work');
-  if (from === 'hook') {
-    const { trigger, task, event, data }: Wake = readWake(content) ?? { trigger: '', task: content };
-    return tell(`Your trigger ${inQuotes(trigger)} woke you`, [task, event, data].filter(Boolean).join('\n'));
-  }
-  if (type === 'agent_msg') {
-    const text = AGENT_MESSAGE.read(content)?.text ?? content;
-    return from === agentId
-      ? tell(`You wrote to ${nameOf(to)}`, text)
-      : tell(`${nameOf(from)} wrote to you`, text);
-  }
-  if (type === 'subagent_result') return tell('Your sub-agent reported');
-  if (type === 'node_closeout') {
-    if (readTeamWork(content)) return tell('Somebody of the team asked you for work');
-    const run = readCloseout(content);
-    const place = inQuotes(run?.places.join(' › ') ?? '');
-    return tell(`You were to take over the result of a run at ${place} (${run?.state})`, run?.output);
-  }
-  if (type === 'connector_message') {
-    const { senderName, senderId, chatName, isGroup } = detailsOf(row).origin ?? {};
-    const sender = inQuotes(senderName || senderId || 'somebody');
-    const group = isGroup ? ` in the group ${inQuotes(chatName || '')}` : '';
-    return {
-      ...tell(`${sender} wrote to you on ${from?.replace('connector:', '')}${group}`),
-      isBrought: true,
-    };
-  }
-  return content ? tell('Notice in this chat') : null;
-}
-
-function readNote(note: ChatNote | null, tell: (head: string, text: string) => Entry): Entry | null {
-  switch (note?.type) {
-    case 'job-started': {
-      const { jobId, title = titleForUsers(jobId), stepCount } = note;
-      return tell(
-        'The user had a job made of a plan of yours',
-        `${title} (job id: ${jobId}, steps: ${stepCount})`,
-      );
-    }
-    case 'card-saved':
-      return tell('The user saved the execution template that you had proposed', note.name);
-    default:
-      return null;
-  }
-}
-
 /** What has reached the agent while it worked. */
-function joinedIn(row: MessageRow): Omit<Entry, 'at'>[] {
-  return segmentsOf(row).flatMap(segment => {
+function joinedIn(reply: MessageRow): Omit<Entry, 'at'>[] {
+  return segmentsOf(reply).flatMap(segment => {
     if (segment.type !== 'notification' || segment.pending) return [];
     const { kind, fromName, text } = segment;
     const name = inQuotes(fromName ?? '');
@@ -150,39 +85,5 @@ function joinedIn(row: MessageRow): Omit<Entry, 'at'>[] {
   });
 }
 
-/** What the agent has written to others meanwhile. */
-function messagesIn(row: MessageRow): { to: string; text: string }[] {
-  const calls = segmentsOf(row).filter(segment => segment.type === 'tool');
-  const steps = calls.length > 0 ? [] : (parse<ToolStep[]>(row.steps_json) ?? []);
-  const all = [...calls, ...steps.map(step => ({ ...step, params: parse<Params>(step.params) }))];
-  return all.flatMap(({ name, ok, params }) => {
-    const text = String(params?.content ?? '');
-    if (!ok || !text) return [];
-    if (name === 'notify_user') return { to: 'the user, in a notice', text };
-    return name === 'send_agent_message' ? { to: nameOf(bare(String(params?.agent_id))), text } : [];
-  });
-}
-
-type Params = Record<string, unknown> | null;
-
-const textsIn = (row: MessageRow): string[] =>
-  segmentsOf(row).flatMap(segment => (segment.type === 'text' ? segment.text : []));
-
-const segmentsOf = (row: MessageRow): TurnSegment[] => parse<TurnSegment[]>(row.segments_json) ?? [];
-
-const nameOf = (agentId: string | null): string => {
-  const name = agentId && parseAgentMd(agentId)?.name;
-  return inQuotes(String(name || agentId));
-};
-
-const timeOf = ({ timestamp }: MessageRow): number => readStoredTime(timestamp)?.getTime() ?? 0;
-
-const detailsOf = ({ details_json }: MessageRow): MessageDetails => parse(details_json) ?? {};
-
-function parse<T>(json: string | null | undefined): T | null {
-  try {
-    return json ? JSON.parse(json) : null;
-  } catch {
-    return null;
-  }
-}
+const textsIn = (reply: MessageRow): string[] =>
+  segmentsOf(reply).flatMap(segment => (segment.type === 'text' ? segment.text : []));

@@ -1,15 +1,14 @@
-import { lastWordsBefore, listChatNews, newestRow } from '../../../models/chatNews.ts';
-import { listLatestWishes, type Wish } from '../../../runtime/conversation/index.ts';
+import { newestRow } from '../../../models/chatNews.ts';
+import type { Wish } from '../../../runtime/conversation/index.ts';
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
-import type { MessageRow } from '../../../shared/records/chat.ts';
-import { readStoredTime } from '../../../shared/rules/localTime.ts';
-import { CHAT_NOTE } from '../../../shared/rules/messages/chatMessage.ts';
+import type { HistoryItem } from '../../../shared/records/chat.ts';
 import { readEntries } from './entries.ts';
+import { findNews, stoppedOf } from './news.ts';
+import { detailsOf, messagesIn, parse, readTurns, type StoredTurn, timeOf } from './rows.ts';
 import { type Entry, inQuotes, writeRecord } from './write.ts';
 
 /** The share of the model's window that a record may take. */
 const SHARE = 1 / 20;
-const LONG_AGO = '1970-01-01';
 
 interface Question {
   messageId: string;
@@ -23,42 +22,16 @@ interface Question {
  * answer to whatever came last. It is told with the first message whose turn begins after it.
  */
 export function recordAbove(
-  { agentId, resetAt }: ConversationScope,
+  scope: ConversationScope,
   { messageId, contextLimit, isToCome }: Question,
 ): { text: string | null; chatRow: number } {
-  const wishes = listLatestWishes(agentId, messageId);
-  const [last] = wishes;
-  const unread = wishes.filter(({ chatRow, ending }) => chatRow === null && ending);
-  const place =
-    last && last.chatRow !== null
-      ? { row: last.chatRow, time: last.timestamp }
-      : lastWordsBefore(
-          agentId,
-          messageId,
-          unread.map(({ eventId }) => eventId),
-        );
-  const rows = listChatNews(agentId, place ?? { row: 0, time: LONG_AGO });
-  const clearedAt = Math.max(
-    timeOf(resetAt),
-    ...rows.filter(isClearing).map(({ timestamp }) => timeOf(timestamp)),
-  );
-  const isLater = ({ timestamp }: { timestamp: string }) => timeOf(timestamp) > clearedAt;
-
-  const known = new Set(wishes.flatMap(({ taskId }) => taskId ?? []));
-  const open = wishes.filter(isLater);
-  const entries = [
-    ...readEntries(rows.filter(isLater), { agentId, known, isToCome }).filter(({ at }) => at > clearedAt),
-    ...open.flatMap(readEnding),
-  ];
-  const stopped = open.filter(({ ending }) => ending?.type === 'stopped').map(({ text }) => text);
-  const text = writeRecord(entries, stopped, Math.floor(contextLimit * SHARE));
+  const { agentId } = scope;
+  const { rows, wishes, known, clearedAt } = findNews(scope, messageId);
+  const entries = [...readEntries(rows, { agentId, known, isToCome }), ...wishes.flatMap(readEnding)];
+  const since = entries.filter(({ at }) => at > clearedAt);
+  const text = writeRecord(since, stoppedOf(wishes), Math.floor(contextLimit * SHARE));
   return { text, chatRow: newestRow() };
 }
-
-const timeOf = (text: string | null | undefined): number => readStoredTime(text)?.getTime() ?? 0;
-
-const isClearing = ({ type, content }: MessageRow): boolean =>
-  type === CHAT_NOTE && content?.includes('"context-cleared"') === true;
 
 const FAULTS = {
   error: 'failed',
@@ -73,5 +46,39 @@ function readEnding({ text, ending }: Wish): Entry | [] {
   if (!ending || ending.type === 'stopped') return [];
   const { type, at, reason, said } = ending;
   const head = `Your answer to ${inQuotes(text)} ${FAULTS[type]}`;
-  return { at: timeOf(at), head, text: [said, reason].filter(Boolean).join('\n') };
+  return { at: timeOf({ timestamp: at }), head, text: [said, reason].filter(Boolean).join('\n') };
+}
+
+/**
+ * The turns in which an agent and another one have written to each other since the user last wrote, as the agent had them;
+ * and what it is to know of the user's wishes.
+ */
+export function exchangeWith(
+  other: string,
+  scope: ConversationScope,
+  contextLimit: number,
+): { history: HistoryItem[]; stops: string | null } {
+  const { rows, wishes, known } = findNews(scope);
+  const isBetween = ({ reply, opener }: StoredTurn) =>
+    (opener?.type === 'agent_msg' && opener.from_agent === other) ||
+    messagesIn(reply).some(({ to }) => to === other);
+  const turns = readTurns(scope.agentId, rows, known).filter(isBetween);
+  const budget = Math.floor(contextLimit * SHARE);
+  const stops = writeRecord([], stoppedOf(wishes), budget, 'What has come now');
+  return { history: turns.flatMap(toHistory), stops };
+}
+
+function toHistory({ reply, opener }: StoredTurn): HistoryItem[] {
+  const { end, jobTitle = '' } = detailsOf(reply);
+  return [
+    { role: 'user', content: opener?.content ?? `[A step of the job ${inQuotes(jobTitle)}]` },
+    {
+      role: 'assistant',
+      // A failed turn has the reason for its text.
+      content: end === 'error' ? '' : (reply.content ?? ''),
+      steps: parse(reply.steps_json),
+      segments: parse(reply.segments_json),
+      thinking: reply.thinking,
+    },
+  ];
 }

@@ -18,7 +18,7 @@ const OPENING =
 const LEFT_OUT = '(Not all of it has room here.)';
 const STOPPED =
   'The user has stopped these wishes of theirs, or taken them back. They are cancelled: go on with none of them.';
-const CLOSING = '[End of the record. The user now writes:]';
+const closing = (next: string) => `[End of the record. ${next}:]`;
 
 /** Less of a text than this helps nobody. */
 const MIN_TOKENS = 40;
@@ -28,10 +28,15 @@ const MIN_TOKENS = 40;
  * The newest texts stay whole as far as they fit. What they don't leave room for loses its beginning, as questions stand
  * at the end.
  */
-export function writeRecord(entries: Entry[], stopped: string[], tokenBudget: number): string | null {
+export function writeRecord(
+  entries: Entry[],
+  stopped: string[],
+  tokenBudget: number,
+  next = 'The user now writes',
+): string | null {
   if (entries.length + stopped.length === 0) return null;
   const stops = stopped.length > 0 ? [STOPPED, ...stopped.map(wish => quote(inQuotes(wish)))] : [];
-  let left = tokenBudget - tokensOf([OPENING, LEFT_OUT, ...stops, CLOSING].join('\n'));
+  let left = tokenBudget - tokensOf([OPENING, LEFT_OUT, ...stops, closing(next)].join('\n'));
   // Many may write on a chat platform.
   const others = entries.filter(({ isBrought }) => !isBrought);
   let forOthers = Math.min(left / 2, tokensOf(others.map(write).join('\n')));
@@ -46,7 +51,7 @@ export function writeRecord(entries: Entry[], stopped: string[], tokenBudget: nu
     if (!entry.isBrought) forOthers = Math.max(0, forOthers - tokensOf(text));
   }
   const isWhole = told.length === entries.length;
-  return [OPENING, ...(isWhole ? [] : [LEFT_OUT]), ...told, ...stops, CLOSING].join('\n');
+  return [OPENING, ...(isWhole ? [] : [LEFT_OUT]), ...told, ...stops, closing(next)].join('\n');
 }
 
 /** Each line costs its end, and parts may be rounded down. */

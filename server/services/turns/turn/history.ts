@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { listAsides } from '../../../models/chatNews.ts';
+import { listClearings } from '../../../models/latestMessages.ts';
 import { maybeCompact } from '../../../runtime/compaction/index.ts';
 import {
   append,
@@ -11,10 +12,12 @@ import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import type { LlmCall } from '../../../runtime/llm/types.ts';
 import { trimEventsByTokenBudget } from '../../../runtime/requestGuard/index.ts';
 import type { CompactionStatus, NewSessionEvent, SessionEvent } from '../../../runtime/session/types.ts';
+import { atMost } from '../../../shared/atMost.ts';
 import type { HistoryItem } from '../../../shared/records/chat.ts';
-import { recordAbove } from '../chatRecord/index.ts';
+import { exchangeWith, recordAbove } from '../chatRecord/index.ts';
+import { repliesStored } from '../progress.ts';
 import { currentTime } from '../prompt/currentTime.ts';
-import type { TurnMessage } from '../turnMessage.ts';
+import { isFromAgent, type TurnMessage } from '../turnMessage.ts';
 import { projectHistoryEvents } from './projectHistory.ts';
 import type { MessageTurn } from './runner.ts';
 import { userEvent, withUserEvent } from './userEvent.ts';
@@ -25,11 +28,31 @@ const SUMMARY_HEADING =
 const LEGACY_ID = /^legacy:[^:]+:(.+):\d+$/;
 const COMPACTED_NOTICE = '[系统] 上文较早的对话已压缩为摘要。';
 
-/** What the agent remembers of its chat with the user, and the current message, which is stored with it. */
-export function loadPlainChat(
+/** What the agent has just said for others is told later if it takes longer to be stored. */
+const MAX_WAIT_MS = 1000;
+
+interface Room {
+  contextLimit: number;
+  historyBudget: number;
+}
+
+/** What the agent remembers by itself, and the current message; null where the history comes with that. */
+export async function recall(
+  turn: MessageTurn,
+  scope: ConversationScope | null,
+  room: Room,
+): Promise<NewSessionEvent[] | null> {
+  const { agentId, message } = turn;
+  if (!scope && !isFromAgent(message)) return null;
+  await atMost(MAX_WAIT_MS, repliesStored(agentId));
+  return scope ? loadPlainChat(scope, turn, room) : loadExchange(agentId, message, room);
+}
+
+/** The chat with the user, with which the message is stored. */
+function loadPlainChat(
   scope: ConversationScope,
-  { taskId, message, isToCome }: Pick<MessageTurn, 'taskId' | 'message' | 'isToCome'>,
-  contextLimit: number,
+  { taskId, message, isToCome }: MessageTurn,
+  { contextLimit }: Room,
 ): NewSessionEvent[] {
   message.messageId ??= randomUUID();
   const { messageId } = message;
@@ -38,6 +61,23 @@ export function loadPlainChat(
   const current = { ...beginTurn(message, text), chatRow, taskId };
   const events = withUserEvent(listTalk(scope), current);
   return [...events.slice(0, -1), append(scope.agentId, events.at(-1)!)];
+}
+
+/**
+ * What an agent needs to know for a message that another one has sent it: what it has been asked and has answered, and what
+ * the two have written since. As much of that as fits; a summary would cost more than most answers.
+ */
+function loadExchange(
+  agentId: string,
+  message: TurnMessage,
+  { contextLimit, historyBudget }: Room,
+): NewSessionEvent[] {
+  const scope = { agentId, resetAt: listClearings()[agentId] ?? null };
+  const { history, stops } = exchangeWith(message.display?.fromAgentId ?? '', scope, contextLimit);
+  const talk = listTalk(scope);
+  const since = projectHistoryEvents(history, talk.at(-1)?.seq);
+  const events = withUserEvent([...talk, ...since], beginTurn(message, stops));
+  return trimEventsByTokenBudget(events.map(complete), historyBudget);
 }
 
 /**

@@ -6,21 +6,19 @@ import type { NewSessionEvent } from '../../../runtime/session/types.ts';
 import type { KnowledgeScope } from '../../../runtime/tools/map/types.ts';
 import { runTurn } from '../../../runtime/turn/index.ts';
 import type { TurnResult } from '../../../runtime/turn/types.ts';
-import { atMost } from '../../../shared/atMost.ts';
 import { AGENT_MAX_ITERATIONS } from '../../../shared/rules/limits.ts';
 import { unlessAborted } from '../../../shared/unlessAborted.ts';
 import { appWorkspaceSection } from '../../../storage/appWorkspace.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
 import { listAgents } from '../../agents/index.ts';
 import { contextLimitOf, maxToolsOf, openModelRoute, resolveLlm } from '../../llm/index.ts';
-import { repliesStored } from '../progress.ts';
 import { appPageSection } from '../prompt/appPage.ts';
 import { buildSystemPrompt } from '../prompt/turnPrompt.ts';
 import * as subagents from '../subagentManager/index.ts';
 import { isPlainChat, isWork, type TurnMessage } from '../turnMessage.ts';
 import { continuationLoopGuard } from './continuation.ts';
 import { writeDebugMessages } from './debugMessages.ts';
-import { loadGivenHistory, loadPlainChat } from './history.ts';
+import { loadGivenHistory, recall } from './history.ts';
 import { openInbox, takesMessages } from './inbox.ts';
 import type { MessageTurn } from './runner.ts';
 import { runtimeOf } from './runtimes.ts';
@@ -29,8 +27,6 @@ import { registerTurnTools } from './tools.ts';
 
 /** The share of the window that earlier conversation may take. */
 const HISTORY_SHARE = 0.35;
-/** What the agent has just said for others is told with the next message, if it takes longer to be stored. */
-const MAX_WAIT_MS = 1000;
 
 /** Prepares a turn and runs it; whatever it held is free again when this settles. */
 export async function workOn(turn: MessageTurn): Promise<TurnResult> {
@@ -59,8 +55,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   const historyBudget = Math.floor(contextLimit * HISTORY_SHARE);
   const scope = isPlainChat(message) ? { agentId, resetAt: message.contextResetAt ?? null } : null;
   // Before the slow steps too: the next turn must know of this message even if the user interrupts it here.
-  if (scope) await atMost(MAX_WAIT_MS, repliesStored(agentId));
-  const conversation = scope && loadPlainChat(scope, turn, contextLimit);
+  const conversation = await recall(turn, scope, { contextLimit, historyBudget });
 
   const room = { contextLimit, maxTools: maxToolsOf(model) };
   const tools = registerTurnTools(ctx, {
