@@ -39,13 +39,17 @@ export function resolveStepAgent(
 
 /** What people call an agent; the reference itself when its adapter doesn't know it. */
 export async function resolveAgentDisplayName(reference: string): Promise<string> {
-  const { adapter, agentId } = findWorker(reference);
+  const { adapter } = findWorker(reference);
   // Our own have a file each: nobody needs to read those of the others.
-  if (!adapter || adapter.type === 'crewai') return String(parseAgentMd(agentId)?.name || reference);
+  if (!adapter || adapter.type === 'crewai') return ownAgentName(reference);
   const agents = await adapter.listAgents().catch(() => []);
   const name = agents.find(({ id }) => bare(id) === bare(reference))?.name;
   return name ? String(name) : reference;
 }
+
+/** The same for one of our own, also before there are adapters. */
+export const ownAgentName = (reference: string): string =>
+  String(parseAgentMd(findWorker(reference).agentId)?.name || reference);
 
 function agentOfCard(plandeckId: string): string | null {
   try {

@@ -37,7 +37,7 @@ export async function failRun(run: Run, error: string, reply?: string): Promise<
   }
   withdraw(jobId);
 
-  await tellFailure(run, error);
+  tellFailure(run, error, run.agent && (await resolveAgentDisplayName(run.agent)));
   broadcast('workflow_error', { jobId, error });
   tellMap(executionId);
   broadcast('job_updated', { jobId, status: 'idle' });
@@ -46,8 +46,11 @@ export async function failRun(run: Run, error: string, reply?: string): Promise<
 }
 
 /** Tells the user in the chat that a run has failed, and why. */
-export async function tellFailure({ jobId, agent }: Pick<Run, 'jobId' | 'agent'>, error: string) {
-  const agentName = agent && (await resolveAgentDisplayName(agent));
+export function tellFailure(
+  { jobId, agent }: Pick<Run, 'jobId' | 'agent'>,
+  error: string,
+  agentName: string | null,
+): void {
   const title = titleForUsers(jobId) || jobId;
   const { currentStep, totalSteps, hasStep } = placeOf(jobId);
   const stepInfo = hasStep

@@ -3,7 +3,7 @@ import { queryAll, queryRun, runTransaction } from '../../models/db.ts';
 import { getJob } from '../../models/job.ts';
 import { failExecution } from '../../models/jobExecutions.ts';
 import { RUN_FAULTS } from '../../shared/rules/messages/runFaults.ts';
-import { resolveStepAgent } from './agents.ts';
+import { ownAgentName, resolveStepAgent } from './agents.ts';
 import { currentStepOf, storeFailure, tellFailure } from './endings.ts';
 
 /**
@@ -13,8 +13,7 @@ import { currentStepOf, storeFailure, tellFailure } from './endings.ts';
 export function reconcileInterrupted(): void {
   try {
     const [runs, closeouts] = runTransaction(() => [endRuns(), endCloseouts()]);
-    for (const jobId of runs)
-      void tellFailure({ jobId, agent: workerOf(jobId) }, t('workflow.error.interrupted'));
+    for (const jobId of runs) tell(jobId);
     if (runs.length + closeouts === 0) return;
     console.log(`[ExecutionCloseout] ${runs.length} 个在飞执行、${closeouts} 个中断的收尾标记为待处理`);
   } catch (error) {
@@ -40,6 +39,11 @@ function endRuns(): string[] {
     );
   }
   return failed;
+}
+
+function tell(jobId: string): void {
+  const agent = workerOf(jobId);
+  tellFailure({ jobId, agent }, t('workflow.error.interrupted'), agent && ownAgentName(agent));
 }
 
 function workerOf(jobId: string): string | null {
