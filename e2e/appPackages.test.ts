@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -103,6 +103,53 @@ test('an app goes from one workbench to another, and does the same there within 
   const { app: newer } = await elsewhere.read(`GET /${id}`);
   expect(newer.granted).toMatchObject({ network: true, knowledge: false, saveAs: 'ask' });
   expect(away.problems).toEqual([]);
+});
+
+test('a package starts nothing that the user has not allowed, and finds no data of a deleted app', async () => {
+  const env = { VANTREL_APP_PLATFORM: 'darwin-arm64' };
+  await using workbench = await openWorkbench(withApps({ env }));
+  const { page, backend } = workbench;
+  const { write, folderOf } = appCalls(() => backend);
+  const server = `require('node:http').createServer((_, answer) => answer.end('Served')).listen(process.env.PORT, '127.0.0.1')`;
+  const web = { id: 'web', kind: 'service', profile: 'node' };
+  const manifest = {
+    format: 'vantrel-app',
+    formatVersion: 5,
+    app: { id: 'desk', title: 'Desk' },
+    ui: { type: 'web', source: 'runtime', renderer: 'iframe', entry: '/' },
+    permissions: { fs: [{ path: '/opt/desk/../../home', access: 'read' }] },
+    runtime: {
+      primary: 'web',
+      processes: [{ ...web, packages: { 'darwin-arm64': { entry: 'server.js' } } }],
+    },
+  };
+  const file = join(backend.dataDir, 'desk.vnxapp');
+  const content = {
+    'manifest.json': JSON.stringify(manifest),
+    'job.json': '{}',
+    'runtime/server.js': server,
+  };
+  writeFileSync(file, await zip(content));
+  write('desk', 'kv.json', '{}');
+
+  await openScreen(page, 'Mini Apps');
+  await choosePackage(page, file);
+  await dialogOf(page).getByText('/home（Read）').waitFor();
+  await dialogOf(page).getByText('Is this the same app?').waitFor();
+  await dialogOf(page).getByLabel('Start declared resident processes').uncheck();
+  await click(page, 'Confirm import');
+  await page.getByText('Mini App imported').waitFor();
+  expect(existsSync(join(folderOf('desk'), 'kv.json'))).toBe(false);
+
+  const served = page.frameLocator('[data-mini-app] iframe').frameLocator('iframe').getByText('Served');
+  await page.getByRole('button', { name: 'Desk' }).click();
+  await page.getByText('The local service is stopped, as you chose').waitFor();
+  await page.getByRole('button', { name: 'Restart service' }).click();
+  await served.waitFor();
+  // From now on it starts with its page.
+  await page.getByRole('button', { name: 'Back to Mini Apps' }).click();
+  await page.getByRole('button', { name: 'Desk' }).click();
+  await served.waitFor();
 });
 
 test('says why nothing can be made of a file, and how an import has ended that the user doesn’t wait for', async () => {

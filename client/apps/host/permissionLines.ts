@@ -22,7 +22,7 @@ export interface PermissionLine {
   text: string;
 }
 
-/** Says what an app wants to be allowed, one thing a line. `places` tells where outside resources are. */
+/** Says what an app wants to be allowed, one thing a line. `places` tells where outside resources and folders are. */
 export function linesOfPermission(
   request: Record<string, unknown>,
   places: Record<string, string> = {},
@@ -40,7 +40,11 @@ export function linesOfPermission(
       external.length > 0 &&
       line(t('apps.import.permRuntimeExternal', { list: joinList(external.map(named)) })),
     ...(fs ?? []).map(
-      ({ path, access }): PermissionLine => ({ icon: 'folder', path, text: `（${accessLabel(access)}）` }),
+      ({ path, access }): PermissionLine => ({
+        icon: 'folder',
+        path: places[path] ?? path,
+        text: `（${accessLabel(access)}）`,
+      }),
     ),
   ];
   return lines.filter(line => line !== false && line !== null);

@@ -308,6 +308,7 @@ test('what has come stands beside what is here, or was here before', async () =>
       ...MANIFEST,
       app: { id: 'by-hand', title: 'By hand' },
       dependencies: { bundled: { docs } },
+      permissions: { fs: [{ path: '/opt/desk/../../home', access: 'read' }] },
     }),
     'job.json': JSON.stringify({ job: { title: 'By hand' }, steps: [] }),
     'workflows/main.json': JSON.stringify({ job: { title: 'Main' }, steps: [step, { agent: 'clerk' }] }),
@@ -323,6 +324,7 @@ test('what has come stands beside what is here, or was here before', async () =>
   await backend.json('/api/crewai/mcp/servers', { body: known });
   const { tmpDir, preview } = await prepare(new Blob([new Uint8Array(file)]));
   expect(preview.bundled.mcpServers).toMatchObject([{ name: 'hidden', command: 'x' }, { name: 'known' }]);
+  expect(preview.places).toEqual({ '/opt/desk/../../home': '/home' });
   // Also those of the user that the package only names.
   expect(preview.workers.map(({ name }: any) => name)).toEqual(['Newcomer', 'Clerk']);
   expect(await confirm(tmpDir)).toMatchObject([200, { jobId: 'by-hand' }]);

@@ -8,6 +8,7 @@ import {
   effectiveGrants,
   listWebPermissions,
   mergeDeclaredGrants,
+  placesOfFolders,
   updateWebPermission,
 } from './permissions/index.ts';
 import { permissionsChanged } from './programs/index.ts';
@@ -22,7 +23,7 @@ export const setWebPermission = (appId: string, permission: unknown, mode: unkno
 export const webPermissions = (job: Job) => ({
   permissions: listWebPermissions(job),
   granted: effectiveGrants(job),
-  places: placesOf(job),
+  places: { ...placesOfFolders(job.appMeta?.permissions ?? {}), ...placesOf(job) },
 });
 
 /** Where the outside resources of the app are, by their ids: whoever allows one has to know. */

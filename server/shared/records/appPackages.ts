@@ -55,6 +55,8 @@ export interface ImportPreview {
   packageBytes: number;
   formatWarning: string | null;
   permissions: AppPermissions | null;
+  /** Where the folders are that it asks for, by their paths in it. */
+  places: Record<string, string>;
   ui: AppUi | null;
   runtime: {
     external: ExternalResource[];

@@ -1,9 +1,10 @@
 import { homedir } from 'node:os';
 import { isAbsolute, join, resolve, sep } from 'node:path';
+import type { AppPermissions } from '../../../shared/records/appPermissions.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { leadsToPrograms, workspaceDir } from '../../../storage/appWorkspace.ts';
 import { followLinks, isSecret } from '../../../storage/places.ts';
-import { effectiveGrants } from './effective.ts';
+import { effectiveGrants, scopesOf } from './effective.ts';
 import { denied, invalid } from './refusals.ts';
 
 /** Where a path of an app leads, and the folder through which the app may go there. */
@@ -37,15 +38,25 @@ function findOpenPlace(job: Pick<Job, 'id' | 'appMeta'>, path: unknown, needWrit
     if (!isWithin(file, folder)) throw denied('outsideOwnFolder', { path });
     return { file, folder };
   }
-  const file = followLinks(resolve(expandHome(path)));
+  const file = placeOf(path);
   const folders = scopes
-    .map(scope => followLinks(scope.path === 'workspace' ? own : resolve(expandHome(scope.path))))
+    .map(scope => (scope.path === 'workspace' ? followLinks(own) : placeOf(scope.path)))
     .filter(folder => isWithin(file, folder))
     .sort((a, b) => b.length - a.length);
   // A granted folder may hold the workbench's own: its keys, mails and databases stay closed.
   if (!folders[0] || isSecret(file)) throw denied('outsideScopes', { path });
   return { file, folder: folders[0] };
 }
+
+const placeOf = (path: string): string => followLinks(resolve(expandHome(path)));
+
+/** Where the folders are that an app asks for: its author may have written `/opt/desk/../../home`. */
+export const placesOfFolders = (declared: AppPermissions): Record<string, string> =>
+  Object.fromEntries(
+    scopesOf(declared)
+      .filter(({ path }) => path !== 'workspace')
+      .map(({ path }) => [path, placeOf(path)]),
+  );
 
 function expandHome(path: string): string {
   if (path === '~') return homedir();

@@ -18,7 +18,7 @@ import { isPublished } from '../../authoring/line.ts';
 import { currentPlatform, externalBinding, externalGranted } from '../../declaration/index.ts';
 import { slowDisk } from '../../disk/index.ts';
 import { normalizeRuntime } from '../../manifest/index.ts';
-import { effectiveGrants } from '../../permissions/index.ts';
+import { effectiveGrants, placesOfFolders } from '../../permissions/index.ts';
 import { SUPPORTED_FORMAT_VERSION as supported } from '../../validator/index.ts';
 import { lineOf } from '../personas.ts';
 import { packedDocuments } from './documents.ts';
@@ -62,6 +62,7 @@ async function previewOf(source: AppPackage, packageBytes: number): Promise<Impo
     packageBytes,
     formatWarning: found > supported ? t('appPackage.versionTooNew', { found, supported }) : null,
     permissions: manifest.permissions ?? null,
+    places: placesOfFolders(manifest.permissions ?? {}),
     ui: manifest.ui ?? null,
     runtime: manifest.runtime ? await describeRuntime(source) : null,
     workflows: (workflows ?? []).map(({ alias, title }) => ({ alias, title: title || alias })),
