@@ -1,6 +1,7 @@
 import { dropEvents } from '../../models/hookEvents.ts';
 import { endFire } from '../../models/hooks.ts';
 import { keepTrying } from '../../models/keepTrying.ts';
+import { forgetWakeActions } from '../../models/stepActions.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { LiveProgress } from '../../shared/records/chat.ts';
 import type { EventConfig } from '../../shared/records/hooks.ts';
@@ -49,7 +50,8 @@ function endWakes(progress: LiveProgress): void {
       : type === 'cancelled'
         ? 'turn cancelled'
         : progress.data.message || progress.data.response || 'turn error';
-  for (const { fireId, hook } of release(taskId)) {
+  const ended = release(taskId);
+  for (const { fireId, hook } of ended) {
     // Otherwise it would come again after the next start.
     keepTrying(() => {
       endFire(fireId, note === null ? 'ok' : 'error', note);
@@ -59,6 +61,7 @@ function endWakes(progress: LiveProgress): void {
     // The user has gone on to something else in the turn that had taken the message.
     else if (type !== 'cancelled' || !progress.data.interrupted) recordFailure(hook.id, note);
   }
+  if (ended.length > 0) keepTrying(forgetWakeActions);
 }
 
 function wakeWaiting(event: string, data: unknown): void {

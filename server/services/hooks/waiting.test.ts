@@ -3,7 +3,7 @@ import { broadcast } from '../../events/sse.ts';
 import { initDb, queryAll, queryRun } from '../../models/db.ts';
 import { createExecution } from '../../models/jobExecutions.ts';
 import { addMessage } from '../../models/messageLog.ts';
-import { beginWakeAction, endAction } from '../../models/stepActions.ts';
+import { beginWakeAction, endAction, listWakeActions } from '../../models/stepActions.ts';
 import type { TableRow } from '../../shared/records/tables.ts';
 import { currentTrail, followTrail } from '../../shared/triggerTrail.ts';
 import type { TurnMessage } from '../turns/index.ts';
@@ -224,6 +224,7 @@ test.each<[string, () => void, number]>([
   expect(told[1]).toContain('I answer Li.');
   expect(named()).toContainEqual(expect.stringMatching(/mail_send_draft .*Li.*sent/));
   end(2);
+  expect(listWakeActions('nr-1')).toEqual([]);
   start();
   await minutes(30);
   expect(told).toHaveLength(2);
