@@ -121,7 +121,7 @@ export function finalOutput({ stepsData, context }: JobExecution): string | null
 /** The part of a reply that is meant for people: what comes before the first marker at the start of a line. */
 export function businessOutput(reply: unknown): unknown {
   if (typeof reply !== 'string') return reply;
-  const marker = /(?:^|\n)[ \t]*\[WORKFLOW(?:\]|\s[^\]]*\])/.exec(reply);
+  const marker = /(?:^|\n)[ \t]*\[WORKFLOW(?:\]|\s[^[\]]*\])/.exec(reply);
   return (marker ? reply.slice(0, marker.index) : reply).trim();
 }
 

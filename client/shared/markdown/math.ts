@@ -34,7 +34,7 @@ function readBetween(source: string, start: string, end: string, isDisplay: bool
 
 /** A display formula at the beginning of a line ends the paragraph before it. */
 const LINE_START = /\n {0,3}(?=\$\$|\\\[)/g;
-const CODE = /(`+)[^`](?:[\s\S]*?[^`])??\1(?!`)/g;
+const CODE = /(?<!`)(`+)[^`](?:[\s\S]*?[^`])??\1(?!`)/g;
 
 function findBlockFormula(source: string): number | undefined {
   const blank = source.search(/\n[^\S\n]*\n/);

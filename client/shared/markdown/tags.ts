@@ -39,7 +39,7 @@ const known = new Set(KNOWN_TAGS);
 /** They have no end. */
 const alone = new Set(['br', 'col', 'hr', 'img', 'input', 'wbr']);
 
-const TAG = /<(\/?)([a-z][^\s/>]*)(?:"[^"]*"|'[^']*'|[^'">])*>/gi;
+const TAG = /<(\/?)([a-z][^\s/<>'"]*)(?:"[^"]*"|'[^']*'|[^'"<>])*>/gi;
 const COMMENT = /<!--[\s\S]*?-->/g;
 
 /** HTML in which only known tags are tags. */

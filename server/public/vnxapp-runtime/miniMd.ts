@@ -21,7 +21,7 @@ const inline = (text: string): string =>
     .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
     .replace(/(^|\W)\*([^*\n]+)\*/g, '$1<em>$2</em>')
     .replace(
-      /\[([^\]]+)\]\((https?:\/\/[^\s)]+)\)/g,
+      /\[([^[\]]+)\]\((https?:\/\/[^\s)]{1,2000})\)/g,
       '<a href="$2" target="_blank" rel="noopener noreferrer">$1</a>',
     );
 
@@ -54,11 +54,11 @@ interface Line {
 /** What a line stands for. */
 function readLine(line: string, codeBlocks: string[]): Line {
   if (line.startsWith('\0')) return { block: codeBlocks[Number(line.slice(1))]! };
-  const [, signs, heading] = /^(#{1,3})\s+(.+)$/.exec(line) ?? [];
+  const [, signs, heading] = /^(#{1,3})\s+(\S.*)$/.exec(line) ?? [];
   if (signs) return { block: `<h${signs.length}>${heading}</h${signs.length}>` };
   const [, quoted] = /^&gt;\s?(.*)$/.exec(line) ?? [];
   if (quoted !== undefined) return { block: `<blockquote>${quoted}</blockquote>` };
-  const [, bullet, item] = /^([-*]|\d+[.、])\s+(.+)$/.exec(line) ?? [];
+  const [, bullet, item] = /^([-*]|\d+[.、])\s+(\S.*)$/.exec(line) ?? [];
   const number = Number.parseInt(bullet ?? '', 10);
   if (number >= 0) return { block: `<li>${item}</li>`, list: 'ol', number };
   if (bullet) return { block: `<li>${item}</li>`, list: 'ul' };

@@ -6,7 +6,8 @@ export function extractPlanBlock(reply: string): Record<string, unknown> | null 
   const end = reply.indexOf('[/PLAN]');
   if (start < 0 || end < start) return null;
   // Some models fence the JSON or say a word about it.
-  const json = /\{[\s\S]*\}/.exec(reply.slice(start + '[PLAN]'.length, end))?.[0] ?? '';
+  const text = reply.slice(start + '[PLAN]'.length, end);
+  const json = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1);
   try {
     const plan: unknown = JSON.parse(json);
     const isValid = isRecord(plan) && plan['title'] && Array.isArray(plan['steps']) && plan['steps'].length;

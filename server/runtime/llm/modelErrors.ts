@@ -25,7 +25,7 @@ const FAULTS: { name: ModelFault; status?: number; words: RegExp }[] = [
   {
     name: 'unsupportedContent',
     words:
-      /content\.type|image_url|invalid image|不支持.{0,8}(?:图片|图像)|unsupported.*(?:image|content type)/is,
+      /content\.type|image_url|invalid image|不支持.{0,8}(?:图片|图像)|unsupported.{0,300}(?:image|content type)/is,
   },
   { name: 'proxy', status: 407, words: /407 Proxy Authentication/i },
   {

@@ -4,7 +4,7 @@ import type { LlmCall, ModelStream, WireMessage } from './types.ts';
 // Some endpoints refuse a request in which an earlier answer lacks its reasoning, others one that carries any.
 
 const MISSING_REASONING_CONTENT = '（该历史消息未记录思考内容）';
-const DEMANDS_REASONING = /reasoning_content.*(missing|must be passed back)/is;
+const DEMANDS_REASONING = /reasoning_content.{0,300}(missing|must be passed back)/is;
 
 /** Endpoints that have once demanded it; learned anew after a restart. */
 const learned = new Set<string>();

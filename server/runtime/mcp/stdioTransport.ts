@@ -85,7 +85,9 @@ export function openStdio(server: McpServerEntry): StdioTransport {
 /** What is wrong in words that hold a stack trace, to its end; empty if there is no error in them. */
 function errorIn(words: string): string {
   const lines = words.split('\n');
-  const start = lines.findLastIndex(line => /^\s*[\w.]*(Error|Exception)\b.*: /.test(line));
+  const start = lines.findLastIndex(
+    line => /^\s*[\w.]*(Error|Exception)\b/.test(line) && line.includes(': '),
+  );
   if (start < 0) return '';
   const rest = lines.slice(start);
   const end = rest.findIndex(line => /^(\s+at |Node\.js v\d)/.test(line));

@@ -124,7 +124,7 @@ export function forgetDeletedAgents(): () => void {
 
 /** Each agent's memories lie below a path of its own. */
 export function nestScope(agentId: string, scope: string): string {
-  const inner = scope.replace(/^\/+|\/+$/g, '');
+  const inner = scope.replace(/^\/+|(?<!\/)\/+$/g, '');
   return inner || scope ? `/agent/${agentId}/${inner}` : `/agent/${agentId}`;
 }
 

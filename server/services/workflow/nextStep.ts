@@ -63,7 +63,7 @@ function readTransitions({ transitions }: Step): Transitions {
 
 /** The position of the first step that a reference can mean: by its id, its node or its position. */
 function findStep(steps: Step[], reference: unknown): number {
-  const name = String(reference ?? '').replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '');
+  const name = String(reference ?? '').replace(/^[^\p{L}\p{N}]+|(?<![^\p{L}\p{N}])[^\p{L}\p{N}]+$/gu, '');
   if (!name) return 0;
   return steps.findIndex(({ id, node_id }, i) => [id, node_id, String(i + 1)].includes(name)) + 1;
 }

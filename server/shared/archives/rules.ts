@@ -12,7 +12,7 @@ const refusal = (code: string, message: string, path?: string) =>
 
 /** The path of an entry without the slash at a folder's end; refuses what could lead out of the target folder. */
 export function cleanPath(name: string): string {
-  const path = name.replace(/\/+$/, '');
+  const path = name.replace(/(?<!\/)\/+$/, '');
   const isSafe =
     path.length <= LONGEST_PATH &&
     !/[\\\0]|^[a-z]:/i.test(path) &&

@@ -30,7 +30,7 @@ export function parsePersona(text: string): AgentPersona | null {
   const [, frontMatter = '', body = ''] = parts;
   const values = frontMatter
     .split('\n')
-    .map(line => /^(\w+): *(.*)$/.exec(line))
+    .map(line => /^(\w+):([\s\S]*)$/.exec(line))
     .filter(pair => pair !== null)
     .map(([, key = '', value = '']) => [key, decode(key, value.trim())]);
   return { ...Object.fromEntries(values), ...parseBody(body) };

@@ -22,7 +22,7 @@ export function previewOf({
   return isMarkdown ? 'markdown' : 'text';
 }
 
-const PICTURE_BESIDE = /(!\[[^\]]*\]\()(?!\/|#|[a-z][a-z+.-]*:)([^)\s]+)/gi;
+const PICTURE_BESIDE = /(!\[[^[\]]*\]\()(?!\/|#|[a-z][a-z+.-]*:)([^)\s]+)/gi;
 
 /** A Markdown text whose pictures are found, too, where it names them by their place beside its own file. */
 export function withPictures(text: string, name: string, addressOf: (name: string) => string): string {

@@ -7,7 +7,7 @@ import { answer, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf 
 import { isListOf, jsonOf } from '../jsonArguments.ts';
 import { resolveAllowed } from '../paths.ts';
 
-const REFERENCE = /\[\[library:([A-Za-z0-9-]+)(?:\|query:([^\]]+))?\]\]/;
+const REFERENCE = /\[\[library:([A-Za-z0-9-]+)(?:\|query:([^[\]]+))?\]\]/;
 const QUERY_TYPE = { ...TEXT, enum: ['keyword', 'semantic', 'hybrid'] };
 const SCHEMA = { ...TEXT, description: 'The whole schema as JSON' };
 

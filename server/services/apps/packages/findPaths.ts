@@ -13,7 +13,9 @@ const SHORTEST = 8;
 /** The absolute paths that a text names, but for those of the workbench itself. */
 export function findPaths(text: string): string[] {
   const found = Array.from(text.matchAll(PATHS), ([path]) => path)
-    .map(path => path.split(/[，。；、！？：]/)[0]!.replace(/[.,;，。；、)\]}"'“”‘’]+$/, ''))
+    .map(path =>
+      path.split(/[，。；、！？：]/)[0]!.replace(/(?<![.,;，。；、)\]}"'“”‘’])[.,;，。；、)\]}"'“”‘’]+$/, ''),
+    )
     .filter(path => path.length >= SHORTEST && !path.startsWith(DATA_DIR));
   return [...new Set(found)];
 }

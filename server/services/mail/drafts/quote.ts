@@ -61,9 +61,12 @@ function writtenAt({ message_date: iso }: MessageRow): { date: string; time: str
 
 /** A page within a letter: it has no head of its own, and what its body looks like is kept. */
 function laidOut(head: string[], html: string): string {
-  const page = html
+  // What begins behind the last end of a tag is none, and would be looked at again at the start of each other one.
+  const end = html.lastIndexOf('>') + 1;
+  const tags = html
+    .slice(0, end)
     .replace(/<!doctype[^>]*>|<\/?(?:html|head|meta|base|link)\b[^>]*>/gi, '')
-    .replace(/<title\b[^>]*>[^<]*<\/title>/gi, '')
-    .replace(/<(\/?)body\b/gi, '<$1div');
+    .replace(/<title\b[^<>]*>[^<]*<\/title>/gi, '');
+  const page = (tags + html.slice(end)).replace(/<(\/?)body\b/gi, '<$1div');
   return `<p>${head.map(escapeHtml).join('<br>')}</p>\n${page}`.slice(0, MAX_TEXT_LENGTH);
 }

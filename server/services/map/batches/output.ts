@@ -22,7 +22,7 @@ export function readOutput(output: string | null, mapping: Record<string, string
 function readMembers(output: string | null): Record<string, unknown> {
   if (!output) throw new Error('workflow returned no output for JSON mapping');
   const text = output.trim();
-  const fenced = /^```(?:json)?[^\S\n]*\n?([\s\S]*?)\n?```$/i.exec(text)?.[1];
+  const fenced = /^```(?:json)?([\s\S]*)```$/i.exec(text)?.[1];
   try {
     const value: unknown = JSON.parse(fenced ?? text);
     if (!isRecord(value)) throw new Error('JSON output must be an object');

@@ -5,8 +5,8 @@ export function readReport(reply: string, executionId: string): Report | null {
   const marker = /\[NODE_CLOSE\s+([^\s\]]+)\]/.exec(reply);
   if (marker?.[1] !== executionId) return null;
   const text = reply.slice(marker.index);
-  const status = /(?:^|\n)\s*status:\s*(complete|error)\s*(?:\n|$)/.exec(text)?.[1];
+  const status = /^[ \t]*status:\s*(complete|error)[ \t\r]*$/m.exec(text)?.[1];
   if (!status) return null;
-  const message = /(?:^|\n)\s*message:(.*)/.exec(text)?.[1]?.trim() ?? '';
+  const message = /^[ \t]*message:(.*)/m.exec(text)?.[1]?.trim() ?? '';
   return { status: status as Report['status'], message };
 }

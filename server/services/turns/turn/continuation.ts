@@ -13,7 +13,7 @@ export function continuationLoopGuard(
   content: string,
   scope: ConversationScope | null,
 ): LoopGuard | null {
-  if (!/^\s*继续\s*[。！!．.]*\s*$/.test(content)) return null;
+  if (!/^继续\s*[。！!．.]*$/.test(content.trim())) return null;
   const notice = previousTimeline(history, content, scope)?.find(
     segment =>
       segment?.type === 'notification' &&

@@ -2,7 +2,7 @@ import { fileNames } from '../../../models/uploadedFiles.ts';
 import { splitMentions } from '../../../shared/rules/messages/chatMessage.ts';
 
 const STORED_NAME = /[^\\/]+$/;
-const UNNAMED = /\[已上传文件: ([^\]\n]+)\](?!（)/g;
+const UNNAMED = /\[已上传文件: ([^\]\n]{1,4096})\](?!（)/g;
 
 /**
  * The user's words with what their files are called: they are stored under names of the backend's own, by which nobody

@@ -27,7 +27,7 @@ function readMembers(output: unknown): Record<string, unknown> {
   if (isRecord(output)) return output;
   if (isBlank(output)) throw new Refusal(400, RUN_FAULTS.noOutput, { code: 'NO_OUTPUT' });
   const text = String(output).trim();
-  const fenced = /^```(?:json)?\s*?\n?([\s\S]*?)\n?```$/i.exec(text)?.[1];
+  const fenced = /^```(?:json)?([\s\S]*)```$/i.exec(text)?.[1];
   const value: unknown = JSON.parse(fenced ?? text);
   if (!isRecord(value)) throw new Refusal(400, RUN_FAULTS.noObject, { code: 'OUTPUT_NO_OBJECT' });
   return value;

@@ -4,7 +4,7 @@ import { DATA_DIR, LIBRARIES_DIR } from '../../../config.ts';
 import { queryGet } from '../../../models/db.ts';
 import { canNameFile } from '../../../shared/rules/files/fileName.ts';
 
-const REFERENCE = /\[\[library:([^|\]]*)(?:\|([^\]]*))?\]\]/g;
+const REFERENCE = /\[\[library:([^|[\]]*)(?:\|([^[\]]*))?\]\]/g;
 const QUERY = 'query:';
 
 interface LibraryEntry {

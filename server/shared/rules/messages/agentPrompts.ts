@@ -95,7 +95,7 @@ export const writeKnowledge = (text: string): string => KNOWLEDGE.write({ before
 function withoutKnowledge(text: string): string {
   const around = KNOWLEDGE.read(text);
   if (!around) return text;
-  const before = around.before.replace(/\n+(?:---\n+)?$/, '');
+  const before = around.before.replace(/(?<!\n)\n+(?:---\n+)?$/, '');
   const after = around.after.replace(/^\n+/, '');
   return after ? `${before}\n${after}` : before;
 }

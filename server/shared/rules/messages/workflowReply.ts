@@ -16,13 +16,13 @@ export interface WorkflowReply {
 
 type LineKey = 'status' | 'next' | 'review' | 'message';
 
-const MARKER = /\[WORKFLOW(?:\]|\s[^\]]*\])/;
+const MARKER = /\[WORKFLOW(?:\]|\s[^[\]]*\])/;
 /** Also that of an agent who takes over the result of a run. While a reply arrives, its marker may not be complete. */
 const ANY_MARKER = /\[(?:WORKFLOW|NODE_CLOSE)(?:\]|\s[^\]]*(?:\]|$))/g;
 const FENCE = /^ *(?:`{3,}|~{3,})\w* *$/;
 /** Models put these lines into lists, in bold, and behind full-width colons. */
 const KEY_LINE =
-  /^(?:[-+*>#]+ +|\d+[.)] +)*([*_`~]*)(status|next|review|message)(?:\1 *[:=：]| *[:=：] *\1| *[:=：]) *(.*)$/i;
+  /^(?:[-+*>#]+ +|\d+[.)] +)*([*_`~]*)(status|next|review|message)(?:\1 *[:=：]| *[:=：] *\1| *[:=：]) *([\s\S]*)$/i;
 
 /**
  * Reads the first completion marker of a reply, `[WORKFLOW job-<id> step-<n> execution-<id>]`, and the lines behind

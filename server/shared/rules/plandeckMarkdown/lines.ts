@@ -26,7 +26,7 @@ export function linesOf(text: string): Line[] {
 
 /** The key and the value of a line like `- **Key**: value`; the colon may be a full-width one, the dash a star. */
 export function readKeyLine({ text }: Line): [key: string, value: string] | null {
-  const match = /^[-*]\s+\*\*(.+?)\*\*[:：](.*)$/.exec(text);
+  const match = /^[-*]\s+\*\*(.+?)\*\*[:：]([\s\S]*)$/.exec(text);
   return match && [match[1]!.trim(), match[2]!.trim()];
 }
 

@@ -26,11 +26,12 @@ export function createWorkflowReader() {
 
   function read(line: Line): void {
     const { text } = line;
-    const heading = /^###\s+step\s+(\d+)\s*[:：]?(.*)$/i.exec(text);
+    const heading = /^###\s+step\s+(\d+)([\s\S]*)$/i.exec(text);
     const item = line.isIndented ? null : /^(\d+)\. (.*)$/.exec(text);
     const step = workflow.at(-1);
     if (text === '') value.skipBlankLine();
-    else if (heading) begin(headedStep(Number(heading[1]), heading[2]!.trim()), line);
+    else if (heading)
+      begin(headedStep(Number(heading[1]), heading[2]!.trim().replace(/^[:：]\s*/, '')), line);
     else if (item) begin(listedStep(Number(item[1]), item[2]!), line);
     else if (step) readBelow(step, line);
   }
@@ -72,6 +73,6 @@ const headedStep = (index: number, name: string): PlandeckStep => ({
 });
 
 function listedStep(index: number, text: string): PlandeckStep {
-  const [, name, description] = /^\*\*(.+?)\*\*(.*)$/.exec(text) ?? [null, text, ''];
+  const [, name, description] = /^\*\*(.+?)\*\*([\s\S]*)$/.exec(text) ?? [null, text, ''];
   return { index, name: name!.trim(), description: description!.trim() };
 }

@@ -2,7 +2,7 @@ import type { FieldType, FieldValue, TableField } from '../../records/tables.ts'
 
 export const FIELD_TYPES: FieldType[] = ['text', 'number', 'select', 'date', 'file', 'relation'];
 
-const NUMBER = /^\s*[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?\s*$/i;
+const NUMBER = /^\s*[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?\s*$/i;
 
 type Reading = { value: FieldValue } | { fault: string };
 

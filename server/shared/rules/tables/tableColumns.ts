@@ -1,7 +1,7 @@
 import { alignTexts, type Diff } from '../text/alignTexts.ts';
 
 /** Between the heads of a table and its rows. */
-const RULE = /^(?=.*\|)[ \t]*\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)*\|?[ \t]*\r?$/;
+const RULE = /^(?=.*\|)[ \t]*(?:\|[ \t]*)?:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)*(?:\|[ \t]*)?\r?$/;
 
 export const isTable = (block: string): boolean => RULE.test(block.split('\n')[1] ?? '');
 

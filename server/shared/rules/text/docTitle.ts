@@ -5,13 +5,18 @@ export const FRONT_MATTER = /^---[ \t]*\r?\n(?=[^\s:#-][^\s:]*:\s)[\s\S]*?\n---[
 /** The folder names of documents that were made here: they say nothing. */
 const OWN_ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/;
 const LONGEST = 40;
+/** Of a line, a title needs no more than the beginning. */
+const LINE_START = 300;
 
 /**
  * What a document is called: by its heading, else by the name that people gave to its folder, else by its first words.
  * Empty when there are none.
  */
 export function docTitle(content: string, id: string): string {
-  const lines = content.replace(FRONT_MATTER, '').split(/\r?\n/);
+  const lines = content
+    .replace(FRONT_MATTER, '')
+    .split(/\r?\n/)
+    .map(line => line.slice(0, LINE_START));
   const isCode = linesInCode(lines);
   // A comment in a script is no heading.
   const text = lines.filter((_, at) => !isCode[at]);
@@ -21,9 +26,9 @@ export function docTitle(content: string, id: string): string {
 /** A title in Markdown as people read it. */
 export const plainTitle = (title: string): string =>
   title
-    .replace(/<\/?[a-z][^>]*>/gi, '')
-    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/(?<!\\)(\*{1,3}|~~|`+)(?=\S)(.*?[^\s\\])\1/g, '$2')
+    .replace(/<\/?[a-z][^<>]*>/gi, '')
+    .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
+    .replace(/(?<!\\)(\*{1,3}|~~|`{1,3})(?=\S)(.*?[^\s\\])\1/g, '$2')
     .replace(/(?<![\\\p{L}\p{N}])(_{1,3})(?=\S)(.*?[^\s\\])\1(?![\p{L}\p{N}])/gu, '$2')
     .replace(/\\(?=[!-/:-@[-`{-~])/g, '');
 
@@ -48,8 +53,8 @@ function firstWordsOf(lines: string[]): string {
 const withoutMarks = (line: string): string =>
   line
     .replace(/^\s*(?:`{3,}|~{3,}).*/, '')
-    .replace(/<[^>]*>/g, '')
-    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/<[^<>]*>/g, '')
+    .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
     .replace(/^[\s>]*(?:(?:[-+*]|\d+[.)])\s+)?(?:\[[ x]\]\s+)?/i, '')
     .replace(/\*\*|__|~~|[`|]/g, '')
     .trim();

@@ -2,7 +2,8 @@ import { wordSegments } from './wordSegments.ts';
 
 /** Scripts that are written without blanks between the words. */
 const UNPARTED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
-const EDGES = /^[¿¡"'“”‘’「『（(]+|[?!.,;:"'“”‘’」』）)？！。，；：、…]+$/g;
+const EDGES =
+  /^[¿¡"'“”‘’「『（(]+|(?<![?!.,;:"'“”‘’」』）)？！。，；：、…])[?!.,;:"'“”‘’」』）)？！。，；：、…]+$/g;
 
 /** Words that questions are made of, and that stand in every text. */
 const SAYING_NOTHING = new Set(
