@@ -8,6 +8,7 @@ import {
   type ModelRequest,
   type ModelServer,
   startModelServer,
+  wordsOf,
 } from '../../../../testing/modelServer.ts';
 
 const AGENTS = ['agent-001', 'agent-002', 'agent-003', 'agent-004', 'agent-005'];
@@ -57,7 +58,9 @@ const tool = (name: string, args: object): ModelAnswer => [{ toolCall: { name, a
 
 /** The claim that an agent was told to make; undefined when it was told something else. */
 function toldClaim({ body }: ModelRequest): object | undefined {
-  const asked = JSON.stringify(body.messages.at(-1).content).replaceAll('\\"', '"').replaceAll('\\\\', '');
+  const asked = JSON.stringify(wordsOf(body.messages.at(-1)))
+    .replaceAll('\\"', '"')
+    .replaceAll('\\\\', '');
   const [, table_id, field_id, from_state, to_state] =
     /参数 table_id=(\S+?)、field_id=(\S+?)、from_state="(.+?)"(?:、to_state="(.+?)")?/.exec(asked) ?? [];
   return table_id ? { table_id, field_id, from_state, to_state } : undefined;
