@@ -8,6 +8,8 @@ const IS_WINDOWS = process.platform === 'win32';
 const KEPT_BYTES = 64 * 1024;
 
 export interface FinishedProgram extends ProgramEnd {
+  /** It was ended, with what it had printed until then. */
+  hasTimedOut?: true;
   stdout: string;
   stderr: string;
 }
@@ -26,7 +28,7 @@ export async function runProgram(
   command: string,
   args: string[],
   { timeoutMs, signal, keptBytes = KEPT_BYTES, ...options }: RunOptions,
-): Promise<FinishedProgram | 'cancelled' | 'timed out'> {
+): Promise<FinishedProgram | 'cancelled'> {
   await augmentPath();
   if (signal?.aborted) return 'cancelled';
   const program = startProgram(command, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] });
@@ -40,10 +42,11 @@ export async function runProgram(
   const end = await Promise.race([program.closed, stopped.promise]);
   clearTimeout(timer);
   signal?.removeEventListener('abort', cancel);
-  if (typeof end === 'object') return { ...end, stdout: stdout(), stderr: stderr() };
+  const printed = { stdout: stdout(), stderr: stderr() };
+  if (typeof end === 'object') return { ...end, ...printed };
   program.kill();
   for (const output of outputs) output.destroy();
-  return end;
+  return end === 'cancelled' ? end : { code: null, signal: null, hasTimedOut: true, ...printed };
 }
 
 /** Gathers the beginning of an output; the answer gives its text so far. */

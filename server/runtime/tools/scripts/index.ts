@@ -83,14 +83,17 @@ function splitWords(text: string): string[] {
 }
 
 /** What the program has printed. Thrown when it has failed, in the same words. */
-function describeEnd(end: FinishedProgram | 'cancelled' | 'timed out', what: string): string {
+function describeEnd(end: FinishedProgram | 'cancelled', what: string): string {
   if (end === 'cancelled') throw new ToolFailure(CANCELLED_RESULT);
-  if (end === 'timed out') throw new ToolRefusal(`${what} timed out after ${TIMEOUT_MS / 1000} seconds.`);
-  const { stdout, stderr, code, signal } = end;
+  const { stdout, stderr, code, signal, hasTimedOut } = end;
   const outputs = [
     ...(stdout ? [`[stdout]\n${capOutput(stdout)}`] : []),
     ...(stderr ? [`[stderr]\n${capOutput(stderr)}`] : []),
   ];
+  if (hasTimedOut) {
+    const reason = `${what} timed out after ${TIMEOUT_MS / 1000} seconds.`;
+    throw new ToolRefusal([reason, ...outputs].join('\n\n'));
+  }
   if (code === 0) return outputs.join('\n\n') || '(no output)';
   if (code === null && outputs.length === 0) throw new ToolRefusal(`The process was ended by ${signal}`);
   throw new ToolFailure([...outputs, `[exit code: ${code ?? signal}]`].join('\n\n'));

@@ -92,7 +92,11 @@ test('the time-out ends a program with all it has started, also when something h
   const { command, grandchild } = hanging();
   const file = join(folder, 'escaped.pid');
   const escaped = `setsid sleep 300 & echo $! > ${file}; `;
-  expect(await runProgram(escaped + command, [], { shell: true, timeoutMs: 1000 })).toBe('timed out');
+  const server = `echo Listening on port 5173; ${escaped}${command}`;
+  expect(await runProgram(server, [], { shell: true, timeoutMs: 1000 })).toMatchObject({
+    hasTimedOut: true,
+    stdout: 'Listening on port 5173\n',
+  });
   const holder = Number(readFileSync(file, 'utf8'));
   expect(hasEnded(holder)()).toBe(false);
   process.kill(holder);

@@ -135,7 +135,8 @@ export class HermesAdapter extends AskingAdapter {
   /** What the program has printed. It is started without a shell, so each argument arrives as it is. */
   async #run(args: string[], timeoutMs: number, cwd = this.#workingDir): Promise<string> {
     const end = await runProgram(this.#program, args, { cwd, timeoutMs, keptBytes: MAX_OUTPUT_BYTES + 1 });
-    if (typeof end === 'string') throw new Error(`Hermes had not finished after ${timeoutMs / 1000} seconds`);
+    if (typeof end === 'string' || end.hasTimedOut)
+      throw new Error(`Hermes had not finished after ${timeoutMs / 1000} seconds`);
     if (end.code !== 0) {
       throw new Error(`Hermes failed (${end.code ?? end.signal}): ${end.stderr.trim() || 'no reason given'}`);
     }

@@ -29,6 +29,12 @@ test('tells an agent who it is, what it may use and when it may stop', () => {
   expect(existsSync(join(process.env.VANTREL_DATA_DIR!, 'workspace', 'ann'))).toBe(true);
 });
 
+test('has an agent read its own file only where that says more than the prompt', () => {
+  const order = `You MUST call read_file on `;
+  expect(prompt(ann)).toContain(order);
+  expect(prompt({ ...ann, experience: 'Likes tables.' })).not.toContain(order);
+});
+
 test('tells the time as the user and the world have it', () => {
   expect(currentTime(new Date('2027-01-01T03:04:05Z'))).toMatch(
     /^\[Current Time\]\nUTC: 2027-01-01 03:04:05\nLocal: .+ \(.+\)\nWeekday: \w+$/,

@@ -28,6 +28,8 @@ export function buildSystemPrompt(agent: AgentPersona | null, options: PromptOpt
     permissions(agent),
     LANGUAGE,
     selfReference(file),
+    // The prompt holds all else that the file says.
+    agent.experience.trim().length > EXPERIENCE_EXCERPT && whenToRead(file),
     ownExperience(agent, file),
     roster.length > 0 && availableAgents(roster),
     toolNames.includes('search_memory') && MEMORY,
@@ -51,9 +53,11 @@ Write in the user's language: that of their messages, and of the titles, descrip
 
 function selfReference(file: string): string {
   return `[Self-Reference]
-Your own configuration file is ${file}. You may read it at any time to review or update your settings. The experience you have accumulated is in its "# Experience" section.
+Your own configuration file is ${file}. You may read it at any time to review or update your settings. The experience you have accumulated is in its "# Experience" section.`;
+}
 
-[Trigger Conditions — Read Full Config]
+function whenToRead(file: string): string {
+  return `[Trigger Conditions — Read Full Config]
 You MUST call read_file on ${file} in these situations:
 1. Every 5 to 10 rounds of conversation (keep count yourself).
 2. Before and after any formal task or work assignment.
