@@ -34,8 +34,9 @@ export function isSystemTurn(turn: WireMessage[]): boolean {
 
 const isAsked = (turn: WireMessage[]): boolean => turn[0]?.role === 'user';
 
-export function contextLimitError(limit: number): Error {
-  return new Refusal(500, t('chat.windowFull', { limit }), { code: 'WINDOW_FULL', details: { limit } });
+export function contextLimitError(limit: number, cause?: Error): Error {
+  const text = [t('chat.windowFull', { limit }), cause && `(${cause.message})`].filter(Boolean).join(' ');
+  return new Refusal(500, text, { code: 'WINDOW_FULL', details: { limit }, cause });
 }
 
 /** What the model is about to answer: the results of its newest step, or what it was asked. */

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { WireMessage } from '../llm/types.ts';
+import { projectSessionEvents } from '../session/log.ts';
 import type { SessionEvent } from '../session/types.ts';
 import { spillPointer } from '../toolWire/index.ts';
 import { estimateTokens, eventTokens, messageTokens, totalMessageTokens } from '../window/tokens.ts';
@@ -138,6 +139,19 @@ describe('guardLlmRequest', () => {
       /^(One sentence of many\. )+One sentence of many\n\n\[\.\.\.内容过长，已截断\.\.\.\]$/,
     );
     expect(messageTokens(cut!)).toBeLessThanOrEqual(8_000);
+  });
+
+  it('cuts what stands beside the words before the words', () => {
+    const words = filler(6_000);
+    const long = {
+      type: 'user/message',
+      content: words,
+      beside: filler(3_000),
+      seq: 2,
+      timestamp: '',
+    } as const;
+    const [, sent] = guard([message('user', 'go'), ...projectSessionEvents([long])], 16_000);
+    expect(sent?.content).toBe(words);
   });
 
   it('keeps older turns beside a photo', () => {

@@ -1,4 +1,5 @@
 import type { ContentPart, WireMessage, WireToolCall } from '../llm/types.ts';
+import { wordsAlone } from '../session/log.ts';
 import { readSpillPointer } from '../toolWire/index.ts';
 import { charactersIn, cutTexts, keepStart, MORE_MARKER_TOKENS } from '../window/cut.ts';
 import { estimateTokens } from '../window/tokens.ts';
@@ -8,9 +9,14 @@ const MIN_PART_TOKENS = 20;
 /** No text is cut any shorter: names and paths stay whole. */
 const MIN_ARGUMENT_LENGTH = 200;
 
-/** Cuts the text of a message to about `maxTokens`; a message that fits is answered itself. */
+/**
+ * Cuts the text of a message to about `maxTokens`; a message that fits is answered itself. What the model reads beside
+ * somebody's words goes before any of these.
+ */
 export function truncateContent(message: WireMessage, maxTokens: number): WireMessage {
   const { content } = message;
+  const alone = wordsAlone(message);
+  if (alone && estimateTokens(textOf(content)) > maxTokens) return truncateContent(alone, maxTokens);
   if (Array.isArray(content)) return { ...message, content: truncateParts(content, maxTokens) };
   if (!content || estimateTokens(content) <= maxTokens) return message;
   return { ...message, content: keepStart(content, maxTokens - MORE_MARKER_TOKENS, { atBreak: true }) };
@@ -56,6 +62,11 @@ export function toolResultPlaceholder(content: WireMessage['content']): string {
   return pointer
     ? `[旧工具结果已移除以节省上下文（原 ${pointer.characters} 字）；如需内容可用 read_file("${pointer.path}") 分段读取]`
     : `[旧工具结果已移除以节省上下文（原约 ${estimateTokens(text)} tokens）；如需内容请重新调用工具获取]`;
+}
+
+function textOf(content: WireMessage['content']): string {
+  if (!Array.isArray(content)) return content ?? '';
+  return content.map(part => (part.type === 'text' ? part.text : '')).join('\n');
 }
 
 function truncateParts(parts: ContentPart[], maxTokens: number): ContentPart[] {

@@ -46,10 +46,17 @@ export function projectSessionEvents(events: SessionEvent[]): WireMessage[] {
     const message = projected.get(event) ?? toWireMessage(event);
     if (!message) continue;
     projected.set(event, message);
+    if (event.type === 'user/message' && event.beside && !words.has(message)) {
+      words.set(message, toWireMessage({ ...event, beside: undefined })!);
+    }
     messages.push(message);
   }
   return messages;
 }
+
+/** A message without what the model reads beside its words; undefined when that is nothing. */
+export const wordsAlone = (message: WireMessage): WireMessage | undefined => words.get(message);
+const words = new WeakMap<WireMessage, WireMessage>();
 
 /** An event never changes, and every step of a turn projects the whole log again. */
 const projected = new WeakMap<SessionEvent, WireMessage>();

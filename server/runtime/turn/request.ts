@@ -1,6 +1,11 @@
 import { fitReasoning, needsReasoning } from '../llm/index.ts';
 import type { ToolSchema, WireMessage } from '../llm/types.ts';
-import { fitsWhole, guardLlmRequest, guardPromptedRequest } from '../requestGuard/index.ts';
+import {
+  contextLimitError,
+  fitsWhole,
+  guardLlmRequest,
+  guardPromptedRequest,
+} from '../requestGuard/index.ts';
 import { projectSessionEvents } from '../session/log.ts';
 import type { SessionEvent } from '../session/types.ts';
 import { requestTokens } from '../window/tokens.ts';
@@ -34,7 +39,11 @@ export function guardRequest(turn: Turn, messages: WireMessage[], tools: ToolSch
   // The guard may have built new messages.
   const ready = fitReasoning(guarded, reasoning);
   if (scope && protocol) {
-    protocol.validateProjectedMessages(scope, turn.ctx.sessions.events(turn.sessionId), ready);
+    try {
+      protocol.validateProjectedMessages(scope, turn.ctx.sessions.events(turn.sessionId), ready);
+    } catch (lost) {
+      throw contextLimitError(turn.contextLimit, lost as Error);
+    }
   }
   return ready;
 }

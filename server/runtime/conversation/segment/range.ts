@@ -84,7 +84,7 @@ function formatEvent(event: StoredEvent): string {
   return [
     `[${event.eventId}] ${event.role ?? event.type} seq=${event.seq}`,
     // The user may have answered to what a record tells.
-    ...(event.type === 'user/message' && event.beside ? [event.beside] : []),
+    ...(event.type === 'user/message' && event.beside ? [event.beside, ''] : []),
     event.content ?? '',
     ...calls.map(call => `  [调用工具] ${call.name}(${call.arguments})`),
   ].join('\n');

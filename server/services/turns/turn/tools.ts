@@ -12,11 +12,14 @@ import {
   toolRoom,
 } from '../../../runtime/tools/index.ts';
 import type { KnowledgeScope } from '../../../runtime/tools/map/types.ts';
-import { estimateTokens } from '../../../runtime/window/tokens.ts';
+import { requestTokens } from '../../../runtime/window/tokens.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
 
 /** Those with which an agent looks through its conversation. */
 const CONVERSATION_TOOLS = { tools: 2, tokens: 400 };
+
+/** What the agent is told about itself and its work takes at least so much. */
+const INSTRUCTIONS_TOKENS = 3200;
 
 interface TurnToolOptions {
   agentId: string;
@@ -52,7 +55,9 @@ export async function registerTurnTools(
 
 /** What the message needs of the tools' share of the window, when it takes more than a third itself. */
 function beyondShare(text: string, { contextLimit }: ModelRoom): ToolRoom {
-  return { tools: 0, tokens: Math.max(0, estimateTokens(text) - contextLimit / 3) };
+  // In a small window the instructions leave less than that.
+  const share = Math.min(contextLimit / 3, contextLimit * 0.6 - INSTRUCTIONS_TOKENS);
+  return { tools: 0, tokens: Math.max(0, requestTokens([{ role: 'user', content: text }]) - share) };
 }
 
 /** An agent that doesn't know of them would say that nothing of the kind can be done here. */
