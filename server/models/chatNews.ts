@@ -35,13 +35,17 @@ export function listChatNews(agentId: string, { row, time }: ChatPlace): Message
 /** What the turns began with that these tasks were: cards, and questions of people. */
 export function listOpeners(taskIds: string[]): MessageRow[] {
   const ids = JSON.stringify(taskIds);
-  const isQuestion = `${QUESTION_TASK} IN (SELECT value FROM json_each(?))`;
-  return queryAll<MessageRow>(
-    `SELECT * FROM message_log WHERE task_id IN (SELECT value FROM json_each(?)) AND type <> 'chat'
-      UNION ALL SELECT * FROM message_log WHERE from_agent = 'dashboard' AND ${isQuestion}
-      UNION ALL SELECT * FROM message_log WHERE type = 'connector_message' AND ${isQuestion}`,
-    [ids, ids, ids],
-  );
+  // The cross join makes the database start from the few ids.
+  const find = (condition: string) =>
+    queryAll<MessageRow>(
+      `SELECT opener.* FROM json_each(?) AS task CROSS JOIN message_log AS opener ON ${condition}`,
+      [ids],
+    );
+  return [
+    ...find(`opener.task_id = task.value AND opener.type <> 'chat'`),
+    ...find(`from_agent = 'dashboard' AND ${QUESTION_TASK} = task.value`),
+    ...find(`opener.type = 'connector_message' AND ${QUESTION_TASK} = task.value`),
+  ];
 }
 
 /** The newest row of the whole history. */

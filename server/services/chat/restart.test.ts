@@ -42,7 +42,12 @@ test('goes on with the conversation after a crash, through the gateway and with 
     model.answer('Kim.');
     const { taskId } = await say(second, 'agent-001', 'Who am I?');
     await later.next('agent_progress', data => data.taskId === taskId && data.type === 'complete');
-    expect(model.requests.at(-1)!.body.messages.slice(1).map(wordsOf)).toEqual([
+    const { messages: heard } = model.requests.at(-1)!.body;
+    expect(heard.at(-1).content).toContain(
+      'Your answer to "Tell me a story" was cut off, as the program ended',
+    );
+    expect(heard.at(-1).content).not.toContain('stopped');
+    expect(heard.slice(1).map(wordsOf)).toEqual([
       'I am Kim',
       'Nice to meet you.',
       'Tell me a story',

@@ -21,7 +21,8 @@ export function readCard(row: MessageRow, agentId: string): Entry | null {
   if (from === 'dashboard') return tell('The user gave you work');
   if (from === 'hook') {
     const { trigger, task, event, data }: Wake = readWake(content) ?? { trigger: '', task: content };
-    return tell(`Your trigger ${inQuotes(trigger)} woke you`, [task, event, data].filter(Boolean).join('\n'));
+    const news = event ? `${event}\n${data}` : '';
+    return { ...tell(`Your trigger ${inQuotes(trigger)} woke you`, news), task };
   }
   if (type === 'agent_msg') {
     const text = AGENT_MESSAGE.read(content)?.text ?? content;

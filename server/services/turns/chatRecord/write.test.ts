@@ -35,6 +35,13 @@ test.each([400, 1000, 5000])(
   },
 );
 
+test('what a trigger says each time is told once, with its newest wake', () => {
+  const wake = (at: number, text: string) => entry(at, text, { task: 'Look into the mail' });
+  const record = writeRecord([wake(1, 'Mail 1'), entry(2, 'Spam'), wake(3, 'Mail 2')], [], 6000)!;
+  expect(record).toMatch(/\n\| Mail 1\n.*\n\| Spam\n.*\n\| Look into the mail\n\| Mail 2\n/);
+  expect(record.match(/Look/g)).toHaveLength(1);
+});
+
 test('many people on a chat platform leave room for the others', () => {
   const asked = Array.from({ length: 50 }, (_, i) =>
     entry(i + 2, 'How much? '.repeat(20), { isBrought: true }),

@@ -9,6 +9,8 @@ export interface Entry {
   head: string;
   /** Whatever anybody has written. */
   text: string;
+  /** What stands above the text, and may stand above others, too: it is told once. */
+  task?: string;
   /** It has to do with people on chat platforms, of whom many may write. */
   isBrought?: boolean;
 }
@@ -17,7 +19,7 @@ const OPENING =
   "[Chat record, not the user's words: what else has come into this chat since they last wrote. They may refer to it.]";
 const LEFT_OUT = '(Not all of it has room here.)';
 const STOPPED =
-  'The user has stopped these wishes of theirs, or taken them back. They are cancelled: go on with none of them.';
+  'The user has stopped these wishes of theirs, or taken them back. They are cancelled, unless the user now asks for them again.';
 const closing = (next: string) => `[End of the record. ${next}:]`;
 
 /** Less of a text than this helps nobody. */
@@ -43,7 +45,11 @@ export function writeRecord(
 
   const told: string[] = [];
   const inOrder = entries.toSorted((a, b) => a.at - b.at);
-  for (const entry of inOrder.toReversed()) {
+  const tasks = new Set<string>();
+  for (const { task = '', ...rest } of inOrder.toReversed()) {
+    const isNew = task !== '' && !tasks.has(task);
+    tasks.add(task);
+    const entry = isNew ? { ...rest, text: `${task}\n${rest.text}` } : rest;
     const text = shorten(entry, entry.isBrought ? left - forOthers : left);
     if (text === null) continue;
     told.unshift(text);
