@@ -1,23 +1,21 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Browser, Page } from 'playwright-core';
+import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { executeAction, uploadFiles } from '../desktop/browser/actions.ts';
-import { prepareComposedPage } from '../desktop/browser/closedRoots.ts';
-import type { Send } from '../desktop/browser/debugging.ts';
-import type { ActRequest, PageSnapshot, SnapshotElement } from '../server/shared/records/browser.ts';
+import { executeAction } from '../desktop/browser/actions.ts';
+import type { ActRequest, SnapshotElement } from '../server/shared/records/browser.ts';
 import {
   buildActionScript,
   buildProbeScript,
   buildReadScript,
   buildTypedScript,
-  buildUploadAwareSnapshotScript,
   buildWaitScript,
   fill,
   slide,
 } from '../server/shared/rules/pageControl/index.ts';
 import { launchBrowser } from '../testing/browser.ts';
+import { openControlledPage, run } from '../testing/controlledPage.ts';
 
 let browser: Browser;
 beforeAll(async () => {
@@ -51,31 +49,7 @@ const SHOP = `<!doctype html><title>Shop</title>
   root.firstChild.onclick = () => { document.title = 'closed'; };
 </script>`;
 
-async function openShop(html = SHOP) {
-  const page = await browser.newPage();
-  await page.setContent(html);
-  const session = await page.context().newCDPSession(page);
-  const send = session.send.bind(session) as Send;
-  let latest: PageSnapshot;
-  const look = async (filter = {}) => {
-    await prepareComposedPage(send);
-    latest = await run<PageSnapshot>(page, buildUploadAwareSnapshotScript(filter));
-    return latest;
-  };
-  const find = (text: string) => latest.elements.find(element => element.text === text)!;
-  const act = (action: ActRequest['action'], text: string, more: Partial<ActRequest> = {}) => {
-    const { i, fingerprint } = find(text);
-    const request = { action, index: i, expectedFingerprint: fingerprint, ...more };
-    return action === 'upload' ? uploadFiles(send, request) : executeAction(send, request);
-  };
-  return { page, look, find, act, send, [Symbol.asyncDispose]: () => page.close() };
-}
-
-async function run<Value>(page: Page, script: string): Promise<Value> {
-  const { value, error } = await page.evaluate<any>(script);
-  if (error) throw Object.assign(new Error(error.message), error);
-  return value;
-}
+const openShop = (html = SHOP) => openControlledPage(browser, html);
 
 const factsOf = (element: SnapshotElement) =>
   Object.entries(element).flatMap(([name, fact]) => (fact === true ? name : []));

@@ -89,7 +89,7 @@ export function useRequests(browser: Ref<ChatBrowser>, page: Page): void {
       // Asked for anew, it is about the page that is there now.
       const filter = (await api.agentBrowserOperation(chatId, reqId)) as SnapshotFilter;
       const shown = view.value!;
-      const seen = await look<object>(shown.getWebContentsId(), buildUploadAwareSnapshotScript(filter));
+      const seen = await look<object>(shown.getWebContentsId(), buildUploadAwareSnapshotScript(filter, true));
       // The page may say that it is another one.
       return { ...seen, url: placeOf(shown.getURL()) };
     });

@@ -3,10 +3,13 @@ import act from './scripts/act.js?raw';
 import guard from './scripts/guard.js?raw';
 import key from './scripts/key.js?raw';
 import aim from './scripts/library/aim.js?raw';
+import cards from './scripts/library/cards.js?raw';
 import changes from './scripts/library/changes.js?raw';
 import elements from './scripts/library/elements.js?raw';
 import fields from './scripts/library/fields.js?raw';
+import labels from './scripts/library/labels.js?raw';
 import records from './scripts/library/records.js?raw';
+import sayings from './scripts/library/sayings.js?raw';
 import shield from './scripts/library/shield.js?raw';
 import texts from './scripts/library/texts.js?raw';
 import way from './scripts/library/way.js?raw';
@@ -27,7 +30,7 @@ export type ScriptAnswer<Value> = { value: Value } | { error: { code: string; me
 /** The formatter ends each of the functions with a semicolon. */
 const functionIn = (text: string) => text.trim().replace(/;$/, '');
 
-const LIBRARY = [way, texts, elements, records, changes, aim, shield, fields];
+const LIBRARY = [way, texts, elements, labels, sayings, cards, records, changes, aim, shield, fields];
 /** What all scripts share; each part finds the others' functions in `page`, when it is run. */
 const PAGE_CONTROL_PRELUDE = `(page => Object.assign(page, ${LIBRARY.map(
   part => `(${functionIn(part)})(page)`,
@@ -47,10 +50,12 @@ export interface SnapshotFilter {
   role?: string;
 }
 
-const buildSnapshotScript = ({ text, role }: SnapshotFilter = {}, withUploads = false) =>
-  build(snapshot, { text, role, withUploads });
-/** Also lists hidden file inputs, into which files can be put all the same. */
-export const buildUploadAwareSnapshotScript = (filter?: SnapshotFilter) => buildSnapshotScript(filter, true);
+/**
+ * Also lists hidden file inputs, into which files can be put all the same. `isWary` of buttons without words, it counts
+ * them as those that change something.
+ */
+export const buildUploadAwareSnapshotScript = ({ text, role }: SnapshotFilter = {}, isWary = false) =>
+  build(snapshot, { text, role, withUploads: true, isWary });
 export const buildReadScript = (request: ReadRequest) => build(read, request);
 export const buildWaitScript = (request: Partial<WaitRequest>) => build(wait, request);
 export const buildProbeScript = (request: ActRequest) => build(probe, request);

@@ -9,7 +9,7 @@
       .some(({ playState, effect }) => playState === 'running' && effect?.target?.contains(element));
 
   const prepareClick = element => {
-    const { point, part, obstacle } = page.aimAt(element);
+    const { point, part, obstacle, cover } = page.aimAt(element);
     if (point) {
       page.shield(element, request, part);
       return { point, isMoving: isMoved(element) };
@@ -20,7 +20,7 @@
       return { isMoving: true };
     }
     if (obstacle === 'window') page.fail('ELEMENT_OFFSCREEN', '目标仍在视口外，请滚动所在容器后重试');
-    page.fail('ELEMENT_COVERED', '目标被其他元素遮挡，请处理遮挡后重试');
+    page.fail('ELEMENT_COVERED', page.tellCover(element, cover));
   };
   const takeFocus = element => {
     element.focus();

@@ -26,13 +26,22 @@
   ].join(', ');
   const holdsOwnControl = element =>
     Boolean(page.shadowFor(element)?.querySelector('a, button, input, textarea, select'));
+  const isFocusable = element => element?.matches('[tabindex="0"]:not([role], td, th)');
+  const isInPopup = ({ parentElement }) =>
+    /absolute|fixed/.test(parentElement && getComputedStyle(parentElement).position);
+  /** The choices of some lists can only be told by the keyboard, which gets to each of them. */
+  const isChoice = element =>
+    isFocusable(element) &&
+    (isFocusable(element.nextElementSibling) ||
+      isFocusable(element.previousElementSibling) ||
+      isInPopup(element));
   /** What a page has defined as a control may keep its role to itself. */
   const isDefinedSo = ({ localName }) =>
     localName.includes('-') && customElements.get(localName)?.formAssociated === true;
   /** Many controls are nothing but an element under which the mouse becomes a hand, with all that is in it. */
   const isControl = element =>
     element.matches(CONTROLS) ||
-    ((isDefinedSo(element) || page.hasOwnHand(element)) &&
+    ((isDefinedSo(element) || page.hasOwnHand(element) || isChoice(element)) &&
       !page.isDrawnForBox(element) &&
       !holdsOwnControl(element));
   /** What takes the keys for an editor may be too small to be seen. */
@@ -40,7 +49,7 @@
     Boolean(element.editContext) ||
     (element.localName === 'textarea' && element.checkVisibility({ visibilityProperty: true }));
 
-  const wantedText = page.normalize(request.text).toLowerCase();
+  const wantedText = page.normalize(request.text);
   const wantedRole = page.normalize(request.role).toLowerCase();
   const roots = page.deepRoots();
   const state = page.watch(roots);
@@ -51,11 +60,13 @@
   state.listed = new WeakMap();
   const elements = [];
   let hasMore = false;
+  const isAskedFor = element =>
+    page.isIn(page.shortLabel(element), wantedText) || page.isIn(page.recordText(element), wantedText);
   const list = (element, index, isHidden) => {
     const text = page.shortLabel(element);
     const role = page.roleFor(element);
-    if (wantedText && !text.toLowerCase().includes(wantedText)) return;
     if (wantedRole && role !== wantedRole) return;
+    if (wantedText && !isAskedFor(element)) return;
     hasMore = elements.length === MOST;
     if (hasMore) return;
     const type = page.typeOf(element);
@@ -77,7 +88,7 @@
       role,
       inForm: Boolean(element.closest('form')),
       credential: page.isCredential(element),
-      sensitive: page.isSensitive(element),
+      sensitive: page.isSensitive(element) || (Boolean(request.isWary) && page.isUnnamed(element)),
       editable: element.isContentEditable,
       multiple: isFile && element.multiple,
       hidden: isHidden,
@@ -100,9 +111,7 @@
   /** Only for who asks for their text: they would fill any other snapshot. */
   const cells = [];
   const asksForCell = element =>
-    wantedText &&
-    element.matches(page.CELLS) &&
-    page.normalize(element.textContent).toLowerCase().includes(wantedText);
+    wantedText && element.matches(page.CELLS) && page.isIn(element.textContent, wantedText);
   for (const root of roots) {
     for (const element of root.querySelectorAll('*')) {
       if (hasMore) break;

@@ -9,9 +9,8 @@
     return page.isShown(element) === (state === 'visible');
   };
   const showsText = ({ text, role }) => {
-    const wanted = page.normalize(text).toLowerCase();
-    if (!wanted) return false;
-    const isIn = found => found.toLowerCase().includes(wanted);
+    if (!page.normalize(text)) return false;
+    const isIn = found => page.isIn(found, text);
     if (!role) return isIn(page.visibleText(document.body));
     return page
       .deepAll(LABELLED)

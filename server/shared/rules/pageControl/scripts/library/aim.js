@@ -2,6 +2,7 @@
 page => {
   /** In pixels: so far from its edge, an element is surely hit. */
   const EDGE = 6;
+  const COVER_LENGTH = 60;
   const OWN_CLICKS = 'a[href], button, input, select, textarea, summary, [onclick], [role="button"]';
 
   /** Whether a click there would go to another control in the one that is meant, such as a button on a card. */
@@ -75,14 +76,27 @@ page => {
     const inWindow = points.filter(({ point }) => isInWindow(point));
     if (inWindow.length === 0) return { part, obstacle: 'window' };
     let reached = null;
+    let cover = null;
     for (const { part, point } of inWindow) {
       const met = elementAt(point) ?? part;
-      if (!page.isWithin(part, met)) continue;
+      if (!page.isWithin(part, met)) {
+        cover ??= met;
+        continue;
+      }
       reached ??= { part, point, met };
       if (!isOtherControl(met, part, element)) return { part, point, met };
     }
-    return reached ?? { part, obstacle: 'cover' };
+    return reached ?? { part, obstacle: 'cover', cover };
+  };
+  /** Says what lies over an element, by all that has come with it. */
+  const tellCover = (element, cover) => {
+    if (page.isStranger(cover))
+      return '目标被另一网站的框架遮挡（如 Cookie 提示），只有用户能关闭它：请用户接管';
+    let layer = cover;
+    for (let at = cover; at && !page.isWithin(at, element); at = page.around(at)) layer = at;
+    const name = (page.labelFor(cover) || page.labelFor(layer)).slice(0, COVER_LENGTH).trim();
+    return `目标被${name ? `“${name}”` : '其他元素'}遮挡，请处理遮挡后重试`;
   };
 
-  return { aimAt };
+  return { aimAt, tellCover };
 };

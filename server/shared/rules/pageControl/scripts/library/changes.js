@@ -55,11 +55,13 @@ page => {
   const isSameElement = (element, index, expected) => {
     const known = page.control()?.listed?.get(element);
     if (known && !page.isInSameRecord(element, known)) return false;
+    if (known?.card && !page.isSameCard(element, known.card)) return false;
     if (expected === undefined || page.fingerprintFor(element, index) === expected) return true;
     if (known?.fingerprint !== expected) return false;
     const label = page.labelFor(element);
     // What tells a record, such as a link around all of it, also tells its price.
-    const isSameName = () => page.firstWords(label) === page.firstWords(known.label);
+    const isSameName = () =>
+      page.isSameSaid(page.piecesOf(known.label), page.piecesOf(label), page.control().records);
     const isTelling = known.record && !page.isSensitive(element) && page.roleFor(element) !== 'button';
     return withoutAge(label) === withoutAge(known.label) || Boolean(isTelling && isSameName());
   };

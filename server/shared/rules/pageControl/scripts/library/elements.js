@@ -2,7 +2,6 @@
 page => {
   const CREDENTIAL_NAME =
     /password|passwd|secret|token|cvv|cvc|card.?number|one.?time.?code|密码|验证码|卡号/i;
-  const LABEL_LENGTH = 80;
   const BOX_ROLES = '[role="checkbox"], [role="radio"], [role="switch"]';
 
   const hasHand = element => Boolean(element) && getComputedStyle(element).cursor === 'pointer';
@@ -22,7 +21,7 @@ page => {
   const listAround = element => {
     if (!element.matches('input[role="combobox"]')) return [];
     let at = page.around(element);
-    while (at && !page.isShown(at)) at = page.around(at);
+    while (at && (!page.isShown(at) || hasHand(page.around(at)))) at = page.around(at);
     return hasHand(at) ? [at] : [];
   };
   /** Whether an element is only drawn for a box, which is listed itself. */
@@ -33,45 +32,6 @@ page => {
       (isBox(previous) && !page.isShown(previous)) ||
       holdsOnlyBox(element)
     );
-  };
-  /** The select in whose place a list was drawn, which has its label. */
-  const selectBehind = element => {
-    if (element.getAttribute('role') !== 'combobox') return null;
-    const isHidden = other => other?.localName === 'select' && !page.isShown(other);
-    for (let at = element, steps = 0; at && steps < 3; at = at.parentElement, steps++) {
-      if (isHidden(at.previousElementSibling)) return at.previousElementSibling;
-    }
-    const inside = element.querySelector('select');
-    return isHidden(inside) ? inside : null;
-  };
-  const readLabel = element => {
-    const own = page.normalize(element.getAttribute('aria-label'));
-    if (own) return own;
-    const ids = page.normalize(element.getAttribute('aria-labelledby')).split(' ').filter(Boolean);
-    const named = ids.map(id => element.getRootNode().getElementById?.(id)).filter(Boolean);
-    const labelsOf = field => page.normalize([...(field?.labels ?? [])].map(page.visibleText).join(' '));
-    const isField = Boolean(element.closest(page.FIELD));
-    // The word on a button isn't what somebody has filled in.
-    const caption =
-      /^(button|submit|reset)$/.test(element.type) && element.localName === 'input' && element.value;
-    return (
-      labelsOf(selectBehind(element)) ||
-      page.normalize(named.map(page.visibleText).join(' ')) ||
-      labelsOf(element) ||
-      (isBox(element) &&
-        !page.isShown(element) &&
-        page.normalize(drawnFor(element).map(page.visibleText).join(' '))) ||
-      (!isField && page.visibleText(element)) ||
-      page.normalize(caption || element.getAttribute('placeholder') || element.getAttribute('name')) ||
-      page.normalize(element.title || element.alt || element.querySelector('img[alt]')?.alt)
-    );
-  };
-  /** It is asked for several times, and costs a walk through all that is in the element. */
-  const labelFor = element => {
-    page.labels ??= new WeakMap();
-    const { labels } = page;
-    if (!labels.has(element)) labels.set(element, readLabel(element));
-    return labels.get(element);
   };
   const roleFor = element => {
     const { localName: tag, type } = element;
@@ -85,12 +45,11 @@ page => {
     return tag === 'input' ? type || 'input' : tag;
   };
   const typeOf = element => String(element.type ?? '').toLowerCase();
-  const shortLabel = element => labelFor(element).slice(0, LABEL_LENGTH);
   const fingerprintFor = (element, index) =>
     [
       element.localName,
       typeOf(element),
-      shortLabel(element),
+      page.shortLabel(element),
       element.getAttribute('name') ?? '',
       String(Number(index ?? Number.NaN)),
     ].join('|');
@@ -103,7 +62,7 @@ page => {
       form?.getAttribute('action'),
       element.getAttribute('formaction'),
     ];
-    return JSON.stringify([labelFor(element), ...places]);
+    return JSON.stringify([page.labelFor(element), ...places]);
   };
   const isCredential = element =>
     typeOf(element) === 'password' ||
@@ -112,7 +71,7 @@ page => {
       /password|one-time-code/.test(element.getAttribute('autocomplete') ?? '')) ||
     CREDENTIAL_NAME.test(element.getAttribute('name') ?? '');
   const isSensitive = element => {
-    const label = shortLabel(element).toLowerCase();
+    const label = page.wordsOn(element) && page.shortLabel(element).toLowerCase();
     const isButton = element.localName === 'button' || element.getAttribute('role') === 'button';
     return (
       page.sensitiveWords.some(word => label.includes(word)) ||
@@ -120,14 +79,26 @@ page => {
       (isButton && Boolean(element.closest('form')))
     );
   };
+  const LINK = 'a[href]:not([href="#"], [href=""], [href^="javascript:"])';
+  /** In pixels: what is larger isn't an icon. */
+  const LARGEST_ICON = 64;
+  /** Whether it is a button without words, of which nobody knows what it does. */
+  const isUnnamed = element => {
+    if (page.saysSomething(page.wordsOn(element)) || element.matches(`${LINK}, ${page.FIELD}`)) return false;
+    const { width, height } = element.getBoundingClientRect();
+    const isIcon = !element.hasAttribute('role') && Math.max(width, height) <= LARGEST_ICON;
+    return roleFor(element) === 'button' || isIcon;
+  };
   const isDisabled = element =>
     element.matches(':disabled') || Boolean(element.closest('[aria-disabled="true"], [inert]'));
   /** What can be seen of its state; what stands in fields is the user's. */
   const stateOf = element => {
     const is = name => element.getAttribute(`aria-${name}`) === 'true';
+    // Some component sets leave the box of a switch as it was.
+    const isTold = isBox(element) && !element.matches('[role="switch"][aria-checked]');
     const state = {
       // Elements that a page has defined may keep it to themselves.
-      ticked: isBox(element) ? element.checked : is('checked') || element.checked === true,
+      ticked: isTold ? element.checked : is('checked') || (!isBox(element) && element.checked === true),
       pressed: is('pressed'),
       selected: is('selected') || /^(page|step|location|date|time|true)$/.test(element.ariaCurrent),
       open: is('expanded') || (element.localName === 'summary' && element.parentElement.open === true),
@@ -137,18 +108,18 @@ page => {
   };
 
   return {
+    isBox,
     hasOwnHand,
     drawnFor,
     listAround,
     isDrawnForBox,
-    labelFor,
-    shortLabel,
     roleFor,
     typeOf,
     fingerprintFor,
     purposeOf,
     isCredential,
     isSensitive,
+    isUnnamed,
     isDisabled,
     stateOf,
   };

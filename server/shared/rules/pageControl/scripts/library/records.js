@@ -11,33 +11,39 @@ page => {
   const MOST_ALIKE = 20;
   /** Thousands of rows may begin with the same word. */
   const MOST_COMPARED = 300;
-  /** Where a name ends in a sentence, and a price, a number of things or an age begins. */
-  const BREAK =
-    /\s*[,;|·•]\s+|[，；、]|\s[-–—]\s|\s(?=[€$£¥]?\d+[.,]\d\d?\b|\(\d+\))|\s*(?=\d+ ?(?:[a-z]+ ago\b|\p{L}+前))/iu;
 
-  /** Lists are also made of elements that don't say so: then the next one has the same control in it. */
+  const shapeOf = element => String([...element.children].map(({ localName }) => localName));
+  /** Rows have a class in common, or are built alike: what is unread or selected has further classes. */
+  const isOfAKind = (one, other) => {
+    const classes = page.classesOf(one);
+    const others = page.classesOf(other);
+    const isSameClass = String(classes) === String(others) || classes.some(name => others.includes(name));
+    return one.localName === other.localName && (isSameClass || shapeOf(one) === shapeOf(other));
+  };
+  /** Lists are also made of elements that don't say so: then one beside it has the same control in it. */
   const isOneOfMany = (record, meant) => {
     let element = meant;
     // Of a control in a shadow root, the list knows the host.
     while (element && element.getRootNode() !== record.getRootNode()) element = element.getRootNode().host;
     if (!element || element === record) return false;
-    const text = page.normalize(element.textContent);
-    const isAlike = other => {
-      if (other?.localName !== record.localName || other.className !== record.className) return false;
+    // What only wraps an icon or a button tells nothing.
+    if (page.normalize(record.textContent) === page.normalize(element.textContent)) return false;
+    const label = page.shortLabel(element);
+    const { nextElementSibling: next, previousElementSibling: previous } = record;
+    // A heading or a line may stand between two rows.
+    return [next, previous, next?.nextElementSibling, previous?.previousElementSibling].some(other => {
+      if (!other || !isOfAKind(record, other)) return false;
       const controls = other.getElementsByTagName(element.localName);
-      return (
-        controls.length <= MOST_ALIKE && [...controls].some(one => page.normalize(one.textContent) === text)
-      );
-    };
-    return isAlike(record.nextElementSibling) || isAlike(record.previousElementSibling);
+      return controls.length <= MOST_ALIKE && [...controls].some(one => page.shortLabel(one) === label);
+    });
   };
-  /** The record in which an element stands; `isRepeated` when others have the same label. */
-  const recordOf = (element, isRepeated) => {
+  /** The record in which an element stands. */
+  const recordOf = element => {
     for (let at = element; at; at = page.above(at)) {
       if (at.nodeType === Node.DOCUMENT_NODE) return null;
       if (at.nodeType !== Node.ELEMENT_NODE) continue;
       const isRecord = at.matches(RECORD) && !at.matches(HEAD);
-      if (isRecord || (isRepeated && at !== element && isOneOfMany(at, element))) return at;
+      if (isRecord || (at !== element && isOneOfMany(at, element))) return at;
     }
     return null;
   };
@@ -63,42 +69,46 @@ page => {
   };
   /** Forgets what was read, as the page may say something else by now. */
   const readAnew = () => Object.assign(page, { labels: null, sentences: null });
-  const saysSomething = words => /[\p{L}\p{N}]/u.test(words);
-  /** What a record says, in pieces that change on their own. */
-  const wordsOf = record =>
-    sentencesOf(record)
-      .flatMap(({ text }) => text.split(BREAK))
-      .filter(saysSomething);
+  /** What a record says, in pieces that change on their own; what can be done with it may change, too. */
+  const wordsOf = record => {
+    const said = sentencesOf(record);
+    const telling = said.filter(({ within }) => !within.closest?.('button, [role="button"]'));
+    return (telling.length > 0 ? telling : said).flatMap(({ text }) => page.piecesOf(text));
+  };
+  /** A form may be a list, too: there, what is said of a field changes as that is filled in. */
+  const tellingOf = (record, element) => {
+    const words = wordsOf(record);
+    const isForm = record.querySelector(page.FIELD) && !isOneOfMany(record, element);
+    return isForm ? words.slice(0, words.findIndex(piece => /\p{L}/u.test(piece)) + 1) : words;
+  };
 
-  /** A number in front may only count the rows. */
-  const firstOf = ([first = '', second = '']) =>
-    !/\p{L}/u.test(first) && /\p{L}/u.test(second) ? `${first} ${second}` : first;
-  /** Offers end in so many seconds. */
-  const withoutClock = words => page.withoutAge(String(words)).replace(/\d+:\d\d:\d\d/g, '');
+  const recordText = element => {
+    const record = recordOf(element);
+    return record
+      ? sentencesOf(record)
+          .map(({ text }) => text)
+          .join(' ')
+      : '';
+  };
+
   const countKept = (then, now) => then.filter(words => now.includes(words)).length;
-  /** Whether an element still stands in the record in which the snapshot has seen it; what changes in there doesn't matter. */
+  /** Whether an element still stands in the record in which the snapshot has seen it. */
   const isInSameRecord = (element, { record, words: then }) => {
     if (!record || then.length === 0) return true;
     if (!record.isConnected || !page.isWithin(record, element)) return false;
     const now = wordsOf(record);
     if (String(now) === String(then)) return true;
-    const isOlder = withoutClock(now) === withoutClock(then);
-    const first = firstOf(then);
-    if (firstOf(now) !== first && !isOlder) return false;
-    // Others may begin alike: then it is the one that has kept most of its words, or has only grown older.
+    const others = page.control().records.filter(other => other !== then);
+    if (!page.isSameSaid(then, now, others)) return false;
+    // Others may differ in their prices alone: then it is the one that has kept most.
     const kept = countKept(then, now);
-    const isAlike = other => firstOf(other) === first;
-    const isSame = (one, other) => String(one) === String(other);
-    const { records } = page.control();
-    const hasCome = records
-      .filter(other => other !== then)
-      .some(other => (isOlder ? isSame(other, now) : isAlike(other) && countKept(other, now) >= kept));
+    const hasCome = others.some(other => countKept(other, now) > kept && page.isSameSaid(other, now));
     const hasGone = () =>
       [...record.getRootNode().querySelectorAll(record.localName)]
         .filter(other => !other.contains(record) && other.textContent.includes(then[0]))
         .slice(0, MOST_COMPARED)
         .map(wordsOf)
-        .some(other => (isOlder ? isSame(other, then) : isAlike(other) && countKept(then, other) > kept));
+        .some(other => countKept(then, other) > kept && page.isSameSaid(then, other));
     return !hasCome && !hasGone();
   };
 
@@ -120,7 +130,7 @@ page => {
     const telling = others.filter((other, place) => isLead(place) || !isInControl(other));
     const name = telling
       .map(({ text }) => text)
-      .filter(saysSomething)
+      .filter(page.saysSomething)
       .join(', ');
     return name.slice(0, NAME_LENGTH).trim();
   };
@@ -130,13 +140,15 @@ page => {
     const { listed, marked } = page.control();
     const records = new Map();
     for (const alike of Object.values(Object.groupBy(elements, ({ text }) => text))) {
-      const isRepeated = alike.length > 1 || alike[0].text === '';
       const names = alike.map(({ i, text }) => {
         const element = marked.get(i);
-        const record = recordOf(element, isRepeated);
-        if (record && !records.has(record)) records.set(record, wordsOf(record));
-        Object.assign(listed.get(element), { record, words: records.get(record) });
-        return recordName(element, record, text, isRepeated);
+        const record = recordOf(element);
+        const isRepeated = alike.length > 1 || text === '' || Boolean(record && isOneOfMany(record, element));
+        if (record && !records.has(record)) records.set(record, tellingOf(record, element));
+        const card = record ? null : page.cardOf(element);
+        Object.assign(listed.get(element), { record, words: records.get(record), card });
+        const asked = card && page.isSensitive(element) ? card.opening.slice(0, NAME_LENGTH).trim() : '';
+        return recordName(element, record, text, isRepeated) || asked;
       });
       if (alike.length > 1 && new Set(names).size === 1) continue;
       for (const [place, name] of names.entries()) {
@@ -150,26 +162,25 @@ page => {
 
   /** Some pages draw all anew each second: then what is meant is what says and does the same, if there is only one. */
   const findRedrawn = (gone, index) => {
-    const { listed, marked } = page.control();
+    const { listed, marked, records } = page.control();
     const then = listed.get(gone);
     const text = gone.textContent;
+    const others = records.filter(other => other !== then.words);
     const isSame = one =>
       one.textContent === text &&
       !listed.has(one) &&
       page.fingerprintFor(one, index) === then.fingerprint &&
       page.purposeOf(one) === then.purpose;
-    const [first = ''] = then.words ?? [];
     const isThere = ({ record }) =>
-      record
-        ? record.textContent.includes(first) && firstOf(wordsOf(record)) === firstOf(then.words ?? [])
-        : !then.record;
+      record && then.record ? page.isSameSaid(then.words, wordsOf(record), others) : !record === !then.record;
     const alike = page
       .deepAll(gone.localName)
       .filter(isSame)
-      .map(element => ({ element, record: recordOf(element, Boolean(then.record)) }))
+      .map(element => ({ element, record: recordOf(element) }))
       .filter(isThere);
-    const isWhole = ({ record }) => record && withoutClock(wordsOf(record)) === withoutClock(then.words);
-    const found = alike.length > 1 ? alike.filter(isWhole) : alike;
+    const keptIn = ({ record }) => (record ? countKept(then.words, wordsOf(record)) : 0);
+    const most = Math.max(...alike.map(keptIn));
+    const found = alike.filter(one => keptIn(one) === most);
     if (found.length !== 1) return null;
     const [{ element, record }] = found;
     listed.set(element, { ...then, record });
@@ -177,7 +188,5 @@ page => {
     return element;
   };
 
-  const firstWords = text => firstOf(text.split(BREAK));
-
-  return { CELLS, firstWords, readAnew, noteRecords, findRedrawn, isInSameRecord };
+  return { CELLS, readAnew, recordText, noteRecords, findRedrawn, isInSameRecord };
 };

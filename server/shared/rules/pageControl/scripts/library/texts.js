@@ -54,5 +54,9 @@ page => {
   const textParts = (root, enough) => sentencesIn(root, enough).map(({ text }) => text);
   const visibleText = root => page.normalize(textParts(root).join(' '));
 
-  return { EDITABLE_REGION, FIELD, isShown, visible, sentencesIn, textParts, visibleText };
+  /** Pages split words, such as to mark what was found in them: spaces don't matter. */
+  const withoutSpace = text => text.toLowerCase().replace(/\s/g, '');
+  const isIn = (text, wanted) => withoutSpace(text).includes(withoutSpace(wanted));
+
+  return { EDITABLE_REGION, FIELD, isShown, visible, sentencesIn, textParts, visibleText, isIn };
 };

@@ -1,0 +1,202 @@
+import type { Browser } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { PageSnapshot } from '../server/shared/records/browser.ts';
+import {
+  buildActionScript,
+  buildUploadAwareSnapshotScript,
+} from '../server/shared/rules/pageControl/index.ts';
+import { launchBrowser } from '../testing/browser.ts';
+import { openControlledPage, run } from '../testing/controlledPage.ts';
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+
+type Opened = Awaited<ReturnType<typeof openControlledPage>>;
+/** What comes of a click, with trusted input or by a script. */
+async function click({ page, act, find }: Opened, text: string, how = 'trusted input') {
+  const clicked =
+    how === 'scripts'
+      ? run(page, buildActionScript({ action: 'click', index: find(text).i }))
+      : act('click', text);
+  return clicked.then(
+    () => 'done',
+    ({ code }) => code,
+  );
+}
+
+test('mails in a list of plain elements keep their buttons, whatever is unread or selected', async () => {
+  await using shop = await openControlledPage(
+    browser,
+    `<!doctype html><title></title><style>i { cursor: pointer; display: inline-block; width: 9px; height: 9px }</style>
+    <div id="list"></div><script>
+      let mails = ['Ann', 'Bob', 'Cem'];
+      const wipe = place => { document.title += mails[place]; mails.splice(place, 1); draw(); };
+      const classes = ['mail unread', 'odd', 'mail selected odd'];
+      const draw = () => mails.concat('').forEach((name, place) => {
+        const row = list.children[place] ?? list.appendChild(document.createElement('div'));
+        row.className = classes[place % 3];
+        row.hidden = !name;
+        row.firstChild ?? row.insertAdjacentHTML('beforeend', '<b></b><span><u><i class="mdi mdi-star"></i></u><u><i class="mdi mdi-delete" onclick="wipe(' + place + ')"></i></u></span>');
+        row.firstChild.textContent = name;
+      });
+      draw();
+    </script>`,
+  );
+  const { elements } = await shop.look();
+  expect(elements.map(element => `${element.text}, in: ${element.in}`)).toEqual(
+    ['Ann', 'Bob', 'Cem'].flatMap(name => [`mdi-star, in: ${name}`, `mdi-delete, in: ${name}`]),
+  );
+  const wipeBob = () => run(shop.page, buildActionScript({ action: 'click', index: elements[3]!.i }));
+  await shop.page.evaluate("mails.unshift('Dora'), draw()");
+  await expect(wipeBob()).rejects.toMatchObject({ code: 'STALE_ELEMENT' });
+  await shop.page.evaluate('mails.shift(), draw()');
+  await wipeBob();
+  expect(await shop.page.title()).toBe('Bob');
+});
+
+const row = (...cells: string[]) => cells.map(cell => `<td>${cell}</td>`).join('');
+
+test.each([
+  [
+    'another ticket that begins alike',
+    ['High', '#41', 'Server is down', 'Open'],
+    ['High', '#43', 'Fire alarm', 'Open'],
+    'STALE_ELEMENT',
+  ],
+  [
+    'another one of the same name',
+    ['High', '#41', 'Fire alarm', 'Open'],
+    ['High', '#43', 'Fire alarm', 'Open'],
+    'STALE_ELEMENT',
+  ],
+  [
+    'a state that others have',
+    ['High', '#41', 'Server is down', 'Open'],
+    ['High', '#41', 'Server is down', 'Closed'],
+    'done',
+  ],
+  [
+    'an age and a price',
+    ['Ann', 'Tent', '23.80 €', '3 minutes ago'],
+    ['Ann', 'Tent', '21 €', '4 minutes ago'],
+    'done',
+  ],
+  ['an amount', ['Tent', '3 left', '120'], ['Tent', '2 left', '119'], 'done'],
+  [
+    'another mail of the same sender',
+    ['Bob', 'Lunch?', '09:41'],
+    ['Bob', 'Invoice', '10:02'],
+    'STALE_ELEMENT',
+  ],
+  ['a later hour', ['Bob', 'free', '09:30'], ['Bob', 'free', '11:00'], 'STALE_ELEMENT'],
+])('a row is the same or not when it changes by %s', async (_what, before, after, outcome) => {
+  const others = row('High', '#42', 'Printer', 'Open') + row('Bob', 'free', '08:00');
+  const button = '<td><button type="button">Close</button></td>';
+  await using shop = await openControlledPage(
+    browser,
+    `<table><tr>${row(...before)}${button}</tr><tr>${others}${button}</tr></table>`,
+  );
+  await shop.look();
+  const index = 0;
+  await shop.page.evaluate(
+    `${JSON.stringify(after)}.forEach((text, place) => { document.querySelector('tr').cells[place].textContent = text; })`,
+  );
+  const clicked = run(shop.page, buildActionScript({ action: 'click', index }));
+  expect(
+    await clicked.then(
+      () => 'done',
+      ({ code }) => code,
+    ),
+  ).toBe(outcome);
+});
+
+test.each([['trusted input'], ['scripts']])(
+  'a button outside of lists belongs to what its card is about: %s',
+  async how => {
+    await using shop = await openControlledPage(
+      browser,
+      `<header><h2>News of today</h2><button type="button">Search</button></header>
+      <div><p id="who">Ann asks for 500 €</p><p id="seen">Seen by Cem</p><button>Approve</button></div>
+      <form onsubmit="return false"><h3 id="title">New contact</h3><input aria-label="Name"><p id="more">Fill in a name</p><button>Save</button></form>`,
+    );
+    const { elements } = await shop.look();
+    expect(elements.flatMap(element => element.in ?? [])).toEqual(['Ann asks for 500 €', 'New contact']);
+    await shop.page.evaluate("seen.textContent = 'Seen by Dora', more.textContent = 'That is long enough'");
+    expect(await click(shop, 'Approve', how)).toBe('done');
+    expect(await click(shop, 'Save', how)).toBe('done');
+    await shop.page.evaluate("who.textContent = 'Bob asks for 500 €', title.textContent = 'Edit Bob'");
+    expect(await click(shop, 'Approve', how)).toBe('STALE_ELEMENT');
+    expect(await click(shop, 'Save', how)).toBe('STALE_ELEMENT');
+  },
+);
+
+test('icons are named by what is in them, and only a wary look takes one without words for a change', async () => {
+  const icon = (inside: string) => `<button type="button">${inside}</button>`;
+  await using shop = await openControlledPage(
+    browser,
+    [
+      icon('<span role="img" aria-label="Copy"></span>'),
+      icon('<svg><title>Print</title></svg>'),
+      icon('<i class="fa-solid fa-trash fa-lg"></i>'),
+      icon('<i class="v-icon notranslate mdi mdi-pencil"></i>'),
+      icon('<i class="trash icon"></i>'),
+      icon('<svg class="lucide lucide-archive i--14"></svg>'),
+      icon('<i></i>'),
+      icon('Next'),
+    ].join(''),
+  );
+  const { elements } = await shop.look();
+  const names = ['Copy', 'Print', 'fa-trash', 'mdi-pencil', 'trash', 'lucide-archive', '', 'Next'];
+  expect(elements.map(({ text }) => text)).toEqual(names);
+  expect(elements.filter(({ sensitive }) => sensitive)).toEqual([]);
+  const wary = await run<PageSnapshot>(shop.page, buildUploadAwareSnapshotScript({}, true));
+  expect(wary.elements.filter(({ sensitive }) => sensitive).map(({ text }) => text)).toEqual(
+    names.slice(2, 7),
+  );
+});
+
+test('a snapshot finds elements by the words of their record, however a page has split them', async () => {
+  const invoices = Array.from(
+    { length: 300 },
+    (_, number) => `<li>Invoice ${number} <button>Send</button></li>`,
+  );
+  await using shop = await openControlledPage(
+    browser,
+    `<ul>${invoices.join('')}</ul><p role="option"><mark>Neth</mark>erlands</p>`,
+  );
+  expect(await shop.look({ text: 'invoice 250' })).toMatchObject({
+    elements: [{ text: 'Send', in: 'Invoice 250' }],
+  });
+  expect((await shop.look({ text: 'Netherlands' })).elements).toHaveLength(1);
+});
+
+test('an agent hears what lies over an element, and when only the user can take it away', async () => {
+  const cover = 'style="position: fixed; inset: 0"';
+  await using shop = await openControlledPage(
+    browser,
+    `<button type="button">Buy</button><div ${cover}><h2>Our newsletter</h2><p>Every week</p></div>`,
+  );
+  await shop.look();
+  await expect(shop.act('click', 'Buy')).rejects.toThrow('目标被“Our newsletter Every week”遮挡');
+  await shop.page.evaluate(
+    `document.querySelector('div').outerHTML = '<iframe src="data:text/html,Cookies" ${cover}></iframe>'`,
+  );
+  await expect(shop.act('click', 'Buy')).rejects.toThrow('只有用户能关闭它');
+});
+
+test('choices that only the keyboard can tell are listed, and a switch says what it shows', async () => {
+  await using shop = await openControlledPage(
+    browser,
+    `<div style="position: absolute"><div tabindex="0">red</div><div tabindex="0">blue</div></div><div tabindex="0">Help</div>
+    <input type="checkbox" role="switch" aria-checked="true" aria-label="News">`,
+  );
+  const { elements } = await shop.look();
+  expect(elements.map(({ text, ticked }) => [text, ticked])).toEqual([
+    ['red', undefined],
+    ['blue', undefined],
+    ['News', true],
+  ]);
+});

@@ -1,0 +1,61 @@
+// What a button outside of lists is about: many pages show one request after the other in the same place.
+page => {
+  const HEADING = 'h1, h2, h3, h4, h5, h6, legend, [role="heading"]';
+  const CONTROL = 'a, button, label, nav, [role="button"], [role="tab"]';
+  /** What is said there comes and goes while somebody fills in a form. */
+  const HINT =
+    '[role="alert"], [role="status"], [aria-live], [class*="hint"], [class*="help"], [class*="error"]';
+  const OPENER = '[aria-expanded], [aria-haspopup], [aria-pressed]';
+  /** What stands before it may be a state or a number. */
+  const SENTENCE = /\p{L} \S*\p{L}|\p{Script=Han}{4}/u;
+  const MOST_WORDS = 3;
+  const MOST = 300;
+  /** A part with more buttons and fields is no card. */
+  const MOST_CONTROLS = 40;
+
+  const isBefore = (node, element) =>
+    Boolean(node.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING);
+  const isClosing = button => /close|dismiss|关闭|^[×✕x]?$/i.test(page.labelFor(button));
+  const controlsIn = part => [...part.querySelectorAll(`button, [role="button"], ${page.FIELD}`)];
+  /** Whether a part of the page belongs to buttons or fields of its own; a head only has one that closes all of it. */
+  const isOthers = (part, element) =>
+    !part.contains(element) && controlsIn(part).some(one => !isClosing(one));
+  /** The heading of a part of the page, or else its first words; what somebody fills in there has words of its own. */
+  const openingOf = (part, element, form) => {
+    const isOwn = one => {
+      for (let at = one; at && at !== part; at = at.parentElement) if (isOthers(at, element)) return false;
+      return isBefore(one, element) && page.isShown(one);
+    };
+    const heading = [...part.querySelectorAll(HEADING)].find(isOwn);
+    if (heading) return page.visibleText(heading);
+    if (part === form) return '';
+    const isLeftOut = node => node === form || node.matches(`${CONTROL}, ${HINT}`) || isOthers(node, element);
+    const said = page
+      .sentencesIn(part, MOST, isLeftOut)
+      .filter(({ text, within }) => page.saysSomething(text) && isBefore(within, element))
+      .map(({ text }) => text);
+    const sentence = said.findIndex(text => SENTENCE.test(text));
+    return said.slice(0, sentence < 0 ? MOST_WORDS : sentence + 1).join(', ');
+  };
+  /** The card or dialog in which a button stands that may change something, and what it is about. */
+  const cardOf = element => {
+    const isButton = page.isSensitive(element) || page.roleFor(element) === 'button';
+    if (!isButton || element.matches(OPENER)) return null;
+    const own = element.closest('form');
+    const form = own?.querySelector(page.FIELD) ? own : null;
+    for (let part = form ?? page.around(element); part; part = page.around(part)) {
+      if (controlsIn(part).length > MOST_CONTROLS) return null;
+      const opening = openingOf(part, element, form);
+      if (opening) return { part, opening };
+    }
+    return null;
+  };
+  /** Whether the card is still about the same; all else in there may change. */
+  const isSameCard = (element, { opening }) => {
+    const now = cardOf(element);
+    const said = now ? [now.opening, ...page.textParts(now.part, MOST)] : [];
+    return page.isSameSaid(page.piecesOf(opening), said.flatMap(page.piecesOf));
+  };
+
+  return { cardOf, isSameCard };
+};
