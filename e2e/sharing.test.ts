@@ -33,11 +33,12 @@ test('a business leaves as a package, comes back beside itself, and goes to the 
   const { id: businessId } = await businessOf('Business of Ask');
   await map('POST /mounts', { nodeId, itemType: 'agent', itemId: 'agent-101-gongzuo', alias: 'Asker' });
   await map('POST /data-refs', { businessId, kind: 'kb', refId: 'rules' });
+  await map('POST /tables', { nodeId, name: 'Questions', fields: [{ name: 'Text', type: 'text' }] });
 
   await openScreen(page, 'Business Twin');
   await press(page, 'Business of Ask');
   await press(page, 'Share / Publish');
-  await page.getByText('1 nodes · 0 business tables · 1 capabilities').waitFor();
+  await page.getByText('1 nodes · 1 business tables · 1 capabilities').waitFor();
   expect(await page.getByRole('radio').count()).toBe(1);
   await page.getByLabel('Version', { exact: true }).fill(' 1.2.0 ');
   const [download] = await Promise.all([page.waitForEvent('download'), press(page, 'Export .vnxmap')]);
@@ -61,6 +62,8 @@ test('a business leaves as a package, comes back beside itself, and goes to the 
   await page.getByLabel('Asker').selectOption('agent-102-zhixing');
   await page.getByLabel('House rules').selectOption('guide');
   await press(page, 'Next');
+  await page.getByText('Woken by news in these tables: Questions').waitFor();
+  await page.getByLabel('Let them start by themselves').press('Space');
   await page.getByLabel('I have read and confirm').press('Space');
 
   // The backend ends now, and comes back with what the user has prepared.
@@ -75,6 +78,8 @@ test('a business leaves as a package, comes back beside itself, and goes to the 
     ({ name }: { name: string }) => name === 'Copy',
   );
   expect(copy.pipelines[0].nodes[0].mounts).toMatchObject([{ item_id: 'agent-102-zhixing', alias: 'Asker' }]);
+  const { hooks } = await second.json('/api/hooks?agentId=agent-102-zhixing');
+  expect(hooks).toMatchObject([{ origin: `auto:${copy.pipelines[0].nodes[0].id}`, enabled: false }]);
   const { refs } = await mapCalls(second)(`GET /businesses/${copy.id}/refs`);
   expect(refs).toMatchObject([{ kind: 'kb', ref_id: 'guide' }]);
 

@@ -30,6 +30,24 @@ export const needsOf = (preview: MapPackagePreview): Need[] =>
     };
   });
 
+/** Who is woken by itself, and by which tables: agents on duty at a node follow all that belong to it. */
+export function wokenAgents(
+  { pendingBindings, localCapabilities, release }: MapPackagePreview,
+  choices: Record<string, string>,
+): { name: string; tables: string[] }[] {
+  const woken = new Map<string, Set<string>>();
+  for (const binding of pendingBindings) {
+    if (binding.kind !== 'capability' || binding.capabilityKind !== 'agent') continue;
+    const id = choices[binding.key] ?? '';
+    const tables = (release.definition.tables ?? []).filter(({ nodeKey }) => nodeKey === binding.nodeKey);
+    const known = woken.get(id) ?? [];
+    if (tables.length > 0) woken.set(id, new Set([...known, ...tables.map(({ name }) => name)]));
+  }
+  const nameOf = (id: string) =>
+    localCapabilities.find(target => target.kind === 'agent' && target.id === id)?.name ?? id;
+  return [...woken].map(([id, tables]) => ({ name: nameOf(id), tables: [...tables] }));
+}
+
 /** The need that has the same target already, by the key of each that comes too late. */
 export function findTwice(needs: Need[], choices: Record<string, string>): Map<string, Need> {
   const taken = new Map<string, Need>();

@@ -44,6 +44,8 @@ export interface PreparedImport {
 export interface ImportChoices {
   businessName: string;
   permissionsConfirmed: boolean;
+  /** Its agents begin by themselves when something changes in their tables. */
+  wakesAgents: boolean;
   capabilityBindings: Record<string, { itemType: MountType; itemId: string }>;
   dataRefBindings: Record<string, string>;
 }

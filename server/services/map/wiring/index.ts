@@ -7,7 +7,7 @@ import type { WiringEntry, WiringResult } from '../../../shared/records/map.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { agentIds } from '../../../storage/personas/index.ts';
-import { deleteTrigger } from '../../hooks/index.ts';
+import { deleteTrigger, pauseTrigger } from '../../hooks/index.ts';
 import { gone } from '../gone.ts';
 import { type Wire, watchedTable, wire, wireAndResume } from './register.ts';
 import { isHandedOver, type WiringKind } from './spec.ts';
@@ -20,6 +20,11 @@ function dutyAgents(nodeId: string): string[] {
 
 /** Has all agents on duty at a node woken by its tables. */
 export const autoWireNode = (nodeId: string): WiringResult => autoWire(nodeId, listTables(nodeId));
+
+/** Nobody comes to the node by himself until the user lets them. */
+export function pauseNode(nodeId: string): void {
+  for (const { id } of listNodeHooks(nodeId)) pauseTrigger(id);
+}
 
 export function autoWireTable(tableId: string): WiringResult {
   const table = getTable(tableId);

@@ -8,7 +8,7 @@ import { Refusal } from '../../../../shared/refusal.ts';
 import { versionAtLeast } from '../../../../shared/twinProtocol/index.ts';
 import { CLIENT_VERSION } from '../../../company/index.ts';
 import { changeMap } from '../../structure/changeMap.ts';
-import { autoWireNode, tryWiring } from '../../wiring/index.ts';
+import { autoWireNode, pauseNode, tryWiring } from '../../wiring/index.ts';
 import { businessFolder, examplesFolder, type LocalExample, type MapExample } from '../examples.ts';
 import { readBindings } from './bindings.ts';
 import { refuseDangling } from './dangling.ts';
@@ -19,6 +19,8 @@ import { readPackage } from './readPackage.ts';
 export interface ImportChoices {
   businessName?: unknown;
   permissionsConfirmed?: unknown;
+  /** False: the triggers that wake the agents arrive paused. */
+  wakesAgents?: unknown;
   capabilityBindings?: unknown;
   dataRefBindings?: unknown;
 }
@@ -52,7 +54,10 @@ async function takeIn(folder: string, choices: ImportChoices) {
       refuseTakenName(name);
       return insertBusiness({ id, name, definition, bindings, release, examples: copied });
     });
-    for (const nodeId of dutyNodes) tryWiring('autoWireNode', () => autoWireNode(nodeId));
+    for (const nodeId of dutyNodes) {
+      tryWiring('autoWireNode', () => autoWireNode(nodeId));
+      if (choices.wakesAgents === false) pauseNode(nodeId);
+    }
     await rm(folder, { recursive: true, force: true }).catch(() => {});
     return {
       businessId: id,
