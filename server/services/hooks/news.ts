@@ -4,6 +4,7 @@ import { isRecord } from '../../shared/isRecord.ts';
 import type { EventConfig, Hook } from '../../shared/records/hooks.ts';
 import type { MailEvents } from '../../shared/records/mail.ts';
 import type { BusinessTable, TableRow } from '../../shared/records/tables.ts';
+import { oneLine } from '../../shared/rules/text/oneLine.ts';
 
 /** A flood would fill the model's window: the others are only counted. */
 const MAX_NAMED = 20;
@@ -87,7 +88,7 @@ function listNews(heard: HeardEvent[], namesDeleted: boolean): string {
 }
 
 function lineOf({ subject, event: { event, data } }: HeardEvent): string {
-  if (subject === null) return cut(JSON.stringify(data), MAX_LINE_CHARS);
+  if (subject === null) return oneLine(JSON.stringify(data), MAX_LINE_CHARS);
   if (!isAboutRows(event)) {
     const { accountId, messageId, subject: title, from } = data as MailEvents['mail_message_received'];
     const sender = from.map(({ name, address }) => `${name} <${address}>`.trim()).join(', ');
@@ -108,9 +109,4 @@ function wordsOf({ table_id: tableId, values }: TableRow): string {
 }
 
 /** Strangers write this: it stays on its line and in its quotation marks. */
-const quote = (text: string): string => `“${cut(text.replace(/["“”]/g, ''), MAX_QUOTE_CHARS)}”`;
-
-function cut(text: string, length: number): string {
-  const line = text.replace(/[\s\p{Cc}]+/gu, ' ').trim();
-  return line.length > length ? `${line.slice(0, length).toWellFormed()}…` : line;
-}
+const quote = (text: string): string => `“${oneLine(text.replace(/["“”]/g, ''), MAX_QUOTE_CHARS)}”`;

@@ -4,6 +4,7 @@ import { notifyUser } from '../../../models/notices.ts';
 import type { DeliveryMode } from '../../../shared/records/hooks.ts';
 import { bare } from '../../../shared/rules/agentId.ts';
 import { AGENT_MESSAGE } from '../../../shared/rules/messages/agentPrompts.ts';
+import { quotable } from '../../../shared/rules/text/oneLine.ts';
 import { personaFile } from '../../../storage/personas/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 
@@ -90,4 +91,4 @@ function requireContent(text: string): void {
 
 /** Two agents would otherwise thank each other for ever, or answer where only the user reads. */
 const convention = (name: string, id: string): string =>
-  ` — 来自「${name}」(ID: ${id})。对话约定：默认一问一答即结束，除非另有要求；本条消息若没有明确的问题或请求，不要回复。需要回复时用 send_agent_message, agent_id="${id}" —— 注意：你在本回合直接输出的文本对方 Agent 收不到（只有用户能看到），回复对方必须走工具。`;
+  ` — 来自「${quotable(name)}」(ID: ${id})。对话约定：默认一问一答即结束，除非另有要求；本条消息若没有明确的问题或请求，不要回复。需要回复时用 send_agent_message, agent_id="${id}" —— 注意：你在本回合直接输出的文本对方 Agent 收不到（只有用户能看到），回复对方必须走工具。`;

@@ -1,5 +1,6 @@
 import { estimateTokens } from '../../../runtime/window/tokens.ts';
 import { localMinute } from '../../../shared/rules/localTime.ts';
+import { oneLine } from '../../../shared/rules/text/oneLine.ts';
 
 /** Something that stands in the chat, and that the agent's conversation doesn't hold. */
 export interface Entry {
@@ -96,6 +97,5 @@ const MAX_NAME = 80;
 
 /** A name, or the beginning of a text, inside a line of ours. */
 export function inQuotes(text: string): string {
-  const line = text.replace(/[\s\x85]+/g, ' ').trim();
-  return JSON.stringify(line.length > MAX_NAME ? `${line.slice(0, MAX_NAME)}…` : line);
+  return JSON.stringify(oneLine(text, MAX_NAME));
 }

@@ -1,4 +1,5 @@
 import { newestFitting } from '../text/newestFitting.ts';
+import { oneLine } from '../text/oneLine.ts';
 
 /** A tool call of an agent, for those who go on with its work. */
 export interface ToolAction {
@@ -45,26 +46,20 @@ function describe({ tool, params, result, ok }: ToolAction, width: (typeof WIDTH
   const end =
     result === null
       ? '执行时被中断，结果未知'
-      : `${ok ? '' : '失败：'}${cut(result, width.result) || '（无输出）'}`;
+      : `${ok ? '' : '失败：'}${oneLine(result, width.result) || '（无输出）'}`;
   return `- ${tool} ${cutArguments(params, width.params)} → ${end}`;
 }
 
 function cutArguments(json: string, width: number): string {
   try {
     const args = JSON.parse(json);
-    return cut(shortArguments(args, width / Math.min(Object.keys(args).length || 1, 4)), width);
+    return oneLine(shortArguments(args, width / Math.min(Object.keys(args).length || 1, 4)), width);
   } catch {
-    return cut(json, width);
+    return oneLine(json, width);
   }
 }
 
 /** As JSON. Each text loses its end by itself, so that a long one doesn't hide to whom it was sent. */
 export function shortArguments(args: unknown, width: number): string {
-  return JSON.stringify(args, (_, value) => (typeof value === 'string' ? cut(value, width) : value));
-}
-
-/** On one line. */
-function cut(text: string, length: number): string {
-  const line = text.replace(/\s+/g, ' ').trim();
-  return line.length > length ? `${line.slice(0, length)}…` : line;
+  return JSON.stringify(args, (_, value) => (typeof value === 'string' ? oneLine(value, width) : value));
 }
