@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { ToolRefusal } from '../definition.ts';
+import { asWrittenIn, splitAt } from '../lineEnds.ts';
 import { checkReadable } from './regularFile.ts';
 import type { Writer } from './rights.ts';
 import { writeFile } from './write.ts';
@@ -22,7 +23,8 @@ export function editFile(findPath: () => string, edit: Edit, owner: Writer): str
   }
   const path = findPath();
   checkReadable(path);
-  const pieces = readText(path).split(old);
+  const text = readText(path);
+  const pieces = splitAt(text, old);
   const count = pieces.length - 1;
   if (count === 0) {
     throw new ToolRefusal(
@@ -34,7 +36,7 @@ export function editFile(findPath: () => string, edit: Edit, owner: Writer): str
       `old_string matches ${count} locations in the file. Include more surrounding lines to make it unique, or pass replace_all=true to replace all ${count} occurrences.`,
     );
   }
-  const edited = pieces.join(replacement);
+  const edited = pieces.join(asWrittenIn(text, old, replacement));
   writeFile(path, edited, owner);
   const occurrences = count > 1 ? `${count} occurrences` : '1 occurrence';
   return `Successfully edited ${path}: replaced ${occurrences}, file now ${edited.length} characters`;

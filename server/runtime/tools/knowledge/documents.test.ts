@@ -79,7 +79,18 @@ test.each([
 test('an agent edits lines that end as those of Windows do', async () => {
   const id = createDoc({ title: 'Offer', content: '# Offer\r\n\r\nTea\r\nin bags' }).id;
   await call('kb_edit', { doc_id: id, old_string: 'Tea\nin bags', new_string: 'Tea\nloose' });
-  expect(getDoc(id).content).toBe('# Offer\r\n\r\nTea\r\nloose');
+  await call('kb_edit', { doc_id: id, old_string: 'loose', new_string: 'loose\nfresh' });
+  expect(getDoc(id).content).toBe('# Offer\r\n\r\nTea\r\nloose\r\nfresh');
+});
+
+test('the tree names documents as all tools take them', async () => {
+  await call('kb_write', { title: 'Prices', content: 'Tea: 5', folder: 'Shop/2027' });
+  const doc_id = /^Shop\/2027\/\S+/m.exec(await call('kb_tree'))![0];
+  expect(await call('kb_read', { doc_id })).toContain('Tea: 5');
+  expect(await call('kb_edit', { doc_id, old_string: '5', new_string: '6' })).toContain('文档已更新');
+  expect(await call('kb_write', { doc_id, content: 'Coffee: 7', mode: 'append' })).toContain('文档已更新');
+  expect(await call('kb_move', { doc_id, folder: 'Old' })).toContain('文档已移动到 Old');
+  expect(await call('kb_delete', { doc_id })).toContain('文档已删除');
 });
 
 test('whoever doesn’t know a document reads it before replacing it, unless all of it is their own', async () => {

@@ -12,6 +12,7 @@ import {
   ToolRefusal,
   textOf,
 } from '../definition.ts';
+import { asWrittenIn, splitAt } from '../lineEnds.ts';
 import { CUT_MARK, takeLines } from '../takeLines.ts';
 import { seenText } from './seenTexts.ts';
 import type { AgentDocuments, FoundDocument } from './types.ts';
@@ -60,7 +61,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
     isPaged: true,
     execute: ({ doc_id, offset, limit }, call) =>
       answer('Error', () => {
-        const id = textOf(doc_id);
+        const id = idOf(doc_id);
         existing(documents, id, SEE_TREE);
         return readPage(documents, id, call, { offset, limit });
       }),
@@ -88,7 +89,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
         const text = textOf(content);
         const writer = { documents, agentId, call };
         if (!doc_id) return create(writer, textOf(title).trim(), folder, text);
-        return (mode === 'append' ? append : replace)(writer, textOf(doc_id), text);
+        return (mode === 'append' ? append : replace)(writer, idOf(doc_id), text);
       }),
   },
 
@@ -105,7 +106,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
     ),
     execute: ({ doc_id, old_string, new_string, replace_all }, { conversation }) =>
       answer('Error', async () => {
-        const id = textOf(doc_id);
+        const id = idOf(doc_id);
         existing(documents, id, SEE_TREE);
         if (typeof old_string !== 'string' || !old_string)
           throw new ToolRefusal('old_string 必须是非空字符串');
@@ -113,11 +114,8 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
         const given = textOf(new_string);
         if (old_string === given) throw new ToolRefusal('old_string 与 new_string 相同，无需修改');
         const before = documents.read(id);
-        const isAsGiven = before.includes(old_string);
-        // Programs of Windows end lines in a way that models don't write.
-        const inFile = (text: string) => (isAsGiven ? text : text.replace(/\r?\n/g, '\r\n'));
-        const [old, replacement] = [inFile(old_string), inFile(given)];
-        const parts = before.split(old);
+        const replacement = asWrittenIn(before, old_string, given);
+        const parts = splitAt(before, old_string);
         const count = parts.length - 1;
         if (count === 0) {
           throw new ToolRefusal(
@@ -132,7 +130,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
         const content = parts.join(replacement);
         await documents.write(id, content, agentId);
         seenText(conversation, id).addChange(before, content, known => {
-          const knownParts = known.split(old);
+          const knownParts = splitAt(known, old_string);
           return knownParts.length === parts.length ? knownParts.join(replacement) : null;
         });
         const title = documents.titleOf(content, id);
@@ -145,7 +143,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
     parameters: parameters({ doc_id: TEXT, folder: TEXT }),
     execute: ({ doc_id, folder }) =>
       answer('Error', async () => {
-        const id = textOf(doc_id);
+        const id = idOf(doc_id);
         const { folder: current } = existing(documents, id);
         const target = folderOf(documents, folder);
         const place = target || '根目录';
@@ -160,7 +158,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
     parameters: parameters({ doc_id: TEXT }),
     execute: ({ doc_id }) =>
       answer('Error', async () => {
-        const id = textOf(doc_id);
+        const id = idOf(doc_id);
         existing(documents, id);
         await documents.remove(id);
         return `文档已删除：${id}`;
@@ -219,6 +217,9 @@ function readPage(
     ...lines,
   ].join('\n');
 }
+
+/** The id of a document, also behind its folder, as kb_tree names it. */
+const idOf = (given: unknown): string => textOf(given).trim().split('/').at(-1)!;
 
 const withoutCutMark = (text: string): string => text.replaceAll(CUT_MARK, '');
 
