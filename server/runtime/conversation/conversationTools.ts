@@ -3,7 +3,10 @@ import { executeReadOnlyTool, READ_TOOL, SEARCH_TOOL } from './review/tools.ts';
 import type { ConversationScope } from './types.ts';
 
 /** Lets the agent search and read its own past, in ordinary turns too. */
-export function registerConversationTools({ tools }: RuntimeContext, scope: ConversationScope): void {
+export function registerConversationTools(ctx: RuntimeContext, scope: ConversationScope): void {
+  const { tools } = ctx;
+  // Behind those that were registered before, as in every turn.
+  unregisterConversationTools(ctx);
   for (const { function: schema } of [SEARCH_TOOL, READ_TOOL]) {
     tools.register(schema.name, {
       description: schema.description ?? '',

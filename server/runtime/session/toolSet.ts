@@ -3,7 +3,7 @@ import type { RuntimeContext, ToolDefinition } from './types.ts';
 export interface ToolSet {
   /** Whether the tool that a context has under this name came from here. */
   owns: (ctx: RuntimeContext, name: string) => boolean;
-  /** Registers these tools and takes away those of the last time that are no longer among them. */
+  /** Takes away the tools of the last time and registers these, so that they stand in the same order in every turn. */
   update: (ctx: RuntimeContext, tools: Map<string, ToolDefinition>) => void;
 }
 
@@ -22,7 +22,7 @@ export function createToolSet(): ToolSet {
     owns,
     update(ctx, tools) {
       for (const name of registered.get(ctx)?.keys() ?? []) {
-        if (!tools.has(name) && owns(ctx, name)) ctx.tools.unregister(name);
+        if (owns(ctx, name)) ctx.tools.unregister(name);
       }
       for (const [name, definition] of tools) ctx.tools.register(name, definition);
       registered.set(ctx, tools);

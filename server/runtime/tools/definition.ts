@@ -54,6 +54,8 @@ export interface BuiltinTool extends ToolDefinition {
 export interface TurnSubject {
   /** What the agent was told. */
   text: string;
+  /** The same of earlier messages that it still sees. */
+  earlierText?: string;
   /** The tools that it has called in the part of the conversation that it sees. */
   usedTools: ReadonlySet<string>;
   /** The job at whose step it works. */

@@ -26,7 +26,7 @@ export interface OfferedFamily {
   isNeeded: boolean;
   /** What it is for is switched on and set up. */
   isOfUse: boolean;
-  /** The agent has used it in this conversation. */
+  /** The agent has used it, or was to use it, in this conversation. */
   isInUse: boolean;
 }
 

@@ -31,14 +31,17 @@ export function registerBuiltinTools(
   if (!services) throw new Error('The tools were offered no services');
   const equipped = { ...owner, ...services };
   const mayUse = gatekeeper(owner);
+  const earlier = { ...subject, text: subject.earlierText ?? '' };
   const families = TOOL_FAMILIES.map(family => {
     const tools = Object.entries(family(equipped)).filter(([name, { gate }]) => mayUse(name, gate));
+    // Triggers name the tools for which they wake the agent.
+    const isNeededFor = (about: TurnSubject): boolean =>
+      family.isNeeded?.(about) || tools.some(([name]) => about.text.includes(name));
     return {
       tools,
-      // Triggers name the tools for which they wake the agent.
-      isNeeded: family.isNeeded?.(subject) || tools.some(([name]) => subject.text.includes(name)),
+      isNeeded: isNeededFor(subject),
       isOfUse: family.isOfUse?.(equipped) ?? true,
-      isInUse: tools.some(([name]) => subject.usedTools.has(name)),
+      isInUse: isNeededFor(earlier) || tools.some(([name]) => subject.usedTools.has(name)),
     };
   });
   const kept = fitFamilies(families, room);

@@ -1,5 +1,6 @@
 import { afterAll, expect, test } from 'vitest';
 import { stdioServer } from '../../../../testing/mcpServer.ts';
+import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import { closeMcpServers } from '../../../runtime/mcp/index.ts';
 import { createRuntime } from '../../../runtime/session/runtimeContext.ts';
 import { offerServices } from '../../../runtime/tools/index.ts';
@@ -12,10 +13,13 @@ offerServices(toolServices);
 afterAll(closeMcpServers);
 
 /** The tools of a turn, by the names in its requests, and what the agent is told about others. */
-async function equip(room: { contextLimit: number; maxTools: number }, text = 'Hello') {
-  const ctx = createRuntime();
-  const subject = { text, usedTools: new Set<string>() };
-  const scope = { agentId: 'a1' };
+async function equip(
+  room: { contextLimit: number; maxTools: number },
+  largestMessage = 0,
+  ctx = createRuntime(),
+  scope: ConversationScope | null = { agentId: 'a1' },
+) {
+  const subject = { text: 'Hello', usedTools: new Set<string>() };
   const missing = await registerTurnTools(ctx, {
     agentId: 'a1',
     agent: null,
@@ -23,6 +27,7 @@ async function equip(room: { contextLimit: number; maxTools: number }, text = 'H
     room,
     run: null,
     subject,
+    largestMessage,
   });
   const schemas = ctx.tools.schemas();
   return { missing, names: schemas.map(tool => tool.function.name), tokens: estimateToolsTokens(schemas) };
@@ -34,9 +39,16 @@ test('in a small window tools leave room for the conversation, and the agent kno
   expect(small.names).toEqual(expect.arrayContaining(['read_file', 'notify_user', 'search_conversation']));
   expect(small.missing).toMatch(/^\[Missing Tools\]\n.+\n.*\bkb_read\b/);
 
-  const besideLongMessage = await equip({ contextLimit: 16_000, maxTools: Infinity }, '字'.repeat(9000));
+  const besideLongMessage = await equip({ contextLimit: 16_000, maxTools: Infinity }, 9000);
   expect(besideLongMessage.tokens).toBeLessThan(small.tokens / 2);
   expect((await equip({ contextLimit: 128_000, maxTools: Infinity })).missing).toBeNull();
+});
+
+test('the tools stand in one order, whatever other turns have had, so that the model needn’t read them again', async () => {
+  const [small, ctx] = [{ contextLimit: 16_000, maxTools: Infinity }, createRuntime()];
+  const { names } = await equip(small, 0, ctx);
+  await equip({ contextLimit: 40_000, maxTools: Infinity }, 0, ctx, null);
+  expect((await equip(small, 0, ctx)).names).toEqual(names);
 });
 
 test('where a vendor counts tools, those of the user’s servers come before families that matter less', async () => {

@@ -12,7 +12,6 @@ import {
   toolRoom,
 } from '../../../runtime/tools/index.ts';
 import type { KnowledgeScope } from '../../../runtime/tools/map/types.ts';
-import { requestTokens } from '../../../runtime/window/tokens.ts';
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
 
 /** Those with which an agent looks through its conversation. */
@@ -30,6 +29,8 @@ interface TurnToolOptions {
   /** The run at a node that the turn works for. */
   run: KnowledgeScope | null;
   subject: TurnSubject;
+  /** In tokens, of all that the model reads as said to the agent. */
+  largestMessage: number;
 }
 
 /**
@@ -39,13 +40,13 @@ interface TurnToolOptions {
  */
 export async function registerTurnTools(
   ctx: RuntimeContext,
-  { agentId, agent, scope, room, run, subject }: TurnToolOptions,
+  { agentId, agent, scope, room, run, subject, largestMessage }: TurnToolOptions,
 ): Promise<string | null> {
   const taken = await withoutFailing(() => roomForMcpTools(agentId, room), { tools: 0, tokens: 0 });
   const left = registerBuiltinTools(
     ctx,
     { agentId, agent, scope: run },
-    { subject, room: toolRoom(room, taken, CONVERSATION_TOOLS, beyondShare(subject.text, room)) },
+    { subject, room: toolRoom(room, taken, CONVERSATION_TOOLS, beyondShare(largestMessage, room)) },
   );
   if (scope) registerConversationTools(ctx, scope);
   else unregisterConversationTools(ctx);
@@ -53,11 +54,11 @@ export async function registerTurnTools(
   return [describeLeftOut(left), missing].filter(Boolean).join('\n\n') || null;
 }
 
-/** What the message needs of the tools' share of the window, when it takes more than a third itself. */
-function beyondShare(text: string, { contextLimit }: ModelRoom): ToolRoom {
+/** What a message needs of the tools' share of the window, when it takes more than a third itself. */
+function beyondShare(message: number, { contextLimit }: ModelRoom): ToolRoom {
   // In a small window the instructions leave less than that.
   const share = Math.min(contextLimit / 3, contextLimit * 0.6 - INSTRUCTIONS_TOKENS);
-  return { tools: 0, tokens: Math.max(0, requestTokens([{ role: 'user', content: text }]) - share) };
+  return { tools: 0, tokens: Math.max(0, message - share) };
 }
 
 /** An agent that doesn't know of them would say that nothing of the kind can be done here. */

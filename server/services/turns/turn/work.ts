@@ -2,10 +2,12 @@ import { getSnapshot } from '../../../models/knowledgeSnapshots.ts';
 import { notePromptTokens } from '../../../runtime/compaction/index.ts';
 import { contextProtocol } from '../../../runtime/conversation/index.ts';
 import { releaseProxy } from '../../../runtime/llmProxy/index.ts';
-import type { NewSessionEvent } from '../../../runtime/session/types.ts';
+import { projectSessionEvents } from '../../../runtime/session/log.ts';
+import type { NewSessionEvent, SessionEvent } from '../../../runtime/session/types.ts';
 import type { KnowledgeScope } from '../../../runtime/tools/map/types.ts';
 import { runTurn } from '../../../runtime/turn/index.ts';
 import type { TurnResult } from '../../../runtime/turn/types.ts';
+import { requestTokens } from '../../../runtime/window/tokens.ts';
 import { AGENT_MAX_ITERATIONS } from '../../../shared/rules/limits.ts';
 import { unlessAborted } from '../../../shared/unlessAborted.ts';
 import { appWorkspaceSection } from '../../../storage/appWorkspace.ts';
@@ -58,13 +60,20 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   const conversation = await recall(turn, scope, { contextLimit, historyBudget });
 
   const room = { contextLimit, maxTools: maxToolsOf(model) };
+  const told = toldIn(conversation ?? [{ type: 'user/message', content: message.content }]);
   const tools = registerTurnTools(ctx, {
     agentId,
     agent,
     scope,
     room,
     run,
-    subject: { ...message, text: message.content, usedTools: toolsUsedIn(conversation ?? []) },
+    largestMessage: Math.max(...told.map(({ tokens }) => tokens)),
+    subject: {
+      ...message,
+      text: message.content,
+      earlierText: told.map(({ words }) => words).join('\n'),
+      usedTools: toolsUsedIn(conversation ?? []),
+    },
   });
   const missingTools = await unlessAborted(tools, signal);
   const route = openModelRoute(model);
@@ -116,6 +125,16 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   log(agentId, `结束: ${result.reason}, ${result.steps} 步, ${result.llmCalls} 次模型调用`);
   if (result.usage && !scope) notePromptTokens(agentId, result.usage);
   return result;
+}
+
+/** What was said to the agent. As long as it sees that, it keeps the tools for it. */
+function toldIn(events: NewSessionEvent[]): { words: string; tokens: number }[] {
+  return events
+    .filter(event => event.type === 'user/message')
+    .map(event => ({
+      words: event.content ?? '',
+      tokens: requestTokens(projectSessionEvents([event as SessionEvent])),
+    }));
 }
 
 function toolsUsedIn(events: NewSessionEvent[]): Set<string> {
