@@ -1,7 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { ToolRefusal } from '../definition.ts';
 import { asWrittenIn, splitAt } from '../lineEnds.ts';
-import { checkReadable } from './regularFile.ts';
+import { refuseOtherThanText } from './notText.ts';
+import { refuseTextInOffice } from './office.ts';
+import { checkFile, checkReadable } from './regularFile.ts';
 import type { Writer } from './rights.ts';
 import { writeFile } from './write.ts';
 
@@ -22,6 +24,9 @@ export function editFile(findPath: () => string, edit: Edit, owner: Writer): str
     throw new ToolRefusal('old_string and new_string are identical — nothing to change');
   }
   const path = findPath();
+  checkFile(path);
+  refuseTextInOffice(path, owner);
+  refuseOtherThanText(path);
   checkReadable(path);
   const text = readText(path);
   const pieces = splitAt(text, old);

@@ -3,6 +3,7 @@ import {
   chmodSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -14,7 +15,7 @@ import { basename, dirname, join } from 'node:path';
 import { PDFDocument } from '@napi-rs/canvas';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
-import { pdf, presentation, scan, spreadsheet } from '../../../../testing/files.ts';
+import { pdf, presentation, scan, spreadsheet, zip } from '../../../../testing/files.ts';
 import { DATA_DIR } from '../../../config.ts';
 import { addListener } from '../../../events/sse.ts';
 import { initDb } from '../../../models/db.ts';
@@ -129,6 +130,53 @@ test('office files and PDF are read as what they say, page by page', async () =>
   );
   const broken = write('broken.docx', 'no document');
   expect(await call('read_file', { file_path: broken })).toMatch(/^Error: The file is damaged/);
+});
+
+test.each([
+  ['photo.jpg', () => scan('tea').encodeSync('jpeg'), /photo\.jpg is a picture, not text\. .*add_to_library/],
+  ['photo', () => scan('tea').encodeSync('png'), /photo is a picture/],
+  ['old.zip', () => zip({ 'a.txt': 'a' }), /is an archive, not text\. Unpack it/],
+  // One that is too large to be read says what it is all the same.
+  ['setup', () => Buffer.concat([Buffer.from('\x7fELF'), Buffer.alloc(11 << 20)]), /is a program, not text/],
+  ['state.bin', () => Buffer.from(Array.from({ length: 999 }, (_, i) => (i * i) % 251)), /data of a program/],
+  [
+    'log',
+    () => `one${'\0'.repeat(999)}\x07\x1b[1mtwo`,
+    /^\[lines 1-1 of 1; end of file\]\none\0+\x07\x1b\[1mtwo$/,
+  ],
+  ['fix.log', () => '8=FIX.4.4\x0135=D\x0155=TEA\x01', /55=TEA\x01$/],
+  ['utf-16.csv', () => Buffer.from('\ufeff茶,5\n', 'utf16le'), /\n茶,5\n$/],
+  ['words', () => 'PK and BMW: GIF89a explained', /\nPK and BMW: GIF89a explained$/],
+])('read_file says what %s is, or what it says', async (name, content, answer) => {
+  expect(await call('read_file', { file_path: write(name, await content()) })).toMatch(answer);
+});
+
+test('text tools leave office files as they are, and say what works', async () => {
+  const contract = await zip({ 'word/document.xml': '<w:t>Contract</w:t>' });
+  const existing = write('contract.docx', contract);
+  const link = join(folder, 'contract.txt');
+  symlinkSync(existing, link);
+  const text = { content: 'Contract', old_string: 'PK', new_string: 'Contract' };
+  const refusal = /^Error: Word, Excel, .* \(\.md, \.csv, \.html\), or run a script that/;
+  for (const file_path of [existing, link, join(folder, 'new.PDF'), join(folder, 'new.xlsx')]) {
+    for (const tool of ['write_file', 'write_file_safe', 'append_file']) {
+      expect(await call(tool, { file_path, ...text }), `${tool} ${file_path}`).toMatch(refusal);
+    }
+  }
+  expect(await call('edit_file', { file_path: existing, ...text })).toMatch(refusal);
+  const save = (content: Buffer) =>
+    call('write_file_safe', { file_path: existing, content: content.toString('base64'), encoding: 'base64' });
+  expect(await save(Buffer.from('Contract'))).toMatch(refusal);
+  expect(readFileSync(existing)).toEqual(contract);
+  expect(readdirSync(folder)).not.toContain('new.PDF');
+  const changed = await zip({ 'word/document.xml': '<w:t>New contract</w:t>' });
+  expect(await save(changed)).toMatch(/^Success/);
+  expect(readFileSync(existing)).toEqual(changed);
+  const restricted = agentTools({ allowScriptExecution: 'disabled' });
+  expect(await restricted.call('write_file', { file_path: existing, ...text })).not.toContain('script');
+
+  const picture = write('photo.png', scan('tea').encodeSync('png'));
+  expect(await call('append_file', { file_path: picture, ...text })).toMatch(/is a picture/);
 });
 
 test('what is no readable file is refused in words', async () => {

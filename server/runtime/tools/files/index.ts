@@ -50,9 +50,9 @@ export const fileTools: ToolFamily = owner => ({
       answer('Error writing file', () => {
         const path = pathOf(args);
         const text = textOf(args.content);
-        const bytes = args.encoding === 'base64' ? decodeBase64(text) : Buffer.from(text);
-        writeFile(path, bytes, owner);
-        return `Successfully wrote ${path} (${bytes.toString().length} characters)`;
+        const content = args.encoding === 'base64' ? decodeBase64(text) : text;
+        writeFile(path, content, owner);
+        return `Successfully wrote ${path} (${content.toString().length} characters)`;
       }),
   },
 

@@ -7,6 +7,7 @@ import { isToolResult } from '../../../storage/toolResults.ts';
 import type { CallContext } from '../../session/types.ts';
 import { ToolRefusal } from '../definition.ts';
 import { takeLines } from '../takeLines.ts';
+import { isText, refuseOtherThanText } from './notText.ts';
 import { checkFile, checkReadable } from './regularFile.ts';
 import type { AgentFiles } from './types.ts';
 
@@ -58,11 +59,15 @@ function partLongLines(text: string, length: number): string[] | null {
 
 /** Of office files and PDF, what they say, and not the bytes in which they say it. */
 async function readText(path: string, files: AgentFiles, isResult: boolean): Promise<string> {
-  if (!isDocument(path)) {
-    (isResult ? checkFile : checkReadable)(path);
-    return decodeText(readFileSync(path));
-  }
   checkFile(path);
+  if (isResult) return decodeText(readFileSync(path));
+  if (!isDocument(path)) {
+    refuseOtherThanText(path);
+    checkReadable(path);
+    const text = decodeText(readFileSync(path));
+    if (!isText(text)) throw new ToolRefusal(`${path} holds the data of a program, not text.`);
+    return text;
+  }
   const text = await files.readDocument(path);
   if (fileKind(path) === 'pdf' && !text) {
     throw new ToolRefusal(

@@ -14,14 +14,17 @@ import { encodingOfFile } from '../../../shared/encoding.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { AGENTS_DIR } from '../../../storage/personas/index.ts';
 import { ToolRefusal } from '../definition.ts';
+import { refuseOtherThanText } from './notText.ts';
+import { refuseTextInOffice } from './office.ts';
 import { checkFile } from './regularFile.ts';
 import { checkRight, type Writer } from './rights.ts';
 
 const MAX_CHECKED_BYTES = 10 * 1024 * 1024;
 
 /** Replaces a file whole or not at all. A link stays a link, and a script stays executable. */
-export function writeFile(path: string, content: string | Uint8Array, owner: Writer): void {
+export function writeFile(path: string, content: string | Buffer, owner: Writer): void {
   checkRight(path, content.toString(), owner);
+  refuseTextInOffice(path, owner, content);
   mkdirSync(dirname(path), { recursive: true });
   const existing = statSync(path, { throwIfNoEntry: false });
   if (existing) {
@@ -35,8 +38,10 @@ export function writeFile(path: string, content: string | Uint8Array, owner: Wri
 
 export function appendText(path: string, content: string, owner: Writer): void {
   checkRight(path, null, owner);
+  refuseTextInOffice(path, owner);
   if (existsSync(path)) {
     checkFile(path);
+    refuseOtherThanText(path);
     checkEncoding(path, content);
   }
   mkdirSync(dirname(path), { recursive: true });
