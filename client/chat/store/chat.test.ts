@@ -293,18 +293,15 @@ describe('a message', () => {
 
   test('is cancelled while it is sent, and so is a reply to it', async () => {
     const { chat, session } = await openChat();
-    const sending = Promise.withResolvers<void>();
-    vi.stubGlobal('fetch', async (path: string, { signal }: RequestInit) => {
-      if (path !== '/api/message/send') return Response.json({});
-      return new Promise((_, reject) => {
-        signal!.addEventListener('abort', () => reject(signal!.reason));
-        sending.resolve();
-      });
-    });
+    const accepted = Promise.withResolvers<object>();
+    const stop = vi.fn(() => ({}));
+    answers['/api/message/send'] = () => accepted.promise;
+    answers['/api/crewai/chat/cancel/one'] = stop;
     const sent = chat.sendMessage(session, 'One');
-    await sending.promise;
     await chat.cancelSend(session);
+    accepted.resolve({ taskId: 'one', messageId: 'm1' });
     await sent;
+    expect(stop).toHaveBeenCalledOnce();
     report('delta', { text: 'Two' });
     await chat.cancelSend(session);
     report('delta', { text: 'Two, still on its way' });

@@ -172,11 +172,13 @@ async function sendToAgent(
   const { agentId, id: chatSessionId, messages } = session;
   const contextResetAt = getContextResetAt(chatSessionId);
   // The built-in runtime remembers its conversations.
-  const history = /^crewai:/i.test(agentId) ? [] : historyForAgent(messages, contextResetAt);
+  const isBuiltIn = /^crewai:/i.test(agentId);
+  const history = isBuiltIn ? [] : historyForAgent(messages, contextResetAt);
   const imagePaths = images.map(({ path }) => path);
   const answer = await api.sendMessage(
     { agentId, content, type: 'chat', history, imagePaths, shown, preempt, chatSessionId, contextResetAt },
-    signal,
+    // It takes a message at once, and works on it whether or not anybody waits: it is stopped by its task.
+    isBuiltIn ? undefined : signal,
   );
   message.id = answer.messageId;
   return answer.taskId;

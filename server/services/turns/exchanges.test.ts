@@ -76,6 +76,37 @@ test('an answer of another agent meets the wish for which it was asked, and what
   ]);
 });
 
+test('an answer of another agent joins no turn of a trigger that knows nothing of the question', async () => {
+  const trigger = {
+    description: 'Jobs',
+    type: 'event',
+    event: 'job_created',
+    instruction: 'Look at the job',
+  };
+  const isAsked = Promise.withResolvers<void>();
+  const isAnswered = Promise.withResolvers<void>();
+  model.answerAlways(request => {
+    const words = lastWords(request);
+    if (words === 'Watch') return [{ toolCall: { name: 'register_trigger', arguments: trigger } }];
+    if (words === 'Ask Bob for the price of a chair, and order one') return writeTo('bob', 'The chair?');
+    if (words.endsWith('The chair?')) return [{ until: isAsked.promise }, ...writeTo('ann', '40 euros')];
+    if (words.includes('Look at the job')) return [{ text: 'Looking' }, { until: isAnswered.promise }];
+    return answerReview(request) ?? 'Fine.';
+  });
+  for (const words of ['Watch', 'Ask Bob for the price of a chair, and order one']) {
+    const { taskId } = await say(backend, 'ann', words);
+    await events.next('agent_progress', event => event.taskId === taskId && event.data.status === 'idle');
+  }
+  await backend.json('/api/jobs', { body: { title: 'Tidy up' } });
+  await events.next('agent_progress', ({ data }) => data.text === 'Looking');
+  isAsked.resolve();
+  await events.next('agent_message', ({ content }) => content.endsWith('40 euros'));
+  isAnswered.resolve();
+  await areIdle();
+  const request = model.requests.find(request => lastWords(request).endsWith('40 euros'))!;
+  expect(textOf(request)).toContain('user: Ask Bob for the price of a chair, and order one');
+});
+
 test('what the user has stopped is no wish for the answer of another agent, either', async () => {
   model.answerAlways(request => answerReview(request) ?? 'Well.');
   model.answer([{ text: 'Looking' }, { wait: 15_000 }]);

@@ -9,6 +9,8 @@ const MAX_MESSAGES = 20;
 interface Exchange {
   agents: [string, string];
   messages: number;
+  /** When each of them last wrote, as `performance.now()` tells it. */
+  wroteAt: Record<string, number>;
   /** The user has heard that it was stopped. */
   isTold: boolean;
 }
@@ -18,12 +20,16 @@ const exchanges = new Map<string, Exchange>();
 
 /** Counts a message from one agent to another; refused when the two have had their say. */
 export function countMessage(from: string, to: string): void {
-  const agents: [string, string] = from < to ? [from, to] : [to, from];
-  const key = agents.join(' ');
-  const exchange = exchanges.get(key) ?? { agents, messages: 0, isTold: false };
-  exchanges.set(key, exchange);
+  const exchange = exchanges.get(keyOf(from, to)) ?? {
+    agents: [from, to],
+    messages: 0,
+    wroteAt: {},
+    isTold: false,
+  };
+  exchanges.set(keyOf(from, to), exchange);
   if (exchange.messages < MAX_MESSAGES) {
     exchange.messages++;
+    exchange.wroteAt[from] = performance.now();
     return;
   }
   const [sender, receiver] = [nameOf(from), nameOf(to)];
@@ -37,6 +43,12 @@ export function countMessage(from: string, to: string): void {
     { code: 'EXCHANGE_STOPPED' },
   );
 }
+
+const keyOf = (...agents: [string, string]): string => agents.sort().join(' ');
+
+/** Whether one agent has written to another since a moment, and nobody else has spoken to them. */
+export const hasWritten = (from: string, to: string, since: number): boolean =>
+  (exchanges.get(keyOf(from, to))?.wroteAt[from] ?? 0) > since;
 
 /** Somebody else has spoken to an agent: it may write to others again. */
 export function letGoOn(agentId: string): void {

@@ -12,6 +12,8 @@ export interface Delivery {
 interface InboxOwner {
   agentId: string;
   taskId: string;
+  /** Whether the turn knows what a message is about. */
+  takes: (message: TurnMessage) => boolean;
   /** Shows the message in the turn's timeline; a failure refuses the message. */
   onOffer: (delivery: Delivery) => void;
   /** The turn ended without reading the message, which then leaves the timeline … */
@@ -28,14 +30,14 @@ interface Inbox extends TurnInbox {
 const activeTurns = new Map<string, Inbox>();
 
 /** Opens the inbox of the turn that an agent is about to run. */
-export function registerTurn({ agentId, taskId, onOffer, onWithdraw, onFallback }: InboxOwner): Inbox {
+export function registerTurn({ agentId, taskId, takes, onOffer, onWithdraw, onFallback }: InboxOwner): Inbox {
   activeTurns.get(agentId)?.close();
   const waiting: (Delivery & { fallBack: () => void })[] = [];
   let isOpen = true;
 
   const inbox: Inbox = {
     offer(message) {
-      if (!isOpen) return null;
+      if (!isOpen || !takes(message)) return null;
       const delivery = { message, deliveryId: message.deliveryId! };
       onOffer(delivery);
       waiting.push({ ...delivery, fallBack: keepTrail(() => onFallback(delivery)) });

@@ -1,6 +1,7 @@
 import type { RuntimeContext, TurnMeta } from '../../../runtime/session/types.ts';
 import type { TurnInbox } from '../../../runtime/turn/types.ts';
 import type { Acceptance } from '../../../shared/records/chat.ts';
+import { hasWritten } from '../exchanges.ts';
 import { type Delivery, registerTurn } from '../turnDelivery.ts';
 import { isPlainChat, isWork, type TurnMessage } from '../turnMessage.ts';
 
@@ -15,13 +16,17 @@ export function takesMessages(message: TurnMessage): boolean {
 export function openInbox(
   ctx: RuntimeContext,
   meta: TurnMeta & { agentId: string; taskId: string },
-  requeue: (message: TurnMessage) => Promise<Acceptance>,
+  { isChat, requeue }: { isChat: boolean; requeue: (message: TurnMessage) => Promise<Acceptance> },
 ): TurnInbox {
   const { agentId, taskId } = meta;
+  const begunAt = performance.now();
   const ofTurn = { sessionId: agentId, meta };
   return registerTurn({
     agentId,
     taskId,
+    // A turn of its own comes with what the agent was asked by the user, and by whom else.
+    takes: ({ type, display }) =>
+      isChat || type !== 'agent_msg' || hasWritten(agentId, display?.fromAgentId ?? '', begunAt),
     onOffer({ message, deliveryId }) {
       const { display = { kind: 'agent_message', text: '', timestamp: new Date().toISOString() } } = message;
       const content = message.modelContent ?? message.content;

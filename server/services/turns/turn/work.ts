@@ -50,7 +50,9 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     nodeId: run?.nodeId ?? null,
   };
   // Open before the slow steps, so that what arrives meanwhile joins this turn.
-  const inbox = takesMessages(message) ? openInbox(ctx, toolMeta, requeue) : undefined;
+  const inbox = takesMessages(message)
+    ? openInbox(ctx, toolMeta, { isChat: isPlainChat(message), requeue })
+    : undefined;
   held.defer(() => inbox?.close());
 
   const contextLimit = contextLimitOf(agent, model);
