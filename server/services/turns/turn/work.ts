@@ -29,6 +29,8 @@ import { registerTurnTools } from './tools.ts';
 
 /** The share of the window that earlier conversation may take. */
 const HISTORY_SHARE = 0.35;
+/** The share up to which instructions, tools and a chat may fill the window, if that leaves the chat more. */
+const CHAT_SHARE = 0.8;
 
 /** Prepares a turn and runs it; whatever it held is free again when this settles. */
 export async function workOn(turn: MessageTurn): Promise<TurnResult> {
@@ -103,6 +105,8 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
   if (scope) held.defer(keepEvents(ctx, agentId));
   writeDebugMessages(ctx.sessions.deriveMessages(agentId));
 
+  const prompts = opening.map(content => ({ role: 'system' as const, content }));
+  const instructions = requestTokens(prompts, ctx.tools.schemas());
   log(agentId, `开始: 上下文 ${contextLimit}, 历史 ${history.length} 条, 模型 ${model.model}`);
   const guard = renewableBudget ? continuationLoopGuard(message.history ?? [], message.content, scope) : null;
   const result = await runTurn(ctx, agentId, {
@@ -121,7 +125,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     ...(scope && {
       contextScope: scope,
       contextProtocol,
-      historyBudget,
+      historyBudget: Math.max(historyBudget, Math.floor(contextLimit * CHAT_SHARE) - instructions),
     }),
   });
   log(agentId, `结束: ${result.reason}, ${result.steps} 步, ${result.llmCalls} 次模型调用`);
