@@ -92,6 +92,7 @@ test.each([
 
 test.each([
   ['persist:vnxapp-a', 'https://shop.test/'],
+  ['persist:vnxapp-a@1', 'https://shop.test/'],
   ['vnxapp-draft-1', 'http://localhost:4000/app-runtime/a/ui-vendor/index.html'],
 ])('a view in %s loads the files of its own app alone', (partition, src) => {
   const paths = ['app-runtime/a/x.js', 'vnxapp-sdk.js', 'app-runtime/b/x.js', 'app-runtime//b/x.js'];

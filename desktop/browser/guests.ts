@@ -12,6 +12,7 @@ export type Owner = { chatId: string } | { appId: string };
 export interface AppClaim {
   appId: string;
   draftPartition?: string;
+  generation?: number;
   permissions?: Record<string, boolean>;
   granted?: Record<string, string>;
 }
@@ -50,7 +51,7 @@ export function appGuest(event: IpcMainInvokeEvent, claim: AppClaim, guestId: un
   if (typeof claim.appId !== 'string' || !Number.isInteger(guestId)) {
     throw new Error('Invalid app browser registration');
   }
-  const partition = appPartitionFor(claim.appId, claim.draftPartition);
+  const partition = appPartitionFor(claim.appId, claim.draftPartition, claim.generation);
   const guest = findGuest(event, guestId as number, partition);
   if (!guest) throw new Error('Browser guest does not match app scope');
   return guest;

@@ -12,7 +12,7 @@ const appIn = (path = '') => /^\/app-runtime\/([^/]*)/.exec(path)?.[1];
 /** Whether a view may load the files of this app: that of an app only its own, while a chat's browser shows any. */
 function mayLoadApp(appId: string, { partition, src }: ViewPlace): boolean {
   if (partition.startsWith('vnxapp-draft-')) return appIn(URL.parse(src)?.pathname) === appId;
-  return !partition.startsWith('persist:vnxapp-') || partition === `persist:vnxapp-${appId}`;
+  return !partition.startsWith('persist:vnxapp-') || partition.split('@')[0] === `persist:vnxapp-${appId}`;
 }
 
 /**

@@ -3,6 +3,7 @@ import { broadcast } from '../events/sse.ts';
 import type { AppMeta } from '../shared/records/apps.ts';
 import type { Job, JobRow } from '../shared/records/jobs.ts';
 import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
+import { noteDeletedApp } from './formerApps.ts';
 import { changedSchedule, newSchedule, readSchedule, type ScheduleFields } from './jobSchedule.ts';
 import { countSteps, deleteStepsForJob } from './jobSteps.ts';
 import { readRecord } from './jsonColumns.ts';
@@ -123,7 +124,9 @@ export function deleteJob(id: string): void {
       keepNameOnMap(jobId, job ? shownTitle(job) : '');
       queryRun('DELETE FROM jobs WHERE id = ?', [jobId]);
       broadcast('job_deleted', { id: jobId });
-      if (job?.appMeta?.published) broadcast('app_deleted', { appId: jobId });
+      if (!job?.appMeta?.published) continue;
+      noteDeletedApp(jobId);
+      broadcast('app_deleted', { appId: jobId });
     }
   });
 }

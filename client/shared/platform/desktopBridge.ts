@@ -27,6 +27,7 @@ export interface WebPageNotice {
 export interface AppViewClaim {
   /** Names the place where a draft keeps what it stores; empty for a saved app. */
   draftPartition: string;
+  generation: number;
   permissions: object;
   granted: object;
 }

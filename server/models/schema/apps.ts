@@ -20,6 +20,9 @@ export function createAppTables(db: Database): void {
     is_kept INTEGER NOT NULL DEFAULT 0
   )`);
   db.exec('CREATE TABLE IF NOT EXISTS app_imports (id TEXT PRIMARY KEY)');
+  db.exec(
+    'CREATE TABLE IF NOT EXISTS app_generations (app_id TEXT PRIMARY KEY, generation INTEGER NOT NULL)',
+  );
   db.exec(`CREATE TABLE IF NOT EXISTS app_definitions (
     app_id TEXT NOT NULL,
     kind TEXT NOT NULL,

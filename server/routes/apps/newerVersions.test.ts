@@ -120,12 +120,15 @@ test('the data of a deleted app are for the same app alone', async () => {
 
   const again = await takeIn(file, { keepsData: true });
   expect(again.preview.formerData).toBe(true);
+  // Its logins are there, too: those of each app lie under its id and this number.
+  const generation = async () => (await read('GET /diary')).app.generation;
+  expect(await generation()).toBe(0);
   expect(readFileSync(notes, 'utf8')).toContain('MY PRIVATE NOTES');
   await ask('DELETE /diary');
 
   // Nobody has read the question.
   const { id } = await takeIn(file);
-  expect(id).toBe('diary');
+  expect([id, await generation()]).toEqual(['diary', 1]);
   expect(existsSync(notes)).toBe(false);
   const folders = readdirSync(join(backend.dataDir, 'app-data')).filter(name => name.startsWith('diary.'));
   expect(readFileSync(join(backend.dataDir, 'app-data', folders[0]!, 'kv.json'), 'utf8')).toContain('NOTES');

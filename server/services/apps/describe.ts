@@ -1,3 +1,4 @@
+import { generationOf } from '../../models/formerApps.ts';
 import { getAllJobs } from '../../models/job.ts';
 import type { AppRecord } from '../../shared/records/apps.ts';
 import type { Job } from '../../shared/records/jobs.ts';
@@ -31,6 +32,7 @@ export async function appPayload(job: Job, options: { contentRevision?: boolean 
   const asked = meta.permissions?.runtimeExternal;
   return {
     id: job.id,
+    generation: generationOf(job.id),
     title: meta.title || job.title,
     description: job.description ?? '',
     type: job.type,

@@ -1,3 +1,4 @@
+import { generationOf } from '../../models/formerApps.ts';
 import type { AppContainer } from '../../shared/records/appAuthoring.ts';
 import { workspaceDir } from '../../storage/appWorkspace.ts';
 import { changeApp, publishedApp } from './authoring/line.ts';
@@ -14,6 +15,7 @@ export async function readContainer(appId: string): Promise<AppContainer> {
   const folder = workspaceDir(appId);
   return {
     ...others,
+    generation: generationOf(appId),
     authoringRevision: revision,
     currentPlatform: currentPlatform(),
     runtimeStatus: status(publishedApp(appId)),

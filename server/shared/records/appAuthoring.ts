@@ -7,6 +7,8 @@ import type { AppInput, AppUi, AppVerification, PageDocument, VerificationResult
 
 /** All of an app that its author can change. */
 export interface AppContainer {
+  /** As in `AppRecord`. */
+  generation: number;
   id: string;
   title: string;
   description: string;

@@ -54,6 +54,8 @@ export interface PublishTexts {
 /** An app as its user sees it, without paths and keys. */
 export interface AppRecord {
   id: string;
+  /** How many other apps have had the id before: their logins are theirs. */
+  generation: number;
   title: string;
   description: string;
   type: Job['type'];

@@ -13,15 +13,19 @@ test.each([
   ['p2p-a/../b', false],
 ])('whether the chat %s can have a browser: %s', (chatId, can) => expect(canHaveBrowser(chatId)).toBe(can));
 
+test('the first app of an id keeps its data under that', () => {
+  expect(appPartitionFor('job-1', '', 0)).toBe('persist:vnxapp-job-1');
+});
+
 test.each([
-  ['job-1', undefined, 'persist:vnxapp-job-1'],
+  ['job-1', undefined, 'persist:vnxapp-job-1@2'],
   ['job-1', 'd'.repeat(80), `vnxapp-draft-${'d'.repeat(80)}`],
   ['job-1', 'd'.repeat(81), 'Invalid app draft scope'],
   ['a/b', undefined, 'Invalid app browser scope'],
 ])('the app %s, draft %s, keeps its data in %s', (appId, draft, partition) => {
   const partitionOf = () => {
     try {
-      return appPartitionFor(appId, draft);
+      return appPartitionFor(appId, draft, 2);
     } catch (error) {
       return (error as Error).message;
     }

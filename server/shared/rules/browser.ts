@@ -12,10 +12,13 @@ export const chatPartition = (digest: string): string => `persist:agent-chat-${d
 const APP_ID = /^[A-Za-z0-9._:-]{1,200}$/;
 const LONGEST_DRAFT = 80;
 
-/** Where the page of a mini app keeps what it stores; a draft of one keeps it until the application ends. */
-export function appPartitionFor(appId: unknown, draft?: unknown): string {
+/**
+ * Where the page of a mini app keeps what it stores; a draft of one keeps it until the application ends. An app that has got
+ * the id of a deleted one has a place of its own.
+ */
+export function appPartitionFor(appId: unknown, draft?: unknown, generation?: unknown): string {
   if (typeof appId !== 'string' || !APP_ID.test(appId)) throw new Error('Invalid app browser scope');
-  if (!draft) return `persist:vnxapp-${appId}`;
+  if (!draft) return `persist:vnxapp-${appId}${Number(generation) > 0 ? `@${Number(generation)}` : ''}`;
   const isName = typeof draft === 'string' && APP_ID.test(draft) && draft.length <= LONGEST_DRAFT;
   if (!isName) throw new Error('Invalid app draft scope');
   return `vnxapp-draft-${draft}`;

@@ -15,9 +15,13 @@ const ANSWER_MS = 9000;
 /** The web page of an app as the shell knows it, with what it may do now. */
 export function createAppPage(view: WebView, app: () => AppRecord, draftPartition: string) {
   const claim = () => {
-    const { permissions, granted } = app();
+    const { permissions, granted, generation } = app();
     // What crosses to the shell must be plain.
-    return { draftPartition, ...JSON.parse(JSON.stringify({ permissions: permissions ?? {}, granted })) };
+    return {
+      draftPartition,
+      generation,
+      ...JSON.parse(JSON.stringify({ permissions: permissions ?? {}, granted })),
+    };
   };
   const guest = () => view.getWebContentsId();
 

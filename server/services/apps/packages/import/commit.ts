@@ -12,7 +12,7 @@ import { metaOfPackage, titleOfCopy, withAgents } from './appMeta.ts';
 import { InstalledIds, installAgents, installCards } from './definitions.ts';
 import { type InstalledDocument, installDocuments } from './documents.ts';
 import { installAppFiles, installSkills } from './files.ts';
-import { formerName, setAside } from './formerData.ts';
+import { formerName, hasFormerData, setAside } from './formerData.ts';
 import { type InstalledLibrary, installLibraries, wantedLibraries } from './libraries.ts';
 import type { AppPackage } from './package.ts';
 import type { ImportRecovery } from './recovery.ts';
@@ -72,7 +72,7 @@ export function commitImport(
     const documents = await installDocuments(source, choiceFor, recovery);
     const folder = workspaceDir(target.id);
     await endEarlierChanges(folder);
-    const former = target.goesOn ? null : formerName(target.id);
+    const former = !target.goesOn && hasFormerData(target.id) ? formerName(target.id) : null;
     if (former) await setAside(target.id, former, recovery);
     await installAppFiles(source, folder, recovery, ids);
 

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { wasAppHere } from '../../../../models/formerApps.ts';
 import { getJob } from '../../../../models/job.ts';
 import { canNameFile } from '../../../../shared/rules/files/fileName.ts';
 import { APP_DATA_ROOT, workspaceDir } from '../../../../storage/appWorkspace.ts';
@@ -9,6 +10,7 @@ import type { ImportRecovery } from './recovery.ts';
 /** Whether an app that was deleted here has left data under this id. */
 export function hasFormerData(id: string): boolean {
   if (!canNameFile(id) || getJob(id)) return false;
+  if (wasAppHere(id)) return true;
   try {
     return readdirSync(workspaceDir(id)).length > 0;
   } catch {
