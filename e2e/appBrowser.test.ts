@@ -53,7 +53,7 @@ test('an agent orders in the web page of an app: the user logs in there, and con
   const app = page.getByRole('region', { name: 'Fabrics' });
   await app.getByRole('button', { name: 'Take over' }).last().click();
   await app.getByText('You have control').waitFor();
-  expect(await look()).toContain('接管');
+  expect(await look()).toContain('The user has taken over the page');
   await app.locator('canvas').click({ position: { x: 250, y: 20 } });
   await page.keyboard.type('secret');
   await page.keyboard.press('Enter');

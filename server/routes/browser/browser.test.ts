@@ -139,7 +139,9 @@ test('an open tells why a page can’t be shown, or that nobody is there to show
   const opening = use('open', { url: 'https://none.test/' });
   const { navigationId } = await next('agent_browser_open');
   await tell('ready', { navigationId, error: 'ERR_NAME_NOT_RESOLVED' });
-  expect(await opening).toBe('Browser open failed [NAVIGATION_FAILED]: 页面加载失败: ERR_NAME_NOT_RESOLVED');
+  expect(await opening).toBe(
+    'Browser open failed [NAVIGATION_FAILED]: The page couldn’t be loaded: ERR_NAME_NOT_RESOLVED',
+  );
   expect(await use('snapshot')).toMatch(/\[HOST_NOT_READY\]/);
   // A page may take longer than a window that isn't there.
   const slowChat = `${chat}-slow`;
@@ -155,7 +157,9 @@ test('an open tells why a page can’t be shown, or that nobody is there to show
       toolMeta: { agentId: 'bob', chatSessionId: chat },
     },
   );
-  expect(failed).toBe('Browser open failed [HOST_NOT_READY]: 受控浏览器窗口未就绪；请确认桌面端聊天窗口在线');
+  expect(failed).toBe(
+    'Browser open failed [HOST_NOT_READY]: The window of the browser isn’t ready. Is the chat open in the desktop application?',
+  );
   chat = slowChat;
   await tell('ready', { url: 'https://slow.test/', navigationId: slowId });
   expect(await slow).toMatchObject({ opened: true });

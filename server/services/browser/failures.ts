@@ -1,4 +1,5 @@
 import { Refusal } from '../../shared/refusal.ts';
+import { inLanguage } from './inLanguage.ts';
 
 const STATUS: Record<string, number> = {
   NOT_FOUND: 404,
@@ -20,4 +21,4 @@ const STATUS: Record<string, number> = {
 
 /** What went wrong, for the agent in a result of its tool, and for the page in the answer of a route. */
 export const failure = (code: string, message: string): Refusal =>
-  new Refusal(STATUS[code] ?? 400, message, { code });
+  new Refusal(STATUS[code] ?? 400, inLanguage(message), { code });

@@ -7,6 +7,7 @@ import { end } from './page.ts';
 export { refuseSecrets } from './checks/uploads.ts';
 export { confirm } from './confirmation.ts';
 export { operation, respond } from './dispatch.ts';
+export { inLanguage } from './inLanguage.ts';
 export { takeNavigation } from './open.ts';
 export { end, hostDisconnected, invalidate, markReady, setTakeover } from './page.ts';
 export { open, request } from './requests.ts';

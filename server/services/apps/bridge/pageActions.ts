@@ -4,7 +4,7 @@ import { t } from '../../../i18n/index.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { refuseSecrets } from '../../browser/index.ts';
+import { inLanguage, refuseSecrets } from '../../browser/index.ts';
 import { normalizeError } from '../logs/index.ts';
 import { normalizeUi } from '../manifest/index.ts';
 import { checkBrowser, checkWebAction } from '../permissions/index.ts';
@@ -65,7 +65,7 @@ export function reportPageAction({ reqId, ok, result, error, errorCode }: PageRe
   const answer = pending.get(String(reqId));
   if (!answer) throw fault('NOT_FOUND', 'unknownPageAction');
   pending.delete(String(reqId));
-  const message = normalizeError(error || t('appBridge.pageActionFailed')).error;
+  const message = inLanguage(normalizeError(error || t('appBridge.pageActionFailed')).error);
   if (ok) answer.resolve(result ?? null);
   else answer.reject(new Refusal(500, message, { code: String(errorCode || 'INTERNAL') }));
 }

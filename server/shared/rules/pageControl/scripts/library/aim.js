@@ -95,7 +95,7 @@ page => {
     let layer = cover;
     for (let at = cover; at && !page.isWithin(at, element); at = page.around(at)) layer = at;
     const name = (page.labelFor(cover) || page.labelFor(layer)).slice(0, COVER_LENGTH).trim();
-    return `目标被${name ? `“${name}”` : '其他元素'}遮挡，请处理遮挡后重试`;
+    return name ? `目标被“${name}”遮挡，请处理遮挡后重试` : '目标被其他元素遮挡，请处理遮挡后重试';
   };
 
   return { aimAt, tellCover };
