@@ -190,7 +190,8 @@ test('a page asks the user, and gets no further than they allow', async () => {
 });
 
 const SLOW_SITE = `<!doctype html><title>Start</title><a href="/slow">Slow</a><a href="/file" target="_blank">File</a>
-  <button type="button" onclick="for (;;);">Compute</button><button type="button" onclick="alert('Sure?')">Ask</button>`;
+  <button type="button" onclick="for (;;);">Compute</button><button type="button" onclick="alert('Sure?')">Ask</button>
+  <div role="slider" tabindex="0" aria-label="Days" aria-valuenow="0" onkeydown="ariaValueNow++">o</div>`;
 
 test('an agent sees where a click leads, and goes on after a page that hangs', async () => {
   const asked: string[] = [];
@@ -224,6 +225,17 @@ test('an agent sees where a click leads, and goes on after a page that hangs', a
     expect(await agent.use(page, 'snapshot', {})).toMatchObject({ title: 'Start' });
   }
   expect(await window.getByText('failed to navigate').count()).toBe(0);
+
+  // Who takes over has the page to themselves at once.
+  const moving = act(agent, page, 'type', 'Days', { text: '1000000' });
+  const days = () => runInView(desktop, "document.querySelector('[role=slider]').ariaValueNow");
+  await waitPatiently(async () => Number(await days()) > 0);
+  await window.getByRole('button', { name: 'Take over' }).last().click();
+  expect(await moving).toContain('[USER_TAKEOVER]: The user has taken over the page');
+  const left = await days();
+  await new Promise(done => setTimeout(done, 300));
+  expect(await days()).toBe(left);
+  await window.getByRole('button', { name: 'Return to Agent' }).click();
 
   // A page that is only slow is waited for, unless the user goes elsewhere.
   expect(await go('late')).toMatchObject({ opened: true });

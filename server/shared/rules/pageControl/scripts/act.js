@@ -19,6 +19,12 @@
         composed: true,
       }),
     );
+  /** As the browser does it with what a keyboard types. */
+  const fitInto = ({ localName, maxLength }, text) =>
+    (localName === 'input' ? text.replace(/\r?\n/g, ' ') : text).slice(
+      0,
+      maxLength < 0 ? undefined : maxLength,
+    );
   const type = element => {
     page.checkNoCredential(element);
     page.checkCellOpen(element);
@@ -30,7 +36,7 @@
     pressKey(element, 'keydown', key);
     if (page.isTextField(element)) {
       if (page.isBare(element)) clearEditor(element);
-      page.setValue(element, text);
+      page.setValue(element, fitInto(element, text));
     } else if (element.editContext) {
       clearEditor(element);
       const { selectionStart: updateRangeStart, selectionEnd: updateRangeEnd } = element.editContext;
