@@ -67,7 +67,7 @@ export function insertLibrary({
  */
 export function replaceLibrary(library: LibraryRow, entries: EntryRow[]): void {
   runTransaction(() => {
-    for (const table of ['library_entries', 'library_neighbours'])
+    for (const table of ['library_entries', 'library_neighbours', 'library_files'])
       queryRun(`DELETE FROM ${table} WHERE library_id = ?`, [library.id]);
     queryRun(
       `INSERT OR REPLACE INTO libraries (id, name, description, path, schema_json, created_at, updated_at)
@@ -111,7 +111,7 @@ export function changeLibraryRow(
 export function deleteLibraryRows(id: string): void {
   runTransaction(() => {
     keepNameOnMap(id, getLibraryRow(id)?.name ?? '');
-    for (const table of ['library_entries', 'library_graph_nodes', 'library_neighbours'])
+    for (const table of ['library_entries', 'library_graph_nodes', 'library_neighbours', 'library_files'])
       queryRun(`DELETE FROM ${table} WHERE library_id = ?`, [id]);
     queryRun('DELETE FROM libraries WHERE id = ?', [id]);
   });

@@ -35,6 +35,13 @@ export function createLibraryTables(db: Database): void {
     neighbour_id TEXT NOT NULL,
     PRIMARY KEY (library_id, entry_id, neighbour_id)
   ) WITHOUT ROWID`);
+  db.exec(`CREATE TABLE IF NOT EXISTS library_files (
+    library_id TEXT NOT NULL,
+    source_path TEXT NOT NULL,
+    origin TEXT,
+    is_left_out INTEGER NOT NULL DEFAULT 0,
+    PRIMARY KEY (library_id, source_path)
+  ) WITHOUT ROWID`);
   nameFilesWithinData(db);
 }
 

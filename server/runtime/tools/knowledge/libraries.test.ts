@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -91,12 +91,52 @@ test('an agent makes a library, fills it, finds something in it and tidies up', 
     'No matching entries found.',
   );
   rmSync(join(LIBRARIES_DIR, id, 'raw', 'cut.pdf'));
+  writeFileSync(join(LIBRARIES_DIR, id, 'raw', 'coffee.md'), 'Coffee');
   expect(await call('auto_index_library', { library_id: id })).toBe(
-    `Auto-index completed for library ${id}: 1 file(s) indexed, 1 unchanged skipped.`,
+    `Auto-index completed for library ${id}: 1 file(s) indexed, 2 unchanged skipped.`,
   );
   expect(await call('update_library_index', { library_id: id })).toBe(
     `Library ${id} index rebuilt: 1 file(s) re-embedded.`,
   );
+});
+
+test('files of one name from different folders stay apart, and each replaces its own copy', async () => {
+  const library_id = await create('Contracts');
+  const add = (...paths: string[]) =>
+    call('add_to_library', { library_id, source_files_json: JSON.stringify(paths) });
+  const find = (query: string) => call('search_library', { library_id, query, query_type: 'keyword' });
+  const [li, wang] = [store('li/contract.md', 'Li pays 100'), store('wang/contract.md', 'Wang pays 200')];
+  expect(await add(li, wang)).toBe(
+    `Added 2 file(s) to library ${library_id}: contract.md, contract-2.md (from ${wang})`,
+  );
+  store('wang/contract.md', 'Wang pays 300');
+  await add(wang);
+  expect(await find('Li pays')).toContain('Li pays 100');
+  expect(await find('Wang pays')).toContain('Wang pays 300');
+  expect((await call('list_library_entries', { library_id })).split('\n')).toHaveLength(2);
+  expect(await call('list_library_entries', { library_id, limit: 1 })).toMatch(/\n\(There are more/);
+});
+
+test('what an agent has deleted stays away until it is added again', async () => {
+  const library_id = await create('Old prices');
+  const path = store('prices.md', 'Tea costs 5');
+  const source_files_json = JSON.stringify([path]);
+  const ids = async () => (await call('list_library_entries', { library_id })).match(/(?<=^- )[^:]+/gm) ?? [];
+  await call('add_to_library', { library_id, source_files_json });
+  const [entry_id] = await ids();
+  const { source_path } = JSON.parse(await call('get_library_entry', { library_id, entry_id }));
+  await call('delete_library_entry', { library_id, entry_id });
+  for (const tool of ['auto_index_library', 'update_library_index']) {
+    expect(await call(tool, { library_id })).toContain('0 file(s)');
+    expect(await ids()).toEqual([]);
+  }
+  expect(readFileSync(source_path, 'utf8')).toBe('Tea costs 5');
+  for (const again of [path, source_path]) {
+    await call('add_to_library', { library_id, source_files_json: JSON.stringify([again]) });
+    const [id] = await ids();
+    expect(id).toBeTruthy();
+    await call('delete_library_entry', { library_id, entry_id: id });
+  }
 });
 
 test('says what it needs, and changes nothing', async () => {
@@ -125,6 +165,12 @@ test('says what it needs, and changes nothing', async () => {
       'Error adding to library: Access denied',
     ],
     ['list_library_entries', { library_id: id }, 'No entries found.'],
+    [
+      'list_library_entries',
+      { library_id: id, filters_json: '{"filename":"a"}' },
+      'Error: entries have no filename. Filters: source_path, content_summary, batch_id',
+    ],
+    ['list_library_entries', { library_id: id, filters: {} }, 'Error: entries have no filters. '],
     ['get_library_entry', { library_id: id, entry_id: 'e' }, `Error: Entry e not found in library ${id}.`],
     ['delete_library_entry', { library_id: id, entry_id: 'e' }, 'Error: Entry e not found.'],
     ['auto_index_library', { library_id: 'a/b' }, 'Error auto-indexing: 非法 library_id: a/b'],

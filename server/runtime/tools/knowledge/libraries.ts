@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { basename } from 'node:path';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { isText } from '../../../shared/isText.ts';
 import type { IndexRun } from '../../../shared/records/libraries.ts';
@@ -12,6 +13,7 @@ const QUERY_TYPE = { ...TEXT, enum: ['keyword', 'semantic', 'hybrid'] };
 const SCHEMA = { ...TEXT, description: 'The whole schema as JSON' };
 
 const MAX_ENTRIES = 200;
+const FILTERS = ['source_path', 'content_summary', 'batch_id'];
 
 /** Collections of files, which agents know as data graphs. */
 export const libraryTools: ToolFamily = ({ libraries }) => ({
@@ -71,13 +73,16 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
           throw new ToolRefusal('source_files_json must be a non-empty JSON array');
         }
         const names: string[] = [];
+        const added: string[] = [];
         for (const file of files) {
           const path = resolveAllowed(file);
           if (!existsSync(path)) throw new ToolRefusal(`File not found: ${file}`);
-          names.push(await libraries.copyFile(id, path));
+          const name = await libraries.copyFile(id, path);
+          names.push(name);
+          added.push(name === basename(path) ? name : `${name} (from ${path})`);
         }
-        const run = await libraries.indexFiles(id, names, textOf(args.batch_label));
-        return `Added ${run.indexed} file(s) to library ${id}: ${names.join(', ')}${unread(run)}`;
+        const run = await libraries.indexFiles(id, [...new Set(names)], textOf(args.batch_label));
+        return `Added ${run.indexed} file(s) to library ${id}: ${added.join(', ')}${unread(run)}`;
       }),
   },
 
@@ -88,27 +93,26 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
       {
         filters_json: {
           ...TEXT,
-          description: 'JSON object with any of source_path, content_summary, batch_id',
+          description: `JSON object with any of ${FILTERS.join(', ')}`,
         },
         limit: NUMBER,
       },
     ),
     execute: args =>
       answer('Error listing library entries', () => {
-        const filters = jsonOf(args, 'filters_json', isRecord, 'a JSON object') ?? {};
-        const [source_path, content_summary, batch_id] = [
-          filters.source_path,
-          filters.content_summary,
-          filters.batch_id,
-        ].map(textOf);
-        const limit = Math.min(countOf(args.limit, 50), MAX_ENTRIES);
-        const entries = libraries.listEntries(
-          textOf(args.library_id),
-          { source_path, content_summary, batch_id },
-          limit,
-        );
+        const { library_id, filters_json, limit: wanted, ...others } = args;
+        const filters = { ...others, ...jsonOf(args, 'filters_json', isRecord, 'a JSON object') };
+        const unknown = Object.keys(filters).filter(name => !FILTERS.includes(name));
+        if (unknown.length > 0) {
+          throw new ToolRefusal(`entries have no ${unknown.join(', ')}. Filters: ${FILTERS.join(', ')}`);
+        }
+        const texts = Object.fromEntries(Object.entries(filters).map(([name, text]) => [name, textOf(text)]));
+        const limit = Math.min(countOf(wanted, 50), MAX_ENTRIES);
+        const entries = libraries.listEntries(textOf(library_id), texts, limit + 1);
         if (entries.length === 0) return 'No entries found.';
-        return entries.map(entry => `- ${entry.id}: ${beginning(entry.content_summary, 80)}`).join('\n');
+        const lines = entries.map(entry => `- ${entry.id}: ${beginning(entry.content_summary, 80)}`);
+        if (entries.length > limit) lines.splice(limit, 1, '(There are more; filters find the others.)');
+        return lines.join('\n');
       }),
   },
 

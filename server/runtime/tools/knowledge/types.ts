@@ -54,7 +54,7 @@ export interface AgentLibraries {
   /** The schema as it is written down. */
   readSchema: (libraryId: string) => string;
   changeSchema: (libraryId: string, schema: unknown) => void;
-  /** Copies files into a library, where each replaces one of its name; answers these names. */
+  /** Copies a file into a library, where it replaces an earlier copy of it; answers the name that it has there. */
   copyFile: (libraryId: string, file: string) => Promise<string>;
   /** Wait for their turn when somebody else indexes the library, and then for the end of the run. */
   indexFiles: (libraryId: string, names: string[], batchLabel: string) => Promise<IndexRun>;

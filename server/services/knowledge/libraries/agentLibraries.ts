@@ -1,14 +1,14 @@
-import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
-import { copyFile, rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
 import { readRecord } from '../../../models/jsonColumns.ts';
 import { changeLibraryRow, filterEntryRows, getEntryRow } from '../../../models/libraries.ts';
+import { leaveOutFile } from '../../../models/libraryFiles.ts';
 import type { AgentLibraries } from '../../../runtime/tools/knowledge/types.ts';
 import type { IndexRun } from '../../../shared/records/libraries.ts';
+import { copyIntoLibrary } from './copyFile.ts';
 import { forgetEntry } from './entries.ts';
-import { asStored, filePath, libraryDir, rawDir, refuseUnsafe } from './folder.ts';
+import { asStored, filePath, libraryDir, refuseUnsafe, storedPath } from './folder.ts';
 import { autoIndexLibrary, indexFiles, rebuildLibraryIndex } from './indexing/index.ts';
 import { createLibrary, existingLibrary, listLibraries, writeSchema } from './manage.ts';
 import { DEFAULT_SCHEMA } from './schema.ts';
@@ -32,21 +32,7 @@ export const agentLibraries: AgentLibraries = {
     broadcast('library_updated', { libraryId });
   },
 
-  async copyFile(libraryId, file) {
-    refuseUnsafe(libraryId);
-    existingLibrary(libraryId);
-    const name = basename(file);
-    // Half a file is never indexed.
-    const copy = join(libraryDir(libraryId), `.${randomUUID()}.tmp`);
-    try {
-      mkdirSync(rawDir(libraryId), { recursive: true });
-      await copyFile(file, copy);
-      renameSync(copy, join(rawDir(libraryId), name));
-    } finally {
-      await rm(copy, { force: true });
-    }
-    return name;
-  },
+  copyFile: copyIntoLibrary,
   indexFiles: (libraryId, names, batchLabel) => redrawn(libraryId, indexFiles(libraryId, names, batchLabel)),
   autoIndex: libraryId => redrawn(libraryId, autoIndexLibrary(libraryId)),
   rebuildIndex: libraryId => redrawn(libraryId, rebuildLibraryIndex(libraryId)),
@@ -64,7 +50,11 @@ export const agentLibraries: AgentLibraries = {
       }
     );
   },
-  deleteEntry: forgetEntry,
+  deleteEntry(libraryId, entryId) {
+    const source = getEntryRow(libraryId, entryId)?.source_path;
+    if (source) leaveOutFile(libraryId, storedPath(filePath(source)));
+    return forgetEntry(libraryId, entryId);
+  },
 
   async search(libraryId, query, queryType, limit) {
     const { entries } =

@@ -3,11 +3,12 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
 import { t } from '../../../i18n/index.ts';
+import { takeInFile } from '../../../models/libraryFiles.ts';
 import type { LibraryUpload } from '../../../shared/records/libraries.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { cleanFileName } from '../../../shared/rules/files/fileName.ts';
 import { freeName, moveFile, shortName } from '../../../storage/placeFile.ts';
-import { isLibraryId, rawDir } from './folder.ts';
+import { isLibraryId, rawDir, storedPath } from './folder.ts';
 import { existingLibrary, refuseOtherIds } from './manage.ts';
 
 interface ReceivedFile {
@@ -38,6 +39,7 @@ export function addFiles(
     const filename = taken.has(name.toLowerCase()) ? freeName(folder, name) : name;
     taken.add(filename.toLowerCase());
     moveFile(path, join(folder, filename));
+    takeInFile(libraryId, storedPath(join(folder, filename)));
     return {
       filename,
       success: true as const,

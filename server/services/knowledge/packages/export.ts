@@ -1,5 +1,6 @@
 import type { Readable } from 'node:stream';
 import { type EntryRow, type LibraryRow, listEntryRows } from '../../../models/libraries.ts';
+import { isLeftOut } from '../../../models/libraryFiles.ts';
 import { type ArchiveMember, packArchive } from '../../../shared/archives/index.ts';
 import { membersOf } from '../libraries/exportZip.ts';
 import { existingLibrary } from '../libraries/manage.ts';
@@ -50,7 +51,8 @@ export async function collectLibrary(
     row,
     entries,
     found: withFound ? await collectFound(id, entries, stage) : [],
-    files: (await membersOf(id, `libraries/${id}`)) ?? [],
+    // Whoever takes them in would find what was deleted here.
+    files: ((await membersOf(id, `libraries/${id}`)) ?? []).filter(({ path }) => !isLeftOut(id, path)),
   };
 }
 

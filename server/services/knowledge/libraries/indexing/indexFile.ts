@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readRecord } from '../../../../models/jsonColumns.ts';
 import { type EntryRow, upsertEntry } from '../../../../models/libraries.ts';
+import { isLeftOut } from '../../../../models/libraryFiles.ts';
 import type { EntryMetadata } from '../../../../shared/records/libraries.ts';
 import { fileKind } from '../../../../shared/rules/files/fileKind.ts';
 import type { FileError, MediaType } from '../../reading/index.ts';
@@ -43,6 +44,7 @@ export async function indexFile(
     async accept(count) {
       // Meanwhile the user may have deleted it.
       await stampOf(rawFile(file.libraryId, file.name));
+      if (isLeftOut(file.libraryId, entry.source_path!)) throw new Error('The entry was deleted');
       signal.throwIfAborted();
       upsertEntry(withMarks(entry, marksOf({ content, stamp, readAt }, count)));
     },

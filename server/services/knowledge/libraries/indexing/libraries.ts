@@ -1,7 +1,8 @@
 import { readRecord } from '../../../../models/jsonColumns.ts';
+import { isLeftOut } from '../../../../models/libraryFiles.ts';
 import type { EntryMetadata, IndexRun } from '../../../../shared/records/libraries.ts';
 import { vectorStore } from '../../store/index.ts';
-import { rawFile, refuseUnsafe } from '../folder.ts';
+import { rawFile, refuseUnsafe, storedPath } from '../folder.ts';
 import { deleteInPortions } from './chunks.ts';
 import { isDue, listRawFiles, type RawFile } from './rawFiles.ts';
 import { entriesByFile, isSupported, type RunOptions, run } from './run.ts';
@@ -25,7 +26,9 @@ export function rebuildLibraryIndex(libraryId: string): Promise<IndexRun> {
   return inTurn(libraryId, async signal => {
     const files = await listRawFiles(libraryId);
     await deleteInPortions(limit => vectorStore.deleteChunksByLibrary(libraryId, limit));
-    const names = files.map(({ name }) => name).filter(isSupported);
+    const names = files
+      .map(({ name }) => name)
+      .filter(name => isSupported(name) && !isLeftOut(libraryId, storedPath(rawFile(libraryId, name))));
     return { ...(await run(libraryId, names, { signal })), total: files.length };
   });
 }
@@ -51,7 +54,9 @@ export async function findDueFiles(libraryId: string): Promise<{ files: RawFile[
   const entries = entriesByFile(libraryId);
   const states = await vectorStore.entryStates(libraryId);
   const due = files.filter(file => {
-    const entry = entries.get(rawFile(libraryId, file.name));
+    const path = rawFile(libraryId, file.name);
+    if (isLeftOut(libraryId, storedPath(path))) return false;
+    const entry = entries.get(path);
     const metadata = entry && (readRecord<EntryMetadata>(entry.metadata_json) ?? {});
     return isDue(file, metadata, entry && states.get(entry.id));
   });
