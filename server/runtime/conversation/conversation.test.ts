@@ -15,7 +15,7 @@ import {
   prepareScope,
   registerConversationTools,
 } from './index.ts';
-import { listSummarised, search } from './store/index.ts';
+import { listSummaries, listSummarised, search } from './store/index.ts';
 import type { ConversationScope } from './types.ts';
 
 const WINDOW = 8000;
@@ -147,6 +147,23 @@ describe('a long chat in a small window', () => {
     }
     expect(summarised.length).toBeGreaterThan(2);
     expect(summarised.length).toBeLessThan(8);
+  });
+
+  it('loses no word of the user to a model that makes no summaries', async () => {
+    for (let n = 1; n <= 12; n++) {
+      const { result, requests } = await chat(
+        `question ${n}. ${'Please. '.repeat(30)}`,
+        request =>
+          kindOf(request) === 'summary' ? { finish: 'length' } : model(() => longText('answer'))(request),
+        { overhead: 2000 },
+      );
+      expect(result.content).toContain('answer');
+      const text = JSON.stringify([requests.at(-1)!.messages, listSummaries(scope, 9)]);
+      expect(
+        Array.from({ length: n }, (_, i) => `question ${i + 1}.`).filter(one => !text.includes(one)),
+      ).toEqual([]);
+    }
+    expect(listSummaries(scope, 9).length).toBeGreaterThan(0);
   });
 
   it('keeps what the user has said for good, as far as there is room, and finds the rest', async () => {

@@ -29,7 +29,8 @@ async function ensureContextReady(
   else if (phase !== 'RUNNING') return runContextReview(ctx, sessionId, options, llmStream);
 
   const failures = options.contextRuntime!;
-  if (failures.summaryFailures >= MAX_FAILED_SUMMARIES || step < failures.retryAt) return { ok: true };
+  const waits = failures.summaryFailures >= MAX_FAILED_SUMMARIES || step < failures.retryAt;
+  if (waits && !options.needsSummary) return { ok: true };
   const working = step === 1 ? 'compacting_context' : 'compacting_intraturn';
   try {
     const { needsReview } = await maybeCompact({

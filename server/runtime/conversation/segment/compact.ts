@@ -19,6 +19,7 @@ import {
   summarisedUpTo,
 } from '../store/index.ts';
 import type { ConversationScope } from '../types.ts';
+import { outline } from './outline.ts';
 import { SEGMENT_PROMPT } from './prompt.ts';
 import { formatRange, selectRange, storedEvents } from './range.ts';
 
@@ -31,6 +32,8 @@ const THRESHOLD_RATIO = 0.65;
 const WORTH_RATIO = 0.25;
 /** The same where the next request doesn't fit. */
 const NEEDED_RATIO = 0.05;
+/** What stands for a summary that the model couldn't make takes at most this share of the window. */
+const OUTLINE_SHARE = 0.1;
 
 interface Compaction extends SummaryCall {
   scope: ConversationScope;
@@ -83,7 +86,12 @@ export async function maybeCompact(options: Compaction): Promise<{
       endSeq: last.seq,
       endEventId: last.eventId,
     });
-    const summary = await summarise(range, inputCap, options);
+    const summary = await summarise(range, inputCap, options).catch(error => {
+      // It can't wait for a better one: without any, these words would be missing from the next request.
+      if (!options.isFull || options.signal?.aborted) throw error;
+      console.warn('[contextCompaction] 分段摘要失败，改用各条消息的开头:', error.message);
+      return outline(range, contextLimit * OUTLINE_SHARE);
+    });
     options.signal?.throwIfAborted();
     commitSegment(scope, segmentId, summary);
     return { needsReview: true, summary };
