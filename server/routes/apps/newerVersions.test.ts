@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appCalls } from '../../../testing/apps.ts';
 import { startBackend, type TestBackend } from '../../../testing/backend.ts';
 import { zip } from '../../../testing/files.ts';
+import { SERVER_DIR } from '../../config.ts';
 
 let backend: TestBackend;
 beforeAll(async () => {
@@ -108,6 +109,25 @@ test('a newer version renews what the app has brought, and replaces nothing else
     const { crews } = JSON.parse(readFileSync(join(backend.dataDir, 'config/runtime.json'), 'utf8'));
     expect(crews.map(({ name }: any) => name)).toEqual([`Sales ${version}`]);
   }
+});
+
+test('agents that differ in nothing but their notes, their model and their language are the same', async () => {
+  const id = 'agent-101-gongzuo';
+  const source = readFileSync(join(SERVER_DIR, 'routes/default-agents', `${id}.md`), 'utf8');
+  const noted = source.replace('- 称呼：', '- 称呼：老陈').replace('llmId: null', 'llmId: fast');
+  expect(readFileSync(agentFile(id), 'utf8')).toContain('name: Work Assistant');
+  const file = await zip({
+    'manifest.json': JSON.stringify({
+      format: 'vantrel-app',
+      formatVersion: 3,
+      app: { id: 'helped', title: 'Helped' },
+    }),
+    'job.json': JSON.stringify({ job: { agent: id }, steps: [] }),
+    [`agents/${id}.md`]: `${noted}\n- 老陈 likes tea\n`,
+  });
+  const { preview } = await takeIn(new Blob([new Uint8Array(file)]));
+  expect(preview.agents).toMatchObject([{ id, status: 'same' }]);
+  expect(agentsLike(id)).toBe(1);
 });
 
 test('the data of a deleted app are for the same app alone', async () => {

@@ -1,3 +1,7 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { BUILT_IN_AGENTS_DIR, parsePersona } from '../../storage/personas/index.ts';
+
 /** How the built-in agents are introduced to people who read English; the rest of their files is for the models. */
 export const ENGLISH_DEFAULTS: Record<string, Record<string, string>> = {
   'agent-101-gongzuo.md': {
@@ -16,3 +20,20 @@ export const ENGLISH_DEFAULTS: Record<string, Record<string, string>> = {
     goal: 'Have the material of the user filed with ease, found again and quoted with its source',
   },
 };
+
+interface Introduction {
+  name?: unknown;
+  role?: unknown;
+  goal?: unknown;
+}
+
+/** The built-in agent that introduces itself with these words, in whatever language; null for any other. */
+export function builtInBehind(agent: Introduction): string | null {
+  const isSame = (own: Introduction | null) =>
+    own?.name === agent.name && own?.role === agent.role && own?.goal === agent.goal;
+  const ofFile = (file: string) => parsePersona(readFileSync(join(BUILT_IN_AGENTS_DIR, file), 'utf8'));
+  const found = Object.entries(ENGLISH_DEFAULTS).find(
+    ([file, english]) => isSame(english) || isSame(ofFile(file)),
+  );
+  return found?.[0] ?? null;
+}

@@ -8,6 +8,7 @@ import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { inTurnOfAll } from '../../../knowledge/index.ts';
 import { restoreCredentials } from '../../authoring/credentials.ts';
 import { endEarlierChanges } from '../../files/change.ts';
+import { collectReferences } from '../references.ts';
 import { metaOfPackage, titleOfCopy, withAgents } from './appMeta.ts';
 import { InstalledIds, installAgents, installCards } from './definitions.ts';
 import { type InstalledDocument, installDocuments } from './documents.ts';
@@ -64,7 +65,10 @@ export function commitImport(
   const wantsOverwrite = (item: string) => choiceFor(item) === 'overwrite';
   const libraryIds = wantedLibraries(source, wantsOverwrite);
   return inTurnOfAll(libraryIds, async () => {
-    const ids = new InstalledIds(target.goesOn ? listAppDefinitions(target.id) : []);
+    const before = target.isOverwrite ? getJob(target.id) : null;
+    const { agentIds = [], plandeckIds = [] } = before ? collectReferences(before) : {};
+    const earlier = target.goesOn ? listAppDefinitions(target.id) : [];
+    const ids = new InstalledIds(earlier, [...agentIds, ...plandeckIds]);
     await installAgents(source, choices.agentChoices, recovery, ids);
     await installCards(source, recovery, ids);
     await installSkills(source, wantsOverwrite, recovery);

@@ -32,11 +32,15 @@ export class InstalledIds {
   /** What has come now, as it came. */
   readonly came: AppDefinition[] = [];
   readonly #earlier: AppDefinition[];
+  readonly #used: string[];
 
-  /** `earlier` is what the app has brought before. */
-  constructor(earlier: AppDefinition[] = []) {
+  /** `earlier` is what the app has brought before, and `used` are the agents and cards that it works with until now. */
+  constructor(earlier: AppDefinition[] = [], used: string[] = []) {
     this.#earlier = earlier;
+    this.#used = used;
   }
+
+  isUsed = (id: string): boolean => this.#used.includes(id);
 
   /** Whatever stands before a colon stays. */
   agent = (reference: unknown): string | null => {
@@ -77,7 +81,7 @@ export async function installAgents(
     const isReplaced = agentIds().includes(target);
     if (isReplaced) ids.replaced[id] = target;
     const isSame = (known: string) => revisionHere(known) === revision;
-    const here = isReplaced ? target : findSame(id, { ids: agentIds(), isSame });
+    const here = isReplaced ? target : findSame(id, { ids: agentIds(), isSame, isUsed: ids.isUsed });
     const outdated = here ? null : ids.unchanged('agent', id, revisionHere);
     const installed = here ?? outdated ?? (usedAgentIds().includes(id) ? idForCopy(id) : id);
     ids.agents.set(id, installed);
@@ -111,7 +115,7 @@ export async function installCards(
     const text = packed.replace(/^agent:[^\S\n]*(\S.*)$/m, (_line, agent) => `agent: ${ids.agent(agent)}`);
     const known = listPlandecks().map(card => card.id);
     const isSame = (other: string) => revisionHere(other) === cardRevision(text);
-    const here = findSame(id, { ids: known, isSame });
+    const here = findSame(id, { ids: known, isSame, isUsed: ids.isUsed });
     const outdated = here ? null : ids.unchanged('card', id, revisionHere);
     const installed = here ?? outdated ?? (getPlandeckMd(id) === null ? id : idForCopy(id));
     ids.cards.set(id, installed);

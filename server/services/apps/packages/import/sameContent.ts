@@ -3,18 +3,21 @@ import { parsePlandeckMd } from '../../../../shared/rules/plandeckMarkdown/index
 import { withoutFrontMatter } from '../../../../shared/rules/text/withoutFrontMatter.ts';
 import { UNWRITTEN } from '../../../../shared/rules/unwritten.ts';
 import { parsePersona } from '../../../../storage/personas/index.ts';
+import { builtInBehind } from '../../../agents/index.ts';
 import { revisionOf } from '../../disk/revision.ts';
 import { lastingPartOf } from '../notes.ts';
 
 /**
- * Names what an agent is, without what differs from one workbench to the next: its id, its model, and what it has noted. A
- * file that was only written anew is the same.
+ * Names what an agent is, without what differs from one workbench to the next: its id, its model, what it has noted, and the
+ * language in which a built-in one introduces itself. A file that was only written anew is the same.
  */
 export function agentRevision(text: string): string {
   const persona = parsePersona(lastingPartOf(text.replaceAll('\r\n', '\n')));
   if (!persona) return revisionOf(text.trim());
   const { id, llm, llmId, llmUrl, llmApiKey, llmProvider, experience, backstory, ...lasting } = persona;
-  const written = Object.entries(lasting).filter(([, value]) => value !== null && String(value) !== '');
+  const builtIn = builtInBehind(lasting);
+  const described = builtIn ? { ...lasting, name: builtIn, role: '', goal: '' } : lasting;
+  const written = Object.entries(described).filter(([, value]) => value !== null && String(value) !== '');
   return revisionOf([Object.fromEntries(written), backstory === UNWRITTEN.backstory ? '' : backstory]);
 }
 
@@ -26,15 +29,17 @@ interface Known {
   ids: string[];
   /** Whether one of them is what has come. */
   isSame: (id: string) => boolean;
+  /** Whether the app works with it. */
+  isUsed?: (id: string) => boolean;
 }
 
 /**
  * Under which id something that has come is known here: its own, or that of a copy that came before. Null when it is new
  * and its own id stands for something else.
  */
-export function findSame(id: string, { ids, isSame }: Known): string | null {
-  const candidates = ids.filter(known => known === id || known.startsWith(`${id}-imp-`));
-  return candidates.find(isSame) ?? null;
+export function findSame(id: string, { ids, isSame, isUsed = () => false }: Known): string | null {
+  const same = ids.filter(known => (known === id || known.startsWith(`${id}-imp-`)) && isSame(known));
+  return same.find(isUsed) ?? same.find(known => known === id) ?? same[0] ?? null;
 }
 
 export const idForCopy = (id: string): string => `${id}-imp-${randomBytes(3).toString('hex')}`;
