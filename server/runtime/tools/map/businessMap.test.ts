@@ -57,6 +57,11 @@ test('an agent builds a small business, and works in it', async () => {
 
   const [{ fields: made }] = await ask('list_node_tables', { node_id: topics });
   const [title, state] = made.map(({ id }: any) => id);
+  const waiting = JSON.stringify([{ table_id: tableId, state: 'ready' }]);
+  expect(await call('set_node_contract', { node_id: shots, consumes_json: waiting })).toMatch(
+    /\nNo row will come: the table 《Topics》 has no state 「ready」\. It has: 「new」, 「writing」, 「done」\.$/,
+  );
+  await call('set_node_contract', { node_id: shots, consumes_json });
   const row = await make('add_table_row', {
     table_id: tableId,
     values_json: { [title]: 'Cats', [state]: 'new' },
@@ -81,6 +86,13 @@ test('an agent builds a small business, and works in it', async () => {
   expect(await call('update_table_row', { row_id: row, values_json: { [state]: 'new' } })).toBe(
     `Row ${row} updated.\n契约提醒：「State」从终态「done」改为「new」。如非有意，请检查并修正。`,
   );
+  const hold = await call('update_table_field', { field_id: state, options_json: '["on hold"]' });
+  expect(hold).toMatch(
+    /^Field \S+ updated\.\nRows are left in states .*: 「new」 \(1\)\. options_json replaces all/,
+  );
+  expect(hold).toMatch(/\nNodes wait for states .*: Shots \(\S+\) 「done」\./);
+  const options_json = '["new","on hold","done"]';
+  expect(await call('update_table_field', { field_id: state, options_json })).toBe(`Field ${state} updated.`);
 });
 
 test.each<[string, object, string]>([

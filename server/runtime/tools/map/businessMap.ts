@@ -8,6 +8,7 @@ import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { attempt, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';
 import { wiringErrors } from './answers.ts';
+import { describeMissingStates } from './lostStates.ts';
 import type { Described } from './types.ts';
 
 type Arguments = Record<string, unknown>;
@@ -15,7 +16,7 @@ type Arguments = Record<string, unknown>;
 const MOUNT_TYPES: MountType[] = ['app', 'workflow', 'agent', 'hook'];
 
 /** The business map: agents read it, extend it, and put to work what hangs on it. */
-export const businessMapTools: ToolFamily = ({ map }) => ({
+export const businessMapTools: ToolFamily = ({ map, tables }) => ({
   list_businesses: {
     description:
       'Show the business twin (业务孪生): businesses (业务) → pipelines (链路) → nodes (环节) with ids, mounts, tables, and links. Use it to find ids.',
@@ -146,7 +147,8 @@ export const businessMapTools: ToolFamily = ({ map }) => ({
           ...(isProducing && { produces: readSide(args, 'produces') }),
         });
         const errors = wiring.errors.length > 0 ? `\nWiring errors: ${JSON.stringify(wiring.errors)}` : '';
-        return `Contract set for node ${nodeId}: ${JSON.stringify(contract)}${errors}`;
+        const missing = isConsuming ? describeMissingStates(contract, tables.getTable) : '';
+        return `Contract set for node ${nodeId}: ${JSON.stringify(contract)}${errors}${missing}`;
       }),
   },
 

@@ -6,6 +6,7 @@ import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { attempt, FLAG, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';
 import { show, wiringErrors } from './answers.ts';
+import { describeLostStates } from './lostStates.ts';
 import { tableRowTools } from './tableRows.ts';
 import type { TableService } from './types.ts';
 
@@ -78,15 +79,15 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
       ),
       execute: args =>
         attempt('Error updating table field', () => {
-          const { id } = existingField(args);
+          const field = existingField(args);
           const { name, required } = args;
           const options = optionsOf(args);
           if ([name, options, required].every(value => value === undefined)) {
             throw new ToolRefusal('provide name, options_json, and/or required.');
           }
           if (name !== undefined && !textOf(name).trim()) throw new ToolRefusal('field name required.');
-          tables.updateField(id, { name, options, required }, actor);
-          return `Field ${id} updated.`;
+          tables.updateField(field.id, { name, options, required }, actor);
+          return `Field ${field.id} updated.${describeLostStates(field)}`;
         }),
     },
 
