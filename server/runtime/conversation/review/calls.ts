@@ -1,5 +1,6 @@
 import type { ToolCall, ToolSchema } from '../../llm/types.ts';
 import { INVALID_ARGS_PLACEHOLDER } from '../../toolWire/index.ts';
+import { newestTasks } from '../segment/activeView.ts';
 import { type Citation, citedEventIds, completeReview, getSnapshot } from '../store/index.ts';
 import type { ConversationScope } from '../types.ts';
 import type { ReviewBudget } from './budget.ts';
@@ -11,6 +12,7 @@ import { executeReadOnlyTool, FINISH_TOOL, READ_TOOL, REVIEW_TOOL_SCHEMAS, SEARC
 export interface Review {
   readonly scope: ConversationScope;
   readonly budget: ReviewBudget;
+  readonly contextLimit: number;
   /** The largest answer of a read, in tokens. */
   readonly readBudget: number;
   /** No longer looking around: the model has to submit what it has. */
@@ -43,7 +45,8 @@ function submit(review: Review, submission: object): object {
   try {
     const news = withoutKnown(review.scope, submission);
     review.budget.assertEvidenceRead(news);
-    completeReview(review.scope, validateRecovery(review.scope, news));
+    const shownTasks = newestTasks(getSnapshot(review.scope), review.contextLimit);
+    completeReview(review.scope, validateRecovery(review.scope, news, shownTasks));
   } catch (error) {
     console.warn('[agentLoop] finish_review 未通过:', (error as Error).message);
     if (review.isConverging) review.correction = correctionFor(error as Error);

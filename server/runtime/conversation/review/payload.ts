@@ -1,15 +1,9 @@
 import type { SessionEvent } from '../../session/types.ts';
 import { cutTexts, fittingJson } from '../../window/cut.ts';
 import { estimateTokens } from '../../window/tokens.ts';
-import { historyDirectory, newestDurable, withoutLists } from '../segment/activeView.ts';
+import { historyDirectory, newestDurable, newestTasks, withoutLists } from '../segment/activeView.ts';
 import { latestUserEvent, openToolExchange, storedEvents } from '../segment/range.ts';
-import {
-  DEFAULT_LIMIT_CHARS,
-  getSnapshot,
-  isWorkingTask,
-  type StoredEvent,
-  withoutBulk,
-} from '../store/index.ts';
+import { DEFAULT_LIMIT_CHARS, getSnapshot, type StoredEvent, withoutBulk } from '../store/index.ts';
 import type { ConversationScope } from '../types.ts';
 
 /** With the largest result of a read, which takes another 35 %, a request still leaves room for the answer. */
@@ -30,7 +24,7 @@ export function buildReviewPayload(
     currentSegment: activeSegment,
     historyDirectory: historyDirectory(scope, contextLimit),
     previousRecovery: withoutLists(snapshot),
-    tasks: snapshot.tasks.filter(isWorkingTask),
+    tasks: newestTasks(snapshot, contextLimit),
     durable,
     latestUser: latestUser ? readable(latestUser) : null,
     openToolExchange: openToolExchange(stored).map(readable),

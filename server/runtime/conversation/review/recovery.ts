@@ -18,8 +18,15 @@ const notFailed: Authority = event =>
   event.type === 'tool/result' && event.ok === false ? 'FAILED_TOOL_IS_NOT_COMPLETION_EVIDENCE' : undefined;
 const anything: Authority = () => undefined;
 
-/** Checks what a model submits as the state of its work: every item must rest on an event that allows it. */
-export function validateRecovery(scope: ConversationScope, input: unknown): Recovery {
+/**
+ * Checks what a model submits as the state of its work: every item must rest on an event that allows it, and of the tasks
+ * that it was shown, no active one may be missing.
+ */
+export function validateRecovery(
+  scope: ConversationScope,
+  input: unknown,
+  shownTasks: TaskRecord[],
+): Recovery {
   if (!isRecord(input)) throw new Error('INVALID_RECOVERY');
   const cite = (value: unknown, authority: Authority) => checkCitation(scope, value, authority);
   const goal = cite(input.goal, userOnly);
@@ -32,10 +39,10 @@ export function validateRecovery(scope: ConversationScope, input: unknown): Reco
     throw new Error('INVALID_UNCERTAINTIES');
 
   const tasks = (input.tasks as unknown[]).map(task => checkTask(scope, task));
-  const { activeSegment, tasks: previous, durable: known } = getSnapshot(scope);
+  const { activeSegment, durable: known } = getSnapshot(scope);
   if (!activeSegment) throw new Error('COMPACTED_SEGMENT_REQUIRED');
   const submitted = new Set(tasks.map(task => task.taskId));
-  const omitted = previous.find(task => task.status === 'active' && !submitted.has(task.taskId));
+  const omitted = shownTasks.find(task => task.status === 'active' && !submitted.has(task.taskId));
   if (omitted) throw new Error(`PREVIOUS_ACTIVE_TASK_OMITTED:${omitted.taskId}`);
 
   const citeAll = (list: unknown, authority: Authority) =>

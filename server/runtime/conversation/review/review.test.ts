@@ -143,6 +143,22 @@ describe('a review', () => {
     expect(errors).toEqual(['PREVIOUS_ACTIVE_TASK_OMITTED:t']);
   });
 
+  it('deals with as many tasks as there is room for, and leaves the others as they are', async () => {
+    const tasks = Array.from({ length: 80 }, (_, i) => task(`task-${i}`));
+    await review([read(USER), finish({ tasks })]);
+    summariseNext('more');
+    let shown: TaskRecord[] = [];
+    const finishShown: Answer = ({ messages }) => {
+      shown = JSON.parse(String(messages[1]!.content)).tasks;
+      return finish({ tasks: shown.map(one => ({ ...one, status: 'completed' })) });
+    };
+    const { errors, requests } = await review([read(USER), finishShown]);
+    expect(errors).toEqual([]);
+    expect(totalMessageTokens(requests[0]!.messages)).toBeLessThan(8_000);
+    const active = getSnapshot(scope).tasks.filter(({ status }) => status === 'active');
+    expect(active).toHaveLength(80 - shown.length);
+  });
+
   it('leaves what the user has said for good until the user takes it back', async () => {
     const [short, german] = ['Answer briefly.', 'Write German.'].map(text => ({ text, eventId: id(USER) }));
     await review([read(USER), finish({ durable: [short, german] })]);

@@ -59,6 +59,7 @@ export async function runContextReview(
   const review: Review = {
     scope,
     budget: new ReviewBudget(options.reviewLimits),
+    contextLimit,
     readBudget: Math.floor(contextLimit * 0.35),
     isConverging: false,
     finalAttempts: 0,

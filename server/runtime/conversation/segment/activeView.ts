@@ -13,6 +13,7 @@ import {
   listSummaries,
   listSummarised,
   type StoredEvent,
+  type TaskRecord,
 } from '../store/index.ts';
 import type { ConversationScope } from '../types.ts';
 import { lastWords, latestUserEvent, openToolExchange, storedEvents } from './range.ts';
@@ -26,6 +27,8 @@ const GUIDANCE =
 const DURABLE_SHARE = 0.3;
 /** and the rest of the view this one, also after a change to a smaller model. */
 const VIEW_SHARE = 0.25;
+/** Of that, the tasks take so much of the window at most. */
+const TASKS_SHARE = 0.15;
 /** The last answer before a summary takes at most this share. */
 const ANSWER_SHARE = 1 / 6;
 /** Earlier summaries take at most this share of what a window has beyond a small one. */
@@ -101,6 +104,11 @@ export function withoutLists({ recovery }: ContextSnapshot): object | null {
   return rest;
 }
 
+/** What the agent works on, as far as there is room; a search finds the others. */
+export function newestTasks({ tasks }: ContextSnapshot, contextLimit: number): TaskRecord[] {
+  return fitting(tasks.filter(isWorkingTask), contextLimit * TASKS_SHARE);
+}
+
 /** The newest of what the user has said for good, with the numbers by which a review ends them. A search finds the others. */
 export function newestDurable(
   { durable }: ContextSnapshot,
@@ -134,7 +142,7 @@ function describeActiveContext(scope: ConversationScope, contextLimit: number): 
   const state = {
     phase: snapshot.phase,
     recovery: withoutLists(snapshot),
-    tasks: snapshot.tasks.filter(isWorkingTask),
+    tasks: newestTasks(snapshot, contextLimit),
     durable,
     currentSegment: snapshot.activeSegment,
     historyDirectory: historyDirectory(scope, contextLimit),

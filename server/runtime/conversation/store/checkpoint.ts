@@ -76,7 +76,6 @@ export function completeReview(scope: ConversationScope, recovery: Recovery): Co
       (task): TaskRecord[] => {
         if (submitted.has(task.taskId)) return [];
         if (!visible.has(task.taskId)) return [task];
-        if (task.status === 'active') return [];
         return [task.status === 'completed' ? { ...task, status: 'archived' } : task];
       },
     );
