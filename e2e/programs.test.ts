@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -22,6 +22,22 @@ test('the backend serves the built page, and answers over the gateway', async ()
     status: 'healthy',
     components: { llm_proxy: { status: 'up' } },
   });
+});
+
+test('what keeps the workbench from starting is told in a sentence', () => {
+  const old = "Object.defineProperty(process.versions, 'node', { value: '12.22.0' })";
+  const start = "import('./scripts/lib/workbench.mjs').then(({ openWorkbench }) => openWorkbench(() => {}))";
+  const dataDir = mkdtempSync(join(tmpdir(), 'vantrel-start-'));
+  const told = (script: string, env: object) =>
+    spawnSync('node', ['--eval', script], { env: { ...process.env, ...env }, encoding: 'utf8' }).stderr;
+  expect(told(`${old}; require('./scripts/lib/needNode.cjs')`, {})).toMatch(
+    /^Vantrel needs Node \d+ or newer, and this is Node 12\.22\.0\.\n$/,
+  );
+  expect(told(start, { VANTREL_DATA_DIR: '/dev/null' })).toMatch(/^The data folder, \/dev\/null, can't.+\n$/);
+  expect(told(start, { VANTREL_DATA_DIR: dataDir, PORT: 'http', VANTREL_LOCALE: 'en-US' })).toContain(
+    '[Startup] failed: PORT names no port',
+  );
+  rmSync(dataDir, { recursive: true });
 });
 
 test('the start tells the user the address and how to end it, and the log the rest', async () => {

@@ -9,11 +9,24 @@ export const root = fileURLToPath(new URL('../..', import.meta.url));
 const binaries = join(root, 'node_modules', '.bin');
 
 /** Brings the libraries and does what else comes before all other work; commands started at once take turns. */
-export function setUp(work = async () => {}) {
-  return oneAtATime(join(root, '.setting-up'), () => {
-    install();
-    return work();
-  });
+export async function setUp(work = async () => {}) {
+  try {
+    await oneAtATime(join(root, '.setting-up'), () => {
+      install();
+      return work();
+    });
+  } catch (error) {
+    explainClosed(error, `The folder of the program, ${root},`);
+    throw error;
+  }
+}
+
+/** Ends with a sentence when nothing can be written there; `place` names the folder. */
+export function explainClosed(error, place) {
+  if (error.code === 'ENOSPC') fail('The disk is full. Free some space and start again.');
+  if (error.syscall && ['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST', 'ENOENT'].includes(error.code)) {
+    fail(`${place} can't be written to (${error.message}). Look at its rights.`);
+  }
 }
 
 const lock = () => JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8')).packages;
@@ -83,13 +96,19 @@ function isInstalled() {
 /** What is optional exists once for each system, and only one of them is needed. */
 function isMeantForHere({ optional, os, cpu, libc }) {
   if (!optional) return true;
-  const ownLibc = process.report?.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl';
   const fits = (list, own) => !list || [list].flat().includes(own);
   return (
-    fits(os, process.platform) &&
-    fits(cpu, process.arch) &&
-    (process.platform !== 'linux' || fits(libc, ownLibc))
+    fits(os, process.platform) && fits(cpu, process.arch) && (!libc || !isLinux || fits(libc, findLibc()))
   );
+}
+
+const isLinux = process.platform === 'linux';
+
+/** Node's report takes a while, and there are many libraries to ask about. */
+let ownLibc;
+function findLibc() {
+  ownLibc ??= process.report?.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl';
+  return ownLibc;
 }
 
 export function fail(message) {
@@ -97,14 +116,23 @@ export function fail(message) {
   process.exit(1);
 }
 
-/** Runs a command of the project's own tools to its end; answers whether it succeeded. */
+/** The project's own tools as scripts: Windows starts them by their names in a shell only, which parts arguments at blanks. */
+const tools = {
+  biome: '@biomejs/biome/bin/biome',
+  'electron-builder': 'electron-builder/cli.js',
+  vite: 'vite/bin/vite.js',
+  vitest: 'vitest/vitest.mjs',
+  'vue-tsc': 'vue-tsc/bin/vue-tsc.js',
+};
+
+/** Runs Node, or one of the tools, to its end; answers whether it succeeded. */
 export function run(command, args, { env = {}, capture = false } = {}) {
+  const script = tools[command];
   return new Promise(resolve => {
-    const child = spawn(command, args, {
+    const child = spawn('node', script ? [join(root, 'node_modules', script), ...args] : args, {
       cwd: root,
       stdio: capture ? ['ignore', 'pipe', 'pipe'] : 'inherit',
       env: { ...process.env, ...env },
-      shell: process.platform === 'win32',
     });
     let output = '';
     for (const stream of [child.stdout, child.stderr]) {

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
+import { get } from 'node:http';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { lastLines, openLog } from './serverLog.mjs';
-import { root } from './setup.mjs';
+import { explainClosed, root } from './setup.mjs';
 
 const folder = path => resolve(path.replace(/^~(?=\/)/, homedir()));
 const { VANTREL_DATA_DIR = '', VANTREL_ENTERPRISE_CONFIG = '' } = process.env;
@@ -30,7 +31,7 @@ async function openRunning() {
 /** Opens the page as soon as the backend listens. */
 async function start() {
   console.log('Starting…');
-  const log = openLog(dataDir);
+  const log = openDataLog();
   const backend = spawn('node', [join(root, 'build', 'server.js')], {
     stdio: ['ignore', log.file, log.file],
     // Files that an agent names without a folder go there, and not between those of the program.
@@ -48,7 +49,8 @@ async function start() {
   for (const signal of ['SIGINT', 'SIGTERM']) {
     process.on(signal, () => {
       isClosing = true;
-      backend.kill(signal);
+      // There, Ctrl-C reaches the backend by itself, and this would cut it off in the middle of its end.
+      if (process.platform !== 'win32') backend.kill(signal);
     });
   }
   backend.on('exit', code => {
@@ -66,17 +68,37 @@ async function start() {
   }
 }
 
+function openDataLog() {
+  try {
+    return openLog(dataDir);
+  } catch (error) {
+    explainClosed(error, `The data folder, ${dataDir},`);
+    throw error;
+  }
+}
+
 /** The port of a backend that works in the data directory; null when none answers. */
 async function findRunning() {
   try {
     const noted = readFileSync(join(dataDir, '.server-port'), 'utf8');
-    const answer = await fetch(`http://127.0.0.1:${noted}/health/startup`, {
-      signal: AbortSignal.timeout(2000),
-    });
-    return 'ready' in (await answer.json()) ? noted : null;
+    return 'ready' in JSON.parse(await read(`http://127.0.0.1:${noted}/health/startup`)) ? noted : null;
   } catch {
     return null;
   }
+}
+
+/** An older Node, which may run this, has no `fetch`. */
+function read(address) {
+  return new Promise((resolve, reject) => {
+    const request = get(address, { timeout: 2000 }, answer => {
+      let text = '';
+      answer.setEncoding('utf8').on('data', part => {
+        text += part;
+      });
+      answer.on('end', () => resolve(text)).on('error', reject);
+    });
+    request.on('timeout', () => request.destroy(new Error('No answer'))).on('error', reject);
+  });
 }
 
 function open(port, state) {

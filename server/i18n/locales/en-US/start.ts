@@ -3,6 +3,7 @@ export default {
   failed: '{title} could not start',
   backendEnded: 'The backend has ended by itself, and the application closes.',
   portInUse: '{reason}. End what uses this port, or choose another one with PORT.',
+  noPort: 'PORT names no port: it has to be a number from 1 to 65535.',
   diskFull: 'The disk is full. Free some space and start again.',
   damagedDatabase:
     'The database is damaged ({reason}). Put a saved copy in its place, or move it away to begin a new one.',

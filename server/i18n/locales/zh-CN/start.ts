@@ -2,6 +2,7 @@ export default {
   failed: '{title} 启动失败',
   backendEnded: '后端服务异常退出，应用即将关闭。',
   portInUse: '{reason}。请结束占用该端口的程序，或用 PORT 指定其他端口。',
+  noPort: 'PORT 不是有效端口：必须是 1 到 65535 之间的数字。',
   diskFull: '磁盘已满。请清理空间后重新启动。',
   damagedDatabase: '数据库已损坏（{reason}）。请用备份替换它，或将其移走以重新开始。',
   closedFolder:
