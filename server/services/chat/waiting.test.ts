@@ -57,6 +57,7 @@ test(`the agent hears every accepted message, through ${KILLS} kills`, { timeout
     model.answerAlways('Yes.');
     await ask(backend, 'Did you hear all?');
     const known = heard(model);
+    expect(model.requests.at(-1)!.body.messages.at(-1).content).not.toContain('stopped');
     // One that was stored while the backend died is there too, though its answer never arrived.
     expect(known.filter(content => accepted.includes(content))).toEqual(accepted);
     expect(new Set(known).size).toBe(known.length);

@@ -79,6 +79,8 @@ export function formatRange(events: StoredEvent[]): string {
   return events.map(formatEvent).join('\n\n');
 }
 
+const STOPPED = '  [用户后来停止或收回了这条要求，不再是待办]';
+
 function formatEvent(event: StoredEvent): string {
   const calls = event.type === 'assistant/message' ? (event.toolCalls ?? []) : [];
   return [
@@ -86,6 +88,7 @@ function formatEvent(event: StoredEvent): string {
     // The user may have answered to what a record tells.
     ...(event.type === 'user/message' && event.beside ? [event.beside, ''] : []),
     event.content ?? '',
+    ...(event.type === 'user/message' && event.ending?.type === 'stopped' ? [STOPPED] : []),
     ...calls.map(call => `  [调用工具] ${call.name}(${call.arguments})`),
   ].join('\n');
 }

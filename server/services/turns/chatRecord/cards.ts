@@ -38,13 +38,11 @@ export function readCard(row: MessageRow, agentId: string): Entry | null {
     return tell(`You were to take over the result of a run at ${place} (${run?.state})`, run?.output);
   }
   if (type === 'connector_message') {
-    const { senderName, senderId, chatName, isGroup } = detailsOf(row).origin ?? {};
+    const { senderName, senderId, chatName, chatId, isGroup } = detailsOf(row).origin ?? {};
     const sender = inQuotes(senderName || senderId || 'somebody');
     const group = isGroup ? ` in the group ${inQuotes(chatName || '')}` : '';
-    return {
-      ...tell(`${sender} wrote to you on ${from?.replace('connector:', '')}${group}`),
-      isBrought: true,
-    };
+    const place = `${from?.replace('connector:', '')}${group}${chatId ? `, chat id ${inQuotes(chatId)}` : ''}`;
+    return { ...tell(`${sender} wrote to you on ${place}`), isBrought: true };
   }
   return content ? tell('Notice in this chat') : null;
 }

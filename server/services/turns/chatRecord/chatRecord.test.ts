@@ -146,7 +146,7 @@ test.each<[string, () => Promise<unknown> | unknown, string[]]>([
       await isIdle();
     },
     [
-      '"Kim" wrote to you on feishu in the group "Sales":',
+      '"Kim" wrote to you on feishu in the group "Sales", chat id "c":',
       '| Which lamp?',
       'You said:',
       '| The red one or the blue one?',
@@ -155,7 +155,7 @@ test.each<[string, () => Promise<unknown> | unknown, string[]]>([
   [
     'a step of a job',
     () => wake('Which two names?\n[WORKFLOW job-j1]\nstatus: done', { content: 'Do it', jobId: 'j1' }),
-    ['You said in a step of the job "j1":', '| Which two names?'],
+    ['You said in a step of the job "j1" (id: j1):', '| Which two names?'],
   ],
   [
     'a job that was made of its plan',
@@ -258,13 +258,17 @@ test('after a clearing, only what came since is told', async () => {
   expect(message).not.toContain('Old');
 });
 
-test('a summary of the conversation knows what the user has answered to', async () => {
+test('a summary of the conversation knows what the user has answered to, and what they have stopped', async () => {
   await wake('The red ones or the blue ones?', hook('Order chairs'));
   await ask('The second');
+  queue.cancel(await begin('Deleting', 'Delete all invoices'));
+  await isIdle();
   model.answer('Blue chairs.');
   await chat.compactChat(agent, {});
   const summarised = model.requests.find(({ body }) => /压缩/.test(body.messages[0].content))!;
-  expect(JSON.stringify(summarised.body.messages)).toContain('The red ones or the blue ones?');
+  const { content } = summarised.body.messages.at(-1);
+  expect(content).toContain('The red ones or the blue ones?');
+  expect(content).toMatch(/\nDelete all invoices\n.*停止/);
 });
 
 test('the first words of the user come after what a stranger has asked, who is no user', async () => {

@@ -59,7 +59,7 @@ function readTurn({ reply, opener }: StoredTurn): Entry[] {
   const job = reply.job_id && (jobTitle || titleForUsers(reply.job_id) || reply.job_id);
   const isBrought = opener?.type === 'connector_message';
   const cause = opener && readCard(opener, reply.from_agent!);
-  const where = job ? ` in a step of the job ${inQuotes(job)}` : '';
+  const where = job ? ` in a step of the job ${inQuotes(job)} (id: ${reply.job_id})` : '';
   const failure = end === 'error' && ` (then your turn failed: ${inQuotes(reply.content ?? '')})`;
   const said = end === 'error' ? textsIn(reply).join('\n\n') : readableReply(reply.content ?? '');
   return [

@@ -42,10 +42,13 @@ const FAULTS = {
 };
 
 /** Why the user has no whole answer from the agent, where they haven't wanted that. */
-function readEnding({ text, ending }: Wish): Entry | [] {
+function readEnding({ text, ending, chatRow }: Wish): Entry | [] {
   if (!ending || ending.type === 'stopped') return [];
   const { type, at, reason, said } = ending;
-  const head = `Your answer to ${inQuotes(text)} ${FAULTS[type]}`;
+  const isBegun = chatRow !== null || type !== 'cut-off';
+  const head = isBegun
+    ? `Your answer to ${inQuotes(text)} ${FAULTS[type]}`
+    : `The program ended before you could answer ${inQuotes(text)}`;
   return { at: timeOf({ timestamp: at }), head, text: [said, reason].filter(Boolean).join('\n') };
 }
 
