@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { t } from '../../i18n/index.ts';
 import type { MailFolder, MailMessageHead, MailThreadSummary } from '../../shared/records/mail.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { accountRow } from './accounts/accountRow.ts';
 import { attachmentPath } from './attachments.ts';
-import type { AccountRow, FolderRow, MessageRow } from './database/rows.ts';
+import type { AccountRow, FolderRow } from './database/rows.ts';
+import { findMessage } from './messages/findMessage.ts';
 import { listThreads } from './messages/index.ts';
 import { readMessages } from './messages/read.ts';
 import type { MailService } from './types.ts';
@@ -34,6 +34,8 @@ export interface AgentSearchResult {
   items: FoundThread[];
   nextCursor: string | null;
   accountCount: number;
+  /** Those that were searched: agents write from them, also before there is any mail. */
+  accounts: Pick<FoundThread, 'accountId' | 'accountEmail'>[];
   /** Why there is nothing. */
   message?: string;
 }
@@ -48,7 +50,12 @@ export interface AgentReadResult {
 
 /** An account that the user has opened to agents; it may be disabled. */
 export function openAccount({ store }: MailService, accountId: string): AccountRow {
-  const account = accountRow(store, accountId);
+  const account = store.get<AccountRow>('SELECT * FROM mail_accounts WHERE id = ?', accountId);
+  if (!account) {
+    const open = store.all<AccountRow>('SELECT * FROM mail_accounts WHERE agent_read = 1');
+    const accounts = open.map(({ id, email }) => `${id} (${email})`).join(', ');
+    throw new Refusal(404, t('mail.agent.noAccount', { accounts }));
+  }
   if (account.agent_read !== 1) throw new Refusal(400, t('mail.agent.closed'));
   return account;
 }
@@ -88,6 +95,7 @@ export async function agentSearch(mail: MailService, search: AgentSearch): Promi
     items,
     nextCursor: page.nextCursor,
     accountCount: accounts.length,
+    accounts: accounts.map(({ id, email }) => ({ accountId: id, accountEmail: email })),
     ...(items.length === 0 && { message: t(`mail.agent.${reason}`) }),
   };
 }
@@ -133,11 +141,7 @@ export function agentRead(
   request: { accountId: string; messageId: string; offset?: unknown; limit?: unknown },
 ): AgentReadResult {
   const account = openAccount(mail, request.accountId);
-  const row = mail.store.get<MessageRow>(
-    'SELECT * FROM mail_messages WHERE id = ? AND account_id = ?',
-    request.messageId,
-    account.id,
-  );
+  const row = findMessage(mail.store, account.id, request.messageId);
   if (!row) throw new Refusal(400, t('mail.agent.noMessage'));
   const [message] = readMessages(mail.store, [row]);
   const { text, html: _html, bodyTruncated, ...head } = message!;

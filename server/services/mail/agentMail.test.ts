@@ -92,6 +92,28 @@ test('an agent finds a mail, reads it page by page, and takes its attachment', a
   expect(await call('read_file', { file_path: exported.path })).toContain('1,2');
 });
 
+test('an agent knows the mailbox before its first mail, and answers by either id of a message', async () => {
+  const { items, accounts } = await use('mail_search', { query: 'from:li@example.org' });
+  expect([items, accounts]).toEqual([[], [{ accountId: open, accountEmail: 'open@example.com' }]]);
+  const [{ accountId: account_id }] = accounts;
+  const to = ['li@example.org'];
+  const { draft: letter } = await use('mail_create_draft', { account_id, to, subject: 'Tea', text: 'Hi' });
+  expect(letter).toMatchObject({ to: [{ address: 'li@example.org' }], mode: 'new' });
+  expect(await call('mail_create_draft', { account_id: 'mine', to })).toContain(`${open} (open@example.com)`);
+
+  const { messages } = readThread(
+    mailService().store,
+    (await use('mail_search', { query: 'subject:figures' })).items[0].threadId,
+  )!;
+  const local = messages.find(({ subject }) => subject === 'Figures')!.id;
+  const { message } = await use('mail_read', { account_id, message_id: local });
+  expect(message.messageId).toBe('<a@x>');
+  for (const message_id of [message.id, message.messageId]) {
+    const { draft } = await use('mail_create_draft', { account_id, message_id, text: 'Thanks' });
+    expect(draft).toMatchObject({ subject: 'Re: Figures', messageId: '<a@x>', mode: 'reply' });
+  }
+});
+
 test('an agent answers a mail when it is asked to', async () => {
   const [found] = (await use('mail_search', { query: 'subject:letter' })).items;
   const answer = {

@@ -146,6 +146,7 @@ export default {
     badUse: 'There is no such kind of mail folder',
   },
   agent: {
+    noAccount: 'There is no such account. Those that are open to agents: {accounts}',
     noDraft: 'The draft does not belong to that account',
     disabled: 'The mailbox is switched off, so agents can’t send from it',
     closedForSending: 'This mailbox is not open to agents',

@@ -138,6 +138,7 @@ export default {
     badUse: '邮件文件夹类型无效',
   },
   agent: {
+    noAccount: '没有这个邮箱账户。已授权 Agent 的账户：{accounts}',
     noDraft: '草稿不属于已授权账号',
     disabled: '邮箱未启用，Agent 不能发送草稿',
     closedForSending: '该邮箱未授权 Agent 读取、起草和发送',

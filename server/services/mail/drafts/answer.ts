@@ -2,7 +2,8 @@ import { t } from '../../../i18n/index.ts';
 import type { DraftMode, MailSender } from '../../../shared/records/mail.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import type { MailDatabase } from '../database/index.ts';
-import type { AccountRow, AttachmentRow, MessageRow } from '../database/rows.ts';
+import type { AccountRow, AttachmentRow } from '../database/rows.ts';
+import { findMessage } from '../messages/findMessage.ts';
 import { storedList } from '../storedList.ts';
 import type { DraftContent } from './content.ts';
 import { quote } from './quote.ts';
@@ -16,11 +17,7 @@ export function answerTo(
   messageId: string,
   author: MailSender,
 ): DraftContent {
-  const message = store.get<MessageRow>(
-    'SELECT * FROM mail_messages WHERE id = ? AND account_id = ?',
-    messageId,
-    account.id,
-  );
+  const message = findMessage(store, account.id, messageId);
   if (!message) throw new Refusal(400, t('mail.draft.noOriginal'));
   const isForward = mode === 'forward';
   const subject = message.subject.replace(/^(?:re|fwd):\s*/i, '');
