@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { TOKENS } from '../../../shared/keys/index.ts';
 import type { SecretFinding } from '../../../shared/records/appPackages.ts';
 
 /** A text of an app and where it stands. */
@@ -9,9 +10,6 @@ export interface LabelledText {
 
 /** What may follow the name of a field and make its value a secret. */
 const FIELD = /(?:api[_-]?key|apikey|token|secret|password)["']?\s*[:=]\s*["']?([^\s"',\]}]{8,})/gi;
-/** By how they begin, these are known wherever they stand. Those that websites show to everybody are none of them. */
-const TOKENS =
-  /(?<![\w-])(?:(?:gh[oprsu]|hf|npm|gsk|ntn|figd|r8|dop_v1|lin_api|shp(?:at|ca|pa|ss)|[rs]k_live)_[A-Za-z0-9]{16,}|github_pat_\w{16,}|glpat-[\w-]{16,}|xox[a-z]-[\w-]{10,}|(?:tvly|pplx|xai)-[\w-]{16,}|AKIA[A-Z0-9]{16}|sk-(?:[a-z\d]+-)*\w{32,})/g;
 const PATTERNS: [kind: string, pattern: RegExp][] = [
   ['API Key', /sk-[\w-]{16,}/g],
   ['AWS Key', /AKIA[A-Z0-9]{16}/g],
@@ -40,9 +38,6 @@ export function findSecrets(texts: LabelledText[]): SecretFinding[] {
     return [...found.values()];
   });
 }
-
-export const findTokens = (text: string): { index: number; value: string }[] =>
-  [...text.matchAll(TOKENS)].map(({ index, 0: value }) => ({ index, value }));
 
 function lineAround(text: string, index: number): string {
   const end = text.indexOf('\n', index);

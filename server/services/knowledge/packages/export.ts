@@ -1,7 +1,9 @@
+import { readFile } from 'node:fs/promises';
 import type { Readable } from 'node:stream';
 import { type EntryRow, type LibraryRow, listEntryRows } from '../../../models/libraries.ts';
 import { isLeftOut } from '../../../models/libraryFiles.ts';
 import { type ArchiveMember, packArchive } from '../../../shared/archives/index.ts';
+import { envWithoutKeys, isEnvFile } from '../../../shared/keys/index.ts';
 import { membersOf } from '../libraries/exportZip.ts';
 import { existingLibrary } from '../libraries/manage.ts';
 import { vectorStore } from '../store/index.ts';
@@ -52,8 +54,19 @@ export async function collectLibrary(
     entries,
     found: withFound ? await collectFound(id, entries, stage) : [],
     // Whoever takes them in would find what was deleted here.
-    files: ((await membersOf(id, `libraries/${id}`)) ?? []).filter(({ path }) => !isLeftOut(id, path)),
+    files: await Promise.all(
+      ((await membersOf(id, `libraries/${id}`)) ?? [])
+        .filter(({ path }) => !isLeftOut(id, path))
+        .map(withoutOwnKeys),
+    ),
   };
+}
+
+/** Nobody searches the settings of programs, so nothing else tells what stands in them. */
+async function withoutOwnKeys(member: ArchiveMember): Promise<ArchiveMember> {
+  if (!member.file || !isEnvFile(member.path)) return member;
+  const text = envWithoutKeys(await readFile(member.file, 'latin1'), () => false);
+  return { ...member, text: Buffer.from(text, 'latin1') };
 }
 
 /** The pieces of each file, with their vectors when all have one, else only as texts. */

@@ -84,6 +84,14 @@ const leftovers = (backend: TestBackend) => [
   ...readdirSync(join(backend.dataDir, 'uploads')),
 ];
 
+test('the keys of settings files in a library stay at home', async () => {
+  const id = await createLibrary(home, 'Settings', { 'shop.env': 'SHOP_KEY=abc\nPORT=1' });
+  await importLibrary(away, await exportLibrary(home, id));
+  const names = readdirSync(folderOf(away, id), { recursive: true }).map(String);
+  const file = names.find(name => name.endsWith('shop.env'))!;
+  expect(readFileSync(folderOf(away, id, file), 'utf8')).toBe('SHOP_KEY=\nPORT=1');
+});
+
 test('a library arrives whole in another workbench, is refused there, and then replaces the old one', async () => {
   const id = await createLibrary(home, '年度 报告', {
     '茶.txt': 'The harvest of oolong',

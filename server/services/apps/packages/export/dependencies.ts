@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { LIBRARIES_DIR, SKILLS_DIR } from '../../../../config.ts';
 import { t } from '../../../../i18n/index.ts';
 import { countEntries, getLibraryRow } from '../../../../models/libraries.ts';
+import { withoutKeys } from '../../../../shared/keys/index.ts';
 import type { AppDependencies } from '../../../../shared/records/apps.ts';
 import type { McpServerEntry } from '../../../../shared/records/runtime.ts';
 import { canNameFile } from '../../../../shared/rules/files/fileName.ts';
@@ -12,7 +13,6 @@ import { slowDisk } from '../../disk/index.ts';
 import { mentions } from '../texts.ts';
 import type { ExportDecisions } from './decisions.ts';
 import type { Rewrites } from './rewrites.ts';
-import { withoutKeys } from './withoutKeys.ts';
 
 /** `texts` are the instructions of the app, in which things may be mentioned that don't go along. */
 export async function collectDependencies(

@@ -3,11 +3,10 @@ import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { SKILLS_DIR } from '../../../../config.ts';
 import type { ArchiveMember } from '../../../../shared/archives/index.ts';
+import { envWithoutKeys, findTokens, isEnvFile } from '../../../../shared/keys/index.ts';
 import type { AppManifest } from '../../../../shared/records/apps.ts';
 import { workspaceDir } from '../../../../storage/appWorkspace.ts';
 import { slowDisk } from '../../disk/index.ts';
-import { findTokens } from '../findSecrets.ts';
-import { envWithoutKeys } from './envKeys.ts';
 import { applyRewrites, type Rewrite } from './rewrites.ts';
 
 export interface SizedMember extends ArchiveMember {
@@ -76,8 +75,7 @@ export async function* withoutSecrets(
 const bytesOf = (content: Buffer): string => content.toString('latin1');
 
 /** Programs find their settings there, and keys among them. */
-const isSettings = (member: SizedMember): boolean =>
-  /(?:\/\.env(?:\.[^/]*)?|\.env)$/i.test(member.path) && !isForeign(member);
+const isSettings = (member: SizedMember): boolean => isEnvFile(member.path) && !isForeign(member);
 
 /** What others have written holds no tokens but examples. */
 const isForeign = ({ path }: SizedMember): boolean => path.includes('/node_modules/');

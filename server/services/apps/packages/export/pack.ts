@@ -1,10 +1,11 @@
 import type { Readable } from 'node:stream';
 import { packArchive, refuseTooLarge } from '../../../../shared/archives/index.ts';
+import { findTokens } from '../../../../shared/keys/index.ts';
 import type { VerificationResult } from '../../../../shared/records/apps.ts';
 import { Stage } from '../../../knowledge/index.ts';
 import { storedKeys } from '../../authoring/credentials.ts';
 import { getAppInputs } from '../../manifest/index.ts';
-import { findTokens, SHORTEST_SECRET } from '../findSecrets.ts';
+import { SHORTEST_SECRET } from '../findSecrets.ts';
 import { toolsOf } from '../personas.ts';
 import { portableRuntime } from '../portableRuntime.ts';
 import { type AppReferences, collectReferences } from '../references.ts';

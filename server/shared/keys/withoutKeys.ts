@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
-import type { McpServerEntry } from '../../../../shared/records/runtime.ts';
-import { findTokens } from '../findSecrets.ts';
+import type { McpServerEntry } from '../records/runtime.ts';
 import { isKeyName, isKeyVariable } from './keyNames.ts';
+import { findTokens } from './tokens.ts';
 
 /** Where a key lies or who fills it in is no secret. */
 export const isPlain = (value: string): boolean =>

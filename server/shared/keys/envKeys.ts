@@ -31,3 +31,5 @@ export const envWithoutKeys = (text: string, isDecided: (value: string) => boole
     const rest = valueWithoutKeys(name, value, isDecided);
     return rest === value ? line : start + (rest && quote + rest + quote);
   });
+
+export const isEnvFile = (path: string): boolean => /(?:^|\/)(?:\.env(?:\.[^/]*)?|[^/]*\.env)$/i.test(path);

@@ -1,0 +1,4 @@
+/** What keys and passwords look like, and texts without them. */
+export { envWithoutKeys, isEnvFile } from './envKeys.ts';
+export { findTokens, TOKENS } from './tokens.ts';
+export { withoutKeys } from './withoutKeys.ts';
