@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
@@ -32,7 +32,11 @@ test('skills are flat files or folders, and never lie outside their folder', asy
     ['b\\', 'in a folder'],
     ['b/skill.md', 'in a folder'],
     ['linked', 'linked'],
-    ['a', /not found\. Available: a\.md, b\/skill\.md, linked\/SKILL\.md$/],
+    ['a', 'flat'],
+    ['folder/a.md', 'flat'],
+    ['b.md', 'in a folder'],
+    ['b/SKILL.md', 'in a folder'],
+    ['x', /not found\. Available: a\.md, b\/skill\.md, linked\/SKILL\.md$/],
     ['c', /not found/],
     ['', /not found/],
     ['../secret.md', /not found/],
@@ -56,4 +60,21 @@ test('skills are flat files or folders, and never lie outside their folder', asy
   expect(await call('delete_skill', { skill_name: 'a.md' })).toBe("Skill 'a.md' deleted");
   expect(existsSync(join(SKILLS, 'a.md'))).toBe(false);
   expect(readFileSync(join(DATA_DIR, 'secret.md'), 'utf8')).toBe('secret');
+});
+
+test('a skill is the same with and without its ending, also one of an earlier release', async () => {
+  const { call } = agentTools();
+  writeFileSync(join(SKILLS, 'letters.md'), 'older');
+  utimesSync(join(SKILLS, 'letters.md'), 0, 0);
+  writeFileSync(join(SKILLS, 'letters'), 'old');
+  writeFileSync(join(SKILLS, 'offers'), 'old');
+  expect(await call('list_skills')).toMatch(/letters\.md, .*offers$/);
+  for (const name of ['letters', 'offers']) {
+    const read = (skill_name: string) => call('read_skill', { skill_name });
+    expect([await read(name), await read(`${name}.md`)]).toEqual(['old', 'old']);
+    await call('write_skill', { skill_name: name, content: 'new' });
+    expect([await read(name), await read(`${name}.md`)]).toEqual(['new', 'new']);
+    await call('delete_skill', { skill_name: `${name}.md` });
+    expect(await read(name)).toContain('not found');
+  }
 });

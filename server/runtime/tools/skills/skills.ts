@@ -31,7 +31,9 @@ export const skillTools: ToolFamily = () => ({
         const name = flatName(textOf(skill_name));
         const text = textOf(content);
         mkdirSync(SKILLS_DIR, { recursive: true });
-        replaceFile(flatFile(name), text);
+        const [file, old] = flatFiles(name);
+        replaceFile(file, text);
+        if (isFile(old)) rmSync(old);
         return `Skill '${name}' saved (${text.length} chars)`;
       }),
   },
@@ -44,9 +46,9 @@ export const skillTools: ToolFamily = () => ({
     execute: ({ skill_name }) =>
       answer('Error deleting skill', () => {
         const name = flatName(textOf(skill_name));
-        const file = flatFile(name);
-        if (!isFile(file)) throw new ToolRefusal(`Skill '${name}' not found`);
-        rmSync(file);
+        const files = flatFiles(name).filter(isFile);
+        if (files.length === 0) throw new ToolRefusal(`Skill '${name}' not found`);
+        for (const file of files) rmSync(file);
         return `Skill '${name}' deleted`;
       }),
   },
@@ -61,9 +63,10 @@ export const skillTools: ToolFamily = () => ({
 
 function listSkillFiles(): string[] {
   try {
-    return readdirSync(SKILLS_DIR).flatMap(name => {
+    const names = readdirSync(SKILLS_DIR);
+    return names.flatMap(name => {
       const path = join(SKILLS_DIR, name);
-      if (isFile(path)) return name.endsWith('.md') ? name : [];
+      if (isFile(path)) return name.endsWith('.md') || isOldSkill(name, names) ? name : [];
       const main = mainFile(path);
       return main ? `${name}/${main}` : [];
     });
@@ -72,13 +75,25 @@ function listSkillFiles(): string[] {
   }
 }
 
-/** The file behind a name as `list_skills` gives it, or behind the name of a skill's folder. */
+/** Earlier releases have saved skills under the very name that was given. */
+const isOldSkill = (name: string, all: string[]): boolean =>
+  !name.includes('.') && !all.includes(`${name}.md`);
+
+/** The file behind a name as `list_skills` gives it, or as a model has given it to another of these tools. */
 function resolveSkillFile(given: string): string | null {
-  const path = resolve(SKILLS_DIR, given.trim().replace(/^[/\\]+|[/\\]+$/g, ''));
+  const name = given
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^\/+|\/+$/g, '');
+  const path = resolve(SKILLS_DIR, name);
   if (!path.startsWith(SKILLS_DIR + sep)) return null;
-  if (isFile(path)) return path;
-  const main = mainFile(path);
-  return main ? join(path, main) : null;
+  if (name.includes('/') && isFile(path)) return path;
+  const isMain = /\/skill\.md$/i.test(name);
+  const [flat] = isMain ? [] : flatFiles(name).filter(isFile).sort(byAge);
+  if (flat) return flat;
+  const folder = isMain ? dirname(path) : path.replace(/\.md$/, '');
+  const main = mainFile(folder);
+  return main ? join(folder, main) : null;
 }
 
 function mainFile(folder: string): string | undefined {
@@ -99,7 +114,14 @@ function flatName(given: string): string {
   return name.endsWith('.md') ? name : `${name}.md`;
 }
 
-/** Folders in the name are dropped: these tools write flat skills only. */
-const flatFile = (name: string): string => join(SKILLS_DIR, basename(name.replaceAll('\\', '/')));
+/**
+ * Where a flat skill is, and where an earlier release may have left it. Folders in the name are dropped: these tools write
+ * flat skills only.
+ */
+function flatFiles(name: string): [string, string] {
+  const stem = basename(name.replaceAll('\\', '/'), '.md');
+  return [join(SKILLS_DIR, `${stem}.md`), join(SKILLS_DIR, stem)];
+}
 
 const isFile = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+const byAge = (a: string, b: string): number => statSync(b).mtimeMs - statSync(a).mtimeMs;
