@@ -23,6 +23,8 @@ const ACTIVE_CONTEXT_PREFIX = '[Vantrel Active Context]';
 const GUIDANCE =
   '以下是压缩后的当前工作视图，不是完整历史。用户最新的原文始终优先。recovery 的 nextStep 仍符合用户最新目标时，恢复后的第一个动作必须继续它，不得重做 verifiedDone 中已验证的工作；nextStep 是向用户汇报或请用户决定时，不得无故重新调查。已归档和已取代的任务不在此处，可用 search_conversation 查找，再按 originEventId 用 read_conversation 核对。';
 
+/** Every request pays for what the user has said for good, and for earlier summaries: neither takes more than this. */
+const MOST_TOKENS = 12_000;
 /** What the user has said for good takes at most this share of the window, */
 const DURABLE_SHARE = 0.3;
 /** and the rest of the view this one, also after a change to a smaller model. */
@@ -32,7 +34,7 @@ const TASKS_SHARE = 0.15;
 /** The last answer before a summary takes at most this share. */
 const ANSWER_SHARE = 1 / 6;
 /** Earlier summaries take at most this share of what a window has beyond a small one. */
-const EARLIER_SHARE = 1 / 8;
+const EARLIER_SHARE = 1 / 4;
 const SMALL_WINDOW = 8192;
 /** Some 160 tokens each, in every request. */
 const MAX_DIRECTORY_ENTRIES = 24;
@@ -115,7 +117,7 @@ export function newestDurable(
   contextLimit: number,
 ): (Citation & { durableId: number })[] {
   const numbered = durable.map((entry, index) => ({ durableId: index + 1, ...entry }));
-  return fitting(numbered.reverse(), contextLimit * DURABLE_SHARE).reverse();
+  return fitting(numbered.reverse(), Math.min(contextLimit * DURABLE_SHARE, MOST_TOKENS)).reverse();
 }
 
 /** An answer that would leave no room loses its beginning: a question to the user stands at the end. */
@@ -127,7 +129,7 @@ function fitAnswer(event: StoredEvent, contextLimit: number): StoredEvent {
 /** What was said before the part that the newest summary covers, as far as there is room, oldest first. */
 function listEarlierSummaries(scope: ConversationScope, contextLimit: number): string[] {
   const [, ...earlier] = listSummaries(scope, MAX_DIRECTORY_ENTRIES);
-  let left = (contextLimit - SMALL_WINDOW) * EARLIER_SHARE;
+  let left = Math.min((contextLimit - SMALL_WINDOW) * EARLIER_SHARE, MOST_TOKENS);
   const end = earlier.findIndex(summary => {
     left -= estimateTokens(summary);
     return left < 0;
