@@ -20,6 +20,7 @@ let model: ModelServer;
 let queue: typeof import('../queue.ts');
 let chat: typeof import('../../chat/index.ts');
 let log: typeof import('../../../models/messageLog.ts');
+let queryRun: typeof import('../../../models/db.ts').queryRun;
 let runningRepliesOf: typeof import('../index.ts').runningRepliesOf;
 /** Nobody else has spoken to it. */
 let agent: string;
@@ -30,7 +31,9 @@ beforeAll(async () => {
   const { env, prepare } = withModel(model, { agents: AGENTS, contextLength: 100_000 });
   Object.assign(process.env, env);
   prepare!(process.env.VANTREL_DATA_DIR!);
-  (await import('../../../models/db.ts')).initDb();
+  const database = await import('../../../models/db.ts');
+  database.initDb();
+  ({ queryRun } = database);
   const { offerServices } = await import('../../../runtime/tools/index.ts');
   offerServices((await import('../../toolServices.ts')).toolServices);
   queue = await import('../queue.ts');
@@ -120,7 +123,7 @@ test.each<[string, () => Promise<unknown> | unknown, string[]]>([
       '| Count',
       'You wrote to "Agent r-ann":',
       '| How many?',
-      'You said:',
+      'You said, after using send_agent_message:',
       '| Well.',
     ],
   ],
@@ -246,6 +249,16 @@ test('a message that has waited knows of what the agent has said meanwhile, and 
 const card = (type: string, content: string) => ({
   ...{ id: crypto.randomUUID(), type, from: type === 'hook' ? 'hook' : 'r-ben', to: agent, content },
   timestamp: new Date().toISOString(),
+});
+
+test('what an earlier version has told is not told again', async () => {
+  await wake('Old question?', hook('Old'));
+  await ask('Old answer');
+  queryRun(`UPDATE runtime_context_events SET payload_json = '{}' WHERE agent_id = ?`, [agent]);
+  await wake('New question?', hook('New'));
+  const message = await ask('yes');
+  expect(message).toContain('New question?');
+  expect(message).not.toMatch(/Old|Well/);
 });
 
 test('after a clearing, only what came since is told', async () => {

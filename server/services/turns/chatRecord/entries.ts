@@ -69,7 +69,11 @@ function readTurn({ reply, opener }: StoredTurn): Entry[] {
       const receiver = to === null ? 'the user, in a notice' : nameOf(to);
       return { at, head: `You wrote to ${receiver}${where}`, text };
     }),
-    { at, head: `You said${where}${failure || (end && ENDS[end]) || ''}`, text: said || '(nothing)' },
+    {
+      at,
+      head: `You said${where}${failure || (end && ENDS[end]) || ''}${toolsIn(reply)}`,
+      text: said || '(nothing)',
+    },
   ].map(entry => ({ ...entry, isBrought }));
 }
 
@@ -83,6 +87,15 @@ function joinedIn(reply: MessageRow): Omit<Entry, 'at'>[] {
     if (kind === 'trigger') return { head: `Your trigger ${name} reached you, too`, text };
     return kind === 'subagent' ? { head: `Your sub-agent ${name} reported`, text } : [];
   });
+}
+
+const MAX_TOOLS = 8;
+
+/** With which tools the agent has worked: the user may want that again, or undone. */
+function toolsIn(reply: MessageRow): string {
+  const names = segmentsOf(reply).flatMap(segment => (segment.type === 'tool' ? segment.name : []));
+  const shown = [...new Set(names)].slice(0, MAX_TOOLS);
+  return shown.length > 0 ? `, after using ${shown.join(', ')}` : '';
 }
 
 const textsIn = (reply: MessageRow): string[] =>

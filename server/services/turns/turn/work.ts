@@ -138,7 +138,7 @@ function toldIn(events: NewSessionEvent[]): { words: string; tokens: number }[] 
   return events
     .filter(event => event.type === 'user/message')
     .map(event => ({
-      words: event.content ?? '',
+      words: `${event.beside ?? ''}\n${event.content ?? ''}`,
       tokens: requestTokens(projectSessionEvents([event as SessionEvent])),
     }));
 }
