@@ -1,6 +1,7 @@
 import type { EventConfig, Hook, TimeConfig } from '../../../server/shared/records/hooks.ts';
 import { readMoment, readStoredTime } from '../../../server/shared/rules/localTime.ts';
 import { clientI18n, translate as t } from '../../shared/i18n.ts';
+import { joinList } from '../../shared/text.ts';
 import { nameOfEvent } from '../wakes.ts';
 
 /** The first of January 2024 was a Monday. */
@@ -65,11 +66,10 @@ export function describeStatus(hook: Hook): string {
 
 /** From Monday to Sunday, which has two numbers. */
 function listDays(days: number[]): string {
-  const locale = clientI18n.global.locale.value;
-  const { format } = new Intl.DateTimeFormat(locale, { weekday: 'short' });
+  const { format } = new Intl.DateTimeFormat(clientI18n.global.locale.value, { weekday: 'short' });
   const nameOf = (day: number) => format(new Date(MONDAY.getTime() + (day - 1) * 24 * 60 * 60 * 1000));
   const sorted = [...new Set(days.map(day => day || SUNDAY))].sort((a, b) => a - b);
-  return sorted.map(nameOf).join(locale === 'zh-CN' ? '、' : ', ');
+  return joinList(sorted.map(nameOf));
 }
 
 /** A time as short as the language writes it; one that can't be read stays as it is. */

@@ -491,6 +491,28 @@ describe('a crew', () => {
     vi.useRealTimers();
   });
 
+  test('notes once what a busy page hears late, also after a lost connection', async () => {
+    const { session } = await openCrew();
+    const late = { ...run, timestamp: new Date(Date.now() - 20_000).toISOString() };
+    const job = { jobId: 'j', title: 'Names', stepsCount: 2 };
+    const told = [
+      ['crew_started', { crewName: 'Launch' }],
+      ['crew_job_created', job],
+      ['crew_completed', {}],
+    ] as const;
+    answers['/api/jobs'] = { jobs: [{ id: 'j', title: 'Names' }] };
+    for (const [type, data] of told) report(type, data, late);
+    await vi.waitFor(() => expect(session.messages).toHaveLength(3), PATIENCE);
+    answers['/api/messages/history?crewId'] = {
+      messages: told.map(([type], at) => ({
+        ...{ id: `r${at}`, type, from_agent: 'system', content: 'In other words', timestamp: late.timestamp },
+      })),
+    };
+    await reconnect();
+    await vi.waitFor(() => expect(session.messages.map(({ id }) => id)).toContain('r2'), PATIENCE);
+    expect(session.messages).toHaveLength(3);
+  });
+
   test('that is stopped in the middle of a speech shows its last words once', async () => {
     const { chat, session } = await openCrew();
     report('delta', { text: 'Two' }, as('max'));

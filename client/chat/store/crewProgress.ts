@@ -39,14 +39,18 @@ export function useCrewProgress(
   }
 
   /** The page hears of a new job at the same time, and may not have read it yet. */
-  async function noteJob(session: ChatSession, job: ProgressData['crew_job_created']): Promise<void> {
+  async function noteJob(
+    session: ChatSession,
+    job: ProgressData['crew_job_created'],
+    toldAt: string,
+  ): Promise<void> {
     const { jobId, sourceJobId, stepsCount: count = 0, mode } = job;
     const id = (mode === 'reuse' && sourceJobId) || jobId;
     const findTitle = () => board.jobs.find(job => job.id === id)?.title;
     if (!findTitle()) await board.fetchJobs();
     const key = mode === 'reuse' ? 'jobReused' : 'jobCreated';
     const text = t(`chat.systemMsg.${key}`, { job: describeJob(id, findTitle()), count });
-    append(session, { sender: 'system', text, jobId });
+    append(session, { sender: 'system', text, jobId, toldAt });
     noteActivity(session);
   }
 
@@ -102,7 +106,7 @@ export function useCrewProgress(
         noteActivity(session, { toldAt });
         return;
       case 'crew_job_created':
-        void noteJob(session, data);
+        void noteJob(session, data, toldAt);
         return;
     }
   };

@@ -56,7 +56,10 @@ function isSame(row: ChatMessage, message: ChatMessage): boolean {
   }
   if (row.sender !== message.sender) return false;
   // What the page notes of crews and failures is stored in other words.
-  const distance = Math.abs(Date.parse(row.timestamp) - Date.parse(message.timestamp));
+  const distance = Math.abs(momentOf(row) - momentOf(message));
   const isReworded = row.sender === 'system' && !row.kind;
   return distance < CLOSE_MS && (isReworded || row.text === message.text);
 }
+
+/** A busy page hears of something long after it was told. */
+const momentOf = ({ toldAt, timestamp }: ChatMessage): number => Date.parse(toldAt || timestamp);

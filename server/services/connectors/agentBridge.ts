@@ -5,6 +5,7 @@ import { addMessage, findTerminalByTaskId } from '../../models/messageLog.ts';
 import type { HistoryItem, MessageDetails } from '../../shared/records/chat.ts';
 import type { ConnectorId, MessageOrigin } from '../../shared/records/connectors.ts';
 import { bare } from '../../shared/rules/agentId.ts';
+import { unlessAborted } from '../../shared/unlessAborted.ts';
 import { parseAgentMd } from '../../storage/personas/index.ts';
 import { onTaskEnd, send } from '../turns/index.ts';
 import { type AgentReply, type Outcome, outcomeOf, storedOutcome } from './agentReply.ts';
@@ -71,7 +72,7 @@ export function createAgentBridge(source: ConnectorId): AgentBridge {
     },
 
     async waitForResult(taskId, signal) {
-      const outcome = await unlessStopped(open.get(taskId) ?? stored(taskId), signal);
+      const outcome = await unlessAborted(open.get(taskId) ?? stored(taskId), signal);
       open.delete(taskId);
       if (outcome instanceof BridgeFailure) throw outcome;
       return outcome;
@@ -79,18 +80,6 @@ export function createAgentBridge(source: ConnectorId): AgentBridge {
 
     mayAnswer: taskId => open.has(taskId) || !(stored(taskId) instanceof BridgeFailure),
   };
-}
-
-async function unlessStopped<Result>(work: Promise<Result> | Result, signal: AbortSignal): Promise<Result> {
-  const stopped = Promise.withResolvers<never>();
-  const stop = () => stopped.reject(new Error('Result wait aborted'));
-  signal.addEventListener('abort', stop, { once: true });
-  if (signal.aborted) stop();
-  try {
-    return await Promise.race([stopped.promise, work]);
-  } finally {
-    signal.removeEventListener('abort', stop);
-  }
 }
 
 /** Puts the question into the agent's chat. Without that it is answered all the same. */
