@@ -15,7 +15,8 @@ Not for parallel dependent steps, simple one-off actions or writes to the same r
         goal: TEXT,
         task_description: {
           ...TEXT,
-          description: 'Complete and self-contained: inputs, paths, expected output, how to verify it',
+          description:
+            "Complete, self-contained and in the user's language: inputs, paths, expected output, how to verify it",
         },
       },
       { backstory: TEXT, background: FLAG },

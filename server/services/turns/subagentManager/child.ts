@@ -1,18 +1,21 @@
 import { createRuntime } from '../../../runtime/session/runtimeContext.ts';
 import { askApproval } from '../../../runtime/session/toolRegistry.ts';
 import type { RuntimeContext } from '../../../runtime/session/types.ts';
-import type {
-  SubagentRun,
-  SubagentSpec,
-  SubagentStatus,
-} from '../../../runtime/tools/agents/subagentTypes.ts';
+import type { SubagentRun, SubagentStatus } from '../../../runtime/tools/agents/subagentTypes.ts';
 import { runTurn } from '../../../runtime/turn/index.ts';
 import type { TurnOptions, TurnResult } from '../../../runtime/turn/types.ts';
 import { AGENT_MAX_ITERATIONS } from '../../../shared/rules/limits.ts';
+import { workspaceSection } from '../../agents/index.ts';
+import { currentTime } from '../prompt/currentTime.ts';
 import { buildCapabilityPlaybooks } from '../prompt/playbooks.ts';
 
 /** Sub-agents have none of their own. */
 const SUBAGENT_TOOLS = ['spawn_agent', 'wait_for_subagents'];
+
+/** Its agent speaks with the user, and has written the task. */
+const LANGUAGE = `
+[Language]
+Write in the user's language: that of your task, unless this names another one. What the workbench itself tells you may be in another one.`;
 
 export const NO_OUTPUT = '子代理未产出结果';
 
@@ -30,7 +33,7 @@ export function openChild(run: SubagentRun, sessionId: string, progressId = sess
   const { parentCtx, spec, toolMeta, llm, contextLimit } = run;
   const ctx = createRuntime();
   copyTools(parentCtx, ctx);
-  ctx.sessions.append(sessionId, { type: 'system/message', content: buildPrompt(spec, ctx) });
+  ctx.sessions.append(sessionId, { type: 'system/message', content: buildPrompt(run, ctx) });
   ctx.sessions.append(sessionId, { type: 'user/message', content: spec.taskDescription });
 
   let step = 0;
@@ -73,12 +76,17 @@ function copyTools(parent: RuntimeContext, child: RuntimeContext): void {
   }
 }
 
-function buildPrompt({ name, role, goal, backstory }: SubagentSpec, ctx: RuntimeContext): string {
+/** It has a single turn, and sees nothing of what its agent was told. */
+function buildPrompt({ spec, parentAgentId }: SubagentRun, ctx: RuntimeContext): string {
+  const { name, role, goal, backstory } = spec;
   return [
     `你是 ${name}，${role}。`,
     `目标：${goal}`,
     `背景：${backstory || `一个专注于「${goal}」的临时助手`}`,
     '你是被派生出来的临时子代理，独立完成子任务并返回聚焦的结果。不要再派生子代理。',
     buildCapabilityPlaybooks([...ctx.tools.registry.keys()]),
+    LANGUAGE,
+    workspaceSection(parentAgentId),
+    `\n${currentTime()}`,
   ].join('\n');
 }

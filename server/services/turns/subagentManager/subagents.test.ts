@@ -81,6 +81,10 @@ test('a sub-agent works with the parent’s tools, and its answer is the result 
   expect(first.messages[0].content).toMatch(
     /^你是 Ada，reader。\n目标：find Ada\n背景：一个专注于「find Ada」的临时助手\n你是被派生.*\n\[Capability/,
   );
+  // What its agent knows, too.
+  expect(first.messages[0].content).toMatch(
+    /\n\[Language\]\n.*\/workspace\/a1\n.*\n\[Current Time\]\nUTC: \d{4}-/s,
+  );
   const offered = first.tools.map((tool: any) => tool.function.name);
   expect(offered).toContain('look');
   expect(offered).not.toContain('spawn_agent');
