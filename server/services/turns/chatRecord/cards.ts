@@ -4,6 +4,7 @@ import {
   AGENT_MESSAGE,
   readCloseout,
   readTeamWork,
+  readWaitingRows,
   readWake,
   type Wake,
 } from '../../../shared/rules/messages/agentPrompts.ts';
@@ -22,6 +23,9 @@ export function readCard(row: MessageRow, agentId: string): Entry | null {
   if (from === 'hook') {
     const { trigger, task, event, data }: Wake = readWake(content) ?? { trigger: '', task: content };
     const news = event ? `${event}\n${data}` : '';
+    const rows = readWaitingRows(task);
+    // How the agent was to take them would have it do that again.
+    if (rows) return tell(`Rows in ${inQuotes(rows.table)} at ${inQuotes(rows.node)} woke you`, news);
     return { ...tell(`Your trigger ${inQuotes(trigger)} woke you`, news), task };
   }
   if (type === 'agent_msg') {

@@ -9,7 +9,12 @@ import {
   wordsOf,
 } from '../../../../testing/modelServer.ts';
 import type { ChatNote } from '../../../shared/records/chat.ts';
-import { AGENT_MESSAGE, writeCloseout, writeWake } from '../../../shared/rules/messages/agentPrompts.ts';
+import {
+  AGENT_MESSAGE,
+  ROWS_WAIT,
+  writeCloseout,
+  writeWake,
+} from '../../../shared/rules/messages/agentPrompts.ts';
 import type { TurnMessage } from '../turnMessage.ts';
 
 // Most of what comes into a chat has no route of its own: this test hands it to the queue as its senders do.
@@ -101,6 +106,11 @@ test.each<[string, () => Promise<unknown> | unknown, string[]]>([
       'You said:',
       '| Literal names, or names for guests?',
     ],
+  ],
+  [
+    'a row that woke it',
+    () => wake('Red or blue?', hook(ROWS_WAIT.write({ table: 'Guests', node: 'Inn', task: '调用 claim' }))),
+    ['Rows in "Guests" at "Inn" woke you', 'You said:', '| Red or blue?'],
   ],
   [
     'a message of another agent',
