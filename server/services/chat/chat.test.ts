@@ -10,7 +10,7 @@ import {
   wordsOf,
 } from '../../../testing/modelServer.ts';
 
-const AGENTS = ['ann', 'ben', 'cid', 'dan', 'eve', 'fay', 'gus', 'hal', 'ida', 'jan', 'kim', 'lea'];
+const AGENTS = ['ann', 'ben', 'cid', 'dan', 'eve', 'fay', 'gus', 'hal', 'ida', 'jan', 'kim', 'lea', 'mia'];
 
 let model: ModelServer;
 let backend: TestBackend;
@@ -308,6 +308,29 @@ test('summarises a chat on request, but not while the agent works', async () => 
   // What the agent has said last stays as it was.
   const lines = conversation(requestFor('What do we sell?'));
   expect(lines.slice(-2)).toEqual(['assistant: Thought', 'user: What do we sell?']);
+});
+
+test('begins each request with the one before, so that no model reads anything twice', async () => {
+  script.set('Look around', ({ body }) =>
+    body.messages.at(-1).role === 'tool' ? 'Done.' : [{ toolCall: { name: 'list_skills', arguments: {} } }],
+  );
+  const words = ['Look around', 'Found it, Mia?', 'Thanks, Mia'];
+  for (const text of words) {
+    await idle((await say(backend, 'mia', text)).taskId);
+    const step = await backend.json('/api/crewai/chat', {
+      body: { agentId: 'mia', content: 'Step', jobId: 'j' },
+    });
+    await idle(step.taskId);
+  }
+  const requests = model.requests
+    .map(({ body }) => body)
+    .filter(body => words.includes(question({ body } as ModelRequest)));
+  expect(requests).toHaveLength(4);
+  for (const [index, { messages, tools }] of requests.slice(0, -1).entries()) {
+    const next = requests[index + 1];
+    expect(next.messages.slice(0, messages.length)).toEqual(messages);
+    expect(JSON.stringify(next.tools)).toBe(JSON.stringify(tools));
+  }
 });
 
 test('gives up a summary that nobody waits for any more', async () => {
