@@ -1,10 +1,11 @@
-import type { ToolSchema, WireMessage } from '../llm/types.ts';
+import type { WireMessage } from '../llm/types.ts';
 import {
   DEFAULT_CONTEXT_LIMIT,
-  estimateToolsTokens,
   MAX_RESULT_TOKENS,
+  requestTokens,
   totalMessageTokens,
 } from '../window/tokens.ts';
+import type { Turn } from './state.ts';
 
 /** Kept free for the answer. */
 const ANSWER_SHARE = 0.1;
@@ -22,10 +23,11 @@ export interface ResultRoom {
 export function openResultRoom(
   request: WireMessage[],
   answer: WireMessage,
-  { tools, contextLimit }: { tools: ToolSchema[]; contextLimit: number },
+  { tools, contextLimit, options }: Pick<Turn, 'tools' | 'contextLimit' | 'options'>,
 ): ResultRoom {
-  const instructions = request.filter(({ role }) => role === 'system');
-  const fixed = totalMessageTokens(instructions) + estimateToolsTokens(tools);
+  const prompt = options.keepsPrompt && request.findLast(({ role }) => role === 'user');
+  const instructions = request.filter(message => message.role === 'system' || message === prompt);
+  const fixed = requestTokens(instructions, tools);
   const conversation = totalMessageTokens([...request, answer]) - totalMessageTokens(instructions);
   // Earlier messages give way: the next results get a third of what instructions and tools leave in any case.
   const third = Math.floor((contextLimit - fixed) / 3);

@@ -120,7 +120,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     proxyLease: lease,
     subagents,
     ...(guard && { initialLoopGuard: guard }),
-    keepsPrompt: isWork(message) && message.turnKind !== 'plain_chat',
+    keepsPrompt: message.turnKind !== 'plain_chat' && Boolean(message.jobId || knowledge?.promptBlock),
     ...(knowledge?.promptBlock && { protectedKnowledge: knowledge.promptBlock }),
     ...(scope && {
       contextScope: scope,
