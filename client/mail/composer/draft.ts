@@ -5,6 +5,7 @@ import type { Recipient } from './recipients.ts';
 
 /** A draft in the composer; it has no id until it is saved for the first time. */
 export type ComposedDraft = Pick<MailDraft, 'accountId' | 'mode' | 'subject' | 'text' | 'html'> &
+  Pick<MailDraftInput, 'key'> &
   Partial<Pick<MailDraft, 'id' | 'messageId' | 'threadId' | 'createdBy' | 'updatedAt' | 'forwarded'>> & {
     /** What a forwarded mail says in the text, below what is typed. */
     quoted?: string;
@@ -16,6 +17,7 @@ export type ComposedDraft = Pick<MailDraft, 'accountId' | 'mode' | 'subject' | '
 
 export function newDraft(accountId: string): ComposedDraft {
   return {
+    key: crypto.randomUUID(),
     accountId,
     mode: 'new',
     to: [],
@@ -49,10 +51,11 @@ export function hasContent(draft: ComposedDraft): boolean {
 
 /** What is sent to save a draft. */
 export function inputOf(draft: ComposedDraft): MailDraftInput {
-  const { id, accountId, mode, subject, html, attachments, updatedAt: replaces } = draft;
+  const { id, key, accountId, mode, subject, html, attachments, updatedAt: replaces } = draft;
   const text = draft.quoted ? `${draft.text}\n\n${draft.quoted}` : draft.text;
   const forwarded = draft.forwarded === '' ? '' : undefined;
   const valid = (people: Recipient[]) => people.filter(({ address }) => isMailAddress(address));
   const people = { to: valid(draft.to), cc: valid(draft.cc), bcc: valid(draft.bcc) };
-  return { id, accountId, mode, ...people, subject, text, html, forwarded, attachments, replaces };
+  const content = { accountId, mode, ...people, subject, text, html, forwarded, attachments } as const;
+  return id ? { id, replaces, ...content } : { key, ...content };
 }

@@ -50,7 +50,7 @@ test('a pause in typing saves once, and nothing that has no content', async () =
   }
   expect(saved).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(400);
-  expect(inputs()).toMatchObject([{ id: undefined, accountId: 'b', subject: 'Hey' }]);
+  expect(inputs()).toMatchObject([{ key: expect.any(String), accountId: 'b', subject: 'Hey' }]);
   expect(isDirty.value).toBe(false);
 });
 
@@ -195,10 +195,36 @@ test('a first save that arrived although its answer did not leaves no second dra
   saved.mockRejectedValueOnce(new RequestError('line broken', {}));
   edit({ html: '<p>one</p>', text: 'one' });
   await save().catch(() => {});
-  listed.mockResolvedValue({ drafts: [stored({ ...inputs()[0]!, id: 'draft-1' }).draft] });
+  const { key, ...arrived } = inputs()[0]!;
+  listed.mockResolvedValue({ drafts: [stored({ ...arrived, id: `draft-${key}` }).draft] });
   edit({ html: '<p>one two</p>', text: 'one two' });
   await save();
-  expect(inputs().at(-1)).toMatchObject({ id: 'draft-1', text: 'one two' });
+  expect(inputs().at(-1)).toMatchObject({ id: `draft-${key}`, text: 'one two' });
+});
+
+test('a letter that says the same as another one never takes its place', async () => {
+  const { edit, save } = write();
+  saved.mockRejectedValueOnce(new RequestError('no backend', {}));
+  edit({ to: [{ address: 'bob@x.example' }], subject: 'Reminder', text: 'Please pay' });
+  await save().catch(() => {});
+  const toAnn = { ...inputs()[0]!, to: [{ address: 'ann@x.example' }], id: 'draft-ann' };
+  listed.mockResolvedValue({ drafts: [stored(toAnn).draft] });
+  await save();
+  expect(inputs().at(-1)!.id).toBeUndefined();
+});
+
+test('a first save that arrives behind the second one is no second draft either', async () => {
+  const { edit, save } = write();
+  saved.mockRejectedValueOnce(new RequestError('line broken', {}));
+  edit({ subject: 'one' });
+  await save().catch(() => {});
+  saved.mockImplementationOnce(async ({ key, ...first }) => {
+    listed.mockResolvedValue({ drafts: [stored({ ...first, subject: 'one', id: `draft-${key}` }).draft] });
+    throw new RequestError('changed', { status: 409, data: { code: 'DRAFT_CHANGED' } });
+  });
+  edit({ subject: 'one two' });
+  await save();
+  expect(inputs().at(-1)).toMatchObject({ id: `draft-${inputs()[0]!.key}`, subject: 'one two' });
 });
 
 test('a draft that the user deletes is not made anew by a save that was waiting', async () => {

@@ -1,6 +1,7 @@
 import { useDebounceFn, useEventListener, useTimeoutFn } from '@vueuse/core';
 import { onScopeDispose, ref, shallowRef } from 'vue';
 import type { MailDraft } from '../../../server/shared/records/mail.ts';
+import { draftIdOf } from '../../../server/shared/rules/draftId.ts';
 import { api, isMissing, isRefusedWith, RequestError } from '../../shared/api/index.ts';
 import { whenComposed } from '../../shared/composing.ts';
 import { translate as t } from '../../shared/i18n.ts';
@@ -79,7 +80,7 @@ export function useDraft(
     });
 
   async function store(): Promise<void> {
-    if (!draft.value.id && unanswered) await findArrived(unanswered);
+    if (!draft.value.id && unanswered) await findArrived();
     const written = draft.value;
     const before = changes;
     const earlier = unanswered;
@@ -91,19 +92,21 @@ export function useDraft(
       unsaved = (failure as Error).message;
       if ((failure as RequestError).status) unanswered = earlier;
       if (written.id && isMissing(failure)) return keepAsNew(written, before);
-      if (isOutdated(failure) && (await takeOver())) return store();
+      if (isOutdated(failure) && (await (written.id ? takeOver() : findArrived()))) return store();
       throw failure;
     }
   }
 
-  /** Otherwise the draft would be there twice. */
-  async function findArrived(first: ComposedDraft): Promise<void> {
-    const { drafts } = await api.getMailDrafts(first.accountId);
-    const found = drafts.find(other => isSameLetter(composed(other), first));
-    if (!found) return;
+  /** Otherwise the draft would be there twice. Answers whether a save has arrived whose answer hasn't. */
+  async function findArrived(): Promise<boolean> {
+    const { key = '' } = draft.value;
+    const { drafts } = await api.getMailDrafts();
+    const found = drafts.find(({ id }) => id === draftIdOf(key));
+    if (!found) return false;
     known = composed(found);
     const { id, accountId, createdBy, updatedAt } = found;
     draft.value = { ...draft.value, id, accountId, createdBy, updatedAt };
+    return true;
   }
 
   /** Ends what the user was about to do: an agent may have sent the draft, and twice would be once too often. */

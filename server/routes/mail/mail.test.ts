@@ -180,7 +180,9 @@ test('a backend that is killed while it sends leaves the decision to the user', 
     body: account({ smtpPort: smtp.port, enabled: false }),
   });
   const input = { accountId: added.id, to: 'bob@example.org', subject: 'Once' };
-  const { draft } = await json('/drafts', { body: input });
+  const { draft } = await json('/drafts', { body: { ...input, key: 'one' } });
+  const again = await first.request('/api/mail/drafts', { body: { ...input, key: 'one' } });
+  expect([again.status, draft.id]).toEqual([409, 'draft-one']);
   const { draft: changed } = await json(`/drafts/${draft.id}`, { method: 'PATCH', body: { text: 'Hi' } });
   expect(changed).toMatchObject({ subject: 'Once', text: 'Hi' });
   smtp.fallSilent();

@@ -211,6 +211,8 @@ export interface DraftAttachment {
 /** What a draft is made of and changed with; what is absent stays, or follows from the answered message. */
 export interface MailDraftInput {
   id?: string;
+  /** A UUID by which the author of a new draft knows it again, whatever becomes of the answer; its id ends with it. */
+  key?: string;
   accountId?: string;
   mode?: DraftMode;
   /** The local id of the message that is answered or forwarded. */

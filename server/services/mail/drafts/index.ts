@@ -2,11 +2,12 @@ import { broadcast } from '../../../events/sse.ts';
 import { t } from '../../../i18n/index.ts';
 import type { DraftMode, MailDraft, MailDraftInput, MailSender } from '../../../shared/records/mail.ts';
 import { Refusal } from '../../../shared/refusal.ts';
+import { draftIdOf } from '../../../shared/rules/draftId.ts';
 import { accountRow } from '../accounts/accountRow.ts';
 import { openAccount } from '../agentAccess.ts';
 import type { MailDatabase } from '../database/index.ts';
 import type { AccountRow, DraftRow, StoredAttachment } from '../database/rows.ts';
-import { newId } from '../ids.ts';
+import { isLocalId, newId } from '../ids.ts';
 import { storedList } from '../storedList.ts';
 import type { MailService } from '../types.ts';
 import { cleanupUploads, uploadIds } from '../uploads.ts';
@@ -35,7 +36,7 @@ export function saveDraft(mail: MailService, input: MailDraftInput, caller: Mail
   const { store } = mail;
   const stored = input.id ? findDraft(store, input.id) : undefined;
   if (stored && input.replaces && input.replaces !== stored.updated_at) {
-    throw new Refusal(409, t('mail.draft.changed'), { code: 'DRAFT_CHANGED' });
+    throw draftChanged();
   }
   const account = accountOf(mail, input.accountId ?? stored?.account_id, stored, caller);
   const mode = input.mode ?? stored?.mode ?? 'new';
@@ -67,7 +68,9 @@ export function saveDraft(mail: MailService, input: MailDraftInput, caller: Mail
   let draftId = stored?.id;
   if (draftId) store.update('mail_drafts', draftId, content);
   else {
-    draftId = newId('draft');
+    draftId = isLocalId(input.key) ? draftIdOf(input.key) : newId('draft');
+    // The answer to an earlier request, which has made it, was lost, or that request is the later one to arrive.
+    if (store.get('SELECT 1 FROM mail_drafts WHERE id = ?', draftId)) throw draftChanged();
     store.insert('mail_drafts', {
       id: draftId,
       account_id: account.id,
@@ -84,6 +87,8 @@ export function saveDraft(mail: MailService, input: MailDraftInput, caller: Mail
   broadcast('mail_thread_updated', { accountId: account.id, draftId });
   return publicDraft(findDraft(store, draftId));
 }
+
+const draftChanged = () => new Refusal(409, t('mail.draft.changed'), { code: 'DRAFT_CHANGED' });
 
 export function deleteDraft({ store }: MailService, draftId: string): { deleted: true } {
   const draft = findDraft(store, draftId);
