@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { MailAccount, MailProvider } from '../../../server/shared/records/mail.ts';
-import { formOf, inputOf, withProvider } from './form.ts';
+import { formOf, inputOf, NO_SERVERS, withOwnServers, withProvider } from './form.ts';
 
 const netease: MailProvider = {
   id: '163',
@@ -30,6 +30,18 @@ test('choosing a provider takes over its servers, and one entered by hand keeps 
   const known = withProvider(form, netease);
   expect(known).toMatchObject({ provider: '163', imapHost: 'imap.one.example', imapSecurity: 'tls' });
   expect(withProvider(known, { id: 'custom' })).toEqual({ ...known, provider: 'custom' });
+});
+
+test('a new account with servers of its own begins without those of a provider, and keeps what was typed', () => {
+  const form = formOf(undefined, providers);
+  expect(withOwnServers(form, netease, NO_SERVERS)).toEqual({ ...form, ...NO_SERVERS, provider: 'custom' });
+  const typed = { ...form, smtpHost: 'smtp.own.example' };
+  const entered = { ...NO_SERVERS, imapHost: 'imap.own.example', imapPort: 143 };
+  expect(withOwnServers(typed, netease, entered)).toMatchObject({
+    imapHost: 'imap.own.example',
+    imapPort: 143,
+    smtpHost: 'smtp.own.example',
+  });
 });
 
 test('only a new password is sent, and a cleared one only when asked for', () => {

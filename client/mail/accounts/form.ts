@@ -69,6 +69,40 @@ export function withProvider(
   return { ...form, ...servers, provider: id, imapSecurity };
 }
 
+type Servers = Pick<
+  AccountFormValues,
+  'imapHost' | 'imapPort' | 'imapSecurity' | 'smtpHost' | 'smtpPort' | 'smtpTls'
+>;
+
+/** Fields to be filled in by hand, with the usual ports. */
+export const NO_SERVERS: Servers = {
+  imapHost: '',
+  imapPort: 993,
+  imapSecurity: 'tls',
+  smtpHost: '',
+  smtpPort: 465,
+  smtpTls: true,
+};
+
+export function serversOf(form: AccountFormValues): Servers {
+  const { imapHost, imapPort, imapSecurity, smtpHost, smtpPort, smtpTls } = form;
+  return { imapHost, imapPort, imapSecurity, smtpHost, smtpPort, smtpTls };
+}
+
+/**
+ * A new account whose servers the user enters: those of the provider that was chosen before would get the password. What
+ * was typed stays.
+ */
+export function withOwnServers(
+  form: AccountFormValues,
+  before: MailProvider | undefined,
+  entered: Servers,
+): AccountFormValues {
+  const known = Object.entries(serversOf(before ? withProvider(form, before) : form));
+  const typed = Object.entries(serversOf(form)).filter(([, value], at) => value !== known[at]![1]);
+  return { ...form, ...entered, ...Object.fromEntries(typed), provider: 'custom' };
+}
+
 /** What is sent: without a password the stored one stays. */
 export function inputOf({ password, clearPassword, ...form }: AccountFormValues): MailAccountInput {
   return {
