@@ -66,8 +66,11 @@ export function createTwinTables(db: Database): void {
     error_code TEXT,
     created_at TEXT NOT NULL,
     updated_at TEXT NOT NULL,
+    late_fields TEXT,
+    is_forbidden INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (twin_id, fact_id)
   )`);
+  addColumns(db, 'twin_outbox', 'late_fields TEXT', 'is_forbidden INTEGER NOT NULL DEFAULT 0');
   db.exec('CREATE INDEX IF NOT EXISTS idx_twin_outbox_status ON twin_outbox (twin_id, status, created_at)');
 
   db.exec(`CREATE TABLE IF NOT EXISTS twin_capability_bindings (

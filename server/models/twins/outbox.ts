@@ -9,6 +9,10 @@ export interface OutboxItem {
   status: OutboxStatus;
   /** Why the server has refused it. */
   error: string | null;
+  /** The fields of a row in which a colleague was faster; null when all of the change is refused. */
+  lateFields: string[] | null;
+  /** The member may not do this, but may still see the business. */
+  isForbidden: boolean;
   createdAt: string;
   updatedAt: string;
 }
@@ -18,6 +22,8 @@ interface OutboxRecord {
   fact_json: string;
   status: OutboxStatus;
   error_code: string | null;
+  late_fields: string | null;
+  is_forbidden: number;
   created_at: string;
   updated_at: string;
 }
@@ -27,6 +33,8 @@ const asItem = (record: OutboxRecord): OutboxItem => ({
   fact: JSON.parse(record.fact_json),
   status: record.status,
   error: record.error_code,
+  lateFields: record.late_fields && JSON.parse(record.late_fields),
+  isForbidden: Boolean(record.is_forbidden),
   createdAt: record.created_at,
   updatedAt: record.updated_at,
 });
@@ -68,15 +76,27 @@ export function addToOutbox(fact: TwinFact, text: string): void {
   );
 }
 
+export type RefusedPart = Partial<Pick<OutboxItem, 'lateFields' | 'isForbidden'>>;
+
 export function setOutboxStatus(
   twinId: string,
   factId: string,
   status: OutboxStatus,
   error: string | null = null,
+  { lateFields = null, isForbidden = false }: RefusedPart = {},
 ): void {
   queryRun(
-    'UPDATE twin_outbox SET status = ?, error_code = ?, updated_at = ? WHERE twin_id = ? AND fact_id = ?',
-    [status, error, new Date().toISOString(), twinId, factId],
+    `UPDATE twin_outbox SET status = ?, error_code = ?, late_fields = ?, is_forbidden = ?, updated_at = ?
+      WHERE twin_id = ? AND fact_id = ?`,
+    [
+      status,
+      error,
+      lateFields && JSON.stringify(lateFields),
+      Number(isForbidden),
+      new Date().toISOString(),
+      twinId,
+      factId,
+    ],
   );
 }
 
@@ -92,13 +112,13 @@ export function sendAgain(twinId: string): void {
   queryRun(`UPDATE twin_outbox SET status = 'pending' WHERE twin_id = ? AND status = 'accepted'`, [twinId]);
 }
 
-/** Holds back everything that waits to go out. */
-export function refuseAllPending(error: string): void {
+/** Holds back everything of a business that waits to go out; answers how much that is. */
+export const refusePending = (twinId: string, error: string): number =>
   queryRun(
-    `UPDATE twin_outbox SET status = 'conflict', error_code = ?, updated_at = ? WHERE status = 'pending'`,
-    [error, new Date().toISOString()],
-  );
-}
+    `UPDATE twin_outbox SET status = 'conflict', error_code = ?, updated_at = ?
+      WHERE twin_id = ? AND status = 'pending'`,
+    [error, new Date().toISOString(), twinId],
+  ).changes;
 
 /** Has a change go out in another form than it was made. */
 export function changeOutboxFact({ twinId, factId }: TwinFact, text: string): void {

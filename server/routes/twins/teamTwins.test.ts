@@ -164,6 +164,31 @@ test('a change that was written on a refused one does not replace the value of t
   expect((await ada.offers()).Racks).toMatchObject({ state: 'ready', syncStatus: 'synced' });
 });
 
+test('a conflict in one field touches no other, also if one save wrote both', async () => {
+  const { id } = await ada.addOffer({ title: 'Vases', state: 'draft' });
+  await meanwhile(
+    async () => {
+      await ada.changeOffer(id, { state: 'checked', amount: 5 });
+      await ada.changeOffer(id, { title: 'Red vases' });
+    },
+    () => ben.changeOffer(id, { state: 'ready' }),
+  );
+  const own = { syncStatus: 'conflict', state: 'checked', amount: 5 };
+  expect((await ada.offers())['Red vases']).toMatchObject(own);
+  const { row } = await ada.map(`GET /rows/${id}`);
+  const state = `${twinId}:field:offers:state`;
+  expect(row).toMatchObject({ lateFields: [state], confirmedValues: { [state]: 'ready' } });
+  const { items } = await ada.twin('GET /outbox');
+  expect(items.map((item: any) => [item.status, item.lateFields])).toEqual([
+    ['conflict', ['state']],
+    ['pending', null],
+  ]);
+  await ada.twin(`DELETE /outbox/${items[0].factId}`);
+  await waitUntil(async () => (await ada.status()).syncStatus === 'synced');
+  await ben.sync();
+  expect((await ben.offers())['Red vases']).toMatchObject({ state: 'ready', amount: 5 });
+});
+
 /** Answers the sending of facts otherwise than the company does. */
 const answerFacts = (answer: (body: string, ...exchange: Parameters<Handler>) => boolean) =>
   shared.disturbed.set(MEMBER.member_id, (...exchange) => {
@@ -189,6 +214,25 @@ test('a change that is refused for another reason holds back all others', async 
   await ada.twin(`DELETE /outbox/${factId}`);
   await waitUntil(async () => (await ada.status()).syncStatus === 'synced');
   expect((await ada.offers()).Stools).toMatchObject({ id });
+});
+
+test('what a member may not do is refused alone and at once, while the business stays open', async () => {
+  const { id } = await ada.addOffer({ title: 'Frames', state: 'draft' });
+  answerFacts((body, _req, res) => {
+    if (!body.includes('Secret')) return false;
+    res
+      .writeHead(403, { 'Content-Type': 'application/json' })
+      .end('{"success":false,"code":"ROLE_READ_ONLY"}');
+    return true;
+  });
+  const refused = { success: true, syncStatus: 'conflict', error: 'ROLE_READ_ONLY' };
+  expect(await ada.changeOffer(id, { title: 'Secret' })).toMatchObject(refused);
+  expect(await ada.addOffer({ title: 'Secret 2' })).toMatchObject(refused);
+  expect(await ada.changeOffer(id, { state: 'checked' })).toMatchObject({ syncStatus: 'synced' });
+  expect(await ada.status()).toMatchObject({ accessState: 'active', conflicts: 2, pending: 0 });
+  for (const { factId } of (await ada.twin('GET /outbox')).items) await ada.twin(`DELETE /outbox/${factId}`);
+  shared.disturbed.clear();
+  expect((await ada.offers()).Frames).toMatchObject({ state: 'checked', syncStatus: 'synced' });
 });
 
 test('changes wait while the server fails, whatever it says of it', async () => {
@@ -354,7 +398,9 @@ test('what one member has not sent is not sent by the next one on the same compu
   await ada.backend.request('/api/team-twins/sync', { method: 'POST' });
   await ada.addOffer({ title: 'Unsent' });
   const eve = { ...MEMBER, member_id: 'member-3', device_token: 'token-of-eve' };
+  const events = await ada.backend.events();
   await join(ada.backend, company, eve);
+  expect((await events.next('agent_message')).content).toContain('used this computer before had 1 change(s)');
   await waitUntil(async () => (await ada.status()).accessState === 'active');
   expect((await ada.twin('GET /outbox')).items).toMatchObject([
     { status: 'conflict', error: 'MEMBER_CHANGED' },
@@ -362,6 +408,7 @@ test('what one member has not sent is not sent by the next one on the same compu
   expect(
     shared.twins.get(twinId)!.facts.some(({ payload }) => JSON.stringify(payload).includes('Unsent')),
   ).toBe(false);
+  expect(await ada.addOffer({ title: 'Of Eve' })).toMatchObject({ syncStatus: 'synced' });
   shared.disturbed.clear();
 });
 

@@ -87,6 +87,8 @@ export interface TableRow extends TeamMarks {
   version?: number;
   syncStatus?: WaitingState['status'] | 'synced';
   syncError?: string | null;
+  /** The fields for which the user has a value that a colleague was faster with. */
+  lateFields?: string[];
   pendingDelete?: boolean;
   /** Only of those that are asked for as the team has them. */
   isDeleted?: boolean;

@@ -65,8 +65,10 @@ export interface WaitingState {
   status: 'pending' | 'conflict' | 'blocked';
   error: string | null;
   fact: TwinFact;
-  /** What the user has written into a row and the team won't have. */
+  /** What the user has written into a row and the team won't have, with what waits behind that. */
   refused: TwinValues;
+  /** The fields in which a colleague was faster. */
+  lateFields: string[];
 }
 
 interface TwinNews {

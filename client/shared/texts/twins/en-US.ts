@@ -26,6 +26,7 @@ export default {
   OUTBOX_RESOLUTION_REQUIRED: 'Settle the refused changes of this device first.',
   ROW_SYNC_REQUIRED: 'A change of this row is still on its way. Try again in a moment.',
   TWIN_ACCESS_REVOKED: 'An administrator has closed this business, or your access to it.',
+  MEMBER_CHANGED: 'It was written by the member who used this computer before, and never sent.',
   CONFLICT_GONE: 'This has been settled already.',
   RELEASE_MISSING: 'Its version hasn’t arrived here yet.',
   RELEASE_UNKNOWN: 'The company no longer has this version.',

@@ -2,6 +2,10 @@ export default {
   late: 'In “{business}”, colleagues were faster with {count} of your changes. Their values stand, and yours wait for your decision: open the business on the map, where you can discard them all at once. Everything else goes on.',
   refused:
     'The company has not accepted a change of yours in “{business}”. Your later changes there wait until you have decided what becomes of it: open the business on the map.',
+  forbidden:
+    'The company does not allow you {count} of your changes in “{business}”. Nobody else sees them: open the business on the map, where you can discard them. Everything else goes on.',
+  leftBehind:
+    'The member who used this computer before had {count} change(s) in “{business}” that the company never got. They are not sent in your name, and their rows wait: open the business on the map to discard them. Everything else goes on.',
   restored:
     'The company server has gone back to an earlier state of “{business}”, probably from a backup: the newest work may be missing there. What only this device still knew ({count} changes) is kept in this file, from which you can enter it again: {file}',
   lostHead:

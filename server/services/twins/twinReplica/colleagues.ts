@@ -85,9 +85,9 @@ export function settleAfter(fact: TwinFact): void {
 function settle(key: string, row: Seen, records: TwinRecords, waiting: OutboxItem[]): boolean {
   const items = waiting.filter(({ fact }) => isOfRow(fact) && keysOf(fact).includes(key));
   const met = meet({ ...row, key, now: records.find('entities', key) }, items);
-  for (const { item, fact, isLate } of met) {
+  for (const { item, fact, isLate, lateFields } of met) {
     changeOutboxFact(fact, canonicalStringify(fact));
-    if (isLate) takeRefusal({ ...item, fact }, TOO_LATE);
+    if (isLate) takeRefusal({ ...item, fact }, TOO_LATE, { lateFields });
   }
   return met.length > 0;
 }

@@ -42,19 +42,25 @@ export async function fetchFacts(twinId: string, after: number, limit = PAGE) {
 export const sendFact = (fact: TwinFact) =>
   askCompany<{ fact: AcceptedFact }>(identity(), 'POST', `${pathOf(fact.twinId)}/facts`, { fact });
 
+const GONE = 'TWIN_NOT_FOUND';
+
 /** Whether the member may no longer see the business; only the company itself can say so. */
 export const closesTwin = (error: unknown): boolean =>
   error instanceof CompanyRefusal &&
   error.isCompanys &&
-  ([401, 403].includes(error.status) || error.code === 'TWIN_NOT_FOUND');
+  ([401, 403].includes(error.status) || error.code === GONE);
 
 const PASSING = [408, 425, 429];
+
+/** Whether the member may not do what a fact tells; he may still see the business, which only the next question shows. */
+export const forbidsFact = (error: unknown): error is CompanyRefusal =>
+  error instanceof CompanyRefusal && error.isCompanys && error.status === 403 && error.code !== GONE;
 
 /** Whether the company has read a fact and won't have it; anything else may pass. */
 export const refusesFact = (error: unknown): error is CompanyRefusal =>
   error instanceof CompanyRefusal &&
   error.isCompanys &&
-  !closesTwin(error) &&
+  (forbidsFact(error) || !closesTwin(error)) &&
   !PASSING.includes(error.status) &&
   !isServerFault(error);
 

@@ -2,10 +2,12 @@ import { broadcast } from '../../../events/sse.ts';
 import { runTransaction } from '../../../models/db.ts';
 import {
   addToOutbox,
+  changeOutboxFact,
   getOutboxItem,
   listOutbox,
   type OutboxItem,
   removeFromOutbox,
+  setOutboxStatus,
 } from '../../../models/twins/outbox.ts';
 import { atMost } from '../../../shared/atMost.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -15,6 +17,7 @@ import { canonicalStringify } from '../../../shared/twinProtocol/index.ts';
 import { rowNews } from './announce.ts';
 import { settleAfter } from './colleagues.ts';
 import { type FactInput, makeFact } from './facts.ts';
+import { withoutLate } from './meeting.ts';
 import { awaitingAnswer } from './refusals.ts';
 import { tellMap } from './status.ts';
 import { ignore, syncAnew, syncTwin } from './sync.ts';
@@ -49,7 +52,8 @@ export async function enqueueAll(
   const { result: failure, refusals } = await awaitingAnswer(ids, () =>
     send(twinId, ids.at(-1) ?? '', isByAgent),
   );
-  if (isSettled || isByAgent) giveUp(twinId, [...refusals.keys()]);
+  // An agent is told that nothing was changed.
+  if (isSettled || isByAgent) giveUp(twinId, [...refusals.keys()], { isWhole: isByAgent });
   tellMap();
   return facts.map(({ factId, entityKey }) => {
     const refusal = refusals.get(factId) ?? null;
@@ -87,7 +91,10 @@ async function syncOwn(twinId: string, factId: string): Promise<void> {
 
 export const outbox = (twinId: string): OutboxItem[] => listOutbox(twinId);
 
-/** Gives up a change that the company has refused, and with that lets the others go on. */
+/**
+ * Gives up a change that the company has refused, and with that lets the others go on. Where a colleague was faster in some
+ * fields, the rest of it goes out.
+ */
 export function discardConflict(twinId: string, factId: string): void {
   if (getOutboxItem(twinId, factId)?.status !== 'conflict') {
     throw new Refusal(400, '冲突项不存在或已处理', { code: 'CONFLICT_GONE' });
@@ -96,11 +103,17 @@ export function discardConflict(twinId: string, factId: string): void {
   tellMap();
 }
 
-function giveUp(twinId: string, factIds: string[]): void {
+function giveUp(twinId: string, factIds: string[], { isWhole = false } = {}): void {
   const refused = factIds.flatMap(factId => getOutboxItem(twinId, factId) ?? []);
   if (refused.length === 0) return;
   runTransaction(() => {
-    for (const { fact } of refused) removeFromOutbox(twinId, fact.factId);
+    for (const item of refused) {
+      const rest = isWhole ? null : withoutLate(item);
+      if (rest) {
+        changeOutboxFact(rest, canonicalStringify(rest));
+        setOutboxStatus(twinId, item.factId, 'pending');
+      } else removeFromOutbox(twinId, item.factId);
+    }
     for (const { fact } of refused) settleAfter(fact);
   });
   for (const { fact } of refused) {

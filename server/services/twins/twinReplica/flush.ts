@@ -7,7 +7,7 @@ import {
   setOutboxStatus,
 } from '../../../models/twins/outbox.ts';
 import { settleSince } from './colleagues.ts';
-import { isServerFault, refusesFact, sendFact } from './company.ts';
+import { forbidsFact, isServerFault, refusesFact, sendFact } from './company.ts';
 import { checkSoon } from './history.ts';
 import { takeRefusal } from './refusals.ts';
 import { withRefused } from './secondTry.ts';
@@ -43,7 +43,7 @@ async function sendAll(twinId: string, takeOver: () => Promise<void>): Promise<v
         throw failure;
       });
       if (isFault && !(isHopeless(factId) && (await takesOthers(item)))) throw error;
-      settleRefusal(item, error.code ?? 'REMOTE_REJECTED');
+      settleRefusal(item, error.code ?? 'REMOTE_REJECTED', forbidsFact(error));
     }
   }
 }
@@ -80,7 +80,7 @@ async function takesOthers({ fact }: OutboxItem): Promise<boolean> {
   }
 }
 
-function settleRefusal(sent: OutboxItem, code: string): void {
+function settleRefusal(sent: OutboxItem, code: string, isForbidden: boolean): void {
   const { factId, fact } = sent;
   const { twinId, entityKey, baseVersion } = fact;
   const item = getOutboxItem(twinId, factId);
@@ -90,5 +90,5 @@ function settleRefusal(sent: OutboxItem, code: string): void {
     // It goes out again on the row as it is now. What an earlier version has stored was never fitted to it.
     if (item.fact.baseVersion !== baseVersion || settleSince(twinId, entityKey, baseVersion)) return;
   }
-  takeRefusal(item, code);
+  takeRefusal(item, code, { isForbidden });
 }

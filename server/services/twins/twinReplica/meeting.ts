@@ -20,6 +20,8 @@ interface Met {
   item: OutboxItem;
   fact: TwinFact;
   isLate: boolean;
+  /** The fields in which it is too late; null when nothing of it can go out. */
+  lateFields: string[] | null;
 }
 
 /**
@@ -36,28 +38,36 @@ export function meet({ key, version: known, seen, now, news }: Meeting, items: O
     if (values) own.push(values);
     if (status === 'conflict') continue;
     if (status === 'pending' && !isMadeBy(fact, key)) {
-      const isLate = now?.deleted || version === 0 || (news && !(values && isKnown(values)));
-      if (isLate) {
-        met.push({ item, fact: { ...fact, baseVersion: known || 1 }, isLate });
+      const isWhole = now?.deleted || version === 0 || (news && !values);
+      const lateFields = isWhole || !values ? null : Object.keys(values).filter(isUnknown);
+      if (isWhole || lateFields?.length) {
+        met.push({ item, fact: { ...fact, baseVersion: known || 1 }, isLate: true, lateFields });
         continue;
       }
       if (fact.baseVersion !== version)
-        met.push({ item, fact: { ...fact, baseVersion: version }, isLate: false });
+        met.push({ item, fact: { ...fact, baseVersion: version }, isLate: false, lateFields: null });
     }
     version++;
   }
   return met;
 
-  function isKnown(changes: TwinValues): boolean {
-    return Object.keys(changes).every(field => {
-      const text = textOf(now?.values, field);
-      return (
-        !news?.has(field) ||
-        textOf(seen, field) === text ||
-        own.some(values => Object.hasOwn(values, field) && textOf(values, field) === text)
-      );
-    });
+  /** Whether somebody has written a value there that the writer of these hasn't seen. */
+  function isUnknown(field: string): boolean {
+    const text = textOf(now?.values, field);
+    const isOwn = own.some(values => Object.hasOwn(values, field) && textOf(values, field) === text);
+    return Boolean(news?.has(field)) && textOf(seen, field) !== text && !isOwn;
   }
+}
+
+/** What of a refused change can go out without the fields in which a colleague was faster; null for nothing. */
+export function withoutLate({ fact, lateFields }: Pick<OutboxItem, 'fact' | 'lateFields'>): TwinFact | null {
+  // A row that moves on and the one that follows from it are changed together or not at all.
+  if (!lateFields || (fact.type === 'row.transitioned' && fact.payload.spawn)) return null;
+  const written = Object.entries(writtenBy(fact, fact.entityKey) ?? {});
+  const rest = written.filter(([field]) => !lateFields.includes(field));
+  if (rest.length === 0) return null;
+  const values = Object.fromEntries(rest);
+  return { ...fact, payload: fact.type === 'row.transitioned' ? { set: values } : { values } } as TwinFact;
 }
 
 const textOf = (values: TwinValues = {}, field: string): string =>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { OutboxItem } from '../../../models/twins/outbox.ts';
 import type { TwinFact, TwinRow, TwinValues } from '../../../shared/records/twins.ts';
-import { meet } from './meeting.ts';
+import { meet, withoutLate } from './meeting.ts';
 import { standings } from './standing.ts';
 
 const fact = (type: string, entityKey: string, payload: object = {}, baseVersion?: number) =>
@@ -18,7 +18,10 @@ type Case = [fact: TwinFact, status: string, error?: string];
 const asItems = (cases: Case[]) =>
   cases.map(
     ([given, status, error = null], at) =>
-      ({ factId: String(at), fact: given, status, error }) as unknown as OutboxItem,
+      ({
+        ...{ factId: String(at), fact: given, status, error },
+        isForbidden: error === 'FORBIDDEN',
+      }) as unknown as OutboxItem,
   );
 
 test.each<[string, [...Case, standing: string][]]>([
@@ -26,7 +29,7 @@ test.each<[string, [...Case, standing: string][]]>([
     'a late change stops its row alone',
     [
       [update({ a: 1 }), 'accepted', '', 'sent'],
-      [update({ a: 2 }), 'conflict', LATE, 'late'],
+      [update({ a: 2 }), 'conflict', LATE, 'stopped'],
       [update({ b: 1 }), 'pending', '', 'waiting'],
       [update({ a: 1 }, 1, 'offers:b'), 'pending', '', 'next'],
       [fact('execution.requested', 'offers:a'), 'pending', '', 'waiting'],
@@ -37,7 +40,7 @@ test.each<[string, [...Case, standing: string][]]>([
   [
     'and the row that it was to make, with what follows from that one',
     [
-      [spawning, 'conflict', LATE, 'late'],
+      [spawning, 'conflict', LATE, 'stopped'],
       [update({ a: 1 }, 1, 'orders:new'), 'pending', '', 'waiting'],
       [update({ a: 1 }, 1, 'orders:old'), 'pending', '', 'next'],
     ],
@@ -45,7 +48,7 @@ test.each<[string, [...Case, standing: string][]]>([
   [
     'a change that waits stops what it was to make',
     [
-      [update({ a: 2 }), 'conflict', LATE, 'late'],
+      [update({ a: 2 }), 'conflict', LATE, 'stopped'],
       [spawning, 'pending', '', 'waiting'],
       [fact('execution.requested', 'orders:new'), 'pending', '', 'waiting'],
     ],
@@ -53,10 +56,27 @@ test.each<[string, [...Case, standing: string][]]>([
   [
     'a change that is refused for another reason stops everything',
     [
-      [update({ a: 2 }), 'conflict', LATE, 'late'],
+      [update({ a: 2 }), 'conflict', LATE, 'stopped'],
       [update({ a: 2 }, 1, 'offers:b'), 'pending', '', 'waiting'],
-      [fact('row.created', 'offers:c'), 'conflict', 'MEMBER_CHANGED', 'refused'],
+      [fact('row.created', 'offers:c'), 'conflict', 'NOT_ALLOWED', 'refused'],
       [fact('execution.completed', 'offers:d'), 'pending', '', 'waiting'],
+    ],
+  ],
+  [
+    'what another member has left stops its own rows',
+    [
+      [update({ a: 2 }), 'conflict', 'MEMBER_CHANGED', 'stopped'],
+      [update({ b: 1 }), 'pending', '', 'waiting'],
+      [update({ a: 1 }, 1, 'offers:b'), 'pending', '', 'next'],
+    ],
+  ],
+  [
+    'what the member may not do stops nothing but what it was to make',
+    [
+      [update({ a: 2 }), 'conflict', 'FORBIDDEN', 'stopped'],
+      [update({ b: 1 }), 'pending', '', 'next'],
+      [fact('row.created', 'offers:c'), 'conflict', 'FORBIDDEN', 'stopped'],
+      [update({ b: 1 }, 1, 'offers:c'), 'pending', '', 'waiting'],
     ],
   ],
 ])('%s', (_name, cases) => {
@@ -137,4 +157,22 @@ test.each<[string, object, Case[], [number | undefined, boolean][]]>([
 ])('changes meet: %s', (_name, meeting, cases, expected) => {
   const met = meet({ key: 'offers:a', ...seen, ...meeting }, asItems(cases));
   expect(met.map(each => [each.fact.baseVersion, each.isLate])).toEqual(expected);
+});
+
+test.each([
+  [update({ title: 'Red', amount: 1 }), ['title'], { values: { amount: 1 } }],
+  [update({ title: 'Red' }), ['title'], undefined],
+  [
+    fact('row.transitioned', 'offers:a', { set: { title: 'Red', amount: 1 } }, 1),
+    ['title'],
+    { set: { amount: 1 } },
+  ],
+  [
+    fact('row.transitioned', 'offers:a', { ...spawning.payload, set: { title: 'Red', amount: 1 } }, 1),
+    ['title'],
+    undefined,
+  ],
+  [fact('row.deleted', 'offers:a', {}, 1), null, undefined],
+])('of %j, too late in %j, goes out: %j', (given, lateFields, payload) => {
+  expect(withoutLate({ fact: given, lateFields })?.payload).toEqual(payload);
 });

@@ -1,7 +1,12 @@
 import { broadcast } from '../../../events/sse.ts';
 import { t } from '../../../i18n/index.ts';
 import { notifyUser } from '../../../models/notices.ts';
-import { type OutboxItem, removeFromOutbox, setOutboxStatus } from '../../../models/twins/outbox.ts';
+import {
+  type OutboxItem,
+  type RefusedPart,
+  removeFromOutbox,
+  setOutboxStatus,
+} from '../../../models/twins/outbox.ts';
 import { afterCommit } from '../../../shared/afterCommit.ts';
 import type { TwinFact } from '../../../shared/records/twins.ts';
 import { rowNews } from './announce.ts';
@@ -11,7 +16,7 @@ import { requireTwin } from './twins.ts';
 /** Changes whose answer somebody waits for, with why they were refused. */
 const awaited = new Map<string, string | null>();
 /** Refused changes that looked done, by business, until the user has been told. */
-const untold = new Map<string, { late: number; others: number }>();
+const untold = new Map<string, Record<'late' | 'forbidden' | 'refused', number>>();
 
 /** Whoever made the facts hears of a refusal from what this answers, as long as `work` goes on. */
 export async function awaitingAnswer<Result>(
@@ -32,18 +37,18 @@ export async function awaitingAnswer<Result>(
 }
 
 /** The company won't have a change. The user decides what becomes of it, if there is anything to decide. */
-export function takeRefusal({ factId, fact }: OutboxItem, code: string): void {
+export function takeRefusal({ factId, fact }: OutboxItem, code: string, part: RefusedPart = {}): void {
   const { twinId } = fact;
   const isOver = isUselessEnd(fact, code);
   if (isOver) removeFromOutbox(twinId, factId);
-  else setOutboxStatus(twinId, factId, 'conflict', code);
+  else setOutboxStatus(twinId, factId, 'conflict', code, part);
   afterCommit(() => {
     if (fact.type.startsWith('row.')) broadcast('twin_table_changed', rowNews(fact));
     if (awaited.has(factId)) awaited.set(factId, code);
     else if (!isOver) {
-      const { late, others } = untold.get(twinId) ?? { late: 0, others: 0 };
-      const isLate = code === TOO_LATE;
-      untold.set(twinId, { late: late + Number(isLate), others: others + Number(!isLate) });
+      const counts = untold.get(twinId) ?? { late: 0, forbidden: 0, refused: 0 };
+      counts[code === TOO_LATE ? 'late' : part.isForbidden ? 'forbidden' : 'refused']++;
+      untold.set(twinId, counts);
     }
   });
 }
@@ -54,9 +59,10 @@ const isUselessEnd = ({ type }: TwinFact, code: string): boolean =>
 
 /** Says in one notice what was refused since the last one. */
 export function tellRefusals(twinId: string): void {
-  const { late = 0, others = 0 } = untold.get(twinId) ?? {};
+  const counts = Object.entries(untold.get(twinId) ?? {});
   untold.delete(twinId);
   const business = requireTwin(twinId).name;
-  if (late > 0) notifyUser('agent_notice', t('twins.late', { business, count: late }));
-  if (others > 0) notifyUser('agent_notice', t('twins.refused', { business }));
+  for (const [why, count] of counts) {
+    if (count > 0) notifyUser('agent_notice', t(`twins.${why}`, { business, count }));
+  }
 }

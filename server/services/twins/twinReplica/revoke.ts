@@ -1,4 +1,6 @@
-import { refuseAllPending } from '../../../models/twins/outbox.ts';
+import { t } from '../../../i18n/index.ts';
+import { notifyUser } from '../../../models/notices.ts';
+import { refusePending } from '../../../models/twins/outbox.ts';
 import { afterCommit } from '../../../shared/afterCommit.ts';
 import { endLoop } from './loops.ts';
 import { MEMBER_CHANGED } from './standing.ts';
@@ -17,6 +19,10 @@ export function revokeTwin(twinId: string): void {
 
 /** Closes everything. What another member hasn't sent stays until somebody throws it away. */
 export function isolateAll({ memberChanged = false } = {}): void {
-  for (const { id } of listTwins()) revokeTwin(id);
-  if (memberChanged) refuseAllPending(MEMBER_CHANGED);
+  for (const { id, name } of listTwins()) {
+    revokeTwin(id);
+    const count = memberChanged ? refusePending(id, MEMBER_CHANGED) : 0;
+    if (count === 0) continue;
+    afterCommit(() => notifyUser('agent_notice', t('twins.leftBehind', { business: name, count })));
+  }
 }

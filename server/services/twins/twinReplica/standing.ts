@@ -3,10 +3,11 @@ import type { TwinFact, TwinValues } from '../../../shared/records/twins.ts';
 
 /**
  * How far a change of this device is. `sent`: the company has it, and will hand it out. `next`: it may go out.
- * `late`: a colleague was faster; its row waits until the user has decided, and nothing else does. `refused`: the company
- * won't have it for another reason; all that isn't out waits, as it may build on it. `waiting`: behind one of these two.
+ * `stopped`: it isn't to go out as it is, and waits until the user has decided. So does its row, but not if the member may
+ * merely not do it, and nothing else. `refused`: the company won't have it for another reason; all that isn't out waits, as
+ * it may build on it. `waiting`: behind one of these two.
  */
-export type Standing = 'sent' | 'next' | 'late' | 'refused' | 'waiting';
+export type Standing = 'sent' | 'next' | 'stopped' | 'refused' | 'waiting';
 
 /** What the company says to a change of something that isn't as its writer has seen it. */
 export const TOO_LATE = 'BASE_VERSION_CONFLICT';
@@ -15,7 +16,7 @@ export const MEMBER_CHANGED = 'MEMBER_CHANGED';
 
 /** By fact. Whoever sends, shows or counts what waits asks here. */
 export function standings(items: OutboxItem[]): Map<string, Standing> {
-  const isAllHeld = items.some(item => item.status === 'conflict' && !isLate(item));
+  const isAllHeld = items.some(item => item.status === 'conflict' && !isAlone(item));
   const stopped = new Set<string>();
   const found = new Map<string, Standing>();
   for (const item of items) {
@@ -23,18 +24,20 @@ export function standings(items: OutboxItem[]): Map<string, Standing> {
     const keys = keysOf(fact);
     let standing: Standing;
     if (status === 'accepted') standing = 'sent';
-    else if (status === 'conflict') standing = isLate(item) ? 'late' : 'refused';
+    else if (status === 'conflict') standing = isAlone(item) ? 'stopped' : 'refused';
     else standing = isAllHeld || (needsRow(fact) && keys.some(key => stopped.has(key))) ? 'waiting' : 'next';
     found.set(factId, standing);
+    if (!needsRow(fact) || standing === 'sent' || standing === 'next') continue;
     // What a stopped change was to make isn't there either.
-    if (needsRow(fact) && standing !== 'sent' && standing !== 'next')
-      for (const key of keys) stopped.add(key);
+    for (const key of keys) if (!item.isForbidden || isMadeBy(fact, key)) stopped.add(key);
   }
   return found;
 }
 
-const isLate = ({ fact, error }: OutboxItem): boolean =>
-  error === TOO_LATE && /^(row|knowledge|artifact)\./.test(fact.type);
+const isAlone = ({ fact, error, isForbidden }: OutboxItem): boolean =>
+  isForbidden ||
+  error === MEMBER_CHANGED ||
+  (error === TOO_LATE && /^(row|knowledge|artifact)\./.test(fact.type));
 
 /** The end of some work is told whatever has become of its row, or the row would never be free for other work. */
 const needsRow = ({ type }: TwinFact): boolean =>

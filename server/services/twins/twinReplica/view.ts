@@ -1,7 +1,7 @@
 import { listOutbox, type OutboxItem } from '../../../models/twins/outbox.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { WaitingState } from '../../../shared/records/twinReplica.ts';
-import type { AcceptedFact, TwinFact, TwinProjection } from '../../../shared/records/twins.ts';
+import type { AcceptedFact, TwinProjection } from '../../../shared/records/twins.ts';
 import {
   type Collection,
   judgeFact,
@@ -25,8 +25,8 @@ export class ProjectionView {
   constructor(twin: Twin, waiting: OutboxItem[]) {
     this.twin = twin;
     const found = standings(waiting);
-    for (const { factId, fact, error } of waiting) {
-      if (/^(row|knowledge|artifact)\./.test(fact.type)) this.#add(fact, found.get(factId)!, error);
+    for (const item of waiting) {
+      if (/^(row|knowledge|artifact)\./.test(item.fact.type)) this.#add(item, found.get(item.factId)!);
     }
   }
 
@@ -41,16 +41,22 @@ export class ProjectionView {
     return [...(changed ? new Map([...confirmed, ...changed]) : confirmed).values()];
   }
 
-  #add(fact: TwinFact, standing: Standing, error: string | null): void {
+  #add({ fact, error, lateFields }: OutboxItem, standing: Standing): void {
     const { entityKey } = fact;
-    const { status: before, refused: earlier } = this.states.get(entityKey) ?? {};
+    const before = this.states.get(entityKey);
     const set = (status: WaitingState['status'], reason: string | null) => {
-      const refused = status === 'pending' ? {} : { ...earlier, ...writtenBy(fact, entityKey) };
-      this.states.set(entityKey, { status, error: reason, fact, refused });
+      const refused = status === 'pending' ? {} : { ...before?.refused, ...writtenBy(fact, entityKey) };
+      const late = [...(before?.lateFields ?? []), ...(lateFields ?? [])];
+      this.states.set(entityKey, { status, error: reason, fact, refused, lateFields: late });
     };
-    if (standing === 'late' || standing === 'refused') set('conflict', error);
-    else if (before === 'conflict') return;
-    else if (before === 'blocked') set('blocked', WAITING);
+    if (standing === 'stopped' || standing === 'refused') set('conflict', error);
+    // What was written into other fields since stays in view beside it.
+    else if (before?.status === 'conflict') {
+      this.states.set(entityKey, {
+        ...before,
+        refused: { ...before.refused, ...writtenBy(fact, entityKey) },
+      });
+    } else if (before?.status === 'blocked') set('blocked', WAITING);
     else {
       try {
         this.#replay({

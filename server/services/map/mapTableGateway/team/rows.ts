@@ -58,6 +58,9 @@ export function describeRow(table: TeamTable, row: VisibleRow): TableRow {
     teamTwinId: twin.id,
     syncStatus: waiting?.status ?? 'synced',
     syncError: waiting?.error ?? null,
+    ...(waiting?.lateFields.length && {
+      lateFields: [...new Set(waiting.lateFields)].map(key => teamId(twin.id, 'field', definition.key, key)),
+    }),
     pendingDelete: isDeletion(waiting),
   };
 }
