@@ -198,6 +198,7 @@ test('who writes the same as a faster colleague decides anew, at once or later',
   overtake(tents!, { title: 'Red tents' });
   await press(page, 'Save');
   await page.getByRole('alert').getByText('A colleague has just changed the same').waitFor();
+  await page.getByText('A colleague has written in “title”: Red tents').waitFor();
   expect(await page.getByLabel('title').inputValue()).toBe('Blue tents');
   await saveRow(page);
   await button(page, 'Blue tents').waitFor();
@@ -207,8 +208,18 @@ test('who writes the same as a faster colleague decides anew, at once or later',
   await page.getByLabel('title').fill('Black tents');
   await ben.changeOffer(tents!, { title: 'White tents' });
   await button(page, 'White tents').waitFor();
+  await page.getByLabel('amount').fill('7');
   await press(page, 'Save');
   await page.getByRole('alert').getByText('A colleague has just changed the same').waitFor();
+  // Each further change of others is told, too.
+  await ben.changeOffer(tents!, { amount: 8 });
+  await waitUntil(async () => {
+    const { row } = await backend.json(`/api/map/rows/${encodeURIComponent(tents!)}`);
+    return row.values[`${id}:field:offers:amount`] === 8;
+  });
+  await press(page, 'Save');
+  await page.getByText('A colleague has written in “amount”: 8').waitFor();
+  await page.getByText('A colleague has written in “title”: White tents').waitFor();
   await saveRow(page);
   await button(page, 'Black tents').waitFor();
 
@@ -231,6 +242,7 @@ test('who writes the same as a faster colleague decides anew, at once or later',
   const marks = page.getByRole('button', { name: 'The team doesn’t have this change' });
   await marks.nth(1).waitFor();
   await press(page, 'Green tents');
+  await page.getByText('A colleague has written in “title”: Pink tents').waitFor();
   await page.getByText('Save to put your values in the place of the colleague’s').waitFor();
   await saveRow(page);
   await waitUntil(async () => (await ben.offers())['Green tents']?.amount === 3);

@@ -27,7 +27,8 @@ function describe(twinId: string, item: OutboxEntry, rows: NamedRows): Described
     const name = payload.title ?? payload.name ?? payload.capabilityKey ?? payload.actionKey ?? '';
     return { ...item, title: String(name), changes: [] };
   }
-  const values = Object.entries((payload.values ?? payload.set ?? {}) as Record<string, unknown>);
+  const written = Object.entries((payload.values ?? payload.set ?? {}) as Record<string, unknown>);
+  const values = written.filter(([key]) => item.lateFields?.includes(key) ?? true);
   const { fields = [] } = rows.table(entityKey) ?? {};
   const row = rows.row(entityKey);
   // A new row is nowhere but here.

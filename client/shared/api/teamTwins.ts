@@ -22,6 +22,8 @@ export interface OutboxEntry {
   status: OutboxStatus;
   /** The code of the rule that it breaks. */
   error: string | null;
+  /** The fields in which a colleague was faster; the rest goes out once these are given up. */
+  lateFields?: string[] | null;
 }
 
 export type Release = ShellRelease & { createdAt?: string };

@@ -18,8 +18,10 @@ export function useOpenRow(open: OpenRow) {
   /** By field id. */
   const edits = ref<Values>({});
   const isGone = ref(false);
-  /** What stood in the fields when the user began to write there. */
+  /** What others have in the fields that the user writes, as far as the user has heard. */
   let known: Values = {};
+  /** What the form has warned of, by field id. */
+  const warnedOf = ref<Values>({});
 
   watch(
     () => open.row,
@@ -28,6 +30,7 @@ export function useOpenRow(open: OpenRow) {
       if (row && row.id === before?.id) return;
       edits.value = {};
       known = {};
+      warnedOf.value = {};
       isGone.value = false;
     },
     { immediate: true, flush: 'sync' },
@@ -51,9 +54,15 @@ export function useOpenRow(open: OpenRow) {
   /** What is as before again isn't touched. */
   function edit({ id }: TableField, value: FieldValue): void {
     const before = stored.value?.values[id] ?? '';
-    if (!(id in edits.value)) known[id] = before;
+    if (!(id in edits.value)) known[id] = valueOfOthers(id);
     if (value === String(before)) delete edits.value[id];
     else edits.value[id] = value;
+  }
+
+  /** Without what the team has refused of this user. */
+  function valueOfOthers(id: string): unknown {
+    const row = stored.value;
+    return (row && isRefused(row) ? row.confirmedValues : row?.values)?.[id] ?? '';
   }
 
   const changes = computed(() => changesOf(open.fields, edits.value, stored.value?.values ?? {}));
@@ -70,16 +79,25 @@ export function useOpenRow(open: OpenRow) {
     edits.value = { ...refused.value, ...edits.value };
     return values;
   }
-  /** Whether others have written something else there since. Whoever has heard of it may replace it. */
+  watch(refused, fields => {
+    for (const id of Object.keys(fields)) known[id] ??= valueOfOthers(id);
+  });
+  /** Whether others have written something there that the user hasn't heard of. From now on they have, and may replace it. */
   async function isOvertaken(): Promise<boolean> {
     await latest.load();
     if (latest.failure.value) return false;
-    const now = stored.value?.values ?? {};
-    const isOther = (id: string) => JSON.stringify(known[id]) !== JSON.stringify(now[id] ?? '');
-    const fields = Object.keys(changes.value).filter(id => id in known && isOther(id));
-    known = {};
-    return fields.length > 0;
+    const isNews = (id: string) => JSON.stringify(known[id]) !== JSON.stringify(valueOfOthers(id));
+    const news = Object.keys({ ...refused.value, ...changes.value }).filter(id => id in known && isNews(id));
+    for (const id of news) known[id] = valueOfOthers(id);
+    warnedOf.value = { ...warnedOf.value, ...Object.fromEntries(news.map(id => [id, known[id]])) };
+    return news.length > 0;
   }
+  /** What others have written where the user has another value. */
+  const valuesOfOthers = computed(() => {
+    const late = (stored.value?.lateFields ?? []).map(id => [id, valueOfOthers(id)]);
+    const written: Values = { ...warnedOf.value, ...Object.fromEntries(late) };
+    return open.fields.flatMap(field => (field.id in written ? { field, value: written[field.id] } : []));
+  });
   const hasChanges = () => Object.keys(changes.value).length > 0;
 
   return {
@@ -92,6 +110,7 @@ export function useOpenRow(open: OpenRow) {
     refused,
     collect,
     isOvertaken,
+    valuesOfOthers,
     hasChanges,
   };
 }
