@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startBackend, type TestBackend, waitUntil } from '../../../testing/backend.ts';
 import { answerReview, say, withModel } from '../../../testing/chat.ts';
@@ -74,6 +76,27 @@ test('an answer of another agent meets the wish for which it was asked, and what
     'assistant: Ordered.',
     expect.stringContaining('red for 11?'),
   ]);
+});
+
+test('the wish is there for the answer of another agent whatever was looked up for it', async () => {
+  await using small = await startBackend(withModel(model, { agents: ['ann', 'bob'], contextLength: 24_000 }));
+  const looks = Array.from({ length: 8 }, (_, i): ModelStep[] => {
+    const path = join(small.dataDir, `prices-${i}.txt`);
+    writeFileSync(path, 'A lamp, a chair, and a table.\n'.repeat(2000));
+    return [{ toolCall: { name: 'read_file', arguments: { path } } }];
+  });
+  const isIdle = async () =>
+    (await small.json('/api/agents')).agents.find(({ id }: any) => id === 'CrewAI:ann').status === 'idle';
+  model.answerAlways(request => answerReview(request) ?? 'I wait for Bob.');
+  model.answer(...looks);
+  await say(small, 'ann', 'Order the lamp if Bob finds it');
+  await waitUntil(isIdle);
+  model.answer(writeTo('ann', 'Here it is'));
+  await say(small, 'bob', 'Tell Ann');
+  await waitUntil(() => model.requests.some(request => lastWords(request).endsWith('Here it is')));
+  const request = model.requests.find(request => lastWords(request).endsWith('Here it is'))!;
+  const said = textOf(request).filter((line: string) => !line.startsWith('system'));
+  expect(said.slice(0, -1)).toEqual(['user: Order the lamp if Bob finds it', 'assistant: I wait for Bob.']);
 });
 
 test('an answer of another agent joins no turn of a trigger that knows nothing of the question', async () => {

@@ -23,8 +23,8 @@ export { CANCELLED_MESSAGE, INTERRUPTION } from './turnReport.ts';
 
 export { isForNobody } from './deletions.ts';
 export { beginAnew, runningRepliesOf, storeCutReplies } from './streaming/runningReplies.ts';
-export { prepareChat } from './turn/history.ts';
 export { nameUploads } from './turn/nameUploads.ts';
+export { prepareChat } from './turn/talk.ts';
 export { userEvent } from './turn/userEvent.ts';
 
 // What crews give their members to work with, and how they tell of it.

@@ -8,6 +8,6 @@ export default {
   noReview: '模型一直没有提交可接受的结果。请重新发送消息，将沿用上一次回顾的结果继续。',
   elementOf: '{label}，位于：{record}',
   exchangeStopped:
-    '「{sender}」和「{receiver}」已经互发了 {count} 条消息，期间没有您的新指示，因此已停止继续发送。如果需要它们继续，请给其中一位发消息。',
+    '「{sender}」和「{receiver}」已经互发了 {count} 条消息，其间你没有新的指示，所以先停下了。想让它们继续，给其中一位发条消息即可。',
   agentDeleted: '该 Agent 已被删除。',
 };

@@ -154,7 +154,7 @@ function isJson(text: string): boolean {
   }
 }
 
-function resultText(result: unknown): string {
+export function resultText(result: unknown): string {
   if (result === null || result === undefined) return MISSING_RESULT;
   const text = typeof result === 'string' ? result : JSON.stringify(result);
   return text.length > TOOL_RESULT_CAP

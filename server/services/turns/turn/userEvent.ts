@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { extname, resolve } from 'node:path';
-import type { NewSessionEvent, UserMessage } from '../../../runtime/session/types.ts';
+import type { NewSessionEvent, SessionEvent, UserMessage } from '../../../runtime/session/types.ts';
+import { currentTime } from '../prompt/currentTime.ts';
 import type { TurnMessage } from '../turnMessage.ts';
 import { nameUploads } from './nameUploads.ts';
 
@@ -16,6 +17,12 @@ export function userEvent({
   const named = nameUploads(content);
   return { type: 'user/message', content: named, eventId: messageId, ...(images.length > 0 && { images }) };
 }
+
+/** The message that begins a turn, with what the model reads beside it. */
+export const beginTurn = (message: TurnMessage, record: string | null = null): NewSessionEvent => ({
+  ...userEvent(message),
+  beside: [currentTime(), record].filter(Boolean).join('\n\n'),
+});
 
 /** A picture that is missing, too large or no file is left out. */
 function readImage(path: string): string | null {
@@ -45,4 +52,8 @@ export function withUserEvent(
     nameUploads(last.content ?? '') === current.content &&
     (!last.eventId || last.eventId === current.eventId);
   return isCurrent ? [...events.slice(0, -1), { ...last, ...current }] : [...events, current];
+}
+
+export function complete(event: NewSessionEvent, index: number): SessionEvent {
+  return { timestamp: new Date().toISOString(), ...event, seq: index + 1 };
 }
