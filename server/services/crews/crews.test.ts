@@ -53,7 +53,8 @@ beforeEach(() => {
 const speaker = ({ body }: ModelRequest): string => {
   const prompt: string = body.messages[0].content;
   if (prompt.includes('严格只输出 JSON')) return 'decision';
-  return /workspace\/(\w+)/.exec(prompt)?.[1] ?? 'sub-agent';
+  if (prompt.includes('临时子代理')) return 'sub-agent';
+  return /workspace\/(\w+)/.exec(prompt)![1]!;
 };
 /** What a member, or the manager while it decides, got to read in its newest turn. */
 const read = (who: string): string[] =>

@@ -1,5 +1,6 @@
 import type { AgentPersona } from '../../../shared/records/runtime.ts';
 import { workspaceSection } from '../../agents/index.ts';
+import { currentTime } from './currentTime.ts';
 import { buildCapabilityPlaybooks } from './playbooks.ts';
 
 export const GENERIC_PROMPT = '你是一个乐于助人的助手。';
@@ -19,6 +20,7 @@ export function buildAgentSystemPrompt(
     crewName && crewRules(crewName),
     agent.id && workspaceSection(String(agent.id)),
     buildCapabilityPlaybooks(toolNames),
+    `\n${currentTime()}`,
   ]
     .filter(Boolean)
     .join('\n');
