@@ -24,9 +24,11 @@ export function findNews({ agentId, resetAt }: ConversationScope, messageId = ''
   const wishes = listLatestWishes(agentId, messageId);
   const [last] = wishes;
   const unread = wishes.filter(({ chatRow, ending }) => chatRow === null && ending);
+  // The clock may have been set back since.
+  const isPast = last && last.timestamp < new Date().toISOString();
   const place =
     last && last.chatRow !== null
-      ? { row: last.chatRow, time: last.timestamp }
+      ? { row: last.chatRow, time: isPast ? last.timestamp : LONG_AGO }
       : lastWordsBefore(
           agentId,
           messageId,
