@@ -295,6 +295,13 @@ test('a small package that would fill the memory is refused, and leaves nothing'
   expect(readdirSync(away.dataDir).filter(name => name.startsWith('.vnxapp'))).toEqual([]);
 });
 
+test('a package with more agents than any app has is refused, as each takes its time', async () => {
+  const agents = Array.from({ length: 1001 }, (_, at) => [`agents/a-${at}.md`, '---\nname: A\n---\n']);
+  const manifest = { format: 'vantrel-app', formatVersion: 3, app: { id: 'many', title: 'Many' } };
+  const file = await zip({ 'manifest.json': JSON.stringify(manifest), ...Object.fromEntries(agents) });
+  expect(await prepare(new Blob([new Uint8Array(file)]))).toMatchObject({ code: 'APP_PACKAGE_INVALID' });
+});
+
 test('what has come stands beside what is here, or was here before', async () => {
   const backend = away;
   write(backend, 'agents/gone.md', '---\nid: gone\nname: Gone\n---\n');

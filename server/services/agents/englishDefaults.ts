@@ -27,13 +27,17 @@ interface Introduction {
   goal?: unknown;
 }
 
+let introductions: [file: string, introduction: Introduction | null][] | undefined;
+
 /** The built-in agent that introduces itself with these words, in whatever language; null for any other. */
-export function builtInBehind(agent: Introduction): string | null {
-  const isSame = (own: Introduction | null) =>
-    own?.name === agent.name && own?.role === agent.role && own?.goal === agent.goal;
+export function builtInBehind({ name, role, goal }: Introduction): string | null {
   const ofFile = (file: string) => parsePersona(readFileSync(join(BUILT_IN_AGENTS_DIR, file), 'utf8'));
-  const found = Object.entries(ENGLISH_DEFAULTS).find(
-    ([file, english]) => isSame(english) || isSame(ofFile(file)),
+  introductions ??= Object.entries(ENGLISH_DEFAULTS).flatMap(([file, english]) => [
+    [file, english],
+    [file, ofFile(file)],
+  ]);
+  const found = introductions.find(
+    ([, own]) => own?.name === name && own?.role === role && own?.goal === goal,
   );
   return found?.[0] ?? null;
 }

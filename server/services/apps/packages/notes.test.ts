@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { withoutNotes } from './notes.ts';
+import { withNotesOf, withoutNotes } from './notes.ts';
 
 test.each([
   ['## §3 USER 雇主索引', '- 称呼：老陈\n\n# Mia\n\n## Family\n\n- two\n', '## §4 IDENTITY 谈吐人设'],
@@ -19,3 +19,15 @@ test.each(['## User interface', '## USER INTERFACE', '## 用户体验', '## Work
     expect(withoutNotes(persona)).toBe(persona);
   },
 );
+
+test.each([
+  ['where it has a place for them', '# Backstory\n\n## §3 USER\n\n## §4\n\n# Experience\n'],
+  ['where it has none', '# Backstory\n\n## §4\n'],
+])('a newer file takes over all notes %s', (_where, text) => {
+  const known =
+    '---\nname: Ann\n---\n## §3 USER 雇主索引\n- Bob\n### Family\n## §4\nOld\n# Experience\n- tea';
+  const renewed = withNotesOf(text, known);
+  expect(renewed).toMatch(/## §3 USER.*\n- Bob\n### Family\n/);
+  expect(renewed).toMatch(/# Experience\n- tea\n$/);
+  expect(withoutNotes(renewed)).not.toMatch(/Bob|tea|Old/);
+});

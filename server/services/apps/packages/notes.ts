@@ -57,20 +57,24 @@ export const lastingPartOf = (persona: string): string =>
     .map(({ heading, text }) => heading + text)
     .join('');
 
+const closed = (persona: string): string => persona.replace(/\n?$/, '\n');
+
 /** The file with what the agent has noted here, which stands in `known`. */
 export function withNotesOf(persona: string, known: string): string {
-  const chapters = chaptersOf(persona.replace(/\n*$/, '\n'));
-  const isFree = new Set(chapters);
-  for (const notes of chaptersOf(known.replace(/\n*$/, '\n')).filter(({ kind }) => kind !== 'lasting')) {
-    const place = [...isFree].find(({ kind }) => kind === notes.kind);
+  const chapters = chaptersOf(closed(persona));
+  const notes = chaptersOf(closed(known));
+  for (const kind of ['user', 'experience'] as const) {
+    const [first, ...others] = notes.filter(chapter => chapter.kind === kind);
+    if (!first) continue;
+    const text = first.text + others.map(chapter => chapter.heading + chapter.text).join('');
+    const place = chapters.find(chapter => chapter.kind === kind);
     if (place) {
-      place.text = notes.text;
-      isFree.delete(place);
+      place.text = text;
       continue;
     }
     // Behind the heading of the experience, everything would belong to that.
-    const end = chapters.findIndex(({ kind }) => kind === 'experience');
-    const added = { ...notes, heading: `\n${notes.heading}` };
+    const end = chapters.findIndex(chapter => chapter.kind === 'experience');
+    const added = { kind, heading: `\n${first.heading}`, text };
     chapters.splice(end < 0 ? chapters.length : end, 0, added);
   }
   return chapters.map(({ heading, text }) => heading + text).join('');

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { AppDefinition } from '../../../../models/appDefinitions.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import { bare, canNameAgent } from '../../../../shared/rules/agentId.ts';
@@ -31,16 +32,16 @@ export class InstalledIds {
   readonly renewedCards: string[] = [];
   /** What has come now, as it came. */
   readonly came: AppDefinition[] = [];
-  readonly #earlier: AppDefinition[];
-  readonly #used: string[];
+  readonly #earlier: Map<string, AppDefinition>;
+  readonly #used: Set<string>;
 
   /** `earlier` is what the app has brought before, and `used` are the agents and cards that it works with until now. */
   constructor(earlier: AppDefinition[] = [], used: string[] = []) {
-    this.#earlier = earlier;
-    this.#used = used;
+    this.#earlier = new Map(earlier.map(one => [`${one.kind}:${one.packedId}`, one]));
+    this.#used = new Set(used);
   }
 
-  isUsed = (id: string): boolean => this.#used.includes(id);
+  isUsed = (id: string): boolean => this.#used.has(id);
 
   /** Whatever stands before a colon stays. */
   agent = (reference: unknown): string | null => {
@@ -56,7 +57,7 @@ export class InstalledIds {
    * answers how something of here is now, if it is there.
    */
   unchanged(kind: Kind, packedId: string, revisionOf: (id: string) => string | null): string | null {
-    const known = this.#earlier.find(one => one.kind === kind && one.packedId === packedId);
+    const known = this.#earlier.get(`${kind}:${packedId}`);
     return known && revisionOf(known.id) === known.revision ? known.id : null;
   }
 }
@@ -74,6 +75,7 @@ export async function installAgents(
   const read = (id: string) => readFileSync(personaFile(id)!, 'utf8');
   const revisionHere = (id: string) => (agentIds().includes(id) ? agentRevision(read(id)) : null);
   for (const [id, text] of source.texts('agents')) {
+    await nextTurn();
     if (!canNameAgent(id)) continue;
     const choice = isRecord(choices) && isRecord(choices[id]) ? choices[id] : {};
     const target = choice.action === 'rebind' ? bare(choice.target) : '';
@@ -111,6 +113,7 @@ export async function installCards(
     return markdown === null ? null : cardRevision(markdown);
   };
   for (const [id, packed] of source.texts('plandecks')) {
+    await nextTurn();
     if (!canNameFile(id)) continue;
     const text = packed.replace(/^agent:[^\S\n]*(\S.*)$/m, (_line, agent) => `agent: ${ids.agent(agent)}`);
     const known = listPlandecks().map(card => card.id);

@@ -10,6 +10,8 @@ import { _reconcilePaths } from '../reconcilePaths.ts';
 
 /** Each is looked for in all texts. Packages have one for each file that came from outside the app. */
 const MAX_PATHS = 2000;
+/** Of agents, cards and workflows each. No app has as many, and every one of them takes its time. */
+const MAX_DEFINITIONS = 1000;
 
 /** An unpacked package whose manifest was checked. */
 export class AppPackage {
@@ -73,7 +75,10 @@ export async function readPackage(folder: string): Promise<AppPackage> {
     const faults = findings.errors.slice(0, 5).join('；');
     throw new Refusal(400, t('appPackage.manifestFaults', { faults }), { code: 'APP_INVALID' });
   }
-  return new AppPackage(folder, manifest as unknown as AppManifest, findings);
+  const source = new AppPackage(folder, manifest as unknown as AppManifest, findings);
+  const counts = ['agents', 'plandecks', 'workflows'].map(name => source.list(name).length);
+  if (Math.max(...counts) > MAX_DEFINITIONS) throw invalid('invalidPackage');
+  return source;
 }
 
 function parse(text: string): unknown {
