@@ -149,6 +149,13 @@ describe('a long chat in a small window', () => {
     expect(summarised.length).toBeLessThan(8);
   });
 
+  it('needs no summary for thoughts that the model isn’t sent again', async () => {
+    for (let n = 1; n <= 4; n++) {
+      const { requests } = await chat('Go on.', [{ reasoning: longText('thought') }, 'Fine.']);
+      expect(requests.map(kindOf)).toEqual(['work']);
+    }
+  });
+
   it('loses no word of the user to a model that makes no summaries', async () => {
     for (let n = 1; n <= 12; n++) {
       const { result, requests } = await chat(

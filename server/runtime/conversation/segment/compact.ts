@@ -1,5 +1,6 @@
 import type { SummaryCall } from '../../compaction/index.ts';
 import { requestSummary, summaryInputCap } from '../../compaction/index.ts';
+import { needsReasoning } from '../../llm/index.ts';
 import { projectSessionEvents } from '../../session/log.ts';
 import type { SessionEvent } from '../../session/types.ts';
 import { keepEnds } from '../../window/cut.ts';
@@ -108,13 +109,13 @@ export async function maybeCompact(options: Compaction): Promise<{
 function isOverBudget(options: Compaction, { activeSegment }: Checkpoint): boolean {
   const { events, historyBudget = Infinity, isFull } = options;
   const open = storedEvents(events).filter(event => event.seq > (activeSegment?.endSeq ?? 0));
-  return isFull || sizeOf(open) > historyBudget || hasFilledWindow(open, options);
+  return isFull || sizeOf(open, options) > historyBudget || hasFilledWindow(open, options);
 }
 
 function isWorthIt(range: StoredEvent[], options: Compaction): boolean {
   const { contextLimit = DEFAULT_CONTEXT_LIMIT, isFull } = options;
-  if (isFull) return sizeOf(range) >= contextLimit * NEEDED_RATIO;
-  return hasFilledWindow(range, options) || sizeOf(range) >= contextLimit * WORTH_RATIO;
+  if (isFull) return sizeOf(range, options) >= contextLimit * NEEDED_RATIO;
+  return hasFilledWindow(range, options) || sizeOf(range, options) >= contextLimit * WORTH_RATIO;
 }
 
 /** Whether the provider counted so many tokens that the estimates must be too low for this conversation. */
@@ -131,7 +132,13 @@ function hasFilledWindow(
   return counted - fixed >= (contextLimit - fixed) * THRESHOLD_RATIO;
 }
 
-const sizeOf = (events: StoredEvent[]): number => events.reduce((sum, event) => sum + eventTokens(event), 0);
+/** What events take of a request: most models aren't sent their earlier reasoning. */
+function sizeOf(events: StoredEvent[], { llm }: Compaction): number {
+  const isReasoningSent = needsReasoning(llm);
+  const sent = (event: StoredEvent) =>
+    event.type === 'assistant/message' && !isReasoningSent ? { ...event, reasoning: undefined } : event;
+  return events.reduce((sum, event) => sum + eventTokens(sent(event)), 0);
+}
 
 async function summarise(range: StoredEvent[], inputCap: number, call: SummaryCall): Promise<string> {
   const text = formatRange(range);
