@@ -11,7 +11,7 @@ import { isNoSuchFile } from '../../shared/isNoSuchFile.ts';
 import { describeFault, fetchOutside } from '../../shared/outside/index.ts';
 import { augmentPath } from '../../shared/programs/pathEnv.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
-import { EXCERPT, ForgottenConnection, ServerFault, TimeoutFault, within } from './faults.ts';
+import { EXCERPT, ForgottenConnection, ServerFault, safeWords, TimeoutFault, within } from './faults.ts';
 import { openStdio } from './stdioTransport.ts';
 
 /** A launcher may have to install its server first. */
@@ -65,10 +65,8 @@ async function callProgram(server: McpServerEntry, options: ConnectOptions): Pro
   }
 }
 
-async function callAddress(
-  { url = '', headers }: McpServerEntry,
-  options: ConnectOptions,
-): Promise<Connection> {
+async function callAddress(server: McpServerEntry, options: ConnectOptions): Promise<Connection> {
+  const { url = '', headers } = server;
   const address = new URL(url);
   const requests = { requestInit: { headers }, fetch: fetchOutside };
   const explain: Explain = (error, hasEnded) => {
@@ -84,7 +82,7 @@ async function callAddress(
   } catch (error) {
     if (error instanceof ServerFault) throw error;
     if (isNetworkFault(error)) throw new ServerFault(describeFault(error, address.host));
-    throw new ServerFault((error as Error).message.slice(0, EXCERPT), { cause: error });
+    throw new ServerFault(safeWords((error as Error).message, server).slice(0, EXCERPT), { cause: error });
   }
 }
 

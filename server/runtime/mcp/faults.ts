@@ -1,8 +1,21 @@
 import { t } from '../../i18n/index.ts';
+import { hideKeys } from '../../shared/keys/index.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
+import { readArguments } from './programFiles.ts';
 
 /** Characters of a server's own words that are told. */
 export const EXCERPT = 500;
+
+/** What a server, or whoever fails to reach it, says, without the keys in its settings. */
+export function safeWords(words: string, server: McpServerEntry): string {
+  let args: string[] = [];
+  try {
+    args = readArguments(server.args);
+  } catch {
+    // With such arguments it was never started.
+  }
+  return hideKeys(words, { ...server, args });
+}
 
 /** The server can't be reached, was lost or didn't answer in time; all else that fails is an answer of the server. */
 export class ServerFault extends Error {
@@ -35,7 +48,11 @@ export async function within<Result>(
 }
 
 /** Tells the user why a server doesn't work, as far as that is known. */
-export function describeFault(fault: Error, { transport, command }: McpServerEntry): string {
+export function describeFault(fault: Error, server: McpServerEntry): string {
+  return safeWords(reasonOf(fault, server), server);
+}
+
+function reasonOf(fault: Error, { transport, command }: McpServerEntry): string {
   const { code } = (fault.cause ?? fault) as { code?: string | number };
   if (fault instanceof TimeoutFault) return t('mcp.noAnswer');
   if (transport === 'stdio') {

@@ -1,6 +1,6 @@
 import type { McpServerEntry, McpServerState } from '../../shared/records/runtime.ts';
 import type { AskOptions, Connection } from './connection.ts';
-import { describeFault, ForgottenConnection } from './faults.ts';
+import { describeFault, ForgottenConnection, safeWords } from './faults.ts';
 import { noteState } from './states.ts';
 import { type McpTool, readToolList } from './toolList.ts';
 
@@ -87,7 +87,7 @@ export function createLink(server: McpServerEntry): Link {
       },
       error => {
         if (closing.signal.aborted) return;
-        console.warn(`[MCP] '${server.name}' 发现失败: ${error.message}`);
+        console.warn(`[MCP] '${server.name}' 发现失败: ${safeWords(error.message, server)}`);
         rest(error);
       },
     );

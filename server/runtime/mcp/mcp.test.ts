@@ -115,6 +115,31 @@ test('results keep what they hold, and an error is the answer of its call alone'
   expect(await callTool(ctx, 'count')).toBe('1');
 });
 
+test('no key of a server’s settings is told when it fails', async () => {
+  const fail = `console.error('Error: no way to ' + process.env.DB + ' with ' + process.argv.slice(1)); process.exit(1)`;
+  const program = entry({
+    transport: 'stdio',
+    command: process.execPath,
+    args: ['-e', fail, '--', '--token', 'tea42', '--mode=fast', `--api-key=${'k'.repeat(700)}`],
+    env: { DB: 'postgres://ann:p%40ss@db/shop', LEVEL: 'fast' },
+  });
+  await using remote = await serve((req, res) => {
+    res.writeHead(500).end(`Denied: ${req.url} for ${req.headers.authorization} by key secret-1`);
+  });
+  const headers = { Authorization: 'Bearer abcdefgh' };
+  const address = entry({ transport: 'http', url: `${remote.url}/mcp?api_key=secret-1&page=2`, headers });
+  const working = entry({ ...stdioServer(), env: { API_KEY: 'such page' } });
+  configure(program, address, working);
+  const ctx = await offer();
+  expect(stateOf(program)).toMatchObject({
+    reason: 'Error: no way to postgres://ann:***@db/shop with --token,***,--mode=fast,--api-key=***',
+  });
+  expect(logged.join()).toContain('stderr: Error: no way to postgres://ann:***@db/shop');
+  expect(logged.join()).toContain('/mcp?api_key=***&page=2 for Bearer *** by key ***');
+  expect(JSON.stringify([mcpServerStates(), logged])).not.toMatch(/p%40ss|tea42|kkk|secret-1|abcdefgh/);
+  await expect(callTool(ctx, 'refuse')).rejects.toThrow(/^No \*\*\*$/);
+});
+
 test('only servers that are there for the agent are asked', async () => {
   await using remote = await startMcpServer();
   const http = { transport: 'http', url: `${remote.url}/mcp` };

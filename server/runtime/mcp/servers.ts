@@ -5,7 +5,7 @@ import { bare } from '../../shared/rules/agentId.ts';
 import { listMcpServers } from '../../storage/settings/index.ts';
 import { ToolFailure } from '../session/toolRegistry.ts';
 import { CANCELLED_RESULT } from '../toolWire/index.ts';
-import { ServerFault, within } from './faults.ts';
+import { ServerFault, safeWords, within } from './faults.ts';
 import { createLink, type Link } from './link.ts';
 import { readResult } from './results.ts';
 import type { McpTool } from './toolList.ts';
@@ -87,7 +87,8 @@ export async function callMcpTool(
   } catch (error) {
     if (signal?.aborted) throw new ToolFailure(CANCELLED_RESULT);
     if (error instanceof ServerFault) link.rest(error);
-    throw error;
+    const words = safeWords((error as Error).message, server);
+    throw error instanceof ToolFailure ? new ToolFailure(words) : new Error(words, { cause: error });
   }
 }
 

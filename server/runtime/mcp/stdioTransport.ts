@@ -9,7 +9,7 @@ import { programEnvironment } from '../../config.ts';
 import { t } from '../../i18n/index.ts';
 import { type Program, startProgram } from '../../shared/programs/program.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
-import { EXCERPT } from './faults.ts';
+import { EXCERPT, safeWords } from './faults.ts';
 import { answeredCall, readLines } from './messageLines.ts';
 import { readArguments, SERVERS_DIR } from './programFiles.ts';
 
@@ -28,6 +28,8 @@ export interface StdioTransport extends Transport {
 export function openStdio(server: McpServerEntry): StdioTransport {
   let program: Program | null = null;
   let hasAnswered = false;
+  // Before they are cut: of half a key nobody would know that it is one.
+  const lastWords = async (from: Program) => safeWords(await from.lastWords(), server);
 
   const transport: StdioTransport = {
     async start() {
@@ -36,7 +38,7 @@ export function openStdio(server: McpServerEntry): StdioTransport {
       child.on('error', error => transport.onerror?.(error));
       child.stdout!.on('data', readLines(read, tellTooLarge));
       void closed.then(async () => {
-        const words = await program!.lastWords();
+        const words = await lastWords(program!);
         if (words) console.log(`[MCP] '${server.name}' stderr: ${words.slice(-500)}`);
         transport.onclose?.();
       });
@@ -52,7 +54,7 @@ export function openStdio(server: McpServerEntry): StdioTransport {
     async describeEnd() {
       if (!program) return '';
       const { code, signal } = await program.ended;
-      const words = await program.lastWords();
+      const words = await lastWords(program);
       // Once it works, a server prints what has nothing to do with its end.
       const said = errorIn(words) || (!hasAnswered && words.slice(-EXCERPT));
       return said || t('mcp.ended', { code: code ?? signal });

@@ -9,7 +9,7 @@ const ROWS = [
   /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i,
 ];
 
-function valueWithoutKeys(name: string, value: string, isDecided: (value: string) => boolean): string {
+export function valueWithoutKeys(name: string, value: string, isDecided: (value: string) => boolean): string {
   if (value === '' || isPlain(value) || isDecided(value)) return value;
   const isAddress = /^[a-z][\w+.-]*:\/\//i.test(value);
   const isKey = !isAddress && (isKeyVariable(name, value) || ROWS.some(row => row.test(value)));
