@@ -225,6 +225,10 @@ test('an update keeps the keys that the user has typed before', async () => {
       runtimeFiles: { 'runtime/server.js': SERVER },
     });
     const file = await pack(id, {});
+    await ask(`PUT /${id}/permissions`, { grant: { runtimeExternal: ['mail'] } });
+    expect((await prepare(file)).preview.installed.external).toMatchObject([
+      { resource: { id: 'mail' }, place: 'https://example.org' },
+    ]);
     const storedKey = (app: string) => {
       const database = new Database(join(backend.dataDir, 'db', 'morlith.db'), { readonly: true });
       const meta = database.prepare('SELECT app_meta FROM jobs WHERE id = ?').pluck().get(app) as string;
