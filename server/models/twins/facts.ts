@@ -35,6 +35,12 @@ export const readFacts = (twinId: string, ids: string[]): AcceptedFact[] =>
     [twinId, JSON.stringify(ids)],
   ).map(({ fact_json }) => JSON.parse(fact_json));
 
+export const listFactsAfter = (twinId: string, seq: number): AcceptedFact[] =>
+  queryAll<{ fact_json: string }>(
+    'SELECT fact_json FROM twin_confirmed_facts WHERE twin_id = ? AND seq > ? ORDER BY seq',
+    [twinId, seq],
+  ).map(({ fact_json }) => JSON.parse(fact_json));
+
 /** All that has happened to a row, as far as it has changed it. */
 export const listRowFacts = (twinId: string, key: string): AcceptedFact[] => {
   const [tableKey, rowKey] = key.split(':');

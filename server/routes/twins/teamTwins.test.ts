@@ -294,13 +294,23 @@ test('a business that is closed to a member can still be read, and comes back', 
   });
 });
 
-test('a workbench that was killed sends what it had not sent', async () => {
+test('a workbench that was killed is as it was without the company, and sends what it had not sent', async () => {
+  const stored = () => {
+    using database = openDatabase(ada);
+    return database.prepare('SELECT cursor FROM twin_replicas').pluck().get();
+  };
+  // The state is stored less often than the facts.
+  for (let amount = 0; stored() === shared.twins.get(twinId)!.facts.length; amount++) {
+    await ada.addOffer({ title: 'Curtains', amount });
+  }
   disturb('down');
   await ada.backend.request('/api/team-twins/sync', { method: 'POST' });
   await ada.addOffer({ title: 'Sofas' });
+  const before = await ada.offers();
   await ada.backend.stop('SIGKILL');
-  shared.disturbed.clear();
   ada = await openTeamWorkbench(company, MEMBER, twinId, { dataDir: ada.backend.dataDir });
+  expect(await ada.offers()).toEqual(before);
+  shared.disturbed.clear();
   await waitUntil(async () => (await ben.offers()).Sofas);
   await ada.sync();
   expect(await ada.offers()).toEqual(await ben.offers());
@@ -313,7 +323,7 @@ test('what an earlier version has left in the outbox is fitted to the rows as th
   for (const rowId of [id, other, third]) await ada.changeOffer(rowId, { state: 'ready' });
   const [last] = shared.twins.get(twinId)!.facts.toReversed();
   await ada.backend.stop();
-  const database = new Database(joinPath(ada.backend.dataDir, 'db', 'morlith.db'));
+  using database = openDatabase(ada);
   const add = database.prepare(
     `INSERT INTO twin_outbox (twin_id, fact_id, fact_json, status, error_code, created_at, updated_at)
       VALUES (?, ?, ?, ?, ?, '', '')`,
@@ -342,7 +352,6 @@ test('what an earlier version has left in the outbox is fitted to the rows as th
     payload: { requestId: 'x', resultFactIds: [] },
   };
   add.run(twinId, end.factId, JSON.stringify(end), 'conflict', 'EXECUTION_CLAIM_LOST');
-  database.close();
   ada = await openTeamWorkbench(company, MEMBER, twinId, { dataDir: ada.backend.dataDir });
   await waitUntil(async () => (await ada.offers())['Long pegs']?.syncStatus === 'synced', 10_000);
   expect(await ada.offers()).toMatchObject({
@@ -411,6 +420,11 @@ test('what one member has not sent is not sent by the next one on the same compu
   expect(await ada.addOffer({ title: 'Of Eve' })).toMatchObject({ syncStatus: 'synced' });
   shared.disturbed.clear();
 });
+
+function openDatabase({ backend }: TeamWorkbench) {
+  const database = new Database(joinPath(backend.dataDir, 'db', 'morlith.db'));
+  return Object.assign(database, { [Symbol.dispose]: () => void database.close() });
+}
 
 function envelope({ companyId: _c, seq: _s, receivedAt: _r, contentHash: _h, ...fact }: AcceptedFact) {
   return fact;

@@ -31,7 +31,6 @@ export async function initializeTwin(twinId: string): Promise<void> {
   const lost = known.difference(new Set(history.map(({ fact }) => fact.factId)));
   if (before && lost.size > 0) keepLostFacts(before, readFacts(twinId, [...lost]));
   const records = new TwinRecords({ ...projection, seq });
-  await records.prepareTexts();
   const store = (facts: typeof history) => {
     for (const { fact, text } of facts) storeConfirmedFact(fact, text);
   };
@@ -40,14 +39,14 @@ export async function initializeTwin(twinId: string): Promise<void> {
     runTransaction(() => store(history.slice(first, first + AT_ONCE)));
     await nextTurn();
   }
-  const text = records.toText();
-  await nextTurn();
+  const text = await records.toText();
   // Somebody else may have registered meanwhile, who may see other businesses.
   if (!isStill(member)) return;
 
   const twin = {
     ...describe(twinId, definition),
     records,
+    storedSeq: seq,
     lastSyncAt: new Date().toISOString(),
     lastError: null,
   };
@@ -84,7 +83,7 @@ export async function initializeTwin(twinId: string): Promise<void> {
 function describe(
   id: string,
   { twin, activeRelease }: TwinDefinition,
-): Omit<Twin, 'records' | 'lastSyncAt' | 'lastError'> {
+): Omit<Twin, 'records' | 'storedSeq' | 'lastSyncAt' | 'lastError'> {
   const before = getTwin(id);
   const member = identity();
   const companyId = twin.companyId || member?.companyId || '';

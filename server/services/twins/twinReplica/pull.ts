@@ -20,15 +20,26 @@ export async function pullPages(twinId: string): Promise<void> {
     if (twin.accessState === 'revoked') return;
     const page = await fetchFacts(twinId, twin.records.seq);
     if (page.facts.length === 0) return;
-    await twin.records.prepareTexts();
     const facts = storePage(twin, page.facts);
     for (const fact of facts) broadcastFact(fact);
     if (facts.some(({ type }) => WAKING.includes(type))) tellWork(twinId);
     hasMore = page.hasMore;
+    if (!hasMore) await storeState(twin);
   }
 }
 
-/** Stores all facts of a page with what they come to, or nothing. */
+/** So many records are written for each fact, on an average, however large the business is. */
+const RECORDS_PER_FACT = 4;
+
+/** Stores what the facts come to once enough have come since: a start makes up the rest from the facts themselves. */
+async function storeState(twin: Twin): Promise<void> {
+  const { id, records, storedSeq } = twin;
+  if ((records.seq - storedSeq) * RECORDS_PER_FACT < records.size) return;
+  storeProjection(id, await records.toText(), records.seq);
+  twin.storedSeq = records.seq;
+}
+
+/** Stores all facts of a page, or nothing. */
 function storePage({ id, companyId, records }: Twin, page: unknown[]): AcceptedFact[] {
   const takeBack: (() => void)[] = [];
   try {
@@ -44,7 +55,6 @@ function storePage({ id, companyId, records }: Twin, page: unknown[]): AcceptedF
         return fact;
       });
       atWork.settle(id, records);
-      storeProjection(id, records.toText(), records.seq);
       return facts;
     });
   } catch (error) {

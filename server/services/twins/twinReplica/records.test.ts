@@ -16,20 +16,21 @@ const row = (seq: number, key: string) =>
     payload: { values: { 10: 'ä', 9: '"', a: null } },
   });
 
-test('the text that is stored is that of the whole state, after every fact and after taking one back', () => {
+test('the text that is stored is that of the whole state, after every fact and after taking one back', async () => {
   const records = new TwinRecords(createProjection());
-  const isWhole = () => expect(String(records.toText())).toBe(canonicalStringify(records.toProjection()));
-  isWhole();
+  const isWhole = async () =>
+    expect(String(await records.toText())).toBe(canonicalStringify(records.toProjection()));
+  await isWhole();
   for (const [at, key] of ['b', 'constructor', 'a', '9', '10'].entries()) records.apply(row(at + 1, key));
-  isWhole();
-  const before = String(records.toText());
+  await isWhole();
+  const before = String(await records.toText());
   const takeBack = [
     records.apply(told(6, { type: 'row.deleted', entityKey: 'offers:a', baseVersion: 1, payload: {} })),
     records.apply(told(7, { type: 'shell.activated', entityKey: 'shell', payload: { releaseId: 'r2' } })),
     records.apply(row(8, 'new')),
   ];
-  isWhole();
+  await isWhole();
   expect(() => records.apply(row(8, 'late'))).toThrow('FACT_SEQUENCE_MISMATCH');
   for (const undo of takeBack.reverse()) undo();
-  expect(String(records.toText())).toBe(before);
+  expect(String(await records.toText())).toBe(before);
 });

@@ -16,10 +16,7 @@ type Records<Of extends Collection> = Map<string, TwinProjection[Of][string]>;
 /** As many texts as are made in a few milliseconds. */
 const AT_ONCE = 500;
 
-/**
- * What the confirmed facts of a twin come to. It stays in memory, where a fact touches only what it changes. The text
- * that is stored is joined from the texts of all records, as making them anew would hold up everything else.
- */
+/** What the confirmed facts of a twin come to. It stays in memory, where a fact touches only what it changes. */
 export class TwinRecords {
   readonly entities: Records<'entities'>;
   readonly requests: Records<'requests'>;
@@ -29,10 +26,6 @@ export class TwinRecords {
   readonly artifacts: Records<'artifacts'>;
   seq: number;
   activeShellReleaseId: string | null;
-  /** By record, with its key in front. */
-  readonly #texts = new WeakMap<object, Buffer>();
-  /** In the order of the text, until there is another one. */
-  readonly #keys = new Map<Collection, string[]>();
 
   constructor(projection: TwinProjection) {
     const read = <Of extends Collection>(collection: Of): Records<Of> =>
@@ -45,6 +38,10 @@ export class TwinRecords {
     this.artifacts = read('artifacts');
     this.seq = projection.seq;
     this.activeShellReleaseId = projection.activeShellReleaseId;
+  }
+
+  get size(): number {
+    return COLLECTIONS.reduce((sum, name) => sum + this[name].size, 0);
   }
 
   all<Of extends Collection>(collection: Of): ReadonlyMap<string, TwinProjection[Of][string]> {
@@ -71,31 +68,9 @@ export class TwinRecords {
   #put({ collection, key, record }: RecordChange): RecordChange {
     const records = this[collection] as Map<string, unknown>;
     const before = { collection, key, record: records.get(key) } as RecordChange;
-    if (!before.record || !record) this.#keys.delete(collection);
     if (record) records.set(key, record);
     else records.delete(key);
     return before;
-  }
-
-  /** Makes the texts that are missing, a few at a time. */
-  async prepareTexts(): Promise<void> {
-    let made = 0;
-    for (const records of [this.entities, this.requests, this.knowledge, this.artifacts]) {
-      for (const [key, record] of records) {
-        if (this.#texts.has(record)) continue;
-        this.#textOf(key, record);
-        if (++made % AT_ONCE === 0) await nextTurn();
-      }
-    }
-  }
-
-  /** With a comma in front. */
-  #textOf(key: string, record: object): Buffer {
-    const known = this.#texts.get(record);
-    if (known) return known;
-    const text = Buffer.from(`,${JSON.stringify(key)}:${canonicalStringify(record)}`);
-    this.#texts.set(record, text);
-    return text;
   }
 
   toProjection(): TwinProjection {
@@ -104,32 +79,28 @@ export class TwinRecords {
     return { ...createProjection(), ...Object.fromEntries(maps), seq, activeShellReleaseId };
   }
 
-  /** The canonical text of the projection. */
-  toText(): Buffer {
+  /** The canonical text of the projection, made a few records at a time: no fact may come in meanwhile. */
+  async toText(): Promise<Buffer> {
     const pieces: Buffer[] = [];
     const write = (text: string) => pieces.push(Buffer.from(text));
-    const writeAll = (name: Collection) => {
+    const writeAll = async (name: Collection) => {
       write(`"${name}":{`);
       const records = this[name] as Map<string, object>;
-      const first = pieces.length;
-      for (const key of this.#keysOf(name)) pieces.push(this.#textOf(key, records.get(key)!));
-      if (pieces[first]) pieces[first] = pieces[first].subarray(1);
+      const keys = [...records.keys()].sort();
+      for (let first = 0; first < keys.length; first += AT_ONCE) {
+        const texts = keys
+          .slice(first, first + AT_ONCE)
+          .map(key => `${JSON.stringify(key)}:${canonicalStringify(records.get(key))}`);
+        write(`${first > 0 ? ',' : ''}${texts.join()}`);
+        await nextTurn();
+      }
       write('},');
     };
     write(`{"activeShellReleaseId":${JSON.stringify(this.activeShellReleaseId)},`);
-    for (const name of ['artifacts', 'claims', 'entities', 'knowledge'] as const) writeAll(name);
+    for (const name of ['artifacts', 'claims', 'entities', 'knowledge'] as const) await writeAll(name);
     write('"protocolVersion":1,');
-    for (const name of ['requests', 'responsibilities'] as const) writeAll(name);
+    for (const name of ['requests', 'responsibilities'] as const) await writeAll(name);
     write(`"seq":${this.seq}}`);
     return Buffer.concat(pieces);
-  }
-
-  #keysOf(name: Collection): string[] {
-    let keys = this.#keys.get(name);
-    if (!keys) {
-      keys = [...this[name].keys()].sort();
-      this.#keys.set(name, keys);
-    }
-    return keys;
   }
 }

@@ -1,3 +1,4 @@
+import { listFactsAfter } from '../../../models/twins/facts.ts';
 import {
   changeReplica,
   listReplicaIds,
@@ -23,6 +24,8 @@ export interface Twin {
   audience: unknown;
   accessState: PublicReplica['accessState'];
   readonly records: TwinRecords;
+  /** The last fact in the state that is stored. */
+  storedSeq: number;
   /** Of this run of the backend. */
   lastSyncAt: string | null;
   lastError: string | null;
@@ -67,6 +70,9 @@ function load(): Map<string, Twin> {
 }
 
 function asTwin(stored: ReplicaRecord): Twin {
+  const records = new TwinRecords(JSON.parse(stored.projection_json));
+  const storedSeq = records.seq;
+  takeStoredFacts(stored.twin_id, records);
   return {
     id: stored.twin_id,
     shellId: stored.shell_id,
@@ -77,10 +83,20 @@ function asTwin(stored: ReplicaRecord): Twin {
     shell: stored.shell_json ? JSON.parse(stored.shell_json) : null,
     audience: stored.audience_json ? JSON.parse(stored.audience_json) : null,
     accessState: stored.access_state === 'revoked' ? 'revoked' : 'active',
-    records: new TwinRecords(JSON.parse(stored.projection_json)),
+    records,
+    storedSeq,
     lastSyncAt: null,
     lastError: null,
   };
+}
+
+/** The state is stored less often than the facts. What can't be read of these is fetched again. */
+function takeStoredFacts(id: string, records: TwinRecords): void {
+  try {
+    for (const fact of listFactsAfter(id, records.seq)) records.apply(fact);
+  } catch (error) {
+    console.warn(`[Twins] The facts of ${id} can't be read behind ${records.seq}:`, messageOf(error));
+  }
 }
 
 /** Puts a copy that was just stored into the place of the one before it. */
