@@ -22,7 +22,8 @@ export function readCard(row: MessageRow, agentId: string): Entry | null {
   if (from === 'dashboard') return tell('The user gave you work');
   if (from === 'hook') {
     const { trigger, task, event, data }: Wake = readWake(content) ?? { trigger: '', task: content };
-    const news = event ? `${event}\n${data}` : '';
+    const json = parse<object>(data);
+    const news = event ? `${event} ${json ? JSON.stringify(json) : data}` : '';
     const rows = readWaitingRows(task);
     // How the agent was to take them would have it do that again.
     if (rows) return tell(`Rows in ${inQuotes(rows.table)} at ${inQuotes(rows.node)} woke you`, news);
