@@ -26,6 +26,8 @@ import { formatRange, selectRange, storedEvents } from './range.ts';
 
 /** A conversation that took this share of what instructions and tools leave calls for a summary. */
 const THRESHOLD_RATIO = 0.65;
+/** Some providers count instructions and tools up to so much higher than we do. */
+const COUNTED_HIGHER = 1.3;
 /**
  * A summary and the review it calls for cost three requests and more. What is summarised has to take this share of the
  * window, or little would be won and the next step would call for another.
@@ -125,11 +127,11 @@ function hasFilledWindow(
 ): boolean {
   const last = conversation.findLast(event => event.type === 'assistant/message' && event.usage);
   const { prompt_tokens: counted = 0 } = (last?.type === 'assistant/message' && last.usage) || {};
-  if (counted < contextLimit * THRESHOLD_RATIO) return false;
-  // No summary makes these smaller.
+  if (counted >= contextLimit) return true;
+  // No summary makes instructions and tools smaller.
   const instructions = projectSessionEvents(events.filter(event => !event.eventId));
   const fixed = totalMessageTokens(instructions) + toolTokens;
-  return counted - fixed >= (contextLimit - fixed) * THRESHOLD_RATIO;
+  return counted - fixed * COUNTED_HIGHER >= (contextLimit - fixed) * THRESHOLD_RATIO;
 }
 
 /** What events take of a request: most models aren't sent their earlier reasoning. */
