@@ -5,6 +5,7 @@ import { atMost } from '../../server/shared/atMost.ts';
 import { isNoSuchFile } from '../../server/shared/isNoSuchFile.ts';
 import type { ActRequest } from '../../server/shared/records/browser.ts';
 import {
+  buildActionScript,
   buildElementScript,
   buildGuardScript,
   buildMetScript,
@@ -124,13 +125,14 @@ const stale = () => new BrowserActionError('STALE_ELEMENT', '目标元素已变�
 
 const untilBox = (input: Promise<unknown>) => atMost(BOX_MS, input);
 
-/** What has lost the keyboard in the last moment gets it again. */
+/** What has lost the keyboard in the last moment gets it again, or the key from a script. */
 async function pressEnter(send: Send, action: ActRequest): Promise<{ done: true }> {
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     await prepare(send, action);
     if (await hasMet(send, press(send, ENTER))) return { done: true };
   }
-  throw stale();
+  if (action.index === undefined) throw stale();
+  return runScript(send, buildActionScript(action));
 }
 
 interface Key {

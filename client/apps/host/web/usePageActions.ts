@@ -6,6 +6,7 @@ import {
   buildProbeScript,
   buildUploadAwareSnapshotScript,
   fill,
+  type SnapshotFilter,
   slide,
 } from '../../../../server/shared/rules/pageControl/index.ts';
 import { api } from '../../../shared/api/index.ts';
@@ -126,14 +127,14 @@ export function usePageActions({ app, page, isTakenOver, isSeen, lookAround }: C
     const shown = page()!;
     const isOver = () => !running.has(reqId) || isTakenOver();
     if (isTakenOver()) throw new PageFailure('USER_TAKEOVER', '用户正在接管页面，Agent 操作已暂停');
-    const result = await (payload.kind === 'act' ? act(shown, payload.action, isOver) : look(shown));
+    const result = await (payload.kind === 'act' ? act(shown, payload.action, isOver) : look(shown, payload));
     return wantsPicture && isSeen() ? { ...result, ...(await keepPicture(shown)) } : result;
   }
 
-  function look({ run, place }: AppPage): Promise<object> {
+  function look({ run, place }: AppPage, filter: SnapshotFilter): Promise<object> {
     const silence = () => new PageFailure('PAGE_LOADING', t('chat.browser.pageLoading'));
     const looking = lookAround(async () => {
-      const seen = await run<object>(buildUploadAwareSnapshotScript());
+      const seen = await run<object>(buildUploadAwareSnapshotScript(filter));
       return { ...seen, url: place() };
     });
     return inTime(looking, ANSWER_MS, silence);
@@ -178,7 +179,7 @@ export function usePageActions({ app, page, isTakenOver, isSeen, lookAround }: C
   return endQuestion;
 }
 
-type Payload = { kind: 'snapshot' } | { kind: 'act'; action: ActRequest };
+type Payload = ({ kind: 'snapshot' } & SnapshotFilter) | { kind: 'act'; action: ActRequest };
 
 function isUploadable({ files, index }: ActRequest, { tag, type, multiple }: Probe): boolean {
   const count = Array.isArray(files) ? files.length : 0;

@@ -14,13 +14,13 @@ const APP = {
 export const appBrowserTools: ToolFamily = () => ({
   vnxapp_browser_snapshot: {
     description:
-      'Open if needed and take a snapshot of a Mini App controlled-browser page: returns url/title/version and up to 200 interactive elements with indices for vnxapp_browser_act, including upload-only file inputs.',
-    parameters: parameters({ app_id: APP }),
-    execute: ({ app_id: appId }, { signal }) =>
+      'Open if needed and take a snapshot of a Mini App controlled-browser page: returns url/title/version and up to 200 interactive elements with indices for vnxapp_browser_act, including upload-only file inputs; optionally filtered by text/role.',
+    parameters: parameters({ app_id: APP }, { text: TEXT, role: TEXT }),
+    execute: ({ app_id: appId, text, role }, { signal }) =>
       report('snapshot', async () => {
         const { id } = requireApp(appId);
         await openMiniApp(id);
-        return ask(id, { kind: 'snapshot' }, signal);
+        return ask(id, { kind: 'snapshot', text, role }, signal);
       }),
   },
   vnxapp_browser_act: {

@@ -39,8 +39,9 @@ page => {
   };
   /** The card or dialog in which a button stands that may change something, and what it is about. */
   const cardOf = element => {
-    const isButton = page.isSensitive(element) || page.roleFor(element) === 'button';
-    if (!isButton || element.matches(OPENER)) return null;
+    const isButton = page.roleFor(element) === 'button';
+    const isChange = isButton || (page.isSensitive(element) && !element.closest(page.FIELD));
+    if (!isChange || element.matches(OPENER)) return null;
     const own = element.closest('form');
     const form = own?.querySelector(page.FIELD) ? own : null;
     for (let part = form ?? page.around(element); part; part = page.around(part)) {

@@ -84,7 +84,7 @@ page => {
   const LARGEST_ICON = 64;
   /** Whether it is a button without words, of which nobody knows what it does. */
   const isUnnamed = element => {
-    if (page.saysSomething(page.wordsOn(element)) || element.matches(`${LINK}, ${page.FIELD}`)) return false;
+    if (page.isNamed(element) || element.matches(`${LINK}, ${page.FIELD}`)) return false;
     const { width, height } = element.getBoundingClientRect();
     const isIcon = !element.hasAttribute('role') && Math.max(width, height) <= LARGEST_ICON;
     return roleFor(element) === 'button' || isIcon;

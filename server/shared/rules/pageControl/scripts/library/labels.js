@@ -22,8 +22,8 @@ page => {
     return icons.map(iconName).find(Boolean) ?? '';
   };
   const nameInside = element => {
-    const named = element.querySelector('[aria-label], [title], img[alt], svg title');
-    return named && (named.getAttribute('aria-label') || named.title || named.alt || named.textContent);
+    const named = element.querySelector('[aria-label], [title], svg title');
+    return page.normalize(named?.getAttribute('aria-label') || named?.title || named?.textContent);
   };
 
   /** The select in whose place a list was drawn, which has its label. */
@@ -56,7 +56,7 @@ page => {
         page.normalize(page.drawnFor(element).map(page.visibleText).join(' '))) ||
       (saysSomething(said) && said) ||
       page.normalize(caption || element.getAttribute('placeholder') || element.getAttribute('name')) ||
-      page.normalize(element.title || element.alt || (!isField && nameInside(element)) || '')
+      page.normalize(element.title || element.alt || element.querySelector('img[alt]')?.alt)
     );
   };
   /** It is asked for several times, and costs a walk through all that is in the element. */
@@ -66,9 +66,14 @@ page => {
     if (!labels.has(element)) labels.set(element, readWords(element));
     return labels.get(element);
   };
-  const labelFor = element =>
-    wordsOn(element) || (element.closest(page.FIELD) ? '' : iconIn(element) || page.visibleText(element));
+  /** Whether it says what it is; an icon and its class don't. */
+  const isNamed = element => saysSomething(wordsOn(element) || nameInside(element));
+  const labelFor = element => {
+    const words = wordsOn(element);
+    if (words || element.closest(page.FIELD)) return words;
+    return nameInside(element) || iconIn(element) || page.visibleText(element);
+  };
   const shortLabel = element => labelFor(element).slice(0, LABEL_LENGTH);
 
-  return { saysSomething, classesOf, wordsOn, labelFor, shortLabel };
+  return { saysSomething, classesOf, wordsOn, isNamed, labelFor, shortLabel };
 };
