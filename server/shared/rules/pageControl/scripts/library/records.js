@@ -147,7 +147,10 @@ page => {
         if (record && !records.has(record)) records.set(record, tellingOf(record, element));
         const card = record ? null : page.cardOf(element);
         Object.assign(listed.get(element), { record, words: records.get(record), card });
-        const asked = card && page.isSensitive(element) ? card.opening.slice(0, NAME_LENGTH).trim() : '';
+        const asked =
+          card && (page.isSensitive(element) || !page.isNamed(element))
+            ? card.opening.slice(0, NAME_LENGTH).trim()
+            : '';
         return recordName(element, record, text, isRepeated) || asked;
       });
       if (alike.length > 1 && new Set(names).size === 1) continue;
