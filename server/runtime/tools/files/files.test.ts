@@ -207,8 +207,11 @@ test('files are written whole, and keep their rights and links', async () => {
   const deep = join(folder, 'new/deep/a.json');
   await call('write_file', { file_path: deep, content: { a: 1 } });
   expect(JSON.parse(readFileSync(deep, 'utf8'))).toEqual({ a: 1 });
-  await call('append_file', { file_path: deep, content: '\n' });
-  expect(readFileSync(deep, 'utf8')).toMatch(/}\n$/);
+  const append = (content: string) => call('append_file', { file_path: deep, content });
+  expect(await append('\n')).toMatch(/ to \S+$/);
+  expect(await append('Milk')).toMatch(/ to \S+$/);
+  expect(await append('Eggs')).toMatch(/, behind its last line, which had no line break$/);
+  expect(readFileSync(deep, 'utf8')).toMatch(/}\nMilkEggs$/);
 });
 
 // An administrator may write to every file.

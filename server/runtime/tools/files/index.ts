@@ -64,8 +64,9 @@ export const fileTools: ToolFamily = owner => ({
       answer('Error appending file', () => {
         const path = pathOf(args);
         const content = textOf(args.content);
-        appendText(path, content, owner);
-        return `Successfully appended ${content.length} characters to ${path}`;
+        const goesOn = appendText(path, content, owner);
+        const note = goesOn ? ', behind its last line, which had no line break' : '';
+        return `Successfully appended ${content.length} characters to ${path}${note}`;
       }),
   },
 

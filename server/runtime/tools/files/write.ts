@@ -1,10 +1,13 @@
 import {
   accessSync,
   appendFileSync,
+  closeSync,
   constants,
   existsSync,
   mkdirSync,
+  openSync,
   readFileSync,
+  readSync,
   realpathSync,
   statSync,
 } from 'node:fs';
@@ -36,17 +39,31 @@ export function writeFile(path: string, content: string | Buffer, owner: Writer)
   announcePersona(path);
 }
 
-export function appendText(path: string, content: string, owner: Writer): void {
+/** Answers whether the text goes on in the last line, which had no end. */
+export function appendText(path: string, content: string, owner: Writer): boolean {
   checkRight(path, null, owner);
   refuseTextInOffice(path, owner);
+  let goesOn = false;
   if (existsSync(path)) {
     checkFile(path);
     refuseOtherThanText(path);
     checkEncoding(path, content);
+    goesOn = !/^(\r?\n|$)/.test(content) && hasOpenLine(path);
   }
   mkdirSync(dirname(path), { recursive: true });
   appendFileSync(path, content);
   announcePersona(path);
+  return goesOn;
+}
+
+function hasOpenLine(path: string): boolean {
+  const { size } = statSync(path);
+  if (size === 0) return false;
+  const file = openSync(path, 'r');
+  const last = Buffer.alloc(1);
+  readSync(file, last, 0, 1, size - 1);
+  closeSync(file);
+  return last[0] !== 0x0a;
 }
 
 /** Two encodings in one file would make rubbish of one half, whatever reads it. */

@@ -66,6 +66,17 @@ test('an agent builds a small business, and works in it', async () => {
     table_id: tableId,
     values_json: { [title]: 'Cats', [state]: 'new' },
   });
+  const fieldsById = `Its fields by id: ${title} (Title), ${state} (State: new | writing | done)`;
+  for (const [tool, values_json, fault] of [
+    ['add_table_row', { Title: 'Cats' }, 'adding row: unknown field: Title'],
+    ['update_table_row', { [state]: 'ready' }, 'updating row: field "State" value not in options: ready'],
+  ] as const) {
+    const wrong = await call(tool, { table_id: tableId, row_id: row, values_json });
+    expect(wrong).toBe(`Error ${fault}. ${fieldsById}`);
+  }
+  expect(await call('list_table_rows', { table_id: tableId, filters_json: { [state]: 'New' } })).toBe(
+    'No rows found. "State" has no option "New". It has: new, writing, done.',
+  );
   const claim = { table_id: tableId, field_id: state, from_state: 'new', to_state: 'writing' };
   const claimed = { claimed: 1, rows: [{ id: row, values: { [title]: 'Cats', [state]: 'writing' } }] };
   expect([await ask('claim_table_rows', claim), await ask('claim_table_rows', claim)]).toEqual([

@@ -6,6 +6,7 @@ import { attempt, type BuiltinTool, NUMBER, parameters, TEXT, ToolRefusal, textO
 import { isTextRecord, jsonOf } from '../jsonArguments.ts';
 import { show } from './answers.ts';
 import { describeClaim } from './claimed.ts';
+import { describeUnknownStates, namingFields } from './knownFields.ts';
 import type { RowWrite, TableService } from './types.ts';
 
 type Arguments = Record<string, unknown>;
@@ -37,11 +38,13 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
         },
       ),
       execute: args =>
-        attempt('Error listing rows', () => {
+        attempt('Error listing rows', async () => {
           const filters = valuesOf(args, 'filters_json');
           const [limit, offset] = [numberOf(args.limit, DEFAULT_LIMIT), numberOf(args.offset, 0)];
-          const rows = tables.listRows(textOf(args.table_id), { filters, limit, offset });
-          if (rows.length === 0) return 'No rows found.';
+          const id = textOf(args.table_id);
+          const table = tables.getTable(id);
+          const rows = await namingFields(table, () => tables.listRows(id, { filters, limit, offset }));
+          if (rows.length === 0) return `No rows found.${describeUnknownStates(table, filters)}`;
           const workers = tables.workersOf(rows.map(({ id }) => id));
           return show(
             rows.map(({ id, values, updated_by, updated_at }) => ({
@@ -61,7 +64,10 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
       execute: args =>
         attempt('Error adding row', async () => {
           const values = valuesOf(args, 'values_json') ?? {};
-          const { id, ...written } = await tables.createRow(textOf(args.table_id), values, actor);
+          const tableId = textOf(args.table_id);
+          const { id, ...written } = await namingFields(tables.getTable(tableId), () =>
+            tables.createRow(tableId, values, actor),
+          );
           return withNotes(`Row created with id: ${id}`, written);
         }),
     },
@@ -71,10 +77,12 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
       parameters: parameters({ row_id: TEXT, values_json: VALUES }),
       execute: (args, { toolMeta }) =>
         attempt('Error updating row', async () => {
-          const { id } = existingRow(tables, args);
+          const { id, table_id } = existingRow(tables, args);
           const values = valuesOf(args, 'values_json') ?? {};
           refuseOvertaken(id, values, toolMeta);
-          const written = await tables.updateRow(id, values, actor);
+          const written = await namingFields(tables.getTable(table_id), () =>
+            tables.updateRow(id, values, actor),
+          );
           return withNotes(`Row ${id} updated.`, written);
         }),
     },
@@ -91,7 +99,7 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
         { to_state: TEXT },
       ),
       execute: (args, { toolMeta }) =>
-        attempt('Error claiming rows', () => {
+        attempt('Error claiming rows', async () => {
           const tableId = textOf(args.table_id);
           if (isTeamId('table', tableId)) {
             throw new ToolRefusal(
@@ -102,7 +110,9 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
           const toState = textOf(args.to_state) || undefined;
           const taskId = taskOf(toolMeta);
           const turn = taskId ? { taskId, agentId } : null;
-          const claim = tables.claimRows(tableId, { fieldId, fromState, toState }, actor, turn);
+          const claim = await namingFields(tables.getTable(tableId), () =>
+            tables.claimRows(tableId, { fieldId, fromState, toState }, actor, turn),
+          );
           const isHelper = Boolean(toolMeta?.parentTaskId);
           return show(describeClaim(claim, { fromState, toState, isHelper }));
         }),
@@ -134,7 +144,11 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
           refuseOvertaken(id, set, toolMeta);
           const values = isRecord(spawn?.values) ? spawn.values : {};
           const target = spawn ? { tableId: textOf(spawn.table_id), values } : null;
-          const { spawnedId, ...written } = await tables.transitionRow(id, { set, spawn: target }, actor);
+          const both = [tables.getRow(id)?.table_id, target?.tableId];
+          const fields = both.flatMap(tableId => (tableId && tables.getTable(tableId)?.fields) || []);
+          const { spawnedId, ...written } = await namingFields({ fields }, () =>
+            tables.transitionRow(id, { set, spawn: target }, actor),
+          );
           const spawned = spawnedId ? `; spawned row: ${spawnedId}` : '';
           return withNotes(`Transition done on row ${id}${spawned}.`, written);
         }),

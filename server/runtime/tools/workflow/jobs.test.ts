@@ -106,6 +106,21 @@ test.each([
     'create job: there is no Plandeck "PD-9". Plandecks: ',
   ],
   [
+    'create_job',
+    { user_input: 'x', steps_json: '[{"title":"A","stepType":"card"}]' },
+    'create job: there is no stepType "card". Types: task, plandeck, review',
+  ],
+  [
+    'create_job',
+    { user_input: 'x', steps_json: '[{"title":"A","step_type":"plandeck"}]' },
+    'create job: the step "A" has stepType plandeck, and needs a plandeckId',
+  ],
+  [
+    'create_job',
+    { user_input: 'x', steps_json: '[{"title":"A","plandeck_id":"PD-9"}]' },
+    'create job: there is no Plandeck "PD-9"',
+  ],
+  [
     'update_job',
     { job_id: 'x', updates_json: '{"name":"A"}' },
     'update job: a job has no name to change. Fields: title, ',

@@ -6,6 +6,8 @@ import { textOf } from '../definition.ts';
 
 export type Item = Record<string, unknown>;
 
+const KINDS = ['task', 'plandeck', 'review'];
+
 /** Steps as models describe them, in one form. A job would fail at a step whose agent or card doesn't exist. */
 export async function readSteps(planned: unknown[]): Promise<Item[]> {
   const steps = planned.map(step => (isRecord(step) ? step : {}));
@@ -13,7 +15,8 @@ export async function readSteps(planned: unknown[]): Promise<Item[]> {
   const find = (reference: string) =>
     agents.find(({ id }) => isSameAgent(id, reference)) ??
     agents.find(({ name }) => textOf(name).toLowerCase() === reference.toLowerCase());
-  return steps.map(({ agent, agentId = agent, transitions, ...step }) => {
+  return steps.map(({ agent, agentId = agent, transitions, ...written }) => {
+    const step = withKind(written);
     const reference = bare(agentId).trim();
     const known = find(reference);
     if (reference && !known) {
@@ -23,6 +26,21 @@ export async function readSteps(planned: unknown[]): Promise<Item[]> {
     if (step.plandeckId) expectCard(textOf(step.plandeckId));
     return { ...step, agentId: bare(known?.id), transitions: nameByPosition(transitions, steps) };
   });
+}
+
+/** `get_job_steps` names what a step is and its card in two ways. Whoever names a card wants it to be done. */
+function withKind({ step_type, plandeck_id, ...step }: Item): Item {
+  const plandeckId = step.plandeckId ?? plandeck_id;
+  const stepType = textOf(step.stepType ?? step_type) || (plandeckId ? 'plandeck' : 'task');
+  // Those of earlier releases stay as they are.
+  if (step.id) return { ...step, stepType, plandeckId };
+  if (!KINDS.includes(stepType)) {
+    throw new Error(`there is no stepType "${stepType}". Types: ${KINDS.join(', ')}`);
+  }
+  if (stepType === 'plandeck' && !plandeckId) {
+    throw new Error(`the step "${textOf(step.title)}" has stepType plandeck, and needs a plandeckId`);
+  }
+  return { ...step, stepType, plandeckId };
 }
 
 function expectCard(id: string): void {
