@@ -53,23 +53,28 @@ export const listLeftRows = (rowIds: string[], fieldId: string, state: string): 
     [fieldId, state, JSON.stringify(rowIds)],
   ).map(({ rowId }) => rowId);
 
-/** A claim of a turn whose row somebody else has moved since. */
-interface LostClaim extends Pick<Claim, 'fieldId' | 'state'> {
-  /** Who has changed the row last. */
-  actor: string;
+/** Notes who gives a row another state than those who have taken it know. To be called before that is stored. */
+export function noteMove(rowId: string, valuesJson: string, actor: string): void {
+  const path = `'$."' || field_id || '"'`;
+  queryRun(
+    `UPDATE map_row_claims SET moved_by = ? WHERE row_id = ? AND json_extract(?, ${path}) IS NOT
+      (SELECT json_extract(values_json, ${path}) FROM map_table_rows WHERE id = row_id)`,
+    [actor, rowId, valuesJson],
+  );
 }
 
-export const findLostClaim = (rowId: string, taskId: string): LostClaim | null =>
-  queryGet(
-    `SELECT claim.field_id AS fieldId, claim.state, row.updated_by AS actor
-      FROM map_row_claims AS claim JOIN map_table_rows AS row ON row.id = claim.row_id
-      LEFT JOIN map_row_states AS found USING (row_id, field_id, state)
-      WHERE claim.row_id = ? AND claim.task_id = ? AND found.row_id IS NULL`,
-    [rowId, taskId],
-  );
+/** The fields of a row that a turn has taken and that somebody other than its agent has changed last. */
+export const listMovedFields = (
+  rowId: string,
+  { taskId, actor }: { taskId: string; actor: string },
+): string[] =>
+  queryAll<{ fieldId: string }>(
+    'SELECT field_id AS fieldId FROM map_row_claims WHERE row_id = ? AND task_id = ? AND moved_by <> ?',
+    [rowId, taskId, actor],
+  ).map(({ fieldId }) => fieldId);
 
-export function dropClaim(rowId: string, taskId: string): void {
-  queryRun('DELETE FROM map_row_claims WHERE row_id = ? AND task_id = ?', [rowId, taskId]);
+export function forgetMove(rowId: string, taskId: string): void {
+  queryRun('UPDATE map_row_claims SET moved_by = NULL WHERE row_id = ? AND task_id = ?', [rowId, taskId]);
 }
 
 /**

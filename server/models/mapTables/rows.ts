@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { RowValues, TableRow } from '../../shared/records/tables.ts';
 import { queryGet, queryRun } from '../db.ts';
 import { readRecord } from '../jsonColumns.ts';
+import { noteMove } from './claims.ts';
 
 export type RowRecord = Omit<TableRow, 'values'>;
 
@@ -20,9 +21,11 @@ export function addRow(tableId: string, values: RowValues, actor: string): strin
 }
 
 export function setRowValues(id: string, values: RowValues, actor: string): void {
+  const text = JSON.stringify(values);
+  noteMove(id, text, actor);
   queryRun(
     `UPDATE map_table_rows SET values_json = ?, updated_by = ?, updated_at = CURRENT_TIMESTAMP WHERE id = ?`,
-    [JSON.stringify(values), actor, id],
+    [text, actor, id],
   );
 }
 

@@ -1,14 +1,14 @@
 import { runTransaction } from '../../../models/db.ts';
 import { listBatchRows } from '../../../models/mapTables/batches.ts';
 import {
-  dropClaim,
-  findLostClaim,
+  forgetMove,
   keepClaim,
   listLeftRows,
+  listMovedFields,
   listTakenRows,
 } from '../../../models/mapTables/claims.ts';
 import { rowsInState } from '../../../models/mapTables/findRows.ts';
-import { setRowValues } from '../../../models/mapTables/rows.ts';
+import { getRow, setRowValues } from '../../../models/mapTables/rows.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { findState } from '../../../shared/rules/tables/tableStates.ts';
@@ -96,12 +96,17 @@ export const workersOf = (rowIds: string[]): Record<string, string> =>
   Object.fromEntries([...findWorkers(rowIds)].map(([rowId, { agentId }]) => [rowId, agentId]));
 
 /**
- * Whether a turn is about to give a row a state that somebody else has decided about since the turn took the row. That is
- * told once: an agent that still means it may go on.
+ * Whether a turn is about to give a row another state than somebody else has decided on since the turn took the row or moved
+ * it itself. That is told once: an agent that still means it may go on.
  */
-export function isOvertaken(rowId: string, values: object, turn: { taskId: string; actor: string }): boolean {
-  const lost = findLostClaim(rowId, turn.taskId);
-  if (!lost || lost.actor === turn.actor || !(lost.fieldId in values)) return false;
-  dropClaim(rowId, turn.taskId);
+export function isOvertaken(
+  rowId: string,
+  values: Record<string, unknown>,
+  turn: { taskId: string; actor: string },
+): boolean {
+  const known = getRow(rowId)?.values ?? {};
+  const isNew = (fieldId: string) => fieldId in values && values[fieldId] !== known[fieldId];
+  if (!listMovedFields(rowId, turn).some(isNew)) return false;
+  forgetMove(rowId, turn.taskId);
   return true;
 }

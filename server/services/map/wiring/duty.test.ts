@@ -51,7 +51,7 @@ async function openDesk(agents: string[], next = 'translated', of = backend) {
       toolCall: { name: 'update_table_row', arguments: { row_id, values_json: JSON.stringify(changes) } },
     };
   };
-  return { nodeId, tableId, add, rows, claimAll, done };
+  return { nodeId, tableId, ids, add, rows, claimAll, done };
 }
 
 const tool = (name: string, args: object): ModelAnswer => [{ toolCall: { name, arguments: args } }];
@@ -143,6 +143,51 @@ test('an order that the user has closed while its agent was at work stays closed
   await waitUntil(() => answers.length > 0);
   expect(answers).toEqual([expect.stringContaining('somebody else has changed its state')]);
   expect(await desk.rows()).toEqual([['Fish', 'closed']]);
+});
+
+test('an agent is refused a new state only where somebody else has given one since, and once', async () => {
+  const desk = await openDesk([]);
+  const { State, Title, Text } = desk.ids as Record<string, string>;
+  const call = mapCalls(backend);
+  const answers: string[] = [];
+  let claim: Claimed | undefined;
+  const write = (row: number, values: object) => ({
+    toolCall: {
+      name: 'update_table_row',
+      arguments: { row_id: claim!.rows[row]!.id, values_json: JSON.stringify(values) },
+    },
+  });
+  const byUser = (row: number, values: object) => call(`PATCH /rows/${claim!.rows[row]!.id}`, { values });
+  /** What the user does before the agent writes something, and whether it may. */
+  const steps: [user: () => Promise<unknown>, agent: () => ReturnType<typeof write>, mayWrite: boolean][] = [
+    [() => byUser(0, { [State!]: 'closed' }), () => write(0, { [Text!]: 'On fish' }), true],
+    [async () => {}, () => write(0, { [State!]: 'translated' }), false],
+    [() => byUser(1, { [Title!]: 'Red birds' }), () => write(1, { [State!]: 'translated' }), true],
+    [() => byUser(1, { [Title!]: 'Birds' }), () => write(1, { [State!]: 'paid' }), true],
+    [() => byUser(1, { [State!]: 'new' }), () => write(1, { [State!]: 'paid' }), false],
+    [async () => {}, () => write(1, { [State!]: 'paid' }), true],
+  ];
+  model.answerAlways(request => {
+    const review = answerReview(request);
+    if (review) return review;
+    const { role, content } = request.body.messages.at(-1);
+    if (role !== 'tool') return tool('claim_table_rows', desk.claimAll);
+    if (claim) answers.push(content);
+    claim ??= newClaim(request)!;
+    const [user, agent] = steps[answers.length] ?? [];
+    return user ? [{ until: user() }, agent!()] : 'Done.';
+  });
+  await desk.add('Fish');
+  await desk.add('Birds');
+  await say(backend, 'agent-001', 'Write the texts.');
+  await waitUntil(() => answers.length === steps.length);
+  expect(answers.map(answer => !answer.includes('somebody else has changed its state'))).toEqual(
+    steps.map(([, , mayWrite]) => mayWrite),
+  );
+  expect(await desk.rows()).toEqual([
+    ['Fish', 'closed', 'On fish'],
+    ['Birds', 'paid'],
+  ]);
 });
 
 test('an agent that has lost sight of the rows it has claimed sees them again', async () => {
