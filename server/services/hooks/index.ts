@@ -4,6 +4,7 @@ export { keepNews, startHookEngine } from './engine.ts';
 export { loadHooks } from './eventHooks.ts';
 export { wakeAgain } from './eventTriggers.ts';
 export { registerTrigger, type TriggerRequest } from './register.ts';
+export { resumeTrigger } from './resumeTrigger.ts';
 export { retryFire } from './retry.ts';
 export {
   changeTrigger,
@@ -12,6 +13,6 @@ export {
   listTriggers,
   pauseTrigger,
   removeNodeHooks,
-  resumeTrigger,
   updateDeliveryMode,
 } from './triggers.ts';
+export { wakeForRows } from './waiting.ts';

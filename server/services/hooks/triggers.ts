@@ -7,13 +7,12 @@ import {
   listHooks,
   listNodeHooks,
 } from '../../models/hooks.ts';
-import type { Hook, TimeConfig } from '../../shared/records/hooks.ts';
+import type { Hook } from '../../shared/records/hooks.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { bare } from '../../shared/rules/agentId.ts';
 import { loadHooks } from './eventHooks.ts';
 import { withNextFire } from './nextFire.ts';
 import { DELIVERY_MODE_FAULT, isDeliveryMode } from './register.ts';
-import { momentOf } from './schedule.ts';
 
 /** The newest first; of every agent when none is named. */
 export const listTriggers = (agentId?: string): Hook[] =>
@@ -33,25 +32,6 @@ export function requireTrigger(id: string, code?: string): Hook {
 export function pauseTrigger(id: string): void {
   requireTrigger(id);
   changeTrigger(id, { enabled: false });
-}
-
-/** Earlier failures are forgotten. */
-export function resumeTrigger(id: string): void {
-  const { type, config, lastFiredAt } = requireTrigger(id);
-  const once = type === 'time' && (config as TimeConfig | null)?.kind === 'once' ? config : null;
-  if (once && lastFiredAt) {
-    throw new Refusal(
-      404,
-      'This is a one-shot trigger that already fired — resuming it would never fire again. Register a new trigger instead.',
-    );
-  }
-  if (once && 'at' in once && momentOf(once.at) < Date.now()) {
-    throw new Refusal(
-      404,
-      'This one-shot trigger is past its scheduled time and expired without firing (missed triggers are not replayed). Register a new trigger instead.',
-    );
-  }
-  changeTrigger(id, { enabled: true, consecutiveFailures: 0 });
 }
 
 export function updateDeliveryMode(id: string, deliveryMode: unknown): Hook {

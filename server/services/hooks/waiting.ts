@@ -9,6 +9,7 @@ import {
 import { getHook, type HookEvent } from '../../models/hooks.ts';
 import { keepTrying } from '../../models/keepTrying.ts';
 import { countInState } from '../../models/mapTables/counts.ts';
+import { describeChange } from '../../models/mapTables/describeChange.ts';
 import type { EventConfig, Hook, TimeConfig } from '../../shared/records/hooks.ts';
 import { readStoredTime } from '../../shared/rules/localTime.ts';
 import { canTell, isFiring, isWornOut, startFire } from './fire.ts';
@@ -33,6 +34,15 @@ export function wakeFor(hook: Hook, event: HookEvent, triggers: string[]): void 
   keepTrying(() => keepWaiting(hook, event, triggers));
   if (called.size === 0) queueMicrotask(wakeCalled);
   called.add(hook.id);
+}
+
+/** Has an agent on duty begin with the rows that wait there already. */
+export function wakeForRows(hook: Hook): void {
+  const { filters, fieldFilters: values } = (hook.config ?? {}) as Partial<EventConfig>;
+  if (!watchedNode(hook) || !values || isDone(hook)) return;
+  const tableId = String(filters?.tableId);
+  const data = describeChange(tableId, { action: 'row_updated', actor: 'system', values });
+  wakeFor(hook, { event: 'table_updated', data }, []);
 }
 
 function wakeCalled(): void {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { initDb } from '../../../models/db.ts';
 import { listAgentMessages } from '../../../models/messageLog.ts';
-import { registerTrigger, startHookEngine } from '../../hooks/index.ts';
+import { pauseTrigger, registerTrigger, resumeTrigger, startHookEngine } from '../../hooks/index.ts';
 import { postProgress } from '../../turns/index.ts';
 import * as map from '../index.ts';
 
@@ -32,7 +32,7 @@ function openDesk(name: string) {
   const fields = [{ name: 'State', type: 'select', options: states }];
   const { id: tableId } = map.createTable({ nodeId, name: 'Topics', fields });
   const fieldId = map.getTable(tableId)!.fields[0]!.id;
-  registerTrigger('a', {
+  const hook = registerTrigger('a', {
     description: 'Write',
     type: 'event',
     instruction: 'Claim',
@@ -60,7 +60,7 @@ function openDesk(name: string) {
     await vi.advanceTimersByTimeAsync(30 * 60_000);
     return rows.length;
   };
-  return { add, work };
+  return { add, work, hookId: hook.id };
 }
 
 test('an agent is woken again for rows that it has left, as long as it gets on with them', async () => {
@@ -89,4 +89,20 @@ test('the agent on duty is woken for rows that a helper has left, and for none t
   expect([await work(2, helper), woken.length]).toEqual([5, 3]);
   await add(2);
   expect([await work(5), woken.length]).toEqual([5, 4]);
+});
+
+test('an agent whose trigger is resumed begins with the rows that have come meanwhile', async () => {
+  const { add, work, hookId } = openDesk('Gallery');
+  const resume = async () => {
+    pauseTrigger(hookId);
+    await vi.advanceTimersByTimeAsync(0);
+    resumeTrigger(hookId);
+    await vi.advanceTimersByTimeAsync(0);
+    return woken.length;
+  };
+  expect(await resume()).toBe(0);
+  pauseTrigger(hookId);
+  await add(3);
+  expect([await resume(), await work(3)]).toEqual([1, 3]);
+  expect(await resume()).toBe(1);
 });

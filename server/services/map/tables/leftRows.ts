@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { addListener, broadcast } from '../../../events/sse.ts';
 import { t } from '../../../i18n/index.ts';
 import { endClaims, type LeftRows } from '../../../models/mapTables/claims.ts';
+import { describeChange } from '../../../models/mapTables/describeChange.ts';
 import { addMessage } from '../../../models/messageLog.ts';
 import type { LiveProgress } from '../../../shared/records/chat.ts';
 import { wakeAgain } from '../../hooks/index.ts';
-import { describeChange } from './changes.ts';
 
 /**
  * Sees to rows that agents had taken to work on and have not finished when their turn ends, until the returned function

@@ -1,6 +1,7 @@
 import { broadcast } from '../../../events/sse.ts';
 import { runTransaction } from '../../../models/db.ts';
 import { businessOfNode } from '../../../models/map/nodes.ts';
+import { describeChange } from '../../../models/mapTables/describeChange.ts';
 import * as fields from '../../../models/mapTables/fields.ts';
 import * as tables from '../../../models/mapTables/tables.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
@@ -9,7 +10,7 @@ import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { gone } from '../gone.ts';
 import { autoWireTable, tryWiring } from '../wiring/index.ts';
-import { announce, announceStructure, describeChange } from './changes.ts';
+import { announce, announceStructure } from './changes.ts';
 import { changeField, readFieldSpec } from './fields.ts';
 import { assertTableDeletable } from './references.ts';
 import { requireTable } from './rows.ts';

@@ -104,6 +104,19 @@ test('a row that waits wakes the agent on duty once, and moves on when its text 
   expect(events.of('hook_fired')).toMatchObject([{ agentId: 'agent-001', status: 'sent' }]);
 });
 
+test('an agent that is put on duty begins with the rows that wait there already', async () => {
+  const desk = await openDesk([]);
+  model.answerAlways(request => {
+    const claim = newClaim(request);
+    if (claim) return claim.rows.map(desk.done);
+    const told = toldClaim(request);
+    return told ? tool('claim_table_rows', told) : 'Done.';
+  });
+  await desk.add('Old cats');
+  await mapCalls(backend)('POST /mounts', { nodeId: desk.nodeId, itemType: 'agent', itemId: 'agent-005' });
+  await waitUntil(async () => (await desk.rows())[0]!.includes('On Old cats'));
+});
+
 test.each([
   ['agent-002', 'translated', '1 row(s) of the table “Topics” have not been done. They still wait at “new”'],
   ['agent-003', 'In progress', 'in the table “Topics”, 1 row(s) are still at “In progress”'],

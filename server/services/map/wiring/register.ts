@@ -3,7 +3,7 @@ import { getContract, getNode } from '../../../models/map/nodes.ts';
 import type { EventConfig, Hook } from '../../../shared/records/hooks.ts';
 import type { BusinessTable } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { changeTrigger, registerTrigger, resumeTrigger } from '../../hooks/index.ts';
+import { changeTrigger, registerTrigger, resumeTrigger, wakeForRows } from '../../hooks/index.ts';
 import { type WiringKind, wiringSpec } from './spec.ts';
 import { describeWiring, wiringInstruction } from './texts.ts';
 
@@ -52,6 +52,7 @@ export function wire({ agentId, nodeId, table, kind }: Wire): {
   }
   try {
     const hook = registerTrigger(agentId, { type: 'event', origin, ...wanted });
+    wakeForRows(hook);
     return { isNew: true, isPrecise, hook };
   } catch (error) {
     // It is woken by this very change for another reason.
