@@ -8,7 +8,7 @@ import { definitionsOf } from '../packages/export/documents.ts';
 import { ownFolders } from '../packages/export/files.ts';
 import { buildManifest } from '../packages/export/manifest.ts';
 import type { Rewrites } from '../packages/export/rewrites.ts';
-import { lastingPartOf } from '../packages/notes.ts';
+import { agentRevision } from '../packages/import/sameContent.ts';
 import { collectReferences } from '../packages/references.ts';
 import { readOwnPersona } from '../packages/texts.ts';
 import { FORMAT } from '../validator/format.ts';
@@ -34,14 +34,14 @@ export function manifestOf(job: Job): AppManifest {
 
 /**
  * Names the content of an app, which is what its package carries: its page and programs, and the definitions that it works
- * with. What the app keeps while it is used is none of it.
+ * with. What the app keeps while it is used is none of it, nor is what agents learn, or the model that they speak through.
  */
-export const contentRevision = (job: Job): Promise<string> => nameContent(job, lastingPartOf);
+export const contentRevision = (job: Job): Promise<string> => nameContent(job, agentRevision);
 
 /** The same as long as what agents had noted of their user was part of the content. */
-export const revisionWithNotes = (job: Job): Promise<string> => nameContent(job, persona => persona);
+export const revisionWithNotes = (job: Job): Promise<string> => nameContent(job, withoutExperience);
 
-function nameContent(job: Job, partOf: (persona: string) => string): Promise<string> {
+function nameContent(job: Job, describeAgent: (persona: string) => unknown): Promise<string> {
   const references = collectReferences(job);
   const runtime = normalizeRuntime(job.appMeta?.runtime);
   const content = {
@@ -54,12 +54,11 @@ function nameContent(job: Job, partOf: (persona: string) => string): Promise<str
   const { exportedAt, exportedFrom, ...manifest } = buildManifest(content);
   const definitions = definitionsOf(references, AS_IT_IS, readOwnPersona).map(({ path, text }) => [
     path,
-    path.startsWith('agents/') ? withoutExperience(partOf(String(text))) : text,
+    path.startsWith('agents/') ? describeAgent(String(text)) : text,
   ]);
   return slowDisk.hashPackage(JSON.stringify([manifest, definitions]), ownFolders(manifest));
 }
 
-/** Agents learn while they work, and users give them other models: neither changes the app. */
 function withoutExperience(persona: string): unknown {
   const { experience, llmId, ...lasting } = parsePersona(persona) ?? { persona };
   return lasting;

@@ -1,4 +1,5 @@
 import { broadcast } from '../../../../events/sse.ts';
+import { renameOnMap } from '../../../../models/map/lastNames.ts';
 import { invalidateCache } from '../../../../runtime/mcp/index.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { getDoc, indexLater, takeWhatWasFound } from '../../../knowledge/index.ts';
@@ -21,7 +22,10 @@ export async function takeInLater(
 /** Whoever shows what has come, or works with it, hears of it. */
 export function tellInstalled({ ids, documents, newCrew, isCrewRenewed, servers }: Installed): void {
   for (const id of ids.newAgents) broadcast('agent_created', { id });
-  for (const id of ids.renewedAgents) broadcast('agent_updated', { id });
+  for (const { id, oldName, name } of ids.renewedAgents) {
+    renameOnMap(id, oldName, name);
+    broadcast('agent_updated', { id });
+  }
   for (const card of ids.newCards) broadcast('plandeck_created', card);
   for (const id of ids.renewedCards) broadcast('plandeck_updated', { id });
   if (newCrew && isCrewRenewed) broadcast('crew_updated', { action: 'updated', crewId: newCrew.id });

@@ -11,7 +11,7 @@ import { agentIds, personaFile, usedAgentIds } from '../../../../storage/persona
 import { getPlandeckMd, listPlandecks, plandeckFiles } from '../../../../storage/plandecks/index.ts';
 import { importPlandeck } from '../../../plandecks/index.ts';
 import { withNotesOf } from '../notes.ts';
-import { withModelOf } from '../personas.ts';
+import { lineOf, withModelOf } from '../personas.ts';
 import type { AppPackage } from './package.ts';
 import type { ImportRecovery } from './recovery.ts';
 import { agentRevision, cardRevision, findSame, idForCopy } from './sameContent.ts';
@@ -28,7 +28,7 @@ export class InstalledIds {
   readonly newAgents: string[] = [];
   readonly newCards: { id: string; name: string }[] = [];
   /** and those that an earlier version of the app has brought. */
-  readonly renewedAgents: string[] = [];
+  readonly renewedAgents: { id: string; oldName: string; name: string }[] = [];
   readonly renewedCards: string[] = [];
   /** What has come now, as it came. */
   readonly came: AppDefinition[] = [];
@@ -98,7 +98,10 @@ export async function installAgents(
       { ownerOnly: true },
     );
     ids.came.push({ kind: 'agent', packedId: id, id: installed, revision });
-    (outdated ? ids.renewedAgents : ids.newAgents).push(installed);
+    if (known) {
+      const [oldName, name] = [known, text].map(file => lineOf(file, 'name')) as [string, string];
+      ids.renewedAgents.push({ id: installed, oldName, name });
+    } else ids.newAgents.push(installed);
   }
 }
 
