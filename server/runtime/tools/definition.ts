@@ -78,8 +78,14 @@ export interface ToolFamily {
 
 type Properties = Record<string, object>;
 
+interface Parameters {
+  type: 'object';
+  properties: Properties;
+  required?: string[];
+}
+
 /** The JSON schema of a tool's arguments. */
-export function parameters(required: Properties, optional: Properties = {}): object {
+export function parameters(required: Properties, optional: Properties = {}): Parameters {
   const names = Object.keys(required);
   const properties = { ...required, ...optional };
   return { type: 'object', properties, ...(names.length > 0 && { required: names }) };

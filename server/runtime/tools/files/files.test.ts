@@ -210,7 +210,7 @@ test('files are written whole, and keep their rights and links', async () => {
   const append = (content: string) => call('append_file', { file_path: deep, content });
   expect(await append('\n')).toMatch(/ to \S+$/);
   expect(await append('Milk')).toMatch(/ to \S+$/);
-  expect(await append('Eggs')).toMatch(/, behind its last line, which had no line break$/);
+  expect(await append('Eggs')).toMatch(/\nThe last line had no line break, so the text goes on in it\.$/);
   expect(readFileSync(deep, 'utf8')).toMatch(/}\nMilkEggs$/);
 });
 

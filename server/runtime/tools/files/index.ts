@@ -65,7 +65,7 @@ export const fileTools: ToolFamily = owner => ({
         const path = pathOf(args);
         const content = textOf(args.content);
         const goesOn = appendText(path, content, owner);
-        const note = goesOn ? ', behind its last line, which had no line break' : '';
+        const note = goesOn ? '\nThe last line had no line break, so the text goes on in it.' : '';
         return `Successfully appended ${content.length} characters to ${path}${note}`;
       }),
   },
