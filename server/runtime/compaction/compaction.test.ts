@@ -134,7 +134,7 @@ describe('the history between turns', () => {
 
   it('stays whole while it is small', async () => {
     const history = chat(20);
-    notePromptTokens(agentId, { prompt_tokens: 83_199 });
+    notePromptTokens(agentId, { prompt_tokens: 93_199 }, 10_000);
     expect(await run(history)).toMatchObject({ eventsToUse: history, compacted: false });
   });
 

@@ -130,7 +130,7 @@ export async function workOn(turn: MessageTurn): Promise<TurnResult> {
     }),
   });
   log(agentId, `结束: ${result.reason}, ${result.steps} 步, ${result.llmCalls} 次模型调用`);
-  if (result.usage && !scope) notePromptTokens(agentId, result.usage);
+  if (result.usage && !scope) notePromptTokens(agentId, result.usage, instructions);
   return result;
 }
 
