@@ -170,6 +170,12 @@ test('says what it needs, and changes nothing', async () => {
       { library_id: id, filters_json: '{"filename":"a"}' },
       'Error: entries have no filename. Filters: source_path, content_summary, batch_id',
     ],
+    [
+      'add_to_library',
+      { library_id: id, source_files_json: JSON.stringify([files]) },
+      `Error: Not a file: ${files}`,
+    ],
+    ['list_library_entries', { library_id: 'Other' }, 'Error: Library Other not found. Libraries: '],
     ['list_library_entries', { library_id: id, filters: {} }, 'Error: entries have no filters. '],
     ['get_library_entry', { library_id: id, entry_id: 'e' }, `Error: Entry e not found in library ${id}.`],
     ['delete_library_entry', { library_id: id, entry_id: 'e' }, 'Error: Entry e not found.'],

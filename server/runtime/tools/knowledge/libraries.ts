@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { isText } from '../../../shared/isText.ts';
@@ -7,6 +7,7 @@ import { passageOf } from '../../../shared/rules/text/passage.ts';
 import { answer, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';
 import { resolveAllowed } from '../paths.ts';
+import type { AgentLibraries } from './types.ts';
 
 const REFERENCE = /\[\[library:([A-Za-z0-9-]+)(?:\|query:([^[\]]+))?\]\]/;
 const QUERY_TYPE = { ...TEXT, enum: ['keyword', 'semantic', 'hybrid'] };
@@ -76,7 +77,9 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
         const added: string[] = [];
         for (const file of files) {
           const path = resolveAllowed(file);
-          if (!existsSync(path)) throw new ToolRefusal(`File not found: ${file}`);
+          const stats = statSync(path, { throwIfNoEntry: false });
+          if (!stats) throw new ToolRefusal(`File not found: ${file}`);
+          if (!stats.isFile()) throw new ToolRefusal(`Not a file: ${file}. Name each file of a folder`);
           const name = await libraries.copyFile(id, path);
           names.push(name);
           added.push(name === basename(path) ? name : `${name} (from ${path})`);
@@ -108,7 +111,7 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
         }
         const texts = Object.fromEntries(Object.entries(filters).map(([name, text]) => [name, textOf(text)]));
         const limit = Math.min(countOf(wanted, 50), MAX_ENTRIES);
-        const entries = libraries.listEntries(textOf(library_id), texts, limit + 1);
+        const entries = libraries.listEntries(existing(libraries, library_id), texts, limit + 1);
         if (entries.length === 0) return 'No entries found.';
         const lines = entries.map(entry => `- ${entry.id}: ${beginning(entry.content_summary, 80)}`);
         if (entries.length > limit) lines.splice(limit, 1, '(There are more; filters find the others.)');
@@ -132,7 +135,8 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
     async execute({ library_id, query, query_type, limit }) {
       const type = textOf(query_type) || 'hybrid';
       const wanted = textOf(query);
-      const found = await libraries.search(textOf(library_id), wanted, type, countOf(limit, 10));
+      const id = existing(libraries, library_id);
+      const found = await libraries.search(id, wanted, type, countOf(limit, 10));
       if (found.length === 0) return 'No matching entries found.';
       return found
         .map(({ id, content_summary, score, match_text, context_text }, index) => {
@@ -231,6 +235,15 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
 });
 
 libraryTools.isNeeded = ({ text }) => text.includes('[[library:');
+
+/** Answers the id. Where there is no such library, "nothing found" would be taken for an answer. */
+function existing(libraries: AgentLibraries, library_id: unknown): string {
+  const id = textOf(library_id);
+  const all = libraries.list();
+  if (all.some(library => library.id === id)) return id;
+  const known = all.map(library => `${library.id} (${library.name})`).join(', ') || 'none yet';
+  throw new ToolRefusal(`Library ${id} not found. Libraries: ${known}`);
+}
 
 const isAnything = (_value: unknown): _value is unknown => true;
 const asJson = (value: object): string => JSON.stringify(value, null, 2);
