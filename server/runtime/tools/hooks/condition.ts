@@ -10,6 +10,9 @@ type Arguments = Record<string, unknown>;
 /** In minutes. */
 export const SHORTEST_INTERVAL = Math.ceil((24 * 60) / MAX_WAKES_PER_DAY);
 
+/** A filter is compared with a whole value, and a sender has none. */
+const MAIL_FILTERS = ['accountId', 'folderId', 'subject', 'hasAttachments'];
+
 /** The condition that the flat arguments mean. */
 export function conditionOf(args: Arguments, mail: AgentMail): Record<string, unknown> {
   if (args.type === 'time') return timeConfigOf(args);
@@ -29,7 +32,14 @@ export function conditionOf(args: Arguments, mail: AgentMail): Record<string, un
 }
 
 /** What would never happen is said now, not noticed in a week. */
-function refuseSilence(event: string, { accountId, tableId }: Arguments, mail: AgentMail): void {
+function refuseSilence(event: string, filters: Arguments, mail: AgentMail): void {
+  const { accountId, tableId } = filters;
+  const others = Object.keys(filters).filter(name => !MAIL_FILTERS.includes(name));
+  if (event === 'mail_message_received' && others.length > 0) {
+    throw new ToolRefusal(
+      `new mail can't be filtered by ${others.join(', ')}, only by ${MAIL_FILTERS.join(', ')}. Leave that out, and say in the instruction which mails it is about, and to finish quietly with all others.`,
+    );
+  }
   if (event === 'mail_message_received' && !mail.tellsNews(accountId ? String(accountId) : null)) {
     throw new ToolRefusal(
       `you would never hear of new mail: ${accountId ? `the mailbox ${accountId} is not open to agents, or doesn't exist` : 'no mailbox is open to agents'}. Ask the user to add it in Settings → Mail and to allow agents to read it there, and register the trigger afterwards.`,
