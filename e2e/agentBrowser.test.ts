@@ -131,6 +131,11 @@ test('a page asks the user, and gets no further than they allow', async () => {
   expect(await question.count()).toBe(0);
   await agent.use(page, 'open', { url: shop.url });
   expect(await denied.count()).toBe(0);
+  // A question goes with its page, and is no answer for the next one.
+  await act(agent, page, 'click', 'Near me');
+  await question.waitFor();
+  await agent.use(page, 'open', { url: shop.url });
+  await question.waitFor({ state: 'detached' });
   await act(agent, page, 'click', 'Near me');
   await question.getByRole('button', { name: 'Deny' }).click();
   // Nor does it decide what the agent takes it for.

@@ -97,8 +97,7 @@ export function useWebPage(browser: Ref<ChatBrowser>, place: Ref<HTMLElement | n
       if (isMainFrame && errorCode !== LOAD_ABORTED) noteFailure(errorDescription);
     });
     on('did-navigate', ({ url }) => {
-      // It was about the page before.
-      browser.value.notice = null;
+      store.leavePage(chatId);
       noteAddress(url);
     });
     on('did-navigate-in-page', ({ url, isMainFrame }) => {

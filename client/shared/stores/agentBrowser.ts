@@ -117,6 +117,17 @@ export const useAgentBrowserStore = defineStore('agentBrowser', () => {
     if (browser && !allow) browser.notice = { code: 'CONFIRMATION_DENIED', permission: question.permission };
   }
 
+  const questionsOf = (chatId: string) =>
+    [...permissionPrompts.values()].filter(question => question.chatId === chatId);
+
+  /** Another page has come: what was said and asked about the one before is over, but for its downloads. */
+  function leavePage(chatId: string): void {
+    for (const { kind, requestId } of questionsOf(chatId)) {
+      if (kind === 'permission') respondPermission(requestId, false);
+    }
+    ensure(chatId).notice = null;
+  }
+
   async function setTakeover(chatId: string, wanted: boolean): Promise<void> {
     await api.agentBrowserTakeover(chatId, wanted);
     ensure(chatId).takeover = wanted;
@@ -124,9 +135,7 @@ export const useAgentBrowserStore = defineStore('agentBrowser', () => {
 
   /** Ends the browser of a chat, and forgets its logins if that is wanted. The window stays until that is done. */
   async function end(chatId: string, clear = false): Promise<void> {
-    for (const { requestId, chatId: asking } of [...permissionPrompts.values()]) {
-      if (asking === chatId) respondPermission(requestId, false);
-    }
+    for (const question of questionsOf(chatId)) respondPermission(question.requestId, false);
     ending.add(chatId);
     try {
       await api.agentBrowserEnd(chatId);
@@ -226,6 +235,7 @@ export const useAgentBrowserStore = defineStore('agentBrowser', () => {
     registerHost,
     confirm,
     respondPermission,
+    leavePage,
     setTakeover,
     end,
     connectSSE,

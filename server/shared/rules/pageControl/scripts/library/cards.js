@@ -15,7 +15,7 @@ page => {
 
   const isBefore = (node, element) =>
     Boolean(node.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING);
-  const isClosing = button => /close|dismiss|关闭|^[×✕x]?$/i.test(page.labelFor(button));
+  const isClosing = button => /close|dismiss|关闭|^[×✕x]$/i.test(page.labelFor(button));
   const controlsIn = part => [...part.querySelectorAll(`button, [role="button"], ${page.FIELD}`)];
   /** Whether a part of the page belongs to buttons or fields of its own; a head only has one that closes all of it. */
   const isOthers = (part, element) =>

@@ -3,7 +3,7 @@ page => {
   const LABEL_LENGTH = 80;
   /** Classes that say how an icon looks, but not what it shows. */
   const LOOKS =
-    /--|icon$|^(css|sc|jss)-|^(.+-)?(\d*x?[lsm]|\d+(px|x)?|fw|spin|solid|regular|light|thin|brands|root|notranslate)$/i;
+    /--|icon$|^(css|sc|jss|btn|button)(-|$)|^(.+-)?(\d*x?[lsm]|\d+(px|x)?|fw|spin|solid|regular|light|thin|brands|root|notranslate)$/i;
 
   /** Whether there is a letter or a number: many icons are signs of a font of their own. */
   const saysSomething = words => /[\p{L}\p{N}]/u.test(words);
