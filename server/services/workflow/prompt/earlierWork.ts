@@ -45,7 +45,7 @@ export async function writeWithWork(
   const [size, others] = [estimateTokens(all), estimateTokens(whole) - estimateTokens(all)];
   const { agentId } = worker;
   const room = Math.min(windowOf(agentId) * WINDOW_SHARE, roomForPrompt(context, agentId) - others);
-  if (size <= room) return whole;
+  if (size <= Math.max(0, room)) return whole;
 
   let left = room * (1 - SUMMARY_SHARE);
   const summed = pieces.findLastIndex(piece => {
