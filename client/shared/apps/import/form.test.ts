@@ -127,6 +127,8 @@ test('the new version of an app begins with what was chosen for the old one', ()
   // A stored key stays, unless there is a new one.
   form.inputDefaults.OTHER = 'new';
   expect(choicesOf(preview, form).inputDefaults).toMatchObject({ KEY: '***', OTHER: 'new' });
+  // An app beside the old one may be a stranger's.
+  expect(choicesOf({ ...preview, idConflict: true }, form).inputDefaults).not.toHaveProperty('KEY', '***');
 });
 
 test('an API is where its package says, until the user names another place', () => {

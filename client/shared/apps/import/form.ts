@@ -128,12 +128,17 @@ interface LocalInput extends AppInput {
 }
 
 /** The inputs that are filled in for this computer. */
-export function localInputs({ app, runtime, installed }: ImportPreview): LocalInput[] {
+export function localInputs(
+  { app, runtime, installed, idConflict }: ImportPreview,
+  form?: Pick<ImportForm, 'conflict'>,
+): LocalInput[] {
+  // An app beside the one that is here may be anybody's: whoever wants it to have the same key types that.
+  const stored = idConflict && form?.conflict === 'copy' ? [] : (installed?.credentials ?? []);
   const keys = (runtime?.external ?? []).map(resource => resource.kind === 'api' && resource.credentialInput);
   return (app.inputs ?? [])
     .map(input => {
       const isSecret = keys.includes(input.key);
-      return { ...input, isSecret, isKept: isSecret && Boolean(installed?.credentials.includes(input.key)) };
+      return { ...input, isSecret, isKept: isSecret && stored.includes(input.key) };
     })
     .filter(input => input.isSecret || hasDefault(input));
 }
@@ -160,10 +165,10 @@ function chosenPlaces(preview: ImportPreview, { runtimeBindings }: ImportForm): 
   return Object.fromEntries(Object.entries(runtimeBindings).filter(([id, place]) => place !== named[id]));
 }
 
-const keptKeys = (preview: ImportPreview, { inputDefaults }: ImportForm) =>
+const keptKeys = (preview: ImportPreview, form: ImportForm) =>
   Object.fromEntries(
-    localInputs(preview)
-      .filter(({ key, isKept }) => isKept && !inputDefaults[key])
+    localInputs(preview, form)
+      .filter(({ key, isKept }) => isKept && !form.inputDefaults[key])
       .map(({ key }) => [key, MASK]),
   );
 
