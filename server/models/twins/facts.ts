@@ -41,16 +41,16 @@ export const listFactsAfter = (twinId: string, seq: number): AcceptedFact[] =>
     [twinId, seq],
   ).map(({ fact_json }) => JSON.parse(fact_json));
 
-/** All that has happened to a row, as far as it has changed it. */
-export const listRowFacts = (twinId: string, key: string): AcceptedFact[] => {
+/** All that has happened to a row since a fact, as far as it has changed it. */
+export const listRowFacts = (twinId: string, key: string, since = 0): AcceptedFact[] => {
   const [tableKey, rowKey] = key.split(':');
   return queryAll<{ fact_json: string }>(
-    `SELECT fact_json FROM twin_confirmed_facts WHERE twin_id = ? AND instr(fact_json, ?) > 0
+    `SELECT fact_json FROM twin_confirmed_facts WHERE twin_id = ? AND seq > ? AND instr(fact_json, ?) > 0
       AND fact_json ->> '$.type' GLOB 'row.*'
       AND (fact_json ->> '$.entityKey' = ? OR (fact_json ->> '$.payload.spawn.tableKey' = ?
         AND fact_json ->> '$.payload.spawn.rowKey' = ?))
       ORDER BY seq`,
-    [twinId, rowKey, key, tableKey, rowKey],
+    [twinId, since, rowKey, key, tableKey, rowKey],
   ).map(({ fact_json }) => JSON.parse(fact_json));
 };
 
@@ -61,17 +61,3 @@ export const isFactAt = (twinId: string, seq: number, factId: unknown): boolean 
     seq,
     factId,
   ]) !== null;
-
-/** Whether another device has changed a row since a fact. */
-export const hasForeignChange = (
-  twinId: string,
-  entityKey: string,
-  since: number,
-  instanceId: string,
-): boolean =>
-  queryGet(
-    `SELECT 1 FROM twin_confirmed_facts WHERE twin_id = ? AND seq > ?
-      AND fact_json ->> '$.entityKey' = ? AND fact_json ->> '$.type' GLOB 'row.*'
-      AND fact_json ->> '$.actor.instanceId' <> ? LIMIT 1`,
-    [twinId, since, entityKey, instanceId],
-  ) !== null;

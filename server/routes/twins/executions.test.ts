@@ -30,6 +30,7 @@ beforeEach(() => {
   model.answerAlways('{"state":"checked"}');
 });
 
+const field = (key: string) => `${twinId}:field:offers:${key}`;
 const work = { capabilityKey: 'check', input: { outputMapping: { state: 'state' } } };
 const requestOf = (id: string) => shared.twins.get(twinId)!.projection.requests[id];
 const ended = (id: string) =>
@@ -96,24 +97,33 @@ test.each([
   },
 );
 
-test('a result is not written over what a colleague has changed meanwhile', async () => {
+test.each([
+  ['another field', { amount: 5 }, true],
+  ['the field that it fills in', { state: 'ready' }, false],
+  ['what it was made from', { title: 'Red lamps' }, false],
+])('a result is written unless a colleague has changed %s meanwhile', async (name, change, isWritten) => {
   const { id: rowId } = await ben.addOffer({ title: 'Lamps', state: 'draft' });
   await ada.sync();
   const { promise, resolve } = Promise.withResolvers<void>();
   model.answer([{ until: promise }, { text: '{"state":"checked"}' }]);
-  const running = run(ben, rowId);
+  const events = await ben.backend.events();
+  const mapping = { outputMapping: work.input.outputMapping, inputMapping: { title: field('title') } };
+  const body = { ...mapping, mountId: `${twinId}:binding:check`, rowIds: [rowId] };
+  expect(await ben.map(`POST /tables/${twinId}:table:offers/run-batch`, body)).toMatchObject({ total: 1 });
   await waitUntil(() => model.requests.length === 1);
-  await ada.changeOffer(rowId, { amount: 5 });
-  await ben.sync();
-  // As the agent itself may do.
-  await ben.changeOffer(rowId, { amount: 6 });
+  await ada.changeOffer(rowId, change);
   resolve();
-  expect(await running).toMatchObject({
-    success: false,
-    status: 'failed',
-    error: expect.stringContaining('其他成员修改'),
-  });
-  expect((await ben.offers()).Lamps).toMatchObject({ state: 'draft', amount: 6 });
+  const { detail } = await events.next('twin_execution_changed', ({ action }) => action === 'batch');
+  expect([name, detail]).toMatchObject([name, { done: Number(isWritten), failed: Number(!isWritten) }]);
+  const values = { title: 'Lamps', state: 'draft', ...change, ...(isWritten && { state: 'checked' }) };
+  const { row } = await ben.map(`GET /rows/${rowId}`);
+  expect(row.values).toMatchObject(
+    Object.fromEntries(Object.entries(values).map(([key, value]) => [field(key), value])),
+  );
+  const notices = events.of('agent_message').filter(({ content }) => content.includes('Nothing has come of'));
+  expect(notices.map(({ content }) => /\[(.+?)\].*somebody has changed/.exec(content)?.[1])).toEqual(
+    isWritten ? [] : [values.title],
+  );
 });
 
 test('a job of this device works for the team, and its place is free once it is deleted', async () => {
@@ -135,7 +145,6 @@ test('a job of this device works for the team, and its place is free once it is 
 test('agents write into the rows of the team themselves', async () => {
   const { id: rowId } = await ben.addOffer({ title: 'Desks' });
   const call = (name: string, args: object): ModelAnswer => [{ toolCall: { name, arguments: args } }];
-  const field = (key: string) => `${twinId}:field:offers:${key}`;
   const table = { table_id: `${twinId}:table:offers` };
   model.answer(
     call('update_table_row', { row_id: rowId, values_json: JSON.stringify({ [field('amount')]: 3 }) }),
@@ -335,4 +344,34 @@ test('rows that nobody here can work on are left to who is on duty', async () =>
     const offers = await ben.offers();
     return titles.every(title => offers[title]?.state === 'checked');
   });
+});
+
+test('a batch goes on when one of its rows has been deleted, and names that one at its end', async () => {
+  const rowIds: string[] = [];
+  for (const title of ['First', 'Gone', 'Last']) rowIds.push((await ben.addOffer({ title })).id);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  model.answer([{ until: promise }, { text: '{"state":"checked"}' }]);
+  const events = await ben.backend.events();
+  const body = { ...work.input, mountId: `${twinId}:binding:check`, rowIds };
+  await ben.map(`POST /tables/${twinId}:table:offers/run-batch`, body);
+  await waitUntil(() => model.requests.length === 1);
+  await ben.map(`DELETE /rows/${rowIds[1]}`);
+  resolve();
+  const { detail } = await events.next(
+    'twin_execution_changed',
+    ({ action, detail }) => action === 'batch' && detail.rows.length === 3,
+  );
+  expect(detail).toMatchObject({ done: 2, failed: 1, rows: [{}, { error: 'TEAM_ROW_MISSING' }, {}] });
+  const { content } = events.of('agent_message').at(-1);
+  expect(content).toContain(`[Gone](#row/${twinId}:table:offers/${rowIds[1]}): the row has been deleted`);
+});
+
+test('whoever has asked for work hears that nothing came of it on the computer of a colleague', async () => {
+  await takeDuty(ben);
+  const { id: rowId } = await ada.addOffer({ title: 'Curtains' });
+  const events = await ada.backend.events();
+  model.answerAlways('I can’t');
+  await ada.twin('POST /executions', { rowId, ...work });
+  const { content } = await events.next('agent_message');
+  expect(content).toMatch(/work that you asked for in “Our offers”:\n- \[Curtains\]\(#row\/.*\): /);
 });

@@ -1,6 +1,7 @@
 import { broadcast } from '../../../events/sse.ts';
+import type { NamedRow } from '../../../shared/rules/tables/rowLines.ts';
 import { type Batch, runRow } from './runRow.ts';
-import { type NamedRow, tellRows } from './tellRows.ts';
+import { tellRows } from './tellRows.ts';
 import { JobStopped } from './waiting.ts';
 
 /** Runs a job for one row after another. A row that fails doesn't keep the others from being worked on. */

@@ -9,6 +9,7 @@ import { virtualNodeContext } from '../teamMap/index.ts';
 import { requireTwin, syncAnew } from '../twinReplica/index.ts';
 import { capabilityOf } from './capabilities.ts';
 import type { Collaborators } from './collaborators.ts';
+import { withNewestInputs } from './rowFields.ts';
 import { runWork } from './runner.ts';
 import { CANCELLED, settle } from './settle.ts';
 import { stop, takeRequest } from './takeRequest.ts';
@@ -45,11 +46,11 @@ export async function attempt(task: Attempt, { tables, jobs }: Collaborators): P
   try {
     await syncAnew(twinId);
     const taken = await takeRequest(task);
-    const { request, binding, failure } = taken;
-    if (failure) return await settle(twinId, request, { failure });
+    const { binding, failure } = taken;
+    if (failure) return await settle(twinId, taken.request, { failure });
 
-    const rowId = teamId(twinId, 'row', request.entityKey);
-    const row = tables.getRow(rowId) ?? stop('ROW_NOT_FOUND');
+    const row = tables.getRow(teamId(twinId, 'row', taken.request.entityKey)) ?? stop('ROW_NOT_FOUND');
+    const request = withNewestInputs(taken.request, row);
     const since = requireTwin(twinId).records.seq;
     task.onClaimed(request);
     const work = { binding: binding!, request, row, nodeId: nodeOf(twinId, request), signal };
@@ -66,7 +67,7 @@ export async function attempt(task: Attempt, { tables, jobs }: Collaborators): P
       return { ...(await settle(twinId, request, { failure: CANCELLED, isCancelled: true })), output };
     }
     const done = outcome.success
-      ? await writeBack({ twinId, request, rowId, since, output }, tables)
+      ? await writeBack({ twinId, request, row, since, output }, tables)
       : { failure: outcome.error?.trim() || RUN_FAULTS.workFailed };
     return { ...(await settle(twinId, request, done)), output };
   } catch (error) {

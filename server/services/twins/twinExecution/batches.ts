@@ -3,10 +3,13 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { MAX_BATCH_ROWS } from '../../../shared/rules/limits.ts';
+import { teamId } from '../../../shared/rules/tables/teamId.ts';
+import { requireTwin, tellFruitless } from '../twinReplica/index.ts';
 import type { AttemptResult } from './attempt.ts';
 import { capabilityOf, findBinding } from './capabilities.ts';
 import type { Collaborators } from './collaborators.ts';
 import type { Requested, RequestOptions } from './requests.ts';
+import { varsOf } from './rowFields.ts';
 
 type Values = Record<string, unknown>;
 
@@ -36,6 +39,7 @@ interface Working {
   /** or only asks for it. */
   request: (rowId: string, options: RequestOptions) => Promise<Requested>;
   tell: (batch: BatchState) => void;
+  getRow: Collaborators['tables']['getRow'];
 }
 
 /** Has the work done for some rows of a team's table, one after another, and answers at once. */
@@ -44,7 +48,7 @@ export function startTeamBatch(
   tableId: string,
   options: BatchOptions,
   { getTable, getRow, listRows }: Collaborators['tables'],
-  working: Working,
+  working: Omit<Working, 'getRow'>,
 ): BatchState {
   if (getTable(tableId)?.teamTwinId !== twinId)
     throw new Refusal(400, '团队表不存在', { code: 'TEAM_TABLE_MISSING' });
@@ -60,44 +64,68 @@ export function startTeamBatch(
   }
   const counts = { total: rows.length, done: 0, failed: 0 };
   const batch: BatchState = { batchId: randomUUID(), twinId, tableId, ...counts, rows: [], cancelled: false };
-  runRows(batch, rows, options, working).catch(error => {
+  runRows(batch, rows, options, { ...working, getRow }).catch(error => {
     batch.error = messageOf(error);
     working.tell(batch);
   });
   return batch;
 }
 
-async function runRows(
-  batch: BatchState,
-  rows: TableRow[],
-  options: BatchOptions,
-  { run, request, tell }: Working,
-) {
-  const { capabilityKey, actionKey, idempotent = false, input, outputMapping, inputMapping } = options;
-  // Without anybody here who can do it, it is for whoever is on duty.
-  const isForOthers = !findBinding(batch.twinId, String(capabilityKey));
-  for (const row of rows) {
+async function runRows(batch: BatchState, rows: TableRow[], options: BatchOptions, working: Working) {
+  const prefix = teamId(batch.twinId, 'row', '');
+  const untold: Parameters<typeof tellFruitless>[1] = [];
+  for (const { id: rowId } of rows) {
     if (batch.cancelled) return;
-    const vars = Object.entries(inputMapping ?? {}).filter(
-      ([, field]) => (row.values[field] ?? null) !== null,
-    );
-    const asked = {
-      ...{ capabilityKey, actionKey, idempotent },
-      input: {
-        ...(input as Values),
-        outputMapping: outputMapping ?? {},
-        vars: Object.fromEntries(vars.map(([name, field]) => [name, row.values[field]])),
-      },
-    };
-    const result = await (isForOthers ? request : run)(row.id, asked);
-    const { requestId, syncStatus, error = null } = result;
-    // What couldn't be sent yet is done later.
-    const isLeft =
-      !('runnerStarted' in result && result.runnerStarted) && (isForOthers || syncStatus === 'pending');
-    const success = isLeft ? syncStatus !== 'conflict' : 'success' in result && result.success;
-    const status = isLeft ? 'requested' : 'status' in result ? result.status : undefined;
-    batch.rows.push({ rowId: row.id, requestId, success, status, error });
-    batch[success ? 'done' : 'failed']++;
-    tell(batch);
+    // It may have been deleted meanwhile, which keeps none of the others from being worked on.
+    const { isTold, ...result } = await runRow(batch, rowId, options, working).catch(failureOf);
+    batch.rows.push({ rowId, ...result });
+    batch[result.success ? 'done' : 'failed']++;
+    if (!result.success && !isTold) {
+      untold.push({ key: rowId.slice(prefix.length), why: result.error ?? '' });
+    }
+    if (batch.rows.length === batch.total) tellFruitless(requireTwin(batch.twinId), untold);
+    working.tell(batch);
   }
 }
+
+type RowResult = Omit<BatchState['rows'][number], 'rowId'> & {
+  /** The team hears how work has ended that was begun, and the user with it. */
+  isTold: boolean;
+};
+
+function failureOf(error: unknown): RowResult {
+  const reason = (error instanceof Refusal && error.code) || messageOf(error);
+  return { requestId: '', success: false, status: 'failed', error: reason, isTold: false };
+}
+
+async function runRow(
+  { twinId }: BatchState,
+  rowId: string,
+  options: BatchOptions,
+  { run, request, getRow }: Working,
+): Promise<RowResult> {
+  const { capabilityKey, actionKey, idempotent = false, input, outputMapping, inputMapping } = options;
+  const asked = {
+    ...{ capabilityKey, actionKey, idempotent },
+    input: {
+      ...(input as Values),
+      outputMapping: outputMapping ?? {},
+      ...(inputMapping && Object.keys(inputMapping).length > 0 && { inputMapping }),
+      // Members with an earlier version know these alone.
+      vars: varsOf(getRow(rowId)?.values ?? {}, inputMapping ?? {}),
+    },
+  };
+  // Without anybody here who can do it, it is for whoever is on duty.
+  const isForOthers = !findBinding(twinId, String(capabilityKey));
+  const result = await (isForOthers ? request : run)(rowId, asked);
+  const { requestId, syncStatus, error = null } = result;
+  const code = 'code' in result ? result.code : null;
+  // What couldn't be sent yet is done later, and what a colleague was faster to take, by them.
+  const isTold = 'runnerStarted' in result && result.runnerStarted;
+  const isLeft = !isTold && (isForOthers || syncStatus === 'pending' || TAKEN.includes(code ?? ''));
+  const success = isLeft ? syncStatus !== 'conflict' : 'success' in result && result.success;
+  const status = isLeft ? 'requested' : 'status' in result ? result.status : undefined;
+  return { requestId, success, status, error: error ?? (success ? null : (code ?? null)), isTold };
+}
+
+const TAKEN = ['EXECUTION_NOT_CLAIMABLE', 'EXECUTION_ALREADY_CLAIMED'];

@@ -4,7 +4,7 @@ import { Refusal } from '../../../shared/refusal.ts';
 import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 import { companyNow } from '../companyTime.ts';
 import { identity } from '../identity.ts';
-import { outbox, requireTwin, standings, submitNow, TOO_LATE } from '../twinReplica/index.ts';
+import { outbox, REPEATED, requireTwin, standings, submitNow, TOO_LATE } from '../twinReplica/index.ts';
 import type { Attempt } from './attempt.ts';
 import { bindingOf } from './capabilities.ts';
 import { isClaimable, isHeldBy, isLeftBehind, isOnDuty } from './claims.ts';
@@ -51,7 +51,7 @@ export async function takeRequest({ twinId, requestId, isAutomatic }: Attempt): 
   // The end of the work couldn't leave.
   if ([...standings(waiting).values()].includes('refused')) stop('OUTBOX_RESOLUTION_REQUIRED');
   if (!isHeld) await claimRow(twinId, request);
-  if (isLeft) return { request, failure: 'EXECUTION_REPEATED' };
+  if (isLeft) return { request, failure: REPEATED };
   const after = requireTwin(twinId).records;
   const holder = after.find('claims', entityKey);
   if (holder && holder.requestId !== requestId) stop('EXECUTION_CLAIM_LOST');

@@ -5,11 +5,13 @@ import { listFactIds, readFacts, removeFactsAfter, storeConfirmedFact } from '..
 import { listOutbox, removeFromOutbox, sendAgain } from '../../../models/twins/outbox.ts';
 import { storeReplica } from '../../../models/twins/replicas.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
+import type { AcceptedFact } from '../../../shared/records/twins.ts';
 import { assertAcceptedFact, canonicalStringify } from '../../../shared/twinProtocol/index.ts';
 import { identity, isStill } from '../identity.ts';
 import { tellAll } from './announce.ts';
 import { RowsAtWork } from './colleagues.ts';
 import { fetchDefinition, fetchFacts, fetchSnapshot, type TwinDefinition } from './company.ts';
+import { listForgotten, listFruitless, tellFruitless } from './fruitless.ts';
 import { keepLostFacts } from './lostFacts.ts';
 import { TwinRecords } from './records.ts';
 import { changeTwin, getTwin, keepTwin, requireTwin, type Twin, textOf } from './twins.ts';
@@ -50,16 +52,20 @@ export async function initializeTwin(twinId: string): Promise<void> {
     lastSyncAt: new Date().toISOString(),
     lastError: null,
   };
+  const news = before ? history.filter(({ fact }) => !known.has(fact.factId)) : [];
   runTransaction(() => {
     const atWork = new RowsAtWork(twinId, before?.records);
     const waiting = new Set(listOutbox(twinId).map(({ factId }) => factId));
     // The facts show which history a copy has: they never change without it.
     if (before) store(history);
     removeFactsAfter(twinId, seq);
-    for (const { fact, text } of waiting.size > 0 ? history : []) {
-      const isBack = waiting.has(fact.factId) && removeFromOutbox(twinId, fact.factId);
-      if (before && !known.has(fact.factId)) atWork.note(JSON.parse(text), isBack);
-    }
+    const isBack = new Set(
+      history.flatMap(({ fact: { factId } }) =>
+        waiting.has(factId) && removeFromOutbox(twinId, factId) ? factId : [],
+      ),
+    );
+    const facts = news.map(({ text }): AcceptedFact => JSON.parse(text));
+    for (const fact of facts) atWork.note(fact, isBack.has(fact.factId));
     sendAgain(twinId);
     atWork.settle(twinId, records, lost.size > 0);
     storeReplica({
@@ -75,6 +81,8 @@ export async function initializeTwin(twinId: string): Promise<void> {
       projection: text,
       cursor: seq,
     });
+    if (before)
+      tellFruitless(twin, [...listForgotten(before.records, records), ...listFruitless(twin, facts)]);
   });
   keepTwin(twin);
   tellAll(twin);

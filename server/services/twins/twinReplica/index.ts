@@ -1,10 +1,11 @@
 export { bindCapability, bindings, followDeletions, unbindCapability } from './bindings.ts';
 export { discardConflict, enqueue, enqueueAll, outbox } from './enqueue.ts';
 export type { FactInput } from './facts.ts';
+export { REPEATED, tellFruitless } from './fruitless.ts';
 export { capabilities, refreshTwins } from './list.ts';
 export { startAll, stopAll } from './live.ts';
 export { isolateAll } from './revoke.ts';
-export { standings, TOO_LATE } from './standing.ts';
+export { standings, TOO_LATE, writtenBy } from './standing.ts';
 export { publicReplica, status } from './status.ts';
 export { submitNow } from './submitNow.ts';
 export { syncAll, syncAnew, syncTwin } from './sync.ts';

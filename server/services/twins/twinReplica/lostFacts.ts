@@ -3,8 +3,8 @@ import { DATA_DIR } from '../../../config.ts';
 import { t } from '../../../i18n/index.ts';
 import { notifyUser } from '../../../models/notices.ts';
 import type { AcceptedFact, TwinValues } from '../../../shared/records/twins.ts';
-import { rowTitle } from '../../../shared/rules/tables/rowTitles.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
+import { tableOf, titleOf } from './names.ts';
 import { keysOf, writtenBy } from './standing.ts';
 import type { Twin } from './twins.ts';
 
@@ -32,8 +32,7 @@ function describe(twin: Twin, fact: AcceptedFact): string {
   if (!type.startsWith('row.')) return [`${head} · ${type}`, ...linesOf(payload as TwinValues)].join('\n');
   const rows = keysOf(fact).map(key => {
     const { name = key, fields = [] } = tableOf(twin, key) ?? {};
-    const titleKey = (fields.find(field => (field.type ?? 'text') === 'text') ?? fields[0])?.key ?? '';
-    const title = rowTitle({ id: key.split(':')[1]! }, twin.records.find('entities', key)?.values[titleKey]);
+    const title = titleOf(twin, key);
     const written = writtenBy(fact, key);
     if (!written) return `${name} · ${title}: ${t('twins.lostDeletion')}`;
     const values = Object.entries(written).map(([field, value]) => [
@@ -44,9 +43,6 @@ function describe(twin: Twin, fact: AcceptedFact): string {
   });
   return [head, ...rows].join('\n');
 }
-
-const tableOf = ({ shell }: Twin, key: string) =>
-  shell?.definition.tables?.find(table => table.key === key.split(':')[0]);
 
 const linesOf = (values: TwinValues): string[] =>
   Object.entries(values).map(

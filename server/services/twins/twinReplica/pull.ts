@@ -7,6 +7,7 @@ import { assertAcceptedFact, canonicalStringify } from '../../../shared/twinProt
 import { broadcastFact } from './announce.ts';
 import { RowsAtWork } from './colleagues.ts';
 import { fetchFacts } from './company.ts';
+import { listFruitless, tellFruitless } from './fruitless.ts';
 import { requireTwin, type Twin } from './twins.ts';
 import { tellWork } from './workListener.ts';
 
@@ -40,7 +41,8 @@ async function storeState(twin: Twin): Promise<void> {
 }
 
 /** Stores all facts of a page, or nothing. */
-function storePage({ id, companyId, records }: Twin, page: unknown[]): AcceptedFact[] {
+function storePage(twin: Twin, page: unknown[]): AcceptedFact[] {
+  const { id, companyId, records } = twin;
   const takeBack: (() => void)[] = [];
   try {
     return runTransaction(() => {
@@ -55,6 +57,7 @@ function storePage({ id, companyId, records }: Twin, page: unknown[]): AcceptedF
         return fact;
       });
       atWork.settle(id, records);
+      tellFruitless(twin, listFruitless(twin, facts));
       return facts;
     });
   } catch (error) {
