@@ -73,6 +73,10 @@ test('an agent plans a job, changes its steps and runs it', async () => {
   expect(await call('update_job', { job_id, updates_json: '{"title":"Cats"}' })).toBe(
     `Job ${job_id} updated.`,
   );
+  const updates_json = '{"agent":"Agent agent-001","scheduleTimes":["09:00"]}';
+  await call('update_job', { job_id, updates_json });
+  const { jobs } = await backend.json('/api/jobs');
+  expect(jobs).toMatchObject([{ type: 'recurring', scheduleTimes: ['09:00'], agentId: 'agent-001' }]);
   expect(await call('delete_job', { job_id })).toBe(`Job ${job_id} deleted.`);
 });
 
@@ -128,7 +132,17 @@ test.each([
   [
     'update_job',
     { job_id: 'x', updates_json: '{"status":"in-progress"}' },
-    'update job: "in-progress" is no status',
+    'update job: "in-progress" is no status: statuses that can be set are idle, ',
+  ],
+  [
+    'update_job',
+    { job_id: 'x', updates_json: '{"scheduleTimes":["9 am"]}' },
+    'update job: ["9 am"] is no scheduleTimes: a list of local times such as "09:00"',
+  ],
+  [
+    'update_job',
+    { job_id: 'x', updates_json: '{"agentId":"nobody"}' },
+    'update job: there is no agent "nobody". Agents: agent-001',
   ],
   ['update_job', { job_id: 'x', updates_json: '{"appMeta":null}' }, 'update job: appMeta holds'],
   ['update_job_steps', { job_id: 'x', steps_json: '{}' }, 'update job steps: steps must be a JSON array'],

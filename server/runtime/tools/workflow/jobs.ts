@@ -1,6 +1,6 @@
 import { apiCall } from '../apiCall.ts';
 import { answer, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
-import { readJobChanges } from './jobChanges.ts';
+import { JOB_CHANGES, readJobChanges } from './jobChanges.ts';
 import { type Item, listIn, readSteps, waysBeside } from './steps.ts';
 
 const DEFAULT_INPUT = '开始执行';
@@ -60,10 +60,10 @@ export const jobTools: ToolFamily = () => ({
 
   update_job: {
     description: 'Update a job by ID (title, description, etc.). updates_json is a JSON object string.',
-    parameters: parameters({ job_id: TEXT, updates_json: TEXT }),
+    parameters: parameters({ job_id: TEXT, updates_json: { ...TEXT, description: JOB_CHANGES } }),
     execute: ({ job_id, updates_json }) =>
       answer('Failed to update job', async () => {
-        await apiCall('PATCH', jobPath(job_id), readJobChanges(parseJson(updates_json, '{}')));
+        await apiCall('PATCH', jobPath(job_id), await readJobChanges(parseJson(updates_json, '{}')));
         return `Job ${job_id} updated.`;
       }),
   },

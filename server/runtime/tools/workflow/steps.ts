@@ -11,21 +11,29 @@ const KINDS = ['task', 'plandeck', 'review'];
 /** Steps as models describe them, in one form. A job would fail at a step whose agent or card doesn't exist. */
 export async function readSteps(planned: unknown[]): Promise<Item[]> {
   const steps = planned.map(step => (isRecord(step) ? step : {}));
-  const agents = listIn(await apiCall('GET', '/api/agents'), 'agents');
-  const find = (reference: string) =>
-    agents.find(({ id }) => isSameAgent(id, reference)) ??
-    agents.find(({ name }) => textOf(name).toLowerCase() === reference.toLowerCase());
+  const idOf = await agentFinder();
   return steps.map(({ agent, agentId = agent, transitions, ...written }) => {
     const step = withKind(written);
-    const reference = bare(agentId).trim();
-    const known = find(reference);
+    const id = idOf(agentId);
+    if (step.plandeckId) expectCard(textOf(step.plandeckId));
+    return { ...step, agentId: id, transitions: nameByPosition(transitions, steps) };
+  });
+}
+
+/** Finds the ids of agents that are named by them or by their names; empty for nobody. */
+export async function agentFinder(): Promise<(given: unknown) => string> {
+  const agents = listIn(await apiCall('GET', '/api/agents'), 'agents');
+  return given => {
+    const reference = bare(given).trim();
+    const known =
+      agents.find(({ id }) => isSameAgent(id, reference)) ??
+      agents.find(({ name }) => textOf(name).toLowerCase() === reference.toLowerCase());
     if (reference && !known) {
       const ids = agents.map(({ id, name }) => `${bare(id)} (${name})`);
       throw new Error(`there is no agent "${reference}". Agents: ${ids.join(', ')}`);
     }
-    if (step.plandeckId) expectCard(textOf(step.plandeckId));
-    return { ...step, agentId: bare(known?.id), transitions: nameByPosition(transitions, steps) };
-  });
+    return bare(known?.id);
+  };
 }
 
 /** `get_job_steps` names what a step is and its card in two ways. Whoever names a card wants it to be done. */
@@ -43,7 +51,7 @@ function withKind({ step_type, plandeck_id, ...step }: Item): Item {
   return { ...step, stepType, plandeckId };
 }
 
-function expectCard(id: string): void {
+export function expectCard(id: string): void {
   const cards = listPlandecks();
   if (cards.some(card => card.id === id)) return;
   const known = cards.map(card => `${card.id} (${card.name})`).join(', ') || 'none yet';
