@@ -47,13 +47,14 @@ export function cutTexts<T extends object>(record: T, maxChars: number, mark = (
   );
 }
 
-/** The record as JSON text; its longest texts are cut, if need be, until it fits the budget. */
-export function fittingJson(record: object, tokenBudget: number): string {
-  let json = JSON.stringify(record);
-  for (let max = 20_000; max >= SHORTEST_TEXT && estimateTokens(json) > tokenBudget; max /= 2) {
-    json = JSON.stringify(cutTexts(record, max));
+/** The record with its longest texts cut, if need be, until it fits the budget as JSON. */
+export function fittingRecord<T extends object>(record: T, tokenBudget: number): T {
+  let fitted = record;
+  for (let max = 20_000; max >= SHORTEST_TEXT; max /= 2) {
+    if (estimateTokens(JSON.stringify(fitted)) <= tokenBudget) break;
+    fitted = cutTexts(record, max);
   }
-  return json;
+  return fitted;
 }
 
 /** The first records that fit the budget together as JSON, but at least one. */

@@ -1,6 +1,6 @@
 import type { ToolCall, ToolSchema } from '../../llm/types.ts';
 import { INVALID_ARGS_PLACEHOLDER } from '../../toolWire/index.ts';
-import { newestTasks } from '../segment/activeView.ts';
+import { workingView } from '../segment/workingView.ts';
 import { type Citation, citedEventIds, completeReview, getSnapshot } from '../store/index.ts';
 import type { ConversationScope } from '../types.ts';
 import type { ReviewBudget } from './budget.ts';
@@ -45,7 +45,7 @@ function submit(review: Review, submission: object): object {
   try {
     const news = withoutKnown(review.scope, submission);
     review.budget.assertEvidenceRead(news);
-    const shownTasks = newestTasks(getSnapshot(review.scope), review.contextLimit);
+    const { tasks: shownTasks } = workingView(review.scope, review.contextLimit);
     completeReview(review.scope, validateRecovery(review.scope, news, shownTasks));
   } catch (error) {
     console.warn('[agentLoop] finish_review 未通过:', (error as Error).message);
