@@ -18,6 +18,7 @@ import mail from './mail.ts';
 import map from './map.ts';
 import mcp from './mcp.ts';
 import permissions from './permissions.ts';
+import reasons from './reasons.ts';
 import start from './start.ts';
 import twins from './twins.ts';
 import unsaved from './unsaved.ts';
@@ -43,6 +44,7 @@ export default {
   map,
   mcp,
   permissions,
+  reasons,
   start,
   twins,
   unsaved,

@@ -7,23 +7,6 @@ export default {
   leftBehind:
     '此前使用本机的成员在「{business}」中有 {count} 项更改没有送达公司。它们不会以你的名义提交，相关的行会等待：请在业务孪生中打开该业务，可将其放弃。其他内容照常同步。',
   fruitless: '你在「{business}」中请求的以下工作没有结果：\n{rows}',
-  why: {
-    workInterrupted: '执行期间工作台已关闭',
-    workFailed: '执行失败',
-    rowChanged: '执行期间已有人修改该行的这些字段；结果仍在执行它的对话或运行记录中',
-    noText: '回答为空',
-    noOutput: '回答为空',
-    noObject: '回答没有给出该行的字段值',
-    cancelled: '其他成员已取消',
-    ROW_NOT_FOUND: '该行已被删除',
-    TEAM_ROW_MISSING: '该行已被删除',
-    BASE_VERSION_CONFLICT: '其他成员刚刚修改了该行的相同字段',
-    EXECUTION_REQUEST_NOT_FOUND: '公司已没有这项请求',
-    EXECUTION_REVIEW_REQUIRED: '这一行此前的执行没有完成，请先重新执行它',
-    LOCAL_CAPABILITY_MISSING: '本机没有连接这项能力',
-    ROW_SYNC_REQUIRED: '该行的另一项修改仍在同步',
-    OUTBOX_RESOLUTION_REQUIRED: '本机有被拒绝的修改需要先处理',
-  },
   restored:
     '公司服务器上的「{business}」已回到较早的状态（可能是从备份恢复），最新的工作可能已丢失。只有本机还知道的 {count} 项更改已保存在此文件中，可据此重新录入：{file}',
   lostHead: '以下是公司服务器在 {time} 已不再拥有的「{business}」内容。每一项写明时间、成员和写入的值。',

@@ -107,6 +107,31 @@ test('a job runs for one row after another, and one that fails keeps none from b
   expect(await retry(runs[1].id)).toEqual({ success: true, taskId: expect.any(String) });
 });
 
+test('a row counts as done once the agent on duty has accepted it, and the next ones do not wait for that', async () => {
+  await using model = await startModelServer();
+  const isLooking = Promise.withResolvers<void>();
+  model.answerAlways(request => {
+    const asked = askedIn(request);
+    const [closing] = /\[NODE_CLOSE [^\]]+\]/.exec(asked) ?? [];
+    if (!closing) return work(request, json);
+    const isRefused = asked.includes('On Dogs');
+    const text = `${closing}\nstatus: ${isRefused ? 'error' : 'complete'}\nmessage: ${isRefused ? 'Too short' : ''}`;
+    return [{ until: isLooking.promise }, { text }];
+  });
+  await using backend = await startBackend(withModel(model, AGENTS));
+  const studio = await openStudio(backend, ['Cats', 'Dogs', 'Birds']);
+  const events = await backend.events();
+  await studio.run();
+  await waitUntil(async () => !(await studio.texts()).includes(null));
+  expect(events.of('table_batch_done')).toEqual([]);
+  isLooking.resolve();
+  const end = await events.next('table_batch_done');
+  expect(end).toMatchObject({ total: 3, done: 2, failed: 1, failures: [{ reason: 'Too short' }] });
+  expect(await studio.texts()).toEqual(['On Cats', 'On Dogs', 'On Birds']);
+  const notice = events.of('agent_message').find(({ type }) => type === 'agent_notice');
+  expect(notice.content).toMatch(/- \[Dogs\]\(#row\/[^)]+\): Too short$/);
+});
+
 test('a batch that was killed is taken up where it was, and does no row twice', async () => {
   await using model = await startModelServer();
   using folder = new DisposableStack();

@@ -28,8 +28,8 @@ export interface Batch extends TableMapping {
   startWorkflow: StartWorkflow;
 }
 
-/** Runs the job for one row as soon as it is free; throws why the row has failed. */
-export async function runRow(batch: Batch, rowId: string): Promise<void> {
+/** Runs the job for one row as soon as it is free; answers the run, or throws why the row has failed. */
+export async function runRow(batch: Batch, rowId: string): Promise<string> {
   const { table, outputMapping } = batch;
   const jobId = jobToStart(batch.jobId);
   for (;;) {

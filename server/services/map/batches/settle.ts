@@ -11,15 +11,16 @@ const watched = new Set<string>();
 
 /**
  * Waits for the end of a run that works for a row, writes its result into the row, and lets the agent who answers for the
- * node take over. Throws why the row has failed.
+ * node take over. Answers the run that has ended, or throws why the row has failed.
  */
-export async function settleRun(executionId: string): Promise<void> {
+export async function settleRun(executionId: string): Promise<string> {
   const { batchId, rowId } = getExecution(executionId)?.context ?? {};
   const watch = `${batchId}:${rowId}`;
   watched.add(watch);
   try {
     const run = await waitForExecution(executionId).catch(error => fail(executionId, error));
     await release(run.id, () => writeBack(run));
+    return run.id;
   } finally {
     watched.delete(watch);
   }

@@ -9,7 +9,7 @@ import { gone } from '../gone.ts';
 import { assertFieldsNamed } from '../structure/mounts.ts';
 import { listRows } from '../tables/index.ts';
 import { requireTable } from '../tables/rows.ts';
-import { runBatch } from './runBatch.ts';
+import { endBatch, runRows } from './runBatch.ts';
 import type { StartWorkflow } from './runRow.ts';
 
 export interface BatchRequest extends Partial<TableMapping> {
@@ -51,10 +51,15 @@ export function startBatch(
   keepBatch({ id, tableId, jobId, rowIds });
   active.add(key);
   const rows = rowIds.map(rowId => ({ id: rowId, title: titleOfRow(getRow(rowId)!, table) }));
-  void runBatch({ id, table, jobId, nodeId, ...mapping, actor, returnToAgentId, startWorkflow }, rows)
-    .then(() => forgetBatch(id))
-    .catch(error => console.error(`[TableBatch] ${id} 异常中止:`, error.message))
-    .finally(() => active.delete(key));
+  const batch = { id, table, jobId, nodeId, ...mapping, actor, returnToAgentId, startWorkflow };
+  void runRows(batch, rows)
+    .then(outcome => {
+      // Both are free now: the rows for the agent who looks at their results, and the job for others.
+      forgetBatch(id);
+      active.delete(key);
+      return endBatch(batch, rows, outcome);
+    })
+    .catch(error => console.error(`[TableBatch] ${id} 异常中止:`, error.message));
   return { batchId: id, total: rowIds.length };
 }
 

@@ -45,6 +45,24 @@ export function waitForExecution(executionId: string): Promise<JobExecution> {
   });
 }
 
+/**
+ * Waits until the agent on duty has looked at the result of a run, if one is to; answers why it won't have it, or null when
+ * it is fine.
+ */
+export async function waitForLook(executionId: string): Promise<string | null> {
+  const isOpen = ({ closeout_status: status }: JobExecution) => status === 'pending' || status === 'awaiting';
+  const look = () => {
+    const run = getExecution(executionId);
+    return run && isOpen(run) ? null : { run };
+  };
+  try {
+    const { run } = await lookUntil(`closeout of execution ${executionId} still awaited`, look);
+    return run?.closeout_status === 'attention' ? (run.closeout_message ?? '') : null;
+  } catch (error) {
+    return (error as Error).message;
+  }
+}
+
 /** Looks until there is something: whenever a job has changed, and every few seconds. */
 async function lookUntil<Found>(what: string, look: () => Found | null): Promise<Found> {
   const deadline = Date.now() + MAX_WAIT_MS;
@@ -56,7 +74,9 @@ async function lookUntil<Found>(what: string, look: () => Found | null): Promise
   }
 }
 
-/** Until a job has changed, or some seconds have passed. */
+const NEWS = ['job_updated', 'job_deleted', 'map_execution_updated'];
+
+/** Until a job or a run has changed, or some seconds have passed. */
 export function jobChange(): Promise<void> {
   return new Promise(resolve => {
     const goOn = () => {
@@ -65,7 +85,7 @@ export function jobChange(): Promise<void> {
       resolve();
     };
     const stopListening = addListener(event => {
-      if (event === 'job_updated' || event === 'job_deleted') goOn();
+      if (NEWS.includes(event)) goOn();
     });
     const timer = setTimeout(goOn, LOOK_MS);
   });

@@ -1,7 +1,7 @@
 import { t } from '../../../i18n/index.ts';
+import { reasonText } from '../../../i18n/reasonText.ts';
 import { notifyUser } from '../../../models/notices.ts';
 import type { AcceptedFact, TwinActor, TwinRequest } from '../../../shared/records/twins.ts';
-import { readRunFault } from '../../../shared/rules/messages/runFaults.ts';
 import { rowLines } from '../../../shared/rules/tables/rowLines.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import { identity } from '../identity.ts';
@@ -22,17 +22,10 @@ export const REPEATED = 'EXECUTION_REPEATED';
 export function tellFruitless(twin: Twin, rows: Fruitless[]): void {
   if (rows.length === 0) return;
   const lines = rows.map(({ key, why }) => {
-    const row = { id: teamId(twin.id, 'row', key), title: titleOf(twin, key), remark: wordsFor(why) };
+    const row = { id: teamId(twin.id, 'row', key), title: titleOf(twin, key), remark: reasonText(why) };
     return rowLines(teamId(twin.id, 'table', key.split(':')[0]!), [row]);
   });
   notifyUser('agent_notice', t('twins.fruitless', { business: twin.name, rows: lines.join('\n') }));
-}
-
-function wordsFor(why: string): string {
-  const key = `twins.why.${readRunFault(why) ?? why}`;
-  const words = t(key);
-  if (words !== key) return words;
-  return /^[A-Z_]+$/.test(why) ? t('twins.why.workFailed') : why;
 }
 
 /** What the user has asked for and these facts have ended without a result. */
@@ -49,7 +42,7 @@ export function listFruitless({ records }: Twin, facts: AcceptedFact[]): Fruitle
     if (type !== 'execution.failed' && type !== 'execution.cancelled') return [];
     if (!isOwn(records.find('requests', payload.requestId)?.requestedBy)) return [];
     if (type === 'execution.failed') return payload.error === REPEATED ? [] : [{ key, why: payload.error }];
-    return isOwn(fact.actor) ? [] : [{ key, why: 'cancelled' }];
+    return isOwn(fact.actor) ? [] : [{ key, why: 'CANCELLED' }];
   });
 }
 

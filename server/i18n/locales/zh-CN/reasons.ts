@@ -1,0 +1,23 @@
+/** Why some work has come to nothing, where the stored reason isn't made for people. */
+export default {
+  workInterrupted: '执行期间工作台已关闭',
+  workFailed: '执行失败',
+  rowChanged: '执行期间已有人修改该行的这些字段；结果仍在执行它的对话或运行记录中',
+  noText: '回答为空',
+  noOutput: '回答为空',
+  noObject: '回答没有给出该行的字段值',
+  CANCELLED: '其他成员已取消',
+  ROW_NOT_FOUND: '该行已被删除',
+  TEAM_ROW_MISSING: '该行已被删除',
+  BASE_VERSION_CONFLICT: '其他成员刚刚修改了该行的相同字段',
+  EXECUTION_REQUEST_NOT_FOUND: '公司已没有这项请求',
+  EXECUTION_REVIEW_REQUIRED: '这一行此前的执行没有完成，请先重新执行它',
+  LOCAL_CAPABILITY_MISSING: '本机没有连接这项能力',
+  ROW_SYNC_REQUIRED: '该行的另一项修改仍在同步',
+  OUTBOX_RESOLUTION_REQUIRED: '本机有被拒绝的修改需要先处理',
+  closeoutInterrupted: '验收结果期间工作台已关闭',
+  noReport: 'Agent 没有说明结果是否合格',
+  noAgent: '负责验收的 Agent 已不存在',
+  error: 'Agent 在验收结果时出错',
+  cancelled: 'Agent 在验收结果时被停止',
+};
