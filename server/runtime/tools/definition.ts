@@ -91,6 +91,15 @@ export function parameters(required: Properties, optional: Properties = {}): Par
   return { type: 'object', properties, ...(names.length > 0 && { required: names }) };
 }
 
+/** Refuses arguments that there aren't: what they were to say would be left out, under "done". */
+export function refuseUnknown(args: Record<string, unknown>, { properties }: Parameters, hint = ''): void {
+  const unknown = Object.keys(args).filter(name => !Object.hasOwn(properties, name));
+  if (unknown.length === 0) return;
+  throw new ToolRefusal(
+    `there is no ${unknown.join(', ')}. Arguments: ${Object.keys(properties).join(', ')}.${hint}`,
+  );
+}
+
 export const TEXT = { type: 'string' };
 export const NUMBER = { type: 'number' };
 export const FLAG = { type: 'boolean' };

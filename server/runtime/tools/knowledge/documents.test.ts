@@ -89,6 +89,11 @@ test('the tree names documents as all tools take them', async () => {
   expect(await call('kb_read', { doc_id })).toContain('Tea: 5');
   expect(await call('kb_edit', { doc_id, old_string: '5', new_string: '6' })).toContain('文档已更新');
   expect(await call('kb_write', { doc_id, content: 'Coffee: 7', mode: 'append' })).toContain('文档已更新');
+  const pipelines_json = '[{"name":"Sales","nodes":["Offers"]}]';
+  const business = await call('create_business', { name: 'Shop', pipelines_json });
+  const node_id = /"nodes": \[\s*{\s*"id": "([^"]+)/.exec(business)![1];
+  const knowledge = await call('attach_node_knowledge', { node_id, kind: 'kb', ref_id: doc_id });
+  expect(knowledge).toContain('"mode": "required"');
   expect(await call('kb_move', { doc_id, folder: 'Old' })).toContain('文档已移动到 Old');
   expect(await call('kb_delete', { doc_id })).toContain('文档已删除');
 });

@@ -14,6 +14,7 @@ import {
 } from '../definition.ts';
 import { asWrittenIn, splitAt } from '../lineEnds.ts';
 import { CUT_MARK, takeLines } from '../takeLines.ts';
+import { documentId } from './documentId.ts';
 import { seenText } from './seenTexts.ts';
 import type { AgentDocuments, FoundDocument } from './types.ts';
 
@@ -61,7 +62,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
     isPaged: true,
     execute: ({ doc_id, offset, limit }, call) =>
       answer('Error', () => {
-        const id = idOf(doc_id);
+        const id = documentId(doc_id);
         existing(documents, id, SEE_TREE);
         return readPage(documents, id, call, { offset, limit });
       }),
@@ -89,7 +90,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
         const text = textOf(content);
         const writer = { documents, agentId, call };
         if (!doc_id) return create(writer, textOf(title).trim(), folder, text);
-        return (mode === 'append' ? append : replace)(writer, idOf(doc_id), text);
+        return (mode === 'append' ? append : replace)(writer, documentId(doc_id), text);
       }),
   },
 
@@ -106,7 +107,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
     ),
     execute: ({ doc_id, old_string, new_string, replace_all }, { conversation }) =>
       answer('Error', async () => {
-        const id = idOf(doc_id);
+        const id = documentId(doc_id);
         existing(documents, id, SEE_TREE);
         if (typeof old_string !== 'string' || !old_string)
           throw new ToolRefusal('old_string 必须是非空字符串');
@@ -143,7 +144,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
     parameters: parameters({ doc_id: TEXT, folder: TEXT }),
     execute: ({ doc_id, folder }) =>
       answer('Error', async () => {
-        const id = idOf(doc_id);
+        const id = documentId(doc_id);
         const { folder: current } = existing(documents, id);
         const target = folderOf(documents, folder);
         const place = target || '根目录';
@@ -158,7 +159,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
     parameters: parameters({ doc_id: TEXT }),
     execute: ({ doc_id }) =>
       answer('Error', async () => {
-        const id = idOf(doc_id);
+        const id = documentId(doc_id);
         existing(documents, id);
         await documents.remove(id);
         return `文档已删除：${id}`;
@@ -217,9 +218,6 @@ function readPage(
     ...lines,
   ].join('\n');
 }
-
-/** The id of a document, also behind its folder, as kb_tree names it. */
-const idOf = (given: unknown): string => textOf(given).trim().split('/').at(-1)!;
 
 const withoutCutMark = (text: string): string => text.replaceAll(CUT_MARK, '');
 

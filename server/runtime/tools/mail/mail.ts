@@ -1,6 +1,6 @@
 import type { MailDraftInput } from '../../../shared/records/mail.ts';
 import { ToolFailure } from '../../session/toolRegistry.ts';
-import { NUMBER, parameters, TEXT, type ToolFamily, textOf } from '../definition.ts';
+import { NUMBER, parameters, refuseUnknown, TEXT, type ToolFamily, textOf } from '../definition.ts';
 
 const TEXTS = { type: 'array', items: TEXT };
 
@@ -119,18 +119,9 @@ async function attempt(doing: string, work: () => object | Promise<object>): Pro
   }
 }
 
-/** Without a file that it was to carry, a mail would go out all the same. */
-function refuseUnknown(args: Record<string, unknown>): void {
-  const unknown = Object.keys(args).filter(name => !Object.hasOwn(DRAFT.properties, name));
-  if (unknown.length === 0) return;
-  throw new Error(
-    `a draft has no ${unknown.join(', ')}. Fields: ${Object.keys(DRAFT.properties).join(', ')}. Only the user attaches files of this computer, in the draft.`,
-  );
-}
-
 /** What the model leaves out stays open: the draft, or the answered message, fills it in. */
 function readDraft(args: Record<string, unknown>): MailDraftInput {
-  refuseUnknown(args);
+  refuseUnknown(args, DRAFT, ' Only the user attaches files of this computer, in the draft.');
   const text = (name: string) => (args[name] ? textOf(args[name]) : undefined);
   const { mode, to, cc, bcc } = args as MailDraftInput;
   const attachmentIds = args.attachment_ids;

@@ -2,6 +2,7 @@ import { listDataRefs, listNodeKnowledge } from '../../../models/map/knowledge.t
 import { businessOfNode } from '../../../models/map/nodes.ts';
 import { isFeatureOn } from '../../../storage/settings/index.ts';
 import { attempt, NUMBER, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
+import { documentId } from '../knowledge/documentId.ts';
 import { show } from './answers.ts';
 import { requireNode } from './businessMap.ts';
 
@@ -44,7 +45,7 @@ export const nodeKnowledgeTools: ToolFamily = ({ map }) => ({
         const businessId = businessOfNode(nodeId) ?? '';
         const { kind, mode } = args;
         if (kind !== 'kb' && kind !== 'library') throw new ToolRefusal('kind must be kb or library.');
-        const refId = textOf(args.ref_id).trim();
+        const refId = kind === 'kb' ? documentId(args.ref_id) : textOf(args.ref_id).trim();
         if (!refId) throw new ToolRefusal('ref_id required.');
         if (mode && mode !== 'required' && mode !== 'on_demand') {
           throw new ToolRefusal('mode must be required or on_demand.');

@@ -47,6 +47,7 @@ test.each([
     { id: 'PD-001', conventions_json: '{"output": ["short"]}' },
     'conventions_json must be',
   ],
+  ['update_plandeck', { id: 'PD-001', workflow: '[]' }, 'Error: there is no workflow. Arguments: id, name, '],
   ['update_plandeck', { id: 'PD-001', resources_json: '[' }, 'Error updating Plandeck: resources_json: '],
   ['list_agent_plandecks', { plandeck_id: 'PD-009' }, 'Error: Plandeck not found: PD-009'],
   ['list_agent_plandecks', { plandeck_id: '../x' }, 'Error listing Plandecks: Invalid ID: path traversal'],

@@ -9,7 +9,15 @@ import type {
 } from '../../../shared/records/plandecks.ts';
 import { bare, isSameAgent } from '../../../shared/rules/agentId.ts';
 import { createPlandeck, getPlandeck, listPlandecks } from '../../../storage/plandecks/index.ts';
-import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
+import {
+  answer,
+  parameters,
+  refuseUnknown,
+  TEXT,
+  type ToolFamily,
+  ToolRefusal,
+  textOf,
+} from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';
 
 type Arguments = Record<string, unknown>;
@@ -33,6 +41,25 @@ const CONTENT = {
 };
 
 const SAME_FORMAT = { ...TEXT, description: '格式同 create_plandeck' };
+
+const NEW_CARD = parameters(
+  { id: TEXT, name: TEXT },
+  { description: TEXT, agent: TEXT, category: TEXT, tags: TEXT, ...CONTENT },
+);
+
+const CARD_CHANGE = parameters(
+  { id: TEXT },
+  {
+    name: TEXT,
+    description: TEXT,
+    agent: TEXT,
+    category: TEXT,
+    tags: { ...TEXT, description: '逗号分隔标签' },
+    workflow_json: SAME_FORMAT,
+    conventions_json: SAME_FORMAT,
+    resources_json: SAME_FORMAT,
+  },
+);
 
 /** Execution templates, for every agent. */
 export const plandeckTools: ToolFamily = ({ agentId, updatePlandeck }) => ({
@@ -59,12 +86,10 @@ export const plandeckTools: ToolFamily = ({ agentId, updatePlandeck }) => ({
 
   create_plandeck: {
     description: 'Create a new Plandeck (execution card template).',
-    parameters: parameters(
-      { id: TEXT, name: TEXT },
-      { description: TEXT, agent: TEXT, category: TEXT, tags: TEXT, ...CONTENT },
-    ),
+    parameters: NEW_CARD,
     execute: args =>
       answer('Error creating Plandeck', () => {
+        refuseUnknown(args, NEW_CARD);
         const { id, name } = createPlandeck({
           id: textOf(args.id),
           name: textOf(args.name),
@@ -83,21 +108,10 @@ export const plandeckTools: ToolFamily = ({ agentId, updatePlandeck }) => ({
   update_plandeck: {
     description:
       'Update an existing Plandeck by id. Read the full card first with list_agent_plandecks and plandeck_id: workflow_json, conventions_json and resources_json replace those whole fields, not single entries. Read the card back afterwards.',
-    parameters: parameters(
-      { id: TEXT },
-      {
-        name: TEXT,
-        description: TEXT,
-        agent: TEXT,
-        category: TEXT,
-        tags: { ...TEXT, description: '逗号分隔标签' },
-        workflow_json: SAME_FORMAT,
-        conventions_json: SAME_FORMAT,
-        resources_json: SAME_FORMAT,
-      },
-    ),
+    parameters: CARD_CHANGE,
     execute: args =>
       answer('Error updating Plandeck', () => {
+        refuseUnknown(args, CARD_CHANGE);
         const { id, name, description, agent, category, tags } = args;
         const isGiven = (value: unknown) => value !== undefined && value !== null;
         updatePlandeck(textOf(id), {
