@@ -21,8 +21,9 @@ import {
 } from '../store/index.ts';
 import type { ConversationScope } from '../types.ts';
 import { outline } from './outline.ts';
-import { SEGMENT_PROMPT } from './prompt.ts';
+import { segmentPrompt } from './prompt.ts';
 import { formatRange, selectRange, storedEvents } from './range.ts';
+import { SUMMARY_SHARE } from './workingView.ts';
 
 /** A conversation that took this share of what instructions and tools leave calls for a summary. */
 const THRESHOLD_RATIO = 0.65;
@@ -142,7 +143,7 @@ function sizeOf(events: StoredEvent[], { llm }: Compaction): number {
   return events.reduce((sum, event) => sum + eventTokens(sent(event)), 0);
 }
 
-async function summarise(range: StoredEvent[], inputCap: number, call: SummaryCall): Promise<string> {
+async function summarise(range: StoredEvent[], inputCap: number, call: Compaction): Promise<string> {
   const text = formatRange(range);
   const [first, ...others] = range;
   if (first && others.length === 0 && estimateTokens(text) > inputCap) return pointTo(first);
@@ -151,7 +152,8 @@ async function summarise(range: StoredEvent[], inputCap: number, call: SummaryCa
   const span = `${first?.seq}-${range.at(-1)?.seq}`;
   console.log(`[contextCompaction] 分段摘要开始: events=${range.length} range=${span}`);
   const input = `待压缩的新事件区间：\n${keepEnds(text, inputCap)}`;
-  const { text: summary, failure } = await requestSummary(SEGMENT_PROMPT, input, call);
+  const prompt = segmentPrompt(Math.floor((call.contextLimit ?? DEFAULT_CONTEXT_LIMIT) * SUMMARY_SHARE));
+  const { text: summary, failure } = await requestSummary(prompt, input, call);
   if (failure) throw new Error(failure);
   const elapsedMs = Date.now() - startedAt;
   console.log(
