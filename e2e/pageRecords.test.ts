@@ -118,15 +118,17 @@ test.each([['trusted input'], ['scripts']])(
   async how => {
     await using shop = await openControlledPage(
       browser,
-      `<header><h2>News of today</h2><button type="button">Search</button></header>
+      `<header><h2>News of today</h2><button type="button">Close</button></header>
+      <div><h3 id="month">January</h3><button type="button" onclick="month.textContent += '+'">Next month</button></div>
       <div><p id="who">Ann asks for 500 €</p><p id="seen">Seen by Cem</p><button>Approve</button></div>
       <form onsubmit="return false"><h3 id="title">New contact</h3><input aria-label="Name"><p id="more">Fill in a name</p><button>Save</button></form>`,
     );
     const { elements } = await shop.look();
     expect(elements.flatMap(element => element.in ?? [])).toEqual(['Ann asks for 500 €', 'New contact']);
     await shop.page.evaluate("seen.textContent = 'Seen by Dora', more.textContent = 'That is long enough'");
-    expect(await click(shop, 'Approve', how)).toBe('done');
-    expect(await click(shop, 'Save', how)).toBe('done');
+    for (const name of ['Approve', 'Save', 'Next month', 'Next month']) {
+      expect(await click(shop, name, how)).toBe('done');
+    }
     await shop.page.evaluate("who.textContent = 'Bob asks for 500 €', title.textContent = 'Edit Bob'");
     expect(await click(shop, 'Approve', how)).toBe('STALE_ELEMENT');
     expect(await click(shop, 'Save', how)).toBe('STALE_ELEMENT');

@@ -49,11 +49,13 @@ interface Probe {
   fingerprint: string;
 }
 
+const takenOver = () => new PageFailure('USER_TAKEOVER', '用户正在接管页面，Agent 操作已暂停');
+
 /** Fills a field, and makes sure that it has taken it. */
 async function type({ run }: AppPage, action: ActRequest, isOver: () => boolean): Promise<object> {
   const { isSlider, fault } = await fill(run, action);
   const reason = isSlider ? (await slide(run, action, isOver)).fault : fault;
-  if (reason) throw new PageFailure('TYPE_NOT_APPLIED', reason);
+  if (reason) throw isOver() ? takenOver() : new PageFailure('TYPE_NOT_APPLIED', reason);
   return { done: true };
 }
 
@@ -126,7 +128,7 @@ export function usePageActions({ app, page, isTakenOver, isSeen, lookAround }: C
   async function perform(reqId: string, payload: Payload, wantsPicture: boolean): Promise<object> {
     const shown = page()!;
     const isOver = () => !running.has(reqId) || isTakenOver();
-    if (isTakenOver()) throw new PageFailure('USER_TAKEOVER', '用户正在接管页面，Agent 操作已暂停');
+    if (isTakenOver()) throw takenOver();
     const result = await (payload.kind === 'act' ? act(shown, payload.action, isOver) : look(shown, payload));
     return wantsPicture && isSeen() ? { ...result, ...(await keepPicture(shown)) } : result;
   }

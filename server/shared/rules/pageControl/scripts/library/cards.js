@@ -6,6 +6,9 @@ page => {
   const HINT =
     '[role="alert"], [role="status"], [aria-live], [class*="hint"], [class*="help"], [class*="error"]';
   const OPENER = '[aria-expanded], [aria-haspopup], [aria-pressed]';
+  /** Such a button only leads on, as from month to month, and is pressed several times. */
+  const MOVE =
+    /\b(next|prev|previous|back|forward|more|less|up|down|left|right|today|chevron|arrow|zoom|search)\b|^[+\-−<>‹›«»]+$|[上下]一|更多|返回|搜索/;
   /** What stands before it may be a state or a number. */
   const SENTENCE = /\p{L} \S*\p{L}|\p{Script=Han}{4}/u;
   const MOST_WORDS = 3;
@@ -37,11 +40,16 @@ page => {
     const sentence = said.findIndex(text => SENTENCE.test(text));
     return said.slice(0, sentence < 0 ? MOST_WORDS : sentence + 1).join(', ');
   };
+  const isChange = element => {
+    const isButton =
+      page.roleFor(element) === 'button' || (page.isSensitive(element) && !element.closest(page.FIELD));
+    const label = page.labelFor(element).toLowerCase();
+    const isMove = MOVE.test(label) && !page.sensitiveWords.some(word => label.includes(word));
+    return isButton && !isMove && !element.matches(OPENER);
+  };
   /** The card or dialog in which a button stands that may change something, and what it is about. */
   const cardOf = element => {
-    const isButton = page.roleFor(element) === 'button';
-    const isChange = isButton || (page.isSensitive(element) && !element.closest(page.FIELD));
-    if (!isChange || element.matches(OPENER)) return null;
+    if (!isChange(element)) return null;
     const own = element.closest('form');
     const form = own?.querySelector(page.FIELD) ? own : null;
     for (let part = form ?? page.around(element); part; part = page.around(part)) {
