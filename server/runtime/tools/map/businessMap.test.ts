@@ -27,7 +27,7 @@ test('an agent builds a small business, and works in it', async () => {
   const [topics, shots] = pipelines[0].nodes.map(({ id }: any) => id);
 
   const states = ['new', 'writing', { value: 'done', terminal: true }];
-  const fields = [{ name: 'Title' }, { name: 'State', type: 'select', options: states }];
+  const fields = [{ name: 'Title' }, { name: 'State', options: states }];
   const table = { node_id: topics, name: 'Topics', fields_json: JSON.stringify(fields) };
   const tableId = await make('create_table', table);
   const shotFields = JSON.stringify([{ name: 'Topic', type: 'relation', ref_table_id: tableId }]);
@@ -140,6 +140,12 @@ test.each<[string, object, string]>([
   ],
   ['claim_table_rows', { table_id: 't:table:k' }, 'Error: Team table execution requires'],
   ['add_table_row', { table_id: 't', values_json: '{}' }, 'Error adding row: table not found: t'],
+  ['add_table_row', { table_id: 't', values: '{}' }, 'Error: values_json required: a JSON object'],
+  [
+    'update_table_field',
+    { field_id: 'f', type: 'number' },
+    'Error: there is no type. Arguments: field_id, name, ',
+  ],
   [
     'run_table_rows',
     { table_id: 't', job_id: 'j', input_mapping_json: '{}' },

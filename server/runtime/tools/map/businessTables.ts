@@ -3,7 +3,16 @@ import { isRecord } from '../../../shared/isRecord.ts';
 import type { BusinessTable, TableField } from '../../../shared/records/tables.ts';
 import { isTeamId } from '../../../shared/rules/tables/teamId.ts';
 import { isFeatureOn } from '../../../storage/settings/index.ts';
-import { attempt, FLAG, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
+import {
+  attempt,
+  FLAG,
+  parameters,
+  refuseUnknown,
+  TEXT,
+  type ToolFamily,
+  ToolRefusal,
+  textOf,
+} from '../definition.ts';
 import { isListOf, jsonOf } from '../jsonArguments.ts';
 import { show, wiringErrors } from './answers.ts';
 import { describeLostStates } from './lostStates.ts';
@@ -16,6 +25,8 @@ const OPTIONS = {
   ...TEXT,
   description: 'JSON array of select options; strings or {value, meaning?, branch?, terminal?}',
 };
+
+const FIELD_CHANGE = parameters({ field_id: TEXT }, { name: TEXT, options_json: OPTIONS, required: FLAG });
 
 /** The tables in which a business keeps what it works on; agents and the user share them. */
 export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
@@ -69,16 +80,10 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
     update_table_field: {
       description:
         "Change a field's name, select options or required flag. Field type and relation target are immutable. options_json replaces all options and leaves the rows as they are.",
-      parameters: parameters(
-        { field_id: TEXT },
-        {
-          name: TEXT,
-          options_json: OPTIONS,
-          required: FLAG,
-        },
-      ),
+      parameters: FIELD_CHANGE,
       execute: args =>
         attempt('Error updating table field', () => {
+          refuseUnknown(args, FIELD_CHANGE);
           const field = existingField(args);
           const { name, required } = args;
           const options = optionsOf(args);
@@ -135,14 +140,14 @@ const describeTable = ({ id, name, row_count, fields }: BusinessTable) => ({
   })),
 });
 
-/** Models write the names of arguments in one way, and the map those of members in another. */
-const specOf = ({ name, type, options, ref_table_id, refTableId, required }: Arguments): Arguments => ({
-  name,
-  type,
-  options,
-  refTableId: ref_table_id ?? refTableId,
-  required,
-});
+/**
+ * Models write the names of arguments in one way, and the map those of members in another. What only one type of field has
+ * says which it is.
+ */
+function specOf({ name, type, options, ref_table_id, refTableId = ref_table_id, required }: Arguments) {
+  const meant = options ? 'select' : refTableId ? 'relation' : undefined;
+  return { name, type: type || meant, options, refTableId, required };
+}
 
 const optionsOf = (args: Arguments) =>
   jsonOf(args, 'options_json', (value): value is unknown[] => Array.isArray(value), 'a JSON array');

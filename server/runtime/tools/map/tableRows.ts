@@ -63,7 +63,7 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
       parameters: parameters({ table_id: TEXT, values_json: VALUES }),
       execute: args =>
         attempt('Error adding row', async () => {
-          const values = valuesOf(args, 'values_json') ?? {};
+          const values = writtenValues(args, 'values_json');
           const tableId = textOf(args.table_id);
           const { id, ...written } = await namingFields(tables.getTable(tableId), () =>
             tables.createRow(tableId, values, actor),
@@ -78,7 +78,7 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
       execute: (args, { toolMeta }) =>
         attempt('Error updating row', async () => {
           const { id, table_id } = existingRow(tables, args);
-          const values = valuesOf(args, 'values_json') ?? {};
+          const values = writtenValues(args, 'values_json');
           refuseOvertaken(id, values, toolMeta);
           const written = await namingFields(tables.getTable(table_id), () =>
             tables.updateRow(id, values, actor),
@@ -138,7 +138,7 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
       execute: (args, { toolMeta }) =>
         attempt('Error in transition', async () => {
           const id = textOf(args.row_id);
-          const set = valuesOf(args, 'set_json') ?? {};
+          const set = writtenValues(args, 'set_json');
           const spawn = valuesOf(args, 'spawn_json');
           if (spawn && !spawn.table_id) throw new ToolRefusal('spawn_json requires table_id');
           refuseOvertaken(id, set, toolMeta);
@@ -188,6 +188,13 @@ export function tableRowTools(tables: TableService, agentId: string): Record<str
 const taskOf = (toolMeta?: TurnMeta) => toolMeta?.parentTaskId ?? toolMeta?.taskId;
 
 const valuesOf = (args: Arguments, name: string) => jsonOf(args, name, isRecord, 'a JSON object');
+
+/** Left out, or under another name, they would be written as none, and the answer would be "updated". */
+function writtenValues(args: Arguments, name: string): Arguments {
+  const values = valuesOf(args, name);
+  if (!values) throw new ToolRefusal(`${name} required: a JSON object {fieldId: value}`);
+  return values;
+}
 
 const numberOf = (value: unknown, fallback: number): number =>
   value === undefined || value === null ? fallback : Number(value);

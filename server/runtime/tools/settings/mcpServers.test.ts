@@ -3,6 +3,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { agentTools } from '../../../../testing/agentTools.ts';
 import { DATA_DIR } from '../../../config.ts';
 import { initDb } from '../../../models/db.ts';
+import { writeAgentMd } from '../../../storage/personas/index.ts';
 import { loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
 
 const { call } = agentTools();
@@ -94,6 +95,15 @@ test('who may use a server, and whether it is on, is up to the user', async () =
   expect(await update('Local', { enabled: false, allowedAgents: ['a2'] })).toBe(
     "MCP server 'Local' updated.",
   );
+});
+
+test('an agent that is named as people call it may use the server', async () => {
+  writeAgentMd({ id: 'agent-7', name: 'Ben', backstory: '', experience: '' });
+  await call('update_mcp_server', {
+    name: 'Remote',
+    updates_json: '{"allowedAgents": ["Ben", "CrewAI:agent-7"]}',
+  });
+  expect(loadRuntime().mcpServers![1]!.allowedAgents).toEqual(['agent-7', 'CrewAI:agent-7']);
 });
 
 test('the keys of a server don’t go to another address', async () => {

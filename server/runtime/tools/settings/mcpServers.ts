@@ -3,6 +3,8 @@ import { broadcast } from '../../../events/sse.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import { isText } from '../../../shared/isText.ts';
 import type { AgentPersona, McpServerEntry } from '../../../shared/records/runtime.ts';
+import { bare } from '../../../shared/rules/agentId.ts';
+import { agentIds, parseAgentMd } from '../../../storage/personas/index.ts';
 import { listOf, loadRuntime, saveRuntime } from '../../../storage/settings/index.ts';
 import { invalidateCache, isAllowed, TRANSPORTS, withoutValues } from '../../mcp/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
@@ -55,8 +57,8 @@ export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
           enabled: true,
           allowedAgents: textOf(args.allowed_agents)
             .split(',')
-            .map(id => id.trim())
-            .filter(Boolean),
+            .filter(id => id.trim())
+            .map(idOfAgent),
         };
         refuseProgram(agent, server);
         saveRuntime({ ...config, mcpServers: [...servers, server] });
@@ -81,7 +83,8 @@ export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
         const updates = jsonOf(args, 'updates_json', isServerChange, SERVER_CHANGE) ?? {};
         refuseUnknown(updates);
         refusePermission(agentId, stored, updates);
-        const server = { ...stored, ...updates };
+        const allowedAgents = updates.allowedAgents?.map(idOfAgent);
+        const server = { ...stored, ...updates, ...(allowedAgents && { allowedAgents }) };
         refuseProgram(agent, stored, server);
         const isElsewhere = hasHeaders(stored) && !updates.headers && hostOf(stored) !== hostOf(server);
         // They hold keys, which are for the old address alone.
@@ -97,6 +100,14 @@ export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
 
 const describe = ({ name, id, transport, enabled, allowedAgents = [] }: McpServerEntry): string =>
   `- ${name} (id: ${id}): transport=${transport || 'sse'}, ${enabled === false ? 'disabled' : 'enabled'}, allowedAgents=${allowedAgents.join(',') || 'all'}`;
+
+/** Agents know each other by their names, too. */
+function idOfAgent(given: string): string {
+  const reference = given.trim();
+  const ids = agentIds();
+  if (ids.includes(bare(reference))) return reference;
+  return ids.find(id => parseAgentMd(id)?.name === reference) ?? reference;
+}
 
 const hasHeaders = ({ headers }: McpServerEntry): boolean => Object.keys(headers ?? {}).length > 0;
 const hostOf = ({ url = '' }: McpServerEntry): string => URL.parse(url)?.origin ?? url;
