@@ -57,6 +57,7 @@ export function writeRecord(
     left -= tokensOf(text);
     if (!entry.isBrought) forOthers = Math.max(0, forOthers - tokensOf(text));
   }
+  if (told.length + stops.length === 0) return null;
   const isWhole = told.length === entries.length;
   return [OPENING, ...(isWhole ? [] : [LEFT_OUT]), ...told, ...stops, closing(next)].join('\n');
 }
