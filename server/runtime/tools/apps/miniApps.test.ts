@@ -229,6 +229,7 @@ test('failures are told in the words of the tools', async () => {
       'Failed to update Mini App: permissions_json must',
     ],
     ['get_vnxapp', { app_id: 'gone' }, 'Failed to read Mini App: Mini App not found: gone'],
+    ['open_vnxapp', { app_id: 'Words' }, `${id} (Words)`],
     ['import_vnxapp_files', { app_id: id, mappings_json: '[]' }, 'Failed to import Mini App files: '],
   ];
   for (const [name, args, text] of cases) expect(await call(name, args)).toContain(text);

@@ -1,4 +1,4 @@
-import { getJob } from '../../../models/job.ts';
+import { getAllJobs, getJob, shownTitle } from '../../../models/job.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { apiCall } from '../apiCall.ts';
 import { textOf } from '../definition.ts';
@@ -9,8 +9,10 @@ const OPENING_MS = 65_000;
 export function requireApp(appId: unknown): Job {
   const id = textOf(appId);
   const job = getJob(id);
-  if (!job?.appMeta?.published) throw new Error(`Mini App not found: ${id}`);
-  return job;
+  if (job?.appMeta?.published) return job;
+  const apps = getAllJobs().filter(({ appMeta }) => appMeta?.published);
+  const known = apps.map(app => `${app.id} (${shownTitle(app)})`).join(', ');
+  throw new Error(`Mini App not found: ${id}${known && `. There are: ${known}`}`);
 }
 
 /** Has the app opened in the workbench, and waits until it is. */

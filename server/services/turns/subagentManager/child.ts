@@ -86,7 +86,7 @@ function buildPrompt({ spec, parentAgentId }: SubagentRun, ctx: RuntimeContext):
     '你是被派生出来的临时子代理，独立完成子任务并返回聚焦的结果。不要再派生子代理。',
     buildCapabilityPlaybooks([...ctx.tools.registry.keys()]),
     LANGUAGE,
-    workspaceSection(parentAgentId),
+    `\n${workspaceSection(parentAgentId).trimStart()}`,
     `\n${currentTime()}`,
   ].join('\n');
 }
