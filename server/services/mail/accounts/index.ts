@@ -5,6 +5,7 @@ import { t } from '../../../i18n/index.ts';
 import type { MailAccount, MailAccountInput, MailProviderId } from '../../../shared/records/mail.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { publicConnectionError } from '../connections/failures.ts';
+import { forgetWords } from '../database/forgetWords.ts';
 import type { MailDatabase } from '../database/index.ts';
 import { isAmongMail } from '../database/places.ts';
 import type { AccountRow } from '../database/rows.ts';
@@ -143,6 +144,8 @@ export async function deleteAccount(mail: MailService, accountId: string): Promi
     store,
     messages.map(({ id }) => id),
   );
+  // As long as the account is listed, whatever ends the backend here is made good by removing it again.
+  await forgetWords(store);
   secrets.clear(accountId);
   secrets.clear(legacySecret(accountId));
   store.run('DELETE FROM mail_accounts WHERE id = ?', accountId);

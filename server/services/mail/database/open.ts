@@ -12,6 +12,8 @@ export function openFile(file: string): Database.Database {
     db.pragma('journal_mode = WAL');
     db.pragma('foreign_keys = ON');
     db.pragma('busy_timeout = 5000');
+    // What is deleted can't be read in the file any more.
+    db.pragma('secure_delete = ON');
     migrate(db);
     return db;
   } catch (error) {
