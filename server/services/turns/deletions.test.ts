@@ -1,5 +1,7 @@
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
-import { startBackend } from '../../../testing/backend.ts';
+import { startBackend, waitUntil } from '../../../testing/backend.ts';
 import { say, withModel } from '../../../testing/chat.ts';
 import { startModelServer } from '../../../testing/modelServer.ts';
 
@@ -20,6 +22,13 @@ test('an agent’s work ends with the agent, and no other inherits its name', as
   await model.requests[0]!.closed;
   await events.next('agent_deleted');
   expect(await say(backend, id, 'Still there?')).toMatchObject({ success: false, code: 'AGENT_DELETED' });
+
+  const database = new DatabaseSync(join(backend.dataDir, 'db', 'morlith.db'), { readOnly: true });
+  const remembered = () =>
+    ['events', 'segments', 'state'].flatMap(table =>
+      database.prepare(`SELECT agent_id FROM runtime_context_${table} WHERE agent_id = ?`).all(id),
+    );
+  await waitUntil(() => remembered().length === 0);
 
   const next = await create();
   expect(next).not.toBe(id);

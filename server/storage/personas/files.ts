@@ -37,6 +37,12 @@ export function usedAgentIds(): string[] {
 export const formerAgentNames = (): Record<string, string> =>
   Object.fromEntries(readDeleted().flatMap(([id, name]) => (id && name ? [[id, name]] : [])));
 
+/** Those whose file the user hasn't put back since. */
+export function deletedAgentIds(): string[] {
+  const there = new Set(agentIds());
+  return readDeleted().flatMap(([id]) => (id && !there.has(id) ? id : []));
+}
+
 const readDeleted = (): string[][] =>
   existsSync(USED_IDS_FILE)
     ? readFileSync(USED_IDS_FILE, 'utf8')
