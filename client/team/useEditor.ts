@@ -113,7 +113,8 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
 
   async function remove(item: Item): Promise<void> {
     const title = t(`team.toast.${kind.texts.confirmDelete}`);
-    if (!(await askToConfirm({ title, text: distinctName(kind.items() ?? [], item), danger: true }))) return;
+    const text = t('team.toast.wordsStay', { name: distinctName(kind.items() ?? [], item) });
+    if (!(await askToConfirm({ title, text, danger: true }))) return;
     try {
       await kind.remove(item.id);
     } catch (error) {

@@ -23,6 +23,7 @@ export default {
       delete: 'Delete',
       deleteConfirm:
         'Delete Mini App "{title}"? Its workflow copies will be deleted too, and run history cannot be recovered.',
+      dataStays: 'Its data stays in its folder: whoever installs the app again can go on with it.',
       schedulePaused: 'Schedule paused · click to resume',
       scheduleRunning: 'Schedule active · click to pause',
       selectPlaceholder: 'Please select',

@@ -22,6 +22,7 @@ export default {
       export: '导出',
       delete: '删除',
       deleteConfirm: '确定删除轻应用「{title}」吗？应用的工作流副本会一并删除，运行记录不可恢复。',
+      dataStays: '应用的数据会保留在其文件夹中：重新安装该应用时可以继续使用。',
       schedulePaused: '定时已暂停 · 点击启用',
       scheduleRunning: '定时运行中 · 点击暂停',
       selectPlaceholder: '请选择',

@@ -106,6 +106,8 @@ export default {
       agentSaved: 'Agent saved',
       saveFailed: 'Save failed: {msg}',
       confirmDeleteAgent: 'Delete this Agent?',
+      wordsStay:
+        '{name}\n\nWhat was said stays in the history of messages, which System Health → Live Logs shows.',
       agentDeleted: 'Agent deleted',
       deleteFailed: 'Delete failed: {msg}',
       fillCrewName: 'Please fill in the crew name',
