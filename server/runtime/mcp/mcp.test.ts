@@ -128,7 +128,8 @@ test('no key of a server’s settings is told when it fails', async () => {
   });
   const headers = { Authorization: 'Bearer abcdefgh' };
   const address = entry({ transport: 'http', url: `${remote.url}/mcp?api_key=secret-1&page=2`, headers });
-  const working = entry({ ...stdioServer(), env: { API_KEY: 'such page' } });
+  const greeting = 'Error: postgres://ann:pass@db';
+  const working = entry({ ...stdioServer(greeting), env: { API_KEY: 'such page' } });
   configure(program, address, working);
   const ctx = await offer();
   expect(stateOf(program)).toMatchObject({
@@ -138,6 +139,7 @@ test('no key of a server’s settings is told when it fails', async () => {
   expect(logged.join()).toContain('/mcp?api_key=***&page=2 for Bearer *** by key ***');
   expect(JSON.stringify([mcpServerStates(), logged])).not.toMatch(/p%40ss|tea42|kkk|secret-1|abcdefgh/);
   await expect(callTool(ctx, 'refuse')).rejects.toThrow(/^No \*\*\*$/);
+  expect(await callTool(ctx, 'greet', { name: 'Ada' })).toBe('Error: postgres://ann:***@db, Ada!');
 });
 
 test('only servers that are there for the agent are asked', async () => {

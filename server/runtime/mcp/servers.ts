@@ -16,6 +16,9 @@ const TOOL_TIMEOUT_MS = 300_000;
 /** A call waits for a server that is left alone no longer than this. */
 const SHORT_REST_MS = 3000;
 
+/** Many tools say that they have failed in a plain answer. */
+const TELLS_FAILURE = /^\W*(?:\w*error|fail|fatal|exception|traceback)/i;
+
 /** A tool with the server that offers it, as the settings describe it now. */
 export interface DiscoveredTool {
   server: McpServerEntry;
@@ -83,7 +86,9 @@ export async function callMcpTool(
     if (forMs > 0) await sleep(forMs, undefined, { signal });
     const params = { name: toolName, arguments: args };
     const call = link.ask('tools/call', params, { signal, timeoutMs: TOOL_TIMEOUT_MS });
-    return readResult(await within(call, TOOL_TIMEOUT_MS, `MCP 工具 ${toolName} 调用超时`, signal));
+    const result = await within(call, TOOL_TIMEOUT_MS, `MCP 工具 ${toolName} 调用超时`, signal);
+    const text = readResult(result);
+    return TELLS_FAILURE.test(text) ? safeWords(text, server) : text;
   } catch (error) {
     if (signal?.aborted) throw new ToolFailure(CANCELLED_RESULT);
     if (error instanceof ServerFault) link.rest(error);

@@ -1,10 +1,16 @@
+import { withoutKeys } from '../../shared/keys/index.ts';
 import type { McpServerEntry } from '../../shared/records/runtime.ts';
 import { MASK } from '../../shared/rules/mask.ts';
 
-/** What live events tell of a server: its variables and headers hold keys, and whatever listens would keep them. */
+/** What live events tell of a server: whatever listens would keep the keys in its settings. */
 export function withoutValues<Server extends McpServerEntry>(server: Server): Server {
   const { env, headers } = server;
-  return { ...server, ...(env && { env: masked(env) }), ...(headers && { headers: masked(headers) }) };
+  return {
+    ...server,
+    ...withoutKeys(server, () => false),
+    ...(env && { env: masked(env) }),
+    ...(headers && { headers: masked(headers) }),
+  };
 }
 
 const masked = (values: Record<string, string>) =>

@@ -23,7 +23,7 @@ const KINDS: Kind[] = [
   {
     name: 'an archive',
     beginning:
-      /^(!<arch>|PK(\x03\x04|\x05\x06|\x07\x08)|\x1f\x8b|7z\xbc\xaf\x27|Rar!\x1a|BZh\d1AY&SY|\xfd7zXZ\0|\x28\xb5\x2f\xfd|.{257}ustar[\0 ])/s,
+      /^(!<arch>|PK(\x03\x04|\x05\x06|\x07\x08)|\x1f\x8b|7z\xbc\xaf\x27|Rar!\x1a|BZh\d1AY&SY|\xfd7zXZ\0|\x28\xb5\x2f\xfd|.{257}ustar(\0| {2}\0))/s,
     advice: 'Unpack it with a script, then read the files that were in it.',
   },
   {
