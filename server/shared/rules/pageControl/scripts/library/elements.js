@@ -71,7 +71,7 @@ page => {
       /password|one-time-code/.test(element.getAttribute('autocomplete') ?? '')) ||
     CREDENTIAL_NAME.test(element.getAttribute('name') ?? '');
   const isSensitive = element => {
-    const label = page.wordsOn(element) && page.shortLabel(element).toLowerCase();
+    const label = page.shorten(page.wordsOn(element)).toLowerCase();
     const isButton = element.localName === 'button' || element.getAttribute('role') === 'button';
     return (
       page.sensitiveWords.some(word => label.includes(word)) ||

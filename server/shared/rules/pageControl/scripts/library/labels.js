@@ -21,9 +21,10 @@ page => {
     const icons = [element, ...element.querySelectorAll('i, svg, span')];
     return icons.map(iconName).find(Boolean) ?? '';
   };
-  const nameInside = element => {
-    const named = element.querySelector('[aria-label], [title], svg title');
-    return page.normalize(named?.getAttribute('aria-label') || named?.title || named?.textContent);
+  const nameOfIcon = element => {
+    const inside = element.querySelector('[aria-label], [title], svg title');
+    const name = inside?.getAttribute('aria-label') || inside?.title || inside?.textContent;
+    return page.normalize(element.title || name);
   };
 
   /** The select in whose place a list was drawn, which has its label. */
@@ -43,7 +44,6 @@ page => {
     const named = ids.map(id => element.getRootNode().getElementById?.(id)).filter(Boolean);
     const labelsOf = field => page.normalize([...(field?.labels ?? [])].map(page.visibleText).join(' '));
     const isField = Boolean(element.closest(page.FIELD));
-    const said = isField ? '' : page.visibleText(element);
     // The word on a button isn't what somebody has filled in.
     const caption =
       /^(button|submit|reset)$/.test(element.type) && element.localName === 'input' && element.value;
@@ -54,7 +54,7 @@ page => {
       (page.isBox(element) &&
         !page.isShown(element) &&
         page.normalize(page.drawnFor(element).map(page.visibleText).join(' '))) ||
-      (saysSomething(said) && said) ||
+      (!isField && page.visibleText(element)) ||
       page.normalize(caption || element.getAttribute('placeholder') || element.getAttribute('name')) ||
       page.normalize(element.title || element.alt || element.querySelector('img[alt]')?.alt)
     );
@@ -67,13 +67,14 @@ page => {
     return labels.get(element);
   };
   /** Whether it says what it is; an icon and its class don't. */
-  const isNamed = element => saysSomething(wordsOn(element) || nameInside(element));
+  const isNamed = element => saysSomething(wordsOn(element) + nameOfIcon(element));
   const labelFor = element => {
     const words = wordsOn(element);
-    if (words || element.closest(page.FIELD)) return words;
-    return nameInside(element) || iconIn(element) || page.visibleText(element);
+    if (saysSomething(words) || element.closest(page.FIELD)) return words;
+    return nameOfIcon(element) || iconIn(element) || words;
   };
-  const shortLabel = element => labelFor(element).slice(0, LABEL_LENGTH);
+  const shorten = label => label.slice(0, LABEL_LENGTH);
+  const shortLabel = element => shorten(labelFor(element));
 
-  return { saysSomething, classesOf, wordsOn, isNamed, labelFor, shortLabel };
+  return { saysSomething, classesOf, wordsOn, isNamed, labelFor, shorten, shortLabel };
 };

@@ -29,7 +29,12 @@ page => {
   };
   const FRAMES = 'iframe, frame, object, embed';
   /** Whether an element is a frame of another site. */
-  const isStranger = element => Boolean(element?.matches(FRAMES)) && !documentIn(element);
+  const isStranger = element => {
+    if (!element?.matches(FRAMES)) return false;
+    const inside = documentIn(element);
+    // What it is to show may just be on its way.
+    return !inside || (inside.URL === 'about:blank' && Boolean(element.src));
+  };
   /** They may take the keyboard at any moment. */
   const hasStrangers = () => deepAll(FRAMES).some(isStranger);
   const deepRoots = () => {
