@@ -2,13 +2,19 @@ import { randomUUID } from 'node:crypto';
 import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { t } from '../../i18n/index.ts';
-import type { MailFolder, MailMessageHead, MailThreadSummary } from '../../shared/records/mail.ts';
+import type {
+  MailAddress,
+  MailFolder,
+  MailMessageHead,
+  MailThreadSummary,
+} from '../../shared/records/mail.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import { attachmentPath } from './attachments.ts';
-import type { AccountRow, FolderRow } from './database/rows.ts';
+import type { AccountRow, FolderRow, MessageRow } from './database/rows.ts';
 import { findMessage } from './messages/findMessage.ts';
 import { listThreads } from './messages/index.ts';
 import { readMessages } from './messages/read.ts';
+import { storedList } from './storedList.ts';
 import type { MailService } from './types.ts';
 
 export interface AgentSearch {
@@ -42,6 +48,8 @@ export interface AgentSearchResult {
 
 export interface AgentReadResult {
   message: MailMessageHead;
+  /** The others of its thread, the oldest first: a search names the newest alone. */
+  thread?: (Pick<MailMessageHead, 'from' | 'date'> & { messageId: string })[];
   untrustedContent: string;
   offset: number;
   nextOffset: number | null;
@@ -148,8 +156,20 @@ export function agentRead(
   const content = text || head.snippet;
   const offset = Math.max(Math.trunc(Number(request.offset)) || 0, 0);
   const end = offset + clamp(request.limit || undefined, 12_000, 100, 20_000);
+  const others = mail.store.all<MessageRow>(
+    'SELECT id, from_json, message_date FROM mail_messages WHERE thread_id = ? AND id <> ? ORDER BY message_date',
+    row.thread_id,
+    row.id,
+  );
   return {
     message: head,
+    ...(others.length > 0 && {
+      thread: others.map(({ id, from_json, message_date: date }) => ({
+        messageId: id,
+        from: storedList<MailAddress>(from_json),
+        date,
+      })),
+    }),
     untrustedContent: content.slice(offset, end),
     offset,
     nextOffset: end < content.length ? end : null,

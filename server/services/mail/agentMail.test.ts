@@ -78,6 +78,11 @@ test('an agent finds a mail, reads it page by page, and takes its attachment', a
   const first = await use('mail_read', page);
   expect([first.untrustedContent.length, first.nextOffset, first.truncated]).toEqual([12_000, 12_000, false]);
   expect(first.message).not.toHaveProperty('text');
+  const [earlier] = first.thread;
+  expect(await use('mail_read', { ...page, message_id: earlier.messageId })).toMatchObject({
+    message: { subject: 'Figures', messageId: '<a@x>' },
+    thread: [{ messageId: found.messageId }],
+  });
   const last = await use('mail_read', { ...page, offset: 24_000 });
   expect([last.untrustedContent.length, last.nextOffset]).toEqual([6001, null]);
   expect((await use('mail_read', { ...page, limit: 50 })).untrustedContent).toHaveLength(100);

@@ -1,4 +1,4 @@
-/** The time as an agent reads it: once, beside the message that begins its turn. */
+/** The time as an agent reads it: once, beside the message that begins its turn, or in a prompt for one turn alone. */
 export function currentTime(now = new Date()): string {
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
   const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000);
