@@ -51,7 +51,8 @@ function folderOf(name: string, program: string) {
 beforeAll(async () => {
   platform = await startWecomPlatform();
   await offer(WECOM_VERSION, WECOM_PACKAGE);
-  backend = await startBackend({ env: { ...platform.env, npm_config_registry: `${address()}/` } });
+  const env = { npm_config_registry: `${address()}/`, VANTREL_CLI_MIRROR_URL: address() };
+  backend = await startBackend({ env: { ...platform.env, ...env } });
 });
 afterAll(async () => {
   await backend?.[Symbol.asyncDispose]();
@@ -140,4 +141,27 @@ test('keeps nothing of a package that is not what it should be', async () => {
   expect(readdirSync(cli()).sort()).toEqual(['current.json', 'versions']);
   expect(readdirSync(join(cli(), 'versions')).sort()).toEqual([WECOM_VERSION, '1.4.0']);
   expect(existsSync(join(cli(), 'current.json'))).toBe(true);
+});
+
+test('takes the newest version of a tool whose tried one was never published, with the same checks', async () => {
+  const system = process.platform === 'win32' ? 'windows' : process.platform;
+  const asset = `lark-cli-1.0.100-${system}-${process.arch === 'x64' ? 'amd64' : 'arm64'}.tar.gz`;
+  const folder = folderOf('lark', '');
+  const program = '#!/bin/sh\necho --chat-id --text --idempotency-key\n';
+  writeFileSync(join(folder, 'bin', 'lark-cli'), program, { mode: 0o755 });
+  const archive = join(process.env.VANTREL_DATA_DIR!, asset);
+  await create({ file: archive, gzip: true, cwd: folder }, ['.']);
+  const bytes = readFileSync(archive);
+  const releases = '/-/binary/lark-cli/v1.0.100';
+  files['/@larksuite%2Fcli/latest'] = { version: '1.0.100' };
+  files[`${releases}/${asset}`] = bytes;
+  const install = () => backend.json('/api/connectors/feishu/install', { body: {} });
+  const offerDigest = (of: Buffer | string) => {
+    const digest = createHash('sha256').update(of).digest('hex');
+    files[`${releases}/checksums.txt`] = Buffer.from(`${digest}  ${asset}\n`);
+  };
+  offerDigest('another archive');
+  expect(await install()).toMatchObject({ success: false });
+  offerDigest(bytes);
+  expect(await install()).toMatchObject({ success: true, cliVersions: { current: '1.0.100' } });
 });

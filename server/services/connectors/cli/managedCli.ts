@@ -7,7 +7,7 @@ import { readJsonFile, writeJsonFile } from '../../../storage/jsonFile.ts';
 import { refusal } from '../refusals.ts';
 import type { ManagedProcess } from './managedProcess.ts';
 import { type CliDescriptor, type CliRelease, firstOf } from './releases.ts';
-import { openToolSource, type ToolSource } from './source.ts';
+import { isMissing, openToolSource, type ToolSource } from './source.ts';
 import { findBinary, unpackArchive, verifyArchive } from './unpack.ts';
 
 const CHECK_MS = 10_000;
@@ -70,10 +70,16 @@ export class ManagedCli {
     return { current, latest, updateAvailable: latest !== current };
   }
 
-  /** Fetches a version, unless it is there, and puts it into use. */
+  /**
+   * Fetches a version, unless it is there, and puts it into use. Makers withdraw versions, or never publish them: in place
+   * of the one with which the connector was tried, the newest one is then taken.
+   */
   async install(version = this.#tool.baseline): Promise<ActiveCli> {
     const source = this.#openSource();
-    const release = await this.#resolve(version, source);
+    const release = await this.#resolve(version, source).catch(error => {
+      if (version !== this.#tool.baseline || !isMissing(error)) throw error;
+      return this.#resolve('latest', source);
+    });
     let install = this.#installs.get(release.version);
     if (!install) {
       install = this.#installRelease(release, source).finally(() => this.#installs.delete(release.version));

@@ -7,6 +7,7 @@ import {
   readJson,
   saveToFile,
 } from '../../../shared/outside/index.ts';
+import { Refusal } from '../../../shared/refusal.ts';
 import { refusal } from '../refusals.ts';
 
 export const CODE_HOST_URL = 'https://github.com/';
@@ -32,6 +33,9 @@ export interface ToolSource {
   /** Saves a file; one that doesn't arrive whole isn't kept. */
   download: (url: string | URL, file: string) => Promise<void>;
 }
+
+/** The source doesn't have what was asked for. */
+export const isMissing = (error: unknown) => error instanceof Refusal && error.details?.status === 404;
 
 export function openToolSource(fetch: Fetch = fetchOutside): ToolSource {
   const registry = registryUrl();
