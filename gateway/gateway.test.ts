@@ -317,6 +317,10 @@ describe('the gateway', () => {
       'Argument not supported on this model: grok does not support parameter reasoningEffort.',
     ],
     ['max_completion_tokens', '`max_tokens` must be less than or equal to `16384`'],
+    [
+      'max_completion_tokens',
+      "This model's maximum context length is 8192 tokens. However, you requested 64017 tokens (17 in the messages, 64000 in the completion).",
+    ],
   ])('learns from words of many kinds that a vendor refuses %s', async (name, message) => {
     const vendor = vendors['openai']!;
     // A gateway of its own, as the others have learnt already.

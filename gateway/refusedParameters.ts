@@ -13,15 +13,19 @@ const OPTIONAL = [
   'stream_options',
 ];
 
+/** What leaves no room for the request in a small window is named like this by some servers. */
+const ANSWER_LENGTH = ['in the completion', 'output tokens'];
+
 /** What else vendors call a parameter. */
 const OTHER_NAMES: Record<string, string[]> = {
+  max_tokens: ANSWER_LENGTH,
   reasoning_effort: ['thinking', 'effort', 'reasoningEffort'],
-  max_completion_tokens: ['max_tokens'],
+  max_completion_tokens: ['max_tokens', ...ANSWER_LENGTH],
 };
 
 /** How vendors say that a parameter, or its value, is the reason. */
 const REASONS =
-  /unsupported|not support|unrecognized|unknown|unexpected|extra input|not (permitted|allowed)|too large|less than|range|at most|exceed|only \S+ is allowed/i;
+  /unsupported|not support|unrecognized|unknown|unexpected|extra input|not (permitted|allowed)|too large|less than|range|at most|exceed|maximum context length|only \S+ is allowed/i;
 
 /** How they say that the messages don't come in the order which they know. */
 const ORDER = /unexpected role|expected last role|message_order|tool call id/i;

@@ -301,6 +301,20 @@ test('shows no key in any event or log line', () => {
   expect(JSON.stringify(events.all) + backend.output()).not.toContain('secret-');
 });
 
+test.each([
+  ['', 'must begin with http://'],
+  ['https://', 'begin with http:// instead of https://'],
+])('tells what is wrong with an address that begins with "%s"', async (start, told) => {
+  await using model = await startModelServer();
+  const baseUrl = model.baseUrl.replace('http://', start);
+  const entry = { id: 'mistyped', name: 'M', provider: 'openai', model: 'm', baseUrl };
+  await call('POST', '/config', { llms: [entry], activeLlmId: entry.id });
+  expect((await call('POST', '/test-llm', {})).answer).toMatchObject({
+    success: false,
+    error: expect.stringContaining(told),
+  });
+});
+
 test('tests a model over the gateway without touching the model list', async () => {
   await using model = await startModelServer();
   const entry = {

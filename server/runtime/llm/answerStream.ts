@@ -1,8 +1,10 @@
 import type { IncomingMessage } from 'node:http';
 import { createParser } from 'eventsource-parser';
+import { t } from '../../i18n/index.ts';
 import { hideSecrets } from '../../shared/hideSecrets.ts';
 import { MAX_ANSWER_BYTES, readAnswer, TOO_LARGE } from '../../shared/modelAnswer.ts';
 import { describeFault, postToModel, proxyRefusal } from '../../shared/outside/index.ts';
+import { Refusal } from '../../shared/refusal.ts';
 import { APIConnectionError, APIConnectionTimeoutError, ModelError, refusal } from './errors.ts';
 import { requestBody } from './requestBody.ts';
 import type { LlmRequest } from './types.ts';
@@ -16,7 +18,8 @@ export async function openAnswer(
   cancellation: AbortController,
   timeoutMs: number,
 ): Promise<AnswerEvents> {
-  const { apiKey, baseUrl, defaultHeaders = {} } = request;
+  const { apiKey, baseUrl, vendorUrl, defaultHeaders = {} } = request;
+  checkAddress(vendorUrl);
   const url = chatCompletionsUrl(baseUrl);
   const tooLate = `Request timed out: the model did not begin to answer within ${timeoutMs / 1000} s`;
   const timer = setTimeout(() => cancellation.abort(new APIConnectionTimeoutError(tooLate)), timeoutMs);
@@ -49,12 +52,15 @@ export async function openAnswer(
 }
 
 function chatCompletionsUrl(baseUrl: string): URL {
-  const address = `${baseUrl.trim().replace(/\/+$/, '')}/chat/completions`;
-  const url = URL.parse(address);
-  if (url?.protocol !== 'http:' && url?.protocol !== 'https:') {
-    throw new Error(`The model’s base URL is ${baseUrl ? `no web address: ${baseUrl}` : 'missing'}`);
-  }
-  return url;
+  if (!baseUrl) throw new Error('The model’s base URL is missing');
+  checkAddress(baseUrl);
+  return new URL(`${baseUrl.trim().replace(/\/+$/, '')}/chat/completions`);
+}
+
+/** The user may have left out the beginning. */
+function checkAddress(address = ''): void {
+  if (!address || /^https?:$/.test(URL.parse(address)?.protocol ?? '')) return;
+  throw new Refusal(400, t('llmError.notAnAddress', { address }));
 }
 
 async function* readEvents(response: IncomingMessage, secrets: string[]): AsyncGenerator<string[]> {

@@ -42,6 +42,19 @@ export function abortError(): Error {
 export const OUT_OF_CREDIT =
   /insufficient.?(?:balance|quota)|balance is (?:too low|insufficient)|exceeded_current_quota|arrearage|余额不足|欠费/i;
 
+/** How they say that a request is longer than the model's window. Words about what may come in a minute aren't among them. */
+export const TOO_LONG = new RegExp(
+  [
+    /context.?(?:length|window|size|limit)|(?:prompt|input|model).?length|max_seq_len/,
+    /(?:prompt|input|request)\b.{0,40}too (?:long|large)|too many tokens|reduce the length/,
+    /(?:prompt|inputs?)\b.{0,40}(?:exceeds?|less than|<=).{0,40}(?:length|tokens|\d)|exceed(?:ed)? (?:model token limit|max message tokens)/,
+    /(?:上下文|输入|prompt).{0,12}(?:过长|超长|超出|超过)/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'i',
+);
+
 export const WEB_PAGE_CODE = 'web_page';
 const WEB_PAGE = 'the endpoint answered with a web page instead of a model’s answer';
 

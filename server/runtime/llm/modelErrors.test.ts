@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { setLocale } from '../../i18n/index.ts';
+import { isRetryableStreamError } from './ask/index.ts';
 import { ModelError } from './errors.ts';
 import { translateLlmError } from './modelErrors.ts';
 
@@ -14,6 +15,8 @@ test.each<[number | undefined, string, string]>([
   [400, 'API key not valid. Please pass a valid API key.', 'The API key is invalid'],
   [400, 'Incorrect API key provided: xa***', 'The API key is invalid'],
   [400, 'Your credit balance is too low to access the API.', 'insufficient balance'],
+  [413, 'Payload Too Large', '"Context Window" in the model\'s "Advanced Options"'],
+  [502, "Connection error: box:80 doesn't speak https", 'begin with http://'],
   [407, 'Proxy Authentication Required', 'The proxy refuses'],
   [402, 'Pay first', 'insufficient balance'],
   [undefined, 'Insufficient Balance', 'insufficient balance'],
@@ -29,6 +32,43 @@ test.each<[number | undefined, string, string]>([
   const text = translateLlmError(error);
   expect(text).toContain(explanation);
   expect(text.endsWith(error.message)).toBe(true);
+});
+
+test.each([
+  "This model's maximum context length is 8192 tokens. However, your messages resulted in 9000 tokens.",
+  'request (9000 tokens) exceeds the available context size (8192 tokens), try increasing it',
+  'Your input exceeds the context window of this model.',
+  'prompt is too long: 201000 tokens > 200000 maximum',
+  'Input is too long for requested model.',
+  'Prompt exceeds max length',
+  'Range of input length should be [1, 30720]',
+  'The input token count (9000) exceeds the maximum number of tokens allowed (8192).',
+  'The decoder prompt (length 9000) is longer than the maximum model length of 8192.',
+  "This model's maximum prompt length is 8192 but the request contains 9000 tokens.",
+  'Invalid request: Your request exceeded model token limit: 8192',
+  'Please reduce the length of the messages or completion.',
+  'too many tokens: total number of tokens in the prompt cannot exceed 4081',
+  'Input validation error: `inputs` tokens + `max_new_tokens` must be <= 4097. Given: 5000',
+  'length of prompt_tokens (9000) must be less than max_seq_len (8192).',
+  'Request too large for m on tokens per min (TPM): Limit 30000, Requested 35000.',
+  '输入内容过长',
+])('knows a request that is longer than the window from %j, and sends none again', message => {
+  for (const status of [400, 429, 500]) {
+    const error = new ModelError({ status, message });
+    expect(translateLlmError(error)).toContain('"Context Window"');
+    expect(isRetryableStreamError(error)).toBe(false);
+  }
+});
+
+test.each([
+  'Rate limit reached on tokens per min (TPM): Limit 10000, Used 9000, Requested 2000.',
+  'Your requests to m have exceeded the token rate limit of your current tier.',
+  'The request exceeded the rate limit: 10000 tokens per minute',
+  'Quota exceeded for metric: generate_content_free_tier_input_token_count, limit: 250000',
+])('takes %j for a limit that passes', message => {
+  const error = new ModelError({ status: 429, message });
+  expect(translateLlmError(error)).toContain('Rate limit hit');
+  expect(isRetryableStreamError(error)).toBe(true);
 });
 
 test('explains what another error wraps', () => {

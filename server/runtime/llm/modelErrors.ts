@@ -1,12 +1,15 @@
 import { t } from '../../i18n/index.ts';
+import { NOT_HTTPS } from '../../shared/outside/index.ts';
 import type { RetryReason } from '../../shared/records/chat.ts';
 import { Refusal } from '../../shared/refusal.ts';
 import type { Retry } from './ask/index.ts';
-import { ModelError, OUT_OF_CREDIT, WEB_PAGE_CODE } from './errors.ts';
+import { ModelError, OUT_OF_CREDIT, TOO_LONG, WEB_PAGE_CODE } from './errors.ts';
 
 /** What went wrong at the model service, as the user is told. */
 export type ModelFault =
   | 'unsupportedContent'
+  | 'tooLong'
+  | 'notHttps'
   | 'proxy'
   | 'connection'
   | 'rateLimit'
@@ -27,6 +30,8 @@ const FAULTS: { name: ModelFault; status?: number; words: RegExp }[] = [
     words:
       /content\.type|image_url|invalid image|不支持.{0,8}(?:图片|图像)|unsupported.{0,300}(?:image|content type)/is,
   },
+  { name: 'tooLong', status: 413, words: TOO_LONG },
+  { name: 'notHttps', words: NOT_HTTPS },
   { name: 'proxy', status: 407, words: /407 Proxy Authentication/i },
   {
     name: 'connection',
@@ -74,6 +79,11 @@ export function translateLlmError(error: unknown): string {
   const fault = faultOf(error);
   const status = statusOf(error);
   return fault ? t(`llmError.${fault}`, { code: status >= 500 ? String(status) : '5xx', error: raw }) : raw;
+}
+
+/** Why a model doesn't pass its test: in the provider's words, unless the user has to change what they have entered. */
+export function explainTest(error: Error): string {
+  return ['tooLong', 'notHttps'].includes(faultOf(error) ?? '') ? translateLlmError(error) : error.message;
 }
 
 /** The HTTP status, which only the error or one that it wraps can tell; 0 without one. */

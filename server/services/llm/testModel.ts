@@ -1,4 +1,4 @@
-import { askModel } from '../../runtime/llm/index.ts';
+import { askModel, explainTest } from '../../runtime/llm/index.ts';
 import { ensureProxy, releaseProxy, viaProxy } from '../../runtime/llmProxy/index.ts';
 import type { LlmEntry, ModelTestResult } from '../../shared/records/models.ts';
 import { loadModels, recordTestResult } from '../../storage/models/index.ts';
@@ -33,7 +33,7 @@ async function ask(entry: LlmEntry, timeLimitMs: number): Promise<ModelTestResul
       const { text: response } = asked.answer;
       return asked.type === 'answered'
         ? { success: true, response }
-        : { success: false, response, error: asked.error.message };
+        : { success: false, response, error: explainTest(asked.error) };
     } finally {
       releaseProxy(lease);
     }

@@ -26,9 +26,15 @@ export function retell(error: unknown, words: Partial<Record<FaultCode, string>>
   throw own ? new Refusal(502, own, { cause: error }) : error;
 }
 
+/** How `describeFault` says that an address begins with https where it should with http. */
+export const NOT_HTTPS = /doesn't speak https/;
+
 /** Says in one sentence why a server could not be reached, or why its answer broke off. */
 export function describeFault(error: unknown, host: string): string {
   const { code, message } = rootCause(error);
+  if (message.includes('wrong version number')) {
+    return `${CONNECTION_ERROR}${host} doesn't speak https, its address begins with http:// (${code})`;
+  }
   switch (code) {
     case 'ECONNREFUSED':
       return `${CONNECTION_ERROR}${host} refuses connections (${code})`;

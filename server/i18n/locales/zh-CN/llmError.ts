@@ -3,6 +3,11 @@ import { OFFICIAL_REFUSALS } from '../../../shared/rules/messages/officialRefusa
 export default {
   unsupportedContent:
     '您发送的消息包含当前模型不支持的内容格式（如图片、文件），请检查后重新发送或切换其他模型尝试。模型返回的原始错误信息：{error}',
+  tooLong:
+    '请求超出了模型的上下文长度。请到「设置 → 大模型配置」编辑该模型，在「高级选项」的「上下文窗口」中填写实际大小（例如 8192），然后重新发送消息。模型返回的原始错误信息：{error}',
+  notHttps: '该模型的服务不支持 https，请将 Base URL 开头的 https:// 改为 http://。原始错误信息：{error}',
+  notAnAddress:
+    '该模型的 Base URL「{address}」必须以 http://（例如本机上的模型）或 https:// 开头，请到「设置 → 大模型配置」补上。',
   badRequest:
     '请求被模型服务拒绝（400），可能是参数或内容不符合要求，请检查输入后重试。模型返回的原始错误信息：{error}',
   insufficientBalance:

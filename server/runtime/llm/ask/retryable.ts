@@ -1,4 +1,8 @@
-import { OUT_OF_CREDIT } from '../errors.ts';
+import { NOT_HTTPS } from '../../../shared/outside/index.ts';
+import { OUT_OF_CREDIT, TOO_LONG } from '../errors.ts';
+
+/** What stays as it is, however often one asks, and whatever status it comes with. */
+const LASTING = [OUT_OF_CREDIT, TOO_LONG, NOT_HTTPS];
 
 /** How a cut or unreachable connection reads when only the message tells: gateways pass it on as text. */
 const BROKEN_CONNECTION = [
@@ -22,7 +26,7 @@ export function isRetryableStreamError(error: unknown): boolean {
     statusCode?: unknown;
     code?: unknown;
   };
-  if (OUT_OF_CREDIT.test(`${code} ${message}`)) return false;
+  if (LASTING.some(words => words.test(`${code} ${message}`))) return false;
   const http = typeof status === 'number' ? status : statusCode;
   if (typeof http === 'number' && http >= 400) return [408, 409, 429].includes(http) || http >= 500;
   if (name === 'APIConnectionError' || name === 'APIConnectionTimeoutError') return true;
