@@ -76,7 +76,9 @@ test('a user looks after what a colleague has published, until it is closed', as
   shared.accept(id, { ...gone, ...claim, baseVersion: version } as TwinFact);
   await page.getByText('Offers · Tents · Not finished').waitFor();
   await press(page, 'Do it again');
+  await page.getByText('Execution result submitted').waitFor();
   await page.getByText('It was taken and never finished, and has been done again since').waitFor();
+  expect(await page.getByText('Execution action failed').count()).toBe(0);
 
   shared.disturbed.set(MEMBER.member_id, request => void request.socket.destroy());
   const path = `/api/map/rows/${encodeURIComponent(rowId)}`;
@@ -97,6 +99,14 @@ test('a user looks after what a colleague has published, until it is closed', as
   await page.getByText('No pending or conflicting items').waitFor();
   await waitUntil(async () => (await backend.json(path)).row.values[field('title')] === 'Red tents');
 
+  shared.disturbed.set(MEMBER.member_id, (_request, response) => {
+    response.writeHead(401, { 'Content-Type': 'application/json' }).end('{"success":false,"code":"TOKEN"}');
+  });
+  await page.getByRole('heading', { name: 'Login expired' }).waitFor();
+  await page.getByRole('dialog').getByText('Your login at the company has expired').waitFor();
+  shared.disturbed.clear();
+  await press(page, 'Sync now');
+  await page.getByText('Local capability bindings').waitFor();
   shared.hidden.add(id);
   await page.getByText('An administrator closed this business twin').waitFor();
   expect(await button(page, 'Save binding').count()).toBe(0);

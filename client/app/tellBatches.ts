@@ -1,5 +1,4 @@
 import type { TableEvents } from '../../server/shared/records/tables.ts';
-import { api } from '../shared/api/index.ts';
 import { textOfCode } from '../shared/api/request.ts';
 import { loadLaterTexts, translate as t } from '../shared/i18n.ts';
 import { sseBus } from '../shared/live/liveEvents.ts';
@@ -19,7 +18,7 @@ export function tellBatches(): () => void {
       const batch = news.detail as TeamBatch;
       if (!batch.error && !batch.cancelled && batch.rows.length < batch.total) return;
       await loadLaterTexts();
-      await tellTeamBatch(batch);
+      tellTeamBatch(batch);
     },
   });
 }
@@ -30,12 +29,13 @@ interface TeamBatch {
   done: number;
   failed: number;
   rows: { rowId: string; success: boolean; status?: string; error: string | null }[];
+  titles: Record<string, string>;
   cancelled: boolean;
   error?: string;
 }
 
-async function tellTeamBatch({ tableId, total, done, failed, rows, error }: TeamBatch): Promise<void> {
-  if (error) return useToast().toast.error(error);
+function tellTeamBatch({ tableId, total, done, failed, rows, titles, error }: TeamBatch): void {
+  if (error) return void useToast().toast.error(error);
   // Others do these, some time.
   const asked = rows.filter(({ success, status }) => success && status === 'requested').length;
   if (asked > 0) useToast().toast.success(t('mapSharing.team.batchAsked', { n: asked }));
@@ -43,7 +43,6 @@ async function tellTeamBatch({ tableId, total, done, failed, rows, error }: Team
   const failures = rows
     .filter(({ success }) => !success)
     .map(row => ({ rowId: row.rowId, reason: textOfCode(row.error) ?? row.error ?? '' }));
-  const titles = failures.length > 0 ? (await api.getMapRowTitles(tableId).catch(() => null))?.titles : {};
   tell({
     tableId,
     total: total - asked,

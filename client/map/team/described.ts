@@ -55,8 +55,8 @@ export type DescribedRequest = ListedRequest & { title: string };
 
 /** What members ask each other to do, with the rows that it is about: first what waits or goes on, and each time the newest. */
 export async function readWork(twinId: string) {
-  const { requests, responsibilities } = await api.getTeamTwinExecutions(twinId);
-  const isOpen = ({ status }: ListedRequest) => status === 'requested' || status === 'claimed';
+  const { requests, responsibilities, now } = await api.getTeamTwinExecutions(twinId);
+  const isOpen = ({ status, isRowGone }: ListedRequest) => !isRowGone && /^(requested|claimed)$/.test(status);
   const rank = (request: ListedRequest) => `${Number(isOpen(request))} ${request.requestedAt ?? ''}`;
   const sorted = requests.toSorted((one, other) => (rank(one) < rank(other) ? 1 : -1));
   const rows = await NamedRows.read(
@@ -64,5 +64,5 @@ export async function readWork(twinId: string) {
     sorted.map(({ entityKey }) => entityKey),
   );
   const described = sorted.map(request => ({ ...request, title: rows.title(request.entityKey) }));
-  return { requests: described, responsibilities };
+  return { requests: described, responsibilities, aheadMs: Date.parse(now) - Date.now() };
 }

@@ -1,32 +1,66 @@
+import type { TeamMember } from '../../../server/shared/records/twinReplica.ts';
 import { api } from '../../shared/api/index.ts';
-import { textOfCode } from '../../shared/api/request.ts';
+import { isRefusedWith, RequestError, textOfCode } from '../../shared/api/request.ts';
 import type { ListedRequest } from '../../shared/api/teamTwins.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 import { faultText } from '../../shared/names/runFaults.ts';
 import { useToast } from '../../shared/toast.ts';
+import { dutyState } from './duty.ts';
+
+interface News {
+  requestId: string | null;
+  action: string;
+  detail: { error?: string };
+}
+
+/** Hears from now on how far this device is with the team's work; `first` is about what has been told since, too. */
+function hear(twinId: string) {
+  const heard: News[] = [];
+  const waiting: (() => void)[] = [];
+  const stop = sseBus.follow({
+    twin_execution_changed(news) {
+      if (!('action' in news) || news.twinId !== twinId) return;
+      heard.push(news);
+      for (const look of waiting) look();
+    },
+  });
+  const first = (isMeant: (news: News) => boolean) =>
+    new Promise<News>(resolve => {
+      const look = () => {
+        const found = heard.find(isMeant);
+        if (found) resolve(found);
+      };
+      waiting.push(look);
+      look();
+    });
+  const tellEndOf = async (requestId: string) => {
+    tellEnd(await first(news => news.requestId === requestId && news.action !== 'claimed'));
+    stop();
+  };
+  return { first, tellEndOf, stop };
+}
 
 /**
  * Has this device do what was asked for. The work may take hours, and browsers keep few connections: once the request is
  * this device's, live events tell the rest.
  */
-export async function startRun(twinId: string, requestId: string): Promise<void> {
+export async function startRun(
+  twinId: string,
+  requestId: string,
+  { isOnDuty = false, news = hear(twinId) } = {},
+): Promise<void> {
   const waiting = new AbortController();
-  const stop = sseBus.follow({
-    twin_execution_changed(news) {
-      if (!('action' in news) || news.twinId !== twinId || news.requestId !== requestId) return;
-      if (news.action === 'claimed') waiting.abort();
-      else {
-        stop();
-        tellEnd(news.action, news.detail as { error?: string });
-      }
-    },
-  });
+  void news.first(({ requestId: id }) => id === requestId).then(() => waiting.abort());
+  void news.tellEndOf(requestId);
   try {
     await api.runTeamTwinExecution(twinId, requestId, waiting.signal);
   } catch (error) {
-    if (waiting.signal.aborted) return;
-    stop();
+    const isBegun = error instanceof RequestError && error.data?.runnerStarted === true;
+    // A device on duty may have begun, or be done, by itself.
+    const isTaken = isOnDuty && isRefusedWith(error, 'EXECUTION_NOT_CLAIMABLE');
+    if (waiting.signal.aborted || isBegun || isTaken) return;
+    news.stop();
     throw error;
   }
 }
@@ -35,18 +69,26 @@ export async function startRun(twinId: string, requestId: string): Promise<void>
  * Has work done that somebody has taken and never ended. What was to be done only once needs a request of its own, in which the
  * user says that it may be done again.
  */
-export async function repeatWork(twinId: string, left: ListedRequest): Promise<void> {
-  if (left.idempotent) return startRun(twinId, left.requestId);
+export async function repeatWork(twinId: string, left: ListedRequest, member: TeamMember): Promise<void> {
   const { rowId, capabilityKey, actionKey, input } = left;
-  const again = { rowId, capabilityKey, actionKey, input, idempotent: true };
-  const { requestId, syncStatus } = await api.requestTeamTwinExecution(twinId, again);
+  const isMeant = (each: { capabilityKey: string }) => each.capabilityKey === capabilityKey;
+  const { responsibilities } = await api.getTeamTwinExecutions(twinId);
+  const isOnDuty = dutyState(responsibilities.find(isMeant), member) === 'thisDevice';
+  if (left.idempotent) return startRun(twinId, left.requestId, { isOnDuty });
   const { bindings } = await api.getTeamTwinBindings(twinId);
-  const isDoneHere = bindings.some(binding => binding.capabilityKey === capabilityKey);
-  // Else it is for whoever is on duty.
-  if (isDoneHere && syncStatus !== 'pending') await startRun(twinId, requestId);
+  const news = hear(twinId);
+  const again = { rowId, capabilityKey, actionKey, input, idempotent: true };
+  const { requestId, syncStatus } = await api.requestTeamTwinExecution(twinId, again).catch(error => {
+    news.stop();
+    throw error;
+  });
+  if (bindings.some(isMeant) && syncStatus !== 'pending')
+    await startRun(twinId, requestId, { isOnDuty, news });
+  // It is for whoever is on duty.
+  else news.stop();
 }
 
-function tellEnd(action: string, { error }: { error?: string }): void {
+function tellEnd({ action, detail: { error } }: News): void {
   const { toast } = useToast();
   if (action === 'completed') toast.success(t('mapSharing.team.executionStarted'));
   if (action === 'failed')

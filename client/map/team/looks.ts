@@ -1,7 +1,9 @@
 import type { PublicReplica } from '../../../server/shared/records/twinReplica.ts';
 import { translate as t } from '../../shared/i18n.ts';
 
-type Synced = Partial<Pick<PublicReplica, 'syncStatus' | 'pending' | 'conflicts' | 'accessState'>>;
+type Synced = Partial<
+  Pick<PublicReplica, 'syncStatus' | 'pending' | 'conflicts' | 'accessState' | 'isLoginExpired'>
+>;
 
 const DOTS = {
   synced: 'dot--ok',
@@ -12,7 +14,7 @@ const DOTS = {
 };
 
 /** How far a business of the team is in step with the company. */
-export function syncLook({ accessState, syncStatus, conflicts = 0, pending = 0 }: Synced) {
+export function syncLook({ accessState, isLoginExpired, syncStatus, conflicts = 0, pending = 0 }: Synced) {
   const state =
     accessState === 'revoked' || syncStatus === 'revoked'
       ? 'revoked'
@@ -24,5 +26,6 @@ export function syncLook({ accessState, syncStatus, conflicts = 0, pending = 0 }
             ? 'pending'
             : 'synced';
   const count = state === 'conflict' ? conflicts : pending;
-  return { state, text: t(`mapSharing.sync.${state}`, { count }), dot: DOTS[state] } as const;
+  const text = t(`mapSharing.sync.${isLoginExpired ? 'loginExpired' : state}`, { count });
+  return { state, text, dot: DOTS[state] } as const;
 }

@@ -32,11 +32,15 @@ export type ListedRequest = TwinRequest & {
   claim: TwinClaim | null;
   /** Null where this device has only heard of it later. */
   requestedAt: string | null;
+  /** Nothing comes of it any more. */
+  isRowGone?: true;
 };
 
 interface Work {
   requests: ListedRequest[];
   responsibilities: TwinResponsibility[];
+  /** The company's time: claims run out by it, and this device's clock may be wrong. */
+  now: string;
 }
 
 interface Bindings {

@@ -375,3 +375,16 @@ test('whoever has asked for work hears that nothing came of it on the computer o
   const { content } = await events.next('agent_message');
   expect(content).toMatch(/work that you asked for in “Our offers”:\n- \[Curtains\]\(#row\/.*\): /);
 });
+
+test('what waits at a row that a colleague deletes has ended, and whoever asked hears of it', async () => {
+  const { id: rowId } = await ada.addOffer({ title: 'Stairs' });
+  const { requestId } = await ada.twin('POST /executions', { rowId, capabilityKey: 'price' });
+  const events = await ada.backend.events();
+  await ben.sync();
+  await ben.map(`DELETE /rows/${rowId}`);
+  const { content } = await events.next('agent_message');
+  expect(content).toContain(`[Stairs](#row/${twinId}:table:offers/${rowId}): the row has been deleted`);
+  const { requests, now } = await ada.twin('GET /executions');
+  expect(requests.find((request: any) => request.requestId === requestId)).toMatchObject({ isRowGone: true });
+  expect(Math.abs(Date.parse(now) - Date.now())).toBeLessThan(60_000);
+});

@@ -396,7 +396,9 @@ test('a company that was restored from a backup is followed, and what it has los
   const { content } = await events.next('agent_message');
   await waitUntil(async () => (await ben.status()).syncStatus === 'synced');
   const file = /\[(.+)\]\(<.+>\)/.exec(content)?.[1] ?? '';
-  expect(readFileSync(file, 'utf8')).toMatch(/member-1\nOffers · Lost boards\n {2}title: Lost boards/);
+  expect(readFileSync(file, 'utf8')).toMatch(
+    /\d{4}-\d\d-\d\d \d\d:\d\d · a colleague\nOffers · Lost boards\n {2}title: Lost boards\n$/,
+  );
   const offers = await ben.offers();
   expect(offers).toMatchObject({ Boards: { amount: 2 }, New: {} });
   expect(offers).toEqual(await ada.offers());

@@ -107,14 +107,19 @@ async function reach(url: string, init: Parameters<typeof fetchFollowingRedirect
   }
 }
 
+let hasExpired = false;
+
+/** Whether the company no longer takes this device for the member's, as its last answer said. */
+export const isLoginExpired = (): boolean => hasExpired;
+
 /** What isn't the company's JSON, such as the page on which a hotel asks its guests to log in, is no answer. */
 async function readAnswer(response: Response): Promise<Record<string, unknown>> {
   const { status, ok } = response;
   const text = (await readBytes(response, MAX_BYTES)).toString();
   const answer = parse(text);
-  if (!ok || answer?.success === false) {
-    throw new CompanyRefusal(status, answer ?? {}, answer !== null || !text.trim());
-  }
+  const isCompanys = answer !== null || !text.trim();
+  if (isCompanys) hasExpired = status === 401;
+  if (!ok || answer?.success === false) throw new CompanyRefusal(status, answer ?? {}, isCompanys);
   if (!answer) throw new Error(t('twins.noAnswer'));
   return answer;
 }

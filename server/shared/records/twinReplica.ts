@@ -24,6 +24,8 @@ export interface PublicReplica {
   /** and how many were refused. */
   conflicts: number;
   accessState: 'active' | 'revoked';
+  /** It is closed because the company no longer knows who works here, and opens again after a new login. */
+  isLoginExpired?: true;
   audience: unknown;
   syncStatus: 'revoked' | 'offline' | 'conflict' | 'pending' | 'synced';
   lastSyncAt: string | null;

@@ -5,6 +5,7 @@ export default {
     conflict: '{count} conflicts',
     offline: 'Offline',
     revoked: 'Closed or access revoked',
+    loginExpired: 'Login expired',
     lastAt: 'Last synced {time}',
   },
   team: {
@@ -93,6 +94,7 @@ export default {
       requested: 'Awaiting claim',
       claimed: 'Running',
       left: 'Not finished',
+      rowGone: 'Ended, as the row has been deleted',
       completed: 'Completed',
       failed: 'Failed',
       cancelled: 'Cancelled',

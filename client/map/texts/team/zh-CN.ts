@@ -5,6 +5,7 @@ export default {
     conflict: '{count} 项冲突',
     offline: '离线',
     revoked: '已关闭或撤权',
+    loginExpired: '登录已过期',
     lastAt: '最近同步 {time}',
   },
   team: {
@@ -91,6 +92,7 @@ export default {
       requested: '待认领',
       claimed: '执行中',
       left: '未完成',
+      rowGone: '已结束，该行已被删除',
       completed: '已完成',
       failed: '失败',
       cancelled: '已取消',

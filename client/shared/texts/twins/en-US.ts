@@ -27,6 +27,8 @@ export default {
   ROW_SYNC_REQUIRED: 'A change of this row is still on its way. Try again in a moment.',
   TWIN_ACCESS_REVOKED: 'An administrator has closed this business, or your access to it.',
   MEMBER_CHANGED: 'It was written by the member who used this computer before, and never sent.',
+  COMPANY_LOGIN_EXPIRED:
+    'Your login at the company has expired. Log in to the company again, or ask an administrator. What you have changed here is kept, and goes out then.',
   CONFLICT_GONE: 'This has been settled already.',
   RELEASE_MISSING: 'Its version hasn’t arrived here yet.',
   RELEASE_UNKNOWN: 'The company no longer has this version.',

@@ -28,6 +28,8 @@ const texts: typeof english = {
   ROW_SYNC_REQUIRED: '该行的修改还在同步，请稍后再试。',
   TWIN_ACCESS_REVOKED: '管理员已关闭该业务，或撤销了你的访问权限。',
   MEMBER_CHANGED: '它由此前使用本机的成员写入，尚未提交。',
+  COMPANY_LOGIN_EXPIRED:
+    '你在公司的登录已过期。请重新登录公司，或联系管理员。你在本机的更改会保留，登录后继续提交。',
   CONFLICT_GONE: '该项已处理。',
   RELEASE_MISSING: '它的版本尚未同步到本机。',
   RELEASE_UNKNOWN: '公司服务器已没有这个版本。',

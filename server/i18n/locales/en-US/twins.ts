@@ -12,6 +12,9 @@ export default {
   lostHead:
     'What the company server no longer knew of “{business}” on {time}. Each entry says when it was done, by whom, and what it wrote.',
   lostDeletion: 'deleted',
+  lost: { knowledge: 'Knowledge', artifact: 'File' },
+  you: 'you',
+  colleague: 'a colleague',
   notConfigured: 'This workbench belongs to no company yet',
   noAnswer: 'The answer did not come from the company server. Does the network ask for a login?',
   noFile: 'The company server did not name a file',

@@ -49,7 +49,8 @@ export async function attempt(task: Attempt, { tables, jobs }: Collaborators): P
     const { binding, failure } = taken;
     if (failure) return await settle(twinId, taken.request, { failure });
 
-    const row = tables.getRow(teamId(twinId, 'row', taken.request.entityKey)) ?? stop('ROW_NOT_FOUND');
+    const row = tables.getRow(teamId(twinId, 'row', taken.request.entityKey));
+    if (!row) return await settle(twinId, taken.request, { failure: 'ROW_NOT_FOUND' });
     const request = withNewestInputs(taken.request, row);
     const since = requireTwin(twinId).records.seq;
     task.onClaimed(request);

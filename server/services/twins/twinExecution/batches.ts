@@ -3,6 +3,7 @@ import { messageOf } from '../../../shared/messageOf.ts';
 import type { TableRow } from '../../../shared/records/tables.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { MAX_BATCH_ROWS } from '../../../shared/rules/limits.ts';
+import { titleOfRow } from '../../../shared/rules/tables/rowTitles.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
 import { requireTwin, tellFruitless } from '../twinReplica/index.ts';
 import type { AttemptResult } from './attempt.ts';
@@ -29,6 +30,8 @@ export interface BatchState {
   done: number;
   failed: number;
   rows: { rowId: string; requestId: string; success: boolean; status?: string; error: string | null }[];
+  /** What the rows are called, also those that are deleted meanwhile. */
+  titles: Record<string, string>;
   cancelled: boolean;
   error?: string;
 }
@@ -50,8 +53,8 @@ export function startTeamBatch(
   { getTable, getRow, listRows }: Collaborators['tables'],
   working: Omit<Working, 'getRow'>,
 ): BatchState {
-  if (getTable(tableId)?.teamTwinId !== twinId)
-    throw new Refusal(400, '团队表不存在', { code: 'TEAM_TABLE_MISSING' });
+  const table = getTable(tableId);
+  if (table?.teamTwinId !== twinId) throw new Refusal(400, '团队表不存在', { code: 'TEAM_TABLE_MISSING' });
   const capabilityKey = String(options.capabilityKey ?? '');
   capabilityOf(twinId, capabilityKey);
   const { rowIds, filters } = options;
@@ -63,7 +66,11 @@ export function startTeamBatch(
     throw new Refusal(400, `单次最多处理 ${MAX_BATCH_ROWS} 行`, { code: 'TOO_MANY_ROWS' });
   }
   const counts = { total: rows.length, done: 0, failed: 0 };
-  const batch: BatchState = { batchId: randomUUID(), twinId, tableId, ...counts, rows: [], cancelled: false };
+  const titles = Object.fromEntries(rows.map(row => [row.id, titleOfRow(row, table)]));
+  const batch: BatchState = {
+    ...{ batchId: randomUUID(), twinId, tableId, ...counts },
+    ...{ rows: [], titles, cancelled: false },
+  };
   runRows(batch, rows, options, { ...working, getRow }).catch(error => {
     batch.error = messageOf(error);
     working.tell(batch);

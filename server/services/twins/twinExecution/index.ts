@@ -130,7 +130,8 @@ export class TwinExecutionService {
         const claim = records.find('claims', request.entityKey);
         const duty = records.find('responsibilities', request.capabilityKey ?? '');
         if (isHeldBy(member, request, claim) || isLeftBehind(member, request, twin)) return true;
-        return isClaimable(request, claim) && isOnDuty(member, duty);
+        const isThere = records.find('entities', request.entityKey)?.deleted === false;
+        return isThere && isClaimable(request, claim) && isOnDuty(member, duty);
       })
       .sort((one, other) => (one.requestId < other.requestId ? -1 : 1));
   }

@@ -4,6 +4,7 @@ import type { SentFact } from '../../../shared/records/twinReplica.ts';
 import type { TwinClaim, TwinRequest, TwinResponsibility } from '../../../shared/records/twins.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
+import { companyNow } from '../companyTime.ts';
 import { identity } from '../identity.ts';
 import { enqueue, outbox, requireTwin } from '../twinReplica/index.ts';
 import { capabilityOf } from './capabilities.ts';
@@ -48,14 +49,20 @@ type Listed = Partial<TwinRequest> & {
   claim: TwinClaim | null;
   /** Null when this device came later and has heard only how things stood then. */
   requestedAt: string | null;
+  /** The row has been deleted, and nothing comes of it any more. */
+  isRowGone?: true;
   /** Whether the end of the work is on its way. */
   settlementSyncStatus: SentFact['syncStatus'] | null;
   /** Only of a request that the team doesn't know yet. */
   syncStatus?: SentFact['syncStatus'];
 };
 
-/** All that was ever asked for, and who does what. */
-export function listWork(twinId: string): { requests: Listed[]; responsibilities: TwinResponsibility[] } {
+/** All that was ever asked for, and who does what; `now` is the company's time, by which claims run out. */
+export function listWork(twinId: string): {
+  requests: Listed[];
+  responsibilities: TwinResponsibility[];
+  now: string;
+} {
   const { records } = requireTwin(twinId);
   const waiting = outbox(twinId);
   const own = waiting.flatMap(({ factId, fact, status }) => {
@@ -86,11 +93,13 @@ export function listWork(twinId: string): { requests: Listed[]; responsibilities
     ...request,
     rowId: teamId(twinId, 'row', request.entityKey),
     claim: records.find('claims', request.entityKey) ?? null,
+    ...(records.find('entities', request.entityKey)?.deleted && { isRowGone: true as const }),
     settlementSyncStatus: settlementOf(request.requestId)?.status ?? null,
   }));
   return {
     requests: requests.sort((one, other) => (one.requestId < other.requestId ? -1 : 1)),
     responsibilities: [...records.all('responsibilities').values()],
+    now: new Date(companyNow()).toISOString(),
   };
 }
 

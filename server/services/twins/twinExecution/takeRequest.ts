@@ -42,6 +42,7 @@ export async function takeRequest({ twinId, requestId, isAutomatic }: Attempt): 
   const isEnded = waiting.some(({ fact }) => isEndOf(requestId, fact));
   if (isEnded || !(isHeld || isLeft || isClaimable(request, claim)))
     stop('EXECUTION_NOT_CLAIMABLE', { status });
+  if (isHeld && records.find('entities', entityKey)?.deleted) return { request, failure: 'ROW_NOT_FOUND' };
   if (isHeld && !idempotent) return { request, failure: RUN_FAULTS.workInterrupted };
   const duty = records.find('responsibilities', capabilityKey ?? '');
   if (isAutomatic && !isHeld && !isLeft && !isOnDuty(member, duty)) stop('NOT_ASSIGNED_TO_THIS_DEVICE');

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { FactPayloads, FactType, TwinActor, TwinFact } from '../../../shared/records/twins.ts';
 import { Refusal } from '../../../shared/refusal.ts';
 import { createFact, PROTOCOL_VERSION } from '../../../shared/twinProtocol/index.ts';
+import { isLoginExpired } from '../companyRequest.ts';
 import { identity } from '../identity.ts';
 import { requireTwin } from './twins.ts';
 
@@ -22,6 +23,9 @@ export function makeFact(twinId: string, { actorKind = 'user', ...input }: FactI
   const twin = requireTwin(twinId);
   if (member?.customerId !== twin.customerId) {
     throw new Refusal(400, '团队成员登记与副本不匹配', { code: 'TEAM_MEMBER_MISMATCH' });
+  }
+  if (twin.accessState === 'revoked' && isLoginExpired()) {
+    throw new Refusal(400, '你在公司的登录已过期，请重新登录', { code: 'COMPANY_LOGIN_EXPIRED' });
   }
   if (twin.accessState === 'revoked') {
     throw new Refusal(400, '该业务孪生已撤权，本机保留只读副本与待同步出站', { code: 'TWIN_ACCESS_REVOKED' });

@@ -1,6 +1,7 @@
 import { broadcast } from '../../../events/sse.ts';
 import { countOutbox } from '../../../models/twins/outbox.ts';
 import type { PublicReplica, TeamTwinsStatus } from '../../../shared/records/twinReplica.ts';
+import { isLoginExpired } from '../companyRequest.ts';
 import { identity } from '../identity.ts';
 import { listTwins, type Twin } from './twins.ts';
 
@@ -22,6 +23,7 @@ export function publicReplica(twin: Twin): PublicReplica {
     pending,
     conflicts,
     accessState: twin.accessState,
+    ...(twin.accessState === 'revoked' && isLoginExpired() && { isLoginExpired: true }),
     audience: twin.audience,
     syncStatus: syncStatus(twin, pending, conflicts),
     lastSyncAt: twin.lastSyncAt,
@@ -40,7 +42,13 @@ let told = '';
 
 /** Has the open pages read the map again, if something that it shows of the team's businesses is different. */
 export function tellMap(): void {
-  const shown = status().twins.map(twin => [twin.id, twin.name, twin.activeReleaseId, twin.syncStatus]);
+  const shown = status().twins.map(twin => [
+    twin.id,
+    twin.name,
+    twin.activeReleaseId,
+    twin.syncStatus,
+    twin.isLoginExpired,
+  ]);
   const now = JSON.stringify(shown);
   if (now === told) return;
   told = now;
