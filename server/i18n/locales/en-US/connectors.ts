@@ -20,6 +20,7 @@ export default {
   weixinNow: 'You are now talking to @{name}. Just write your request.',
   weixinAgents: 'These agents are here:',
   weixinLoggedOut: 'The WeChat login has ended. Scan the code again',
+  weixinUnreachable: 'WeChat can’t be reached now. The connector tries again by itself',
   /** After a restart. */
   unclear: {
     question: 'Vantrel ended while it was calling the agent, which may have received the message',

@@ -20,6 +20,7 @@ export default {
   weixinNow: '现在由 @{name} 为你服务，请直接发送请求。',
   weixinAgents: '可用的 Agent：',
   weixinLoggedOut: '微信登录已失效，请重新扫码连接',
+  weixinUnreachable: '暂时无法连接微信，稍后自动重试',
   /** After a restart. */
   unclear: {
     question: '重启前无法确认 Agent 是否已接受消息',

@@ -18,10 +18,13 @@ const REQUEST_MS = 30_000;
 export class WeixinRefusal extends Error {
   override name = 'WeixinRefusal';
   readonly code: number;
+  /** The service takes nothing for the moment, whatever it is. */
+  readonly isBusy: boolean;
 
-  constructor(code: number, message: unknown) {
+  constructor(code: number, message: unknown, status = code) {
     super(`Weixin API ${code}: ${message || 'refused'}`);
     this.code = code;
+    this.isBusy = [code, status].some(each => each === 429 || (each >= 500 && each < 600));
   }
 
   /** Whoever scanned the code has to do so again. */
@@ -96,7 +99,7 @@ function readAnswer(text: string): Answer {
 /** An answer without a code is one that went well. */
 function check(answer: Answer, { ok, status }: Response): Answer {
   const code = Number(answer.ret || answer.errcode || 0);
-  if (code !== 0) throw new WeixinRefusal(code, answer.errmsg);
+  if (code !== 0) throw new WeixinRefusal(code, answer.errmsg, status);
   if (!ok) throw new WeixinRefusal(status, answer.errmsg);
   return answer;
 }

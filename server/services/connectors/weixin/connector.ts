@@ -5,8 +5,10 @@ import { getUpdates } from './api.ts';
 import { WeixinDelivery } from './delivery.ts';
 import { admitMessage, recoverRecords } from './inbox.ts';
 import { WeixinLogin } from './login.ts';
+import { moveToBot } from './newBot.ts';
 import { keepReceiving } from './receiving.ts';
 import {
+  connectionFault,
   defaultSettings,
   emptyState,
   isVisible,
@@ -94,6 +96,8 @@ export class WeixinConnector {
     // Earlier versions forgot who it was. With nobody else on the list, it is clear.
     const onlyOne = state.syncBotId && settings.allowFrom.length === 1 ? settings.allowFrom[0] : undefined;
     const former = before?.ilink_user_id ?? settings.formerOwner ?? onlyOne;
+    const formerBot = before?.ilink_bot_id ?? state.syncBotId;
+    if (formerBot && formerBot !== bot && former === owner) moveToBot(state, formerBot, bot);
     if (state.syncBotId !== bot) state.syncBuf = '';
     state.syncBotId = bot;
     delete settings.formerOwner;
@@ -105,6 +109,8 @@ export class WeixinConnector {
       void this.#delivery.takeLeave(known, takeNotices(state, former));
       leaveToUser(state, former);
     }
+    // What has waited for this login goes out at once.
+    for (const record of Object.values(state.pending)) record.nextRetryAt = null;
     this.clearFault();
     this.note();
     this.#owner.onLogin();
@@ -130,7 +136,7 @@ export class WeixinConnector {
   /** They come again. What went wrong with single messages stays: that is told in the queue. */
   clearFault(): boolean {
     const state = this.state.current;
-    if (!state.lastError || (state.lastError.source ?? 'poll') !== 'poll') return false;
+    if (!connectionFault(state)) return false;
     const letter = Object.entries(state.deadLetters).find(([, found]) => isVisible(found));
     const message = letter?.[1].lastError;
     state.lastError = message ? { message, source: 'deadLetter', key: letter![0], deadLetter: true } : null;

@@ -3,17 +3,19 @@ import { t } from '../../../i18n/index.ts';
 import { atMost } from '../../../shared/atMost.ts';
 import type { AgentBridge } from '../agentBridge.ts';
 import { BridgeFailure } from '../bridgeFailure.ts';
+import { hasWaitedInVain } from '../refusedAnswers.ts';
 import { safeError } from '../safeError.ts';
 import { timeLeft } from '../timeLeft.ts';
-import { WeixinSilence } from './api.ts';
-import type {
-  WeixinCredentials,
-  WeixinDeadLetter,
-  WeixinError,
-  WeixinRecord,
-  WeixinSettings,
-  WeixinState,
-  WeixinTask,
+import { WeixinRefusal, WeixinSilence } from './api.ts';
+import {
+  connectionFault,
+  type WeixinCredentials,
+  type WeixinDeadLetter,
+  type WeixinError,
+  type WeixinRecord,
+  type WeixinSettings,
+  type WeixinState,
+  type WeixinTask,
 } from './records.ts';
 import { addNotice, quarantineMessage } from './repairs.ts';
 import { contentOf, sendReply } from './replies.ts';
@@ -96,9 +98,11 @@ export class WeixinDelivery {
       } catch (error) {
         if (run.aborted || error instanceof CutShort) return;
         if (!this.#isWanted(key)) continue;
-        // While the platform can't be reached, nothing counts as an attempt.
-        if (isSilence(error)) this.#postpone(record, error, 2000 * 2 ** silences++);
-        else this.#fail(key, record, error);
+        // What says nothing against the message doesn't count as an attempt.
+        if (!isPassing(error)) this.#fail(key, record, error);
+        else if (error instanceof WeixinRefusal && hasWaitedInVain(record, this.#isReceiving()))
+          this.#fail(key, record, error, { isFinal: true });
+        else this.#postpone(record, error, 2000 * 2 ** silences++);
       }
       this.#platform.save();
     }
@@ -130,6 +134,8 @@ export class WeixinDelivery {
     delete state().pending[key];
     state().processed.push(key);
   }
+
+  #isReceiving = () => connectionFault(this.#platform.state()) === null;
 
   /** The user may have given the message up meanwhile. */
   #isWanted = (key: string) => key in this.#platform.state().pending;
@@ -216,9 +222,13 @@ export class WeixinDelivery {
     });
   }
 
-  #fail(key: string, record: WeixinRecord, error: unknown): void {
+  #fail(
+    key: string,
+    record: WeixinRecord,
+    error: unknown,
+    { isFinal = error instanceof BridgeFailure && error.mark === 'permanent' } = {},
+  ): void {
     record.attempts++;
-    const isFinal = error instanceof BridgeFailure && error.mark === 'permanent';
     this.#postpone(record, error, PAUSES_MS[record.attempts - 1] ?? PAUSES_MS.at(-1)!);
     if (isFinal || record.attempts >= this.#platform.settings().pendingMaxAttempts) {
       this.#giveUp(key, record, 'max_attempts');
@@ -242,21 +252,23 @@ export class WeixinDelivery {
 
   #postpone(record: WeixinRecord, error: unknown, pauseMs: number): void {
     record.lastError = safeError(error);
-    const pause = Math.min(pauseMs, isSilence(error) ? LONGEST_SILENCE_MS : pauseMs);
+    const pause = Math.min(pauseMs, isPassing(error) ? LONGEST_SILENCE_MS : pauseMs);
     record.nextRetryAt = new Date(Date.now() + pause).toISOString();
   }
 
   /** That no messages come is worse, and stays. */
   #note(error: unknown, where: Partial<WeixinError>): void {
     const state = this.#platform.state();
-    if (state.lastError && (state.lastError.source ?? 'poll') === 'poll') return;
+    if (connectionFault(state)) return;
     state.lastError = { message: safeError(error), at: new Date().toISOString(), ...where };
   }
 }
 
-/** The other side can't be reached. */
-const isSilence = (error: unknown) =>
-  error instanceof WeixinSilence || (error instanceof BridgeFailure && error.mark === 'unsent');
+/** The other side can't be reached, takes nothing for the moment, or waits for a new login. */
+const isPassing = (error: unknown) =>
+  error instanceof WeixinSilence ||
+  (error instanceof WeixinRefusal && (error.isLoggedOut || error.isBusy)) ||
+  (error instanceof BridgeFailure && error.mark === 'unsent');
 
 /** One person who writes to one bot. */
 export const contactOf = (

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { t } from '../../../i18n/index.ts';
 import { safeError } from '../safeError.ts';
-import { WeixinRefusal } from './api.ts';
+import { WeixinRefusal, WeixinSilence } from './api.ts';
 import type { WeixinError } from './records.ts';
 
 const PAUSE_MS = 250;
@@ -30,11 +30,19 @@ export async function keepReceiving(run: AbortSignal, { receive, onFault, isOnce
     } catch (error) {
       if (run.aborted) return;
       const isLoggedOut = error instanceof WeixinRefusal && error.isLoggedOut;
-      const message = isLoggedOut ? t('connectors.weixinLoggedOut') : safeError(error);
-      onFault({ message, ...(isLoggedOut && { isLoggedOut }) });
+      if (retry === FIRST_RETRY_MS) console.warn('[Weixin]', safeError(error));
+      onFault({ message: explain(error), ...(isLoggedOut && { isLoggedOut }) });
       if (isOnce) return;
       await rest(isLoggedOut ? LOGGED_OUT_RETRY_MS : retry);
       retry = Math.min(retry * 2, LONGEST_RETRY_MS);
     }
   }
+}
+
+/** The user has to do something about some faults; others pass. */
+function explain(error: unknown): string {
+  if (error instanceof WeixinSilence) return t('connectors.weixinUnreachable');
+  if (!(error instanceof WeixinRefusal)) return safeError(error);
+  if (error.isLoggedOut) return t('connectors.weixinLoggedOut');
+  return error.isBusy ? t('connectors.weixinUnreachable') : safeError(error);
 }

@@ -2,6 +2,7 @@ import type { HistoryItem } from '../../../shared/records/chat.ts';
 import type { ConnectorAgents } from '../../../shared/records/connectors.ts';
 import type { AgentReply } from '../agentReply.ts';
 import { type Dictionary, dictionary } from '../dictionary.ts';
+import type { RefusedAnswer } from '../refusedAnswers.ts';
 
 /** Who speaks for the bot, as the login has told. */
 export interface WeixinCredentials {
@@ -67,7 +68,7 @@ export interface WeixinTask {
 }
 
 /** A message in its lane: those of one contact to one agent take place one after another. */
-export interface WeixinRecord {
+export interface WeixinRecord extends RefusedAnswer {
   message: WeixinMessage;
   attempts: number;
   lastError: string | null;
@@ -143,6 +144,10 @@ export const emptyState = (): WeixinState => ({
   nextSeq: 0,
   lastError: null,
 });
+
+/** Why no messages come; null while they do. Older files don't say where an error was. */
+export const connectionFault = ({ lastError }: WeixinState): WeixinError | null =>
+  lastError && (lastError.source ?? 'poll') === 'poll' ? lastError : null;
 
 /** The messages that wait, without what is to be said about others. */
 export const askedIn = ({ pending }: WeixinState): [string, WeixinRecord][] =>

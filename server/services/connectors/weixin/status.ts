@@ -2,7 +2,7 @@ import type { ConnectorStatus } from '../../../shared/records/connectors.ts';
 import { safeError } from '../safeError.ts';
 import { nextTelling } from '../tellings.ts';
 import type { WeixinLogin } from './login.ts';
-import { askedIn, isVisible, type WeixinSettings, type WeixinState } from './records.ts';
+import { askedIn, connectionFault, isVisible, type WeixinSettings, type WeixinState } from './records.ts';
 
 interface Parts {
   settings: WeixinSettings;
@@ -16,14 +16,13 @@ interface Parts {
 /** What the connector says of itself. What went wrong with single messages is told in the queue. */
 export function describe({ settings, state, login, fault, isRunning }: Parts): ConnectorStatus {
   const { enabled, agents, allowFrom } = settings;
-  const { bindings, deadLetters, lastError: stored } = state;
-  const isConnection = stored && (stored.source ?? 'poll') === 'poll';
+  const { bindings, deadLetters } = state;
+  const down = connectionFault(state);
   const isWaiting = login.isPending();
-  // A new login is the way out of one that has ended.
-  const isShown = isConnection && !(isWaiting && stored.isLoggedOut);
-  const lastError = fault ?? (isShown ? safeError(stored) : null);
+  // What fails with the old login says nothing about the new one, whose code is shown.
+  const lastError = fault ?? (down && !isWaiting ? safeError(down) : null);
   const credentials = login.credentials();
-  const isAuthorized = credentials !== null && !stored?.isLoggedOut;
+  const isAuthorized = credentials !== null && !down?.isLoggedOut;
   const pending = askedIn(state);
   const letters = Object.values(deadLetters).filter(isVisible).length;
   return {
@@ -31,7 +30,7 @@ export function describe({ settings, state, login, fault, isRunning }: Parts): C
     type: 'weixin',
     toldAt: nextTelling(),
     enabled,
-    status: isRunning && !stored?.isLoggedOut ? 'running' : lastError ? 'degraded' : 'stopped',
+    status: isRunning && !down ? 'running' : lastError ? 'degraded' : 'stopped',
     authStatus: isAuthorized ? 'authorized' : isWaiting ? 'waiting' : 'unauthorized',
     loginStatus: isWaiting ? 'waiting' : isAuthorized ? 'connected' : 'idle',
     accountLabel: credentials?.ilink_bot_id ?? null,

@@ -121,11 +121,10 @@ test('goes on after a time without network, and nobody waits for a slow agent of
   await answered('to be quick');
   await platform.setOnline(false);
   away.resolve();
-  const lost = (operation: string) => ({
-    lastError: expect.stringMatching(`Weixin network ${operation}`),
-  });
-  await expect.poll(queue).toMatchObject({ pending: [lost('sendmessage')] });
-  await expect.poll(status).toMatchObject({ status: 'running', ...lost('getupdates') });
+  const lost = { lastError: expect.stringContaining('Weixin network sendmessage') };
+  await expect.poll(queue).toMatchObject({ pending: [lost] });
+  const lastError = 'WeChat can’t be reached now. The connector tries again by itself';
+  await expect.poll(status).toMatchObject({ status: 'degraded', lastError });
   await platform.setOnline(true);
   await answered('slow');
   platform.say('@ben back?');
@@ -171,19 +170,54 @@ test('neither asks an agent twice nor loses a reply when the backend is killed',
   await expect.poll(queue).toEqual({ pending: [], deadLetters: [] });
 });
 
-test('says that the code has to be scanned again, and another bot begins anew', async () => {
+test('keeps an answer for a service that takes nothing for the moment, but no longer than an hour', async () => {
+  const refuse = (text: string) => (text === 'to busy' ? { errcode: 503, errmsg: 'busy' } : undefined);
+  platform.onSend = refuse;
+  platform.say('@ben busy');
+  const waits = { lastError: 'Weixin API 503: busy', attempts: 0, status: 'sending' };
+  await expect.poll(queue).toMatchObject({ pending: [waits] });
+  platform.onSend = () => undefined;
+  await answered('to busy');
+
+  // Others wait behind it, and it may be this one that the service can't take.
+  platform.onSend = refuse;
+  platform.say('@ben busy');
+  platform.say('@ben after that');
+  await expect.poll(queue).toMatchObject({ pending: [waits, { text: 'after that' }] });
+  await backend.stop('SIGKILL');
+  const state = JSON.parse(readFileSync(file('state.json'), 'utf8'));
+  const [first]: any[] = Object.values(state.pending);
+  first.refusedSince = new Date(Date.now() - 60 * 60_000).toISOString();
+  writeFileSync(file('state.json'), JSON.stringify(state));
+  backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
+  await answered('to after that');
+  const { deadLetters } = await queue();
+  expect(deadLetters).toMatchObject([{ text: 'busy', isRetryable: true }]);
+  platform.onSend = () => undefined;
+  await post(`queue/${deadLetters[0].key}`, { action: 'retry' });
+  await answered('to busy');
+});
+
+test('says that the code has to be scanned again, and then sends what has waited for it', async () => {
+  platform.onSend = () => ({ errcode: -14, errmsg: 'session timeout' });
+  platform.say('@ben answered');
+  await expect.poll(open).toEqual({ answered: 'sending' });
   platform.refusal = { errcode: -14, errmsg: 'session timeout' };
   platform.say('@ben unheard');
   const lastError = 'The WeChat login has ended. Scan the code again';
   const loggedOut = { status: 'degraded', authStatus: 'unauthorized', loginStatus: 'idle', lastError };
   await expect.poll(status).toMatchObject(loggedOut);
+  await backend.stop('SIGKILL');
+  backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
+  expect(await status()).toMatchObject({ enabled: true, authStatus: 'unauthorized' });
   platform.refusal = null;
+  platform.onSend = () => undefined;
   platform.bot = 'bot-2';
   await post('login');
   await expect.poll(() => post('login/poll')).toMatchObject({ loginResult: 'confirmed' });
   await expect.poll(status).toMatchObject({ status: 'running' });
-  platform.say('@ben again');
-  await answered('to again', 'to unheard');
+  platform.say('again');
+  await answered('to again', 'to answered', 'to unheard');
   expect(await status()).toMatchObject({ accountLabel: 'bot-2', lastError: null });
 });
 
