@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -12,7 +12,7 @@ const { backfillKbIndex, createDoc, deleteDoc, moveFolder, searchKb, searchKbSco
 const { reindexDoc } = await import('./searchIndex.ts');
 const { findDocument } = await import('./files.ts');
 const { initDb } = await import('../../../models/db.ts');
-const { closeVectorStore, vectorStore } = await import('../store/index.ts');
+const { closeVectorStore, DB_PATH, vectorStore } = await import('../store/index.ts');
 const { endEmbeddings } = await import('../../../runtime/embeddings/index.ts');
 
 const TEA =
@@ -91,4 +91,18 @@ test('keeps what the latest of several runs has found', async () => {
   const texts = Array.from({ length: 5 }, (_, i) => `Version ${i} of a text that is saved again and again.`);
   await Promise.all(texts.map(text => reindexDoc(coffee, text)));
   expect((await searchKbScoped(coffee, 'text', 9)).map(hit => hit.text)).toEqual([texts[4]]);
+});
+
+test('no word of a deleted document can be read in the files any more', async () => {
+  const { id } = createDoc({ title: 'Secret', content: 'Qxzqxz is the word that nobody may read.' });
+  const kept = createDoc({ title: 'Kept', content: 'Nightingales are what anybody may read about.' }).id;
+  const isIndexed = async (doc: string) => (await vectorStore.entryStates('kb')).has(doc);
+  await waitUntil(async () => (await isIndexed(id)) && (await isIndexed(kept)));
+  deleteDoc(id);
+  await waitUntil(async () => !(await isIndexed(id)));
+  await closeVectorStore();
+  const files = [DB_PATH, `${DB_PATH}-wal`].filter(file => existsSync(file));
+  const stored = files.map(file => readFileSync(file, 'latin1').toLowerCase()).join('');
+  // The index holds each three letters of a text.
+  expect(['nightingales', 'qxz'].map(word => stored.includes(word))).toEqual([true, false]);
 });

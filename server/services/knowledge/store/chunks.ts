@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { noteDeletion } from './forgetWords.ts';
 import {
   type Channel,
   type ChunkRow,
@@ -22,7 +23,7 @@ export function addChunks(db: Database, rows: ChunkRow[]): void {
 /** Puts these chunks in the place of all that the document or file had, in one step. */
 export function replaceChunks(db: Database, entryId: string, rows: ChunkRow[]): void {
   db.transaction(() => {
-    deleteChunksByEntry(db, entryId);
+    removeChunks(db, 'entry_id = ?', [entryId], ALL);
     insertChunks(db, rows);
   })();
 }
@@ -67,7 +68,7 @@ export function vectorWriter(db: Database, channel: Channel) {
  */
 export function exchangeChunks(db: Database, entryId: string, otherId: string, rows: ChunkRow[]): boolean {
   return db.transaction(() => {
-    const deleted = deleteChunksByEntry(db, entryId, PORTION);
+    const deleted = removeChunks(db, 'entry_id = ?', [entryId], PORTION);
     exchangeIds(db, entryId, otherId);
     insertChunks(db, rows);
     return deleted === PORTION;
@@ -109,6 +110,14 @@ export function deleteOtherChunks(db: Database, libraryId: string, entryIds: str
 }
 
 function deleteChunks(db: Database, condition: string, values: string[], limit: number): number {
+  return db.transaction(() => {
+    const count = removeChunks(db, condition, values, limit);
+    if (count > 0) noteDeletion(db);
+    return count;
+  })();
+}
+
+function removeChunks(db: Database, condition: string, values: string[], limit: number): number {
   return db.transaction(() => {
     const rowids = db
       .prepare(`SELECT rowid FROM chunks WHERE ${condition} LIMIT ?`)

@@ -10,13 +10,21 @@ export * from './records.ts';
 
 export const DB_PATH = join(DATA_DIR, 'vectors.db');
 
+/** The end of the backend waits no longer for this; the next start goes on. */
+const FORGET_AT_END_MS = 3000;
+
 let heal = () => {};
+/** Words of deleted texts still stand in the file. */
+let isForgetting = false;
 
 const thread = runElsewhere<VectorStore>(() => {
   const worker = new Worker(programFile('services/knowledge/store/thread.ts'), {
     workerData: { file: DB_PATH },
   });
-  return worker.on('message', message => 'isRenewed' in message && heal());
+  return worker.on('message', message => {
+    if ('isRenewed' in message) heal();
+    isForgetting = message.isForgetting ?? isForgetting;
+  });
 });
 
 /**
@@ -25,7 +33,10 @@ const thread = runElsewhere<VectorStore>(() => {
  */
 export const vectorStore = thread.functions;
 
-export const closeVectorStore = thread.end;
+export async function closeVectorStore(): Promise<void> {
+  if (isForgetting) await vectorStore.forgetWords(FORGET_AT_END_MS).catch(() => {});
+  await thread.end();
+}
 
 /**
  * A damaged file gives way to a new one when it is opened: at once, so that the user hears of it. When its damage shows

@@ -29,6 +29,8 @@ function open(file: string): Database.Database {
     loadVectorSearch(db);
     db.pragma('journal_mode = WAL');
     db.pragma('busy_timeout = 3000');
+    // What is deleted can't be read in the file any more.
+    db.pragma('secure_delete = ON');
     db.transaction(() => {
       createTables(db);
       keepWordIndex(db);

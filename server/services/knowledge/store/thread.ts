@@ -15,6 +15,7 @@ import {
   updateSourcePath,
   updateSourcePathPrefix,
 } from './chunks.ts';
+import { forgetWords, hasDeletedWords } from './forgetWords.ts';
 import { addMemory, deleteMemories, recallByWords, recallMemories } from './memories.ts';
 import { openVectorStore, renewVectorStore } from './open.ts';
 import { isDamage } from './renew.ts';
@@ -73,6 +74,7 @@ const operations = {
   exportTextsByLibrary,
   importChunks,
   exchangeWaiting,
+  forgetWords,
 };
 
 /** The operations as others call them: which database it is they needn't know. */
@@ -89,11 +91,29 @@ let opened: Database | null = null;
 
 type Operation = (db: Database, ...args: never[]) => unknown;
 
+/** Many things are often deleted one after another. */
+const FORGET_AFTER_MS = 5000;
+/** Others who call have their turn in between. */
+const FORGET_FOR_MS = 20;
+let forgetting: NodeJS.Timeout | undefined;
+
+function forgetLater(): void {
+  parentPort!.postMessage({ isForgetting: true });
+  forgetting = setTimeout(function forget() {
+    forgetting = undefined;
+    const isDone = !opened || forgetWords(opened, FORGET_FOR_MS);
+    if (isDone) parentPort!.postMessage({ isForgetting: false });
+    else forgetting = setTimeout(forget);
+  }, FORGET_AFTER_MS);
+}
+
 /** Some damage shows only when somebody comes to it. */
 function run(operation: Operation, args: never[]): unknown {
   opened ??= openVectorStore(workerData.file);
   try {
-    return operation(opened, ...args);
+    const result = operation(opened, ...args);
+    if (!forgetting && hasDeletedWords(opened)) forgetLater();
+    return result;
   } catch (error) {
     if (!isDamage(error)) throw error;
     opened.close();

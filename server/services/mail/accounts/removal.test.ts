@@ -29,7 +29,6 @@ test('no word of an account that was removed can be read in the files any more',
   await stop();
   const files = readdirSync(dir, { withFileTypes: true }).filter(entry => entry.isFile());
   const stored = files.map(({ name }) => readFileSync(join(dir, name), 'latin1').toLowerCase()).join();
-  expect(stored).toContain('nightingale');
   // The index keeps words without the beginning that they share with the one before.
-  expect(stored).not.toContain('ebrafinch');
+  expect(['nightingale', 'ebrafinch'].map(word => stored.includes(word))).toEqual([true, false]);
 });
