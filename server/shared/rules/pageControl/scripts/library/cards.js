@@ -41,8 +41,8 @@ page => {
     return said.slice(0, sentence < 0 ? MOST_WORDS : sentence + 1).join(', ');
   };
   const isChange = element => {
-    const isButton =
-      page.roleFor(element) === 'button' || (page.isSensitive(element) && !element.closest(page.FIELD));
+    const role = page.roleFor(element);
+    const isButton = role === 'button' || (role === 'link' && page.isSensitive(element));
     const label = page.labelFor(element).toLowerCase();
     const isMove = MOVE.test(label) && !page.sensitiveWords.some(word => label.includes(word));
     return isButton && !isMove && !element.matches(OPENER);

@@ -62,7 +62,10 @@ page => {
     // What tells a record, such as a link around all of it, also tells its price.
     const isSameName = () =>
       page.isSameSaid(page.piecesOf(known.label), page.piecesOf(label), page.control().records);
-    const isTelling = known.record && !page.isSensitive(element) && page.roleFor(element) !== 'button';
+    const role = page.roleFor(element);
+    // Many rows are no more than a few texts that can be clicked.
+    const isRow = role === element.localName && element.children.length > 1;
+    const isTelling = isRow || (known.record && !page.isSensitive(element) && role !== 'button');
     return withoutAge(label) === withoutAge(known.label) || Boolean(isTelling && isSameName());
   };
   /** Whether it is the very element of the latest snapshot, which the question was about, and still does the same. */
