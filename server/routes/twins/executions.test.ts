@@ -388,3 +388,14 @@ test('what waits at a row that a colleague deletes has ended, and whoever asked 
   expect(requests.find((request: any) => request.requestId === requestId)).toMatchObject({ isRowGone: true });
   expect(Math.abs(Date.parse(now) - Date.now())).toBeLessThan(60_000);
 });
+
+test('a row that was closed before its work began stays closed', async () => {
+  const { id: rowId } = await ada.addOffer({ title: 'Roofs', state: 'draft' });
+  const { requestId } = await ada.twin('POST /executions', { rowId, ...work, capabilityKey: 'price' });
+  await ada.changeOffer(rowId, { state: 'ready' });
+  const { id: jobId } = await addJob(ben.backend, [{ title: 'Check' }]);
+  await ben.twin('PUT /bindings/price', { itemType: 'workflow', itemId: jobId });
+  model.answerAlways(request => `{"state":"checked"}\n${markerIn(request)}\nstatus: complete\nmessage: Done`);
+  expect(await ben.twin(`POST /executions/${requestId}/run`)).toMatchObject({ status: 'failed' });
+  expect((await ben.offers()).Roofs).toMatchObject({ state: 'ready' });
+});

@@ -5,7 +5,7 @@ import type { Twin } from '../twinReplica/index.ts';
 
 type Member = Pick<Identity, 'memberId' | 'instanceId'>;
 
-const isBy = (one: Member | undefined, other: Member | null): boolean =>
+export const isBy = (one: Member | undefined, other: Member | null): boolean =>
   one?.memberId === other?.memberId && one?.instanceId === other?.instanceId;
 
 export const isOver = ({ leaseUntil }: TwinClaim): boolean => Date.parse(leaseUntil) <= companyNow();

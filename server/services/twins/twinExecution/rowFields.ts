@@ -1,9 +1,11 @@
-import { listRowFacts } from '../../../models/twins/facts.ts';
+import { findConfirmedFact, listRowFacts } from '../../../models/twins/facts.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { BusinessTable, TableField, TableRow } from '../../../shared/records/tables.ts';
 import type { TwinFact, TwinRequest } from '../../../shared/records/twins.ts';
+import { isTerminalState } from '../../../shared/rules/tables/tableStates.ts';
 import { identity } from '../identity.ts';
 import { outbox, writtenBy } from '../twinReplica/index.ts';
+import { isBy } from './claims.ts';
 
 /** The request with what its row holds now: it may have waited for days. */
 export function withNewestInputs(request: TwinRequest, { values }: TableRow): TwinRequest {
@@ -29,23 +31,36 @@ interface Work {
   since: number;
 }
 
-/** Whether somebody has changed what a result is to be written into, or what it was made from. */
+/**
+ * Whether somebody has changed what a result is to be written into, or what it was made from, or has closed the row since the
+ * work was asked for.
+ */
 export function isOutdated(
   { twinId, request, row, since }: Work,
   now: TableRow,
   table: BusinessTable,
 ): boolean {
-  const { entityKey, input } = request;
+  const { requestId, entityKey, input } = request;
   const names = Object.keys(isRecord(input.outputMapping) ? input.outputMapping : {});
   const filled = table.fields.filter(
     ({ id, logicalKey }) => names.includes(id) || names.includes(logicalKey!),
   );
-  const written = [...listRowFacts(twinId, entityKey, since), ...outbox(twinId).map(({ fact }) => fact)]
-    .filter(fact => fact.entityKey === entityKey && !isByAgentHere(fact))
-    .flatMap(fact => Object.keys(writtenBy(fact, entityKey) ?? {}));
+  const waiting = outbox(twinId).map(({ fact }) => fact);
+  const writtenSince = (seq: number) =>
+    [...listRowFacts(twinId, entityKey, seq), ...waiting]
+      .filter(fact => fact.entityKey === entityKey && !isByAgentHere(fact))
+      .flatMap(fact => Object.keys(writtenBy(fact, entityKey) ?? {}));
+  const news = writtenSince(since);
   const isChanged = ({ id, logicalKey }: TableField) =>
-    written.includes(logicalKey!) && JSON.stringify(row.values[id]) !== JSON.stringify(now.values[id]);
-  return [...filled, ...inputsOf(request, row, table)].some(isChanged);
+    news.includes(logicalKey!) && JSON.stringify(row.values[id]) !== JSON.stringify(now.values[id]);
+  const closed = filled.filter(field => isTerminalState(field, now.values[field.id]));
+  const isClosedSince = () => {
+    const decided = writtenSince(findConfirmedFact(twinId, requestId)?.seq ?? since);
+    return closed.some(({ logicalKey }) => decided.includes(logicalKey!));
+  };
+  return (
+    [...filled, ...inputsOf(request, row, table)].some(isChanged) || (closed.length > 0 && isClosedSince())
+  );
 }
 
 /** Members with an earlier version only send the values. */
@@ -60,5 +75,4 @@ function inputsOf({ input }: TwinRequest, { values }: TableRow, { fields }: Busi
 }
 
 /** The agent who does the work may write into the row itself. */
-const isByAgentHere = ({ actor }: TwinFact): boolean =>
-  actor.kind === 'agent' && actor.instanceId === identity()?.instanceId;
+const isByAgentHere = ({ actor }: TwinFact): boolean => actor.kind === 'agent' && isBy(actor, identity());
