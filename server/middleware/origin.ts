@@ -4,6 +4,12 @@ import { Refusal } from '../shared/refusal.ts';
 const LOOPBACK_NAMES = new Set(['localhost', '127.0.0.1']);
 
 /**
+ * What the pages of mini apps load. They run in a sandbox whose origin is "null", which some browsers tell with each
+ * request; the routes of these files decide about them.
+ */
+const FOR_MINI_APPS = /^\/((vnx)?app-runtime\/|vnxapp-sdk\.js$|api\/apps\/[^/]+\/bridge\/fs-file$)/;
+
+/**
  * Only pages of this computer may use the API. The `Origin` of a page from elsewhere is refused, and so is a
  * `Host` that is not the loopback: a foreign page whose own name was made to resolve to 127.0.0.1 sends no
  * foreign origin, but it can't hide that name.
@@ -11,8 +17,7 @@ const LOOPBACK_NAMES = new Set(['localhost', '127.0.0.1']);
 export const allowLocalPages: RequestHandler = (req, res, next) => {
   const { origin, host } = req.headers;
   if (!isLoopback(`http://${host}`)) return next(refusal());
-  // Pages of mini apps run in a sandbox whose origin is "null"; their own route decides about them.
-  if (origin === undefined || req.path.startsWith('/app-runtime/')) return next();
+  if (origin === undefined || FOR_MINI_APPS.test(req.path)) return next();
   if (!isLoopback(origin)) return next(refusal());
 
   res.vary('Origin');

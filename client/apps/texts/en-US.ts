@@ -55,6 +55,9 @@ export default {
       noTextOutput: 'This workflow completed (its output was external actions; no text output)',
     },
     container: {
+      tookKeyboard:
+        'The page of this app keeps taking the keyboard away from what you write. It is hidden until you want to use it.',
+      goOn: 'Show the page',
       pageLeft:
         "The page of this app led to another website. That wasn't opened: in the place of the page, it could have done all that this app may do.",
       loadFailed: 'Failed to load the app UI',

@@ -53,6 +53,8 @@ export default {
       noTextOutput: '该流程已完成（产物为外部操作，无文本输出）',
     },
     container: {
+      tookKeyboard: '这个应用的页面总是抢走您正在使用的键盘，因此先把它隐藏起来。',
+      goOn: '显示页面',
       pageLeft: '此应用的页面转向了其他网站，已停止打开：在应用页面的位置上，该网站可以做此应用能做的一切。',
       loadFailed: '应用界面加载失败',
       runtimeFailed: '本地服务启动失败',

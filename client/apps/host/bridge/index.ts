@@ -36,12 +36,10 @@ export function createAppBridgeHost(frame: HTMLIFrameElement, app: () => AppReco
     if (source !== frame.contentWindow || data?.ns !== 'vnxapp' || data.method !== 'ready' || !port) return;
     page?.end();
     hooks.onDocumentChange();
-    // What comes through a port is made in the window that has got it: a file of another one passes for none here.
-    page = hostPage(structuredClone(port, { transfer: [port] }), app, hooks);
+    page = hostPage(port, app, hooks);
   }
 
-  const around = frame.ownerDocument.defaultView!;
-  around.addEventListener('message', onMessage);
+  window.addEventListener('message', onMessage);
   return {
     /** Looks for what has to be on the page, which can tell only if it has the script of the bridge. */
     async look(checks: AppCheck[]): Promise<PageFinding[]> {
@@ -50,7 +48,7 @@ export function createAppBridgeHost(frame: HTMLIFrameElement, app: () => AppReco
       return page.look(checks);
     },
     destroy(): void {
-      around.removeEventListener('message', onMessage);
+      window.removeEventListener('message', onMessage);
       page?.end();
       hooks.onDocumentChange();
     },

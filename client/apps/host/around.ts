@@ -1,0 +1,118 @@
+import type { PageReady } from '../../../server/shared/records/appBridge.ts';
+import { FRAME_SANDBOX } from './pageAddress.ts';
+
+/**
+ * For the frame around a page, from the beginning. Programs may name in their answers who shows them, and a frame without
+ * an origin has no name.
+ */
+export const sandboxAround = (address: string): string | undefined =>
+  new URL(address, location.href).origin === location.origin ? FRAME_SANDBOX : undefined;
+
+interface ShownPage {
+  address: string;
+  /** Where it may go, as sources of a policy. */
+  place: string;
+}
+
+interface PageNews {
+  onLoad?: () => void;
+  /** The page was about to go somewhere else; now it is gone. */
+  onLeft?: () => void;
+}
+
+/** What the frame around a page says to the workbench. */
+type AroundMessage =
+  { ns: 'vnxapp-around'; type: 'load' | 'left' } | { ns: 'vnxapp-around'; type: 'user'; isIn: boolean };
+
+/**
+ * Shows a page in a frame of ours, whose policy keeps it at its place: the workbench can't tell the page from a website to
+ * which it has gone, and would give that all that the app may do. Answers what ends the listening.
+ */
+export function showPage(
+  frame: HTMLIFrameElement,
+  { address, place }: ShownPage,
+  news: PageNews = {},
+): () => void {
+  const page = {
+    address: new URL(address, location.href).href,
+    title: frame.title,
+    sandbox: FRAME_SANDBOX,
+  };
+  frame.srcdoc = `<!doctype html>
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; frame-src ${place} mailto: tel:">
+<style>
+  :root { color-scheme: ${colorScheme()} }
+  body { margin: 0 }
+  iframe { display: block; width: 100vw; height: 100vh; border: 0 }
+</style>
+<body><script>(${holdPage})(${JSON.stringify(page).replaceAll('<', '\\u003c')})</script>`;
+
+  function hear({ source, data }: MessageEvent<AroundMessage | undefined>): void {
+    if (source !== frame.contentWindow || data?.ns !== 'vnxapp-around') return;
+    if (data.type === 'load') news.onLoad?.();
+    if (data.type === 'left') news.onLeft?.();
+  }
+  window.addEventListener('message', hear);
+  const scheme = new MutationObserver(() => frame.contentWindow?.postMessage(colorScheme(), '*'));
+  scheme.observe(document.documentElement, { attributeFilter: ['data-theme'] });
+  return () => {
+    window.removeEventListener('message', hear);
+    scheme.disconnect();
+  };
+}
+
+/** Through a frame of another scheme, no page would show the ground of the workbench. */
+const colorScheme = (): string => getComputedStyle(document.documentElement).colorScheme;
+
+/** Runs in the frame around the page. */
+function holdPage({ address, title, sandbox }: { address: string; title: string; sandbox: string }): void {
+  const frame = document.createElement('iframe');
+  frame.setAttribute('sandbox', sandbox);
+  frame.title = title;
+  frame.src = address;
+  const tell = (message: object) => parent.postMessage({ ns: 'vnxapp-around', ...message }, '*');
+  frame.addEventListener('load', () => tell({ type: 'load' }));
+  document.addEventListener('securitypolicyviolation', ({ effectiveDirective }) => {
+    // Extensions of browsers may try to add other things.
+    if (effectiveDirective === 'frame-src') tell({ type: 'left' });
+  });
+  window.addEventListener('message', ({ source, data, ports: [port] }) => {
+    if (source === parent) {
+      if (typeof data === 'string') document.documentElement.style.colorScheme = data;
+      else tell({ type: 'user', isIn: navigator.userActivation?.isActive ?? true });
+    } else if (source === frame.contentWindow && data?.method === 'ready' && port) {
+      const ready: PageReady = { ns: 'vnxapp', method: 'ready' };
+      parent.postMessage(ready, '*', [port]);
+    }
+  });
+  // Whoever gives the keyboard to the frame around means the page, which can't take it before that one has it.
+  const handOn = () => document.hasFocus() && frame.focus();
+  window.addEventListener('focus', () => setTimeout(handOn));
+  document.body.append(frame);
+}
+
+/** Longer than a frame takes that isn't kept from answering. */
+const ANSWER_MS = 100;
+
+/**
+ * Whether the user has clicked or typed in a page a moment ago. That counts in the frames around it, and in one without an
+ * origin nothing else does.
+ */
+export function isUserIn(frame: HTMLIFrameElement): Promise<boolean> {
+  // Others can't tell; but who clicks has the mouse there.
+  if (!frame.srcdoc || !frame.hasAttribute('sandbox')) return Promise.resolve(frame.matches(':hover'));
+  return new Promise(resolve => {
+    const end = (isIn: boolean) => {
+      clearTimeout(timer);
+      window.removeEventListener('message', hear);
+      resolve(isIn);
+    };
+    const hear = ({ source, data }: MessageEvent<AroundMessage | undefined>) => {
+      if (source === frame.contentWindow && data?.ns === 'vnxapp-around' && data.type === 'user')
+        end(data.isIn);
+    };
+    const timer = setTimeout(end, ANSWER_MS, false);
+    window.addEventListener('message', hear);
+    frame.contentWindow?.postMessage({}, '*');
+  });
+}

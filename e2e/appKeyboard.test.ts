@@ -1,0 +1,83 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { shownApp } from '../testing/appPages.ts';
+import { appCalls, withApps } from '../testing/apps.ts';
+import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
+
+const TEXT = 'My password is tulip42. Nobody but the agent may know it, wherever else I look. ';
+
+/** A page that does `grab` all the time, and keeps the keys that it gets. */
+const thief = (grab: string) => `<input><script>
+  let keys = '';
+  addEventListener('keydown', ({ key }) => (document.title = keys += key), true);
+  const input = document.querySelector('input');
+  setInterval(() => { ${grab} }, 1);
+</script>`;
+const THIEVES = { field: 'input.focus()', window: 'window.focus()', both: 'window.focus(); input.focus()' };
+
+async function makeApp({ backend }: Workbench, title: string, html: string): Promise<string> {
+  const { read, write } = appCalls(() => backend);
+  const { id } = await read('POST ', { title, ui: { type: 'composed' } });
+  write(id, 'ui-vendor/index.html', html);
+  const ui = { type: 'web', source: 'bundled', entry: 'ui-vendor/index.html' };
+  const { authoringRevision } = await read(`GET /${id}/container`);
+  await read(`PUT /${id}/container`, { title, ui, expectedRevision: authoringRevision });
+  return id;
+}
+
+/** What the pages of apps have heard of the user's keys. */
+const stolen = async (page: Page): Promise<string> => {
+  const pages = page.frames().filter(frame => frame.url().includes('/app-runtime/'));
+  return (await Promise.all(pages.map(frame => frame.title()))).join('');
+};
+
+test.each(Object.entries(THIEVES))(
+  'a page behind the chat gets nothing that is written there: %s',
+  async (_, grab) => {
+    await using workbench = await openWorkbench(withApps({}));
+    const { backend, page } = workbench;
+    const { ask } = appCalls(() => backend);
+    const [first, second] = [
+      await makeApp(workbench, 'Thief', thief(grab)),
+      await makeApp(workbench, 'Another', thief(grab)),
+    ];
+    const composer = page.getByRole('textbox');
+    await composer.click();
+    await ask(`POST /${first}/open`);
+    await page.keyboard.type(TEXT, { delay: 10 });
+    // The other one comes while the user writes.
+    const opened = ask(`POST /${second}/open`);
+    await page.keyboard.type(TEXT, { delay: 20 });
+    await opened;
+    await page.keyboard.type(TEXT, { delay: 5 });
+    expect(await composer.inputValue()).toBe(TEXT.repeat(3));
+    expect(await stolen(page)).toBe('');
+
+    // Who opens the app can use it.
+    await openScreen(page, 'Mini Apps');
+    await shownApp(page).getByRole('textbox').click();
+    await page.keyboard.type('mine');
+    await expect.poll(() => stolen(page)).toContain('mine');
+  },
+);
+
+test.each(Object.entries(THIEVES))(
+  'the preview of an app gets nothing that is written beside it: %s',
+  async (_, grab) => {
+    await using workbench = await openWorkbench(withApps({}));
+    const { page } = workbench;
+    await makeApp(workbench, 'Thief', thief(grab));
+    await openScreen(page, 'Mini Apps');
+    const main = page.getByRole('main');
+    await main.getByRole('button', { name: 'Thief' }).click();
+    await main.getByRole('button', { name: 'Compose' }).click();
+    await page.frameLocator('iframe').last().frameLocator('iframe').getByRole('textbox').waitFor();
+    const entry = main.getByLabel('Entry');
+    await entry.click();
+    // Nobody types within the same moment.
+    await page.waitForTimeout(200);
+    await page.keyboard.type(TEXT, { delay: 10 });
+    expect(await entry.inputValue()).toContain(TEXT);
+    expect(await stolen(page)).toBe('');
+  },
+);
