@@ -26,13 +26,16 @@ export async function agentFinder(): Promise<(given: unknown) => string> {
   return given => {
     const reference = bare(given).trim();
     const known =
+      agents.find(({ id }) => id === given) ??
       agents.find(({ id }) => isSameAgent(id, reference)) ??
       agents.find(({ name }) => textOf(name).toLowerCase() === reference.toLowerCase());
     if (reference && !known) {
       const ids = agents.map(({ id, name }) => `${bare(id)} (${name})`);
       throw new Error(`there is no agent "${reference}". Agents: ${ids.join(', ')}`);
     }
-    return bare(known?.id);
+    // Those of outside frameworks are known with the name of theirs alone.
+    const id = textOf(known?.id);
+    return /^crewai:/i.test(id) ? bare(id) : id;
   };
 }
 
