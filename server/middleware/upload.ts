@@ -1,12 +1,12 @@
 import { randomBytes, randomInt } from 'node:crypto';
 import { rm } from 'node:fs';
-import { rename } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import type { Request, RequestHandler } from 'express';
 import type { StorageEngine } from 'multer';
 import { UPLOADS_DIR } from '../config.ts';
 import { t } from '../i18n/index.ts';
 import { Refusal } from '../shared/refusal.ts';
+import { rename } from '../shared/rename.ts';
 import { MAX_UPLOAD_BYTES, MAX_UPLOAD_FILES } from '../shared/rules/limits.ts';
 import { writeWhole } from '../shared/wholeFile.ts';
 import { formReader } from './formReader.ts';

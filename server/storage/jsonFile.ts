@@ -7,12 +7,12 @@ import {
   openSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isNoSuchFile } from '../shared/isNoSuchFile.ts';
+import { isHeld, onceFree, renameSync } from '../shared/rename.ts';
 
 type JsonRoot = object | unknown[];
 
@@ -105,12 +105,12 @@ type Inspection = { state: 'missing' } | { state: 'damaged' } | { state: 'sound'
 
 function inspect(file: string): Inspection {
   try {
-    const value: unknown = JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''));
+    const value: unknown = JSON.parse(onceFree(() => readFileSync(file, 'utf8')).replace(/^\uFEFF/, ''));
     return typeof value === 'object' && value !== null ? { state: 'sound', value } : { state: 'damaged' };
   } catch (error) {
     const code = (error as NodeJS.ErrnoException).code ?? '';
     // Reading on as empty would end with the empty state in place of a sound file.
-    if (PASSING_ERRORS.includes(code)) throw error;
+    if (PASSING_ERRORS.includes(code) || isHeld(error)) throw error;
     return { state: code === 'ENOENT' ? 'missing' : 'damaged' };
   }
 }

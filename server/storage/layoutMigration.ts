@@ -1,6 +1,7 @@
-import { chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '../shared/isRecord.ts';
+import { renameSync } from '../shared/rename.ts';
 import { writeJsonFile } from './jsonFile.ts';
 
 const MODEL_KEYS = ['version', 'llm', 'llms', 'activeLlmId'];

@@ -1,5 +1,6 @@
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, rmSync } from 'node:fs';
 import { extname, join } from 'node:path';
+import { renameSync } from '../shared/rename.ts';
 
 /** In bytes: file systems take 255, and a Chinese character has three. */
 const LONGEST_NAME = 240;

@@ -1,5 +1,6 @@
-import { mkdir, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { rename } from '../shared/rename.ts';
 import { writeWhole } from '../shared/wholeFile.ts';
 import { temporaryFor } from './jsonFile.ts';
 

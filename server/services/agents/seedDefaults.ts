@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { SERVER_DIR, SKILLS_DIR, SYSTEM_LOCALE } from '../../config.ts';
 import { currentLocale } from '../../i18n/index.ts';
 import { logStartup } from '../../lifecycle/systemState.ts';
+import { renameSync } from '../../shared/rename.ts';
 import { replaceFile } from '../../storage/jsonFile.ts';
 import { AGENTS_DIR, BUILT_IN_AGENTS_DIR, DELETED_BUILT_INS_FILE } from '../../storage/personas/index.ts';
 import { ENGLISH_DEFAULTS } from './englishDefaults.ts';

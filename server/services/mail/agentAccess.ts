@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { copyFile, mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { t } from '../../i18n/index.ts';
 import type {
@@ -9,6 +9,7 @@ import type {
   MailThreadSummary,
 } from '../../shared/records/mail.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { rename } from '../../shared/rename.ts';
 import { attachmentPath } from './attachments.ts';
 import type { AccountRow, FolderRow, MessageRow } from './database/rows.ts';
 import { findMessage } from './messages/findMessage.ts';

@@ -1,5 +1,6 @@
-import { linkSync, readdirSync, renameSync } from 'node:fs';
+import { linkSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { renameSync } from '../../shared/rename.ts';
 
 const MARK = '.damaged-';
 

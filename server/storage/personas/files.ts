@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { DATA_DIR, SERVER_DIR } from '../../config.ts';
 import { isNoSuchFile } from '../../shared/isNoSuchFile.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
+import { onceFree } from '../../shared/rename.ts';
 import { canNameAgent } from '../../shared/rules/agentId.ts';
 import { replaceFile } from '../jsonFile.ts';
 import { formatPersona, parsePersona, type StoredAgent } from './format.ts';
@@ -55,7 +56,7 @@ export function parseAgentMd(agentId: string): AgentPersona | null {
   const file = personaFile(agentId);
   if (!file) return null;
   try {
-    return parsePersona(readFileSync(file, 'utf8'));
+    return parsePersona(onceFree(() => readFileSync(file, 'utf8')));
   } catch {
     return null;
   }
@@ -76,7 +77,7 @@ export function deletePersonaFile(id: string): void {
   const name = String(parseAgentMd(id)?.name ?? '').replace(/\s+/g, ' ');
   appendFileSync(USED_IDS_FILE, `${id}\t${name}\n`);
   try {
-    unlinkSync(file);
+    onceFree(() => unlinkSync(file));
   } catch (error) {
     if (!isNoSuchFile(error)) throw error;
   }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, readdir, rename, stat, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import {
   type AppFileChange,
@@ -9,6 +9,7 @@ import {
   storeFileChange,
 } from '../../../models/appFileChanges.ts';
 import { afterCommit } from '../../../shared/afterCommit.ts';
+import { rename } from '../../../shared/rename.ts';
 import { APP_DATA_ROOT } from '../../../storage/appWorkspace.ts';
 import { removePath } from '../../../storage/removePath.ts';
 import { slowDisk } from '../disk/index.ts';

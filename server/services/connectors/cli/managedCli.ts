@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { chmodSync, existsSync, mkdirSync, readdirSync, realpathSync, renameSync, statSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import type { CliVersions } from '../../../shared/records/connectors.ts';
+import { renameSync } from '../../../shared/rename.ts';
 import { readJsonFile, writeJsonFile } from '../../../storage/jsonFile.ts';
 import { refusal } from '../refusals.ts';
 import type { ManagedProcess } from './managedProcess.ts';

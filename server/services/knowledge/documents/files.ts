@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, type Stats, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, type Stats, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { DOCS_DIR } from '../../../config.ts';
@@ -7,6 +7,7 @@ import { forgetDocument } from '../../../models/documents.ts';
 import { keepNameOnMap } from '../../../models/map/lastNames.ts';
 import { decodeText } from '../../../shared/encoding.ts';
 import type { DocTree } from '../../../shared/records/docs.ts';
+import { onceFree, renameSync } from '../../../shared/rename.ts';
 import { docTitle } from '../../../shared/rules/text/docTitle.ts';
 import { replaceFile } from '../../../storage/jsonFile.ts';
 import { ASSETS, CONTENT_FILE } from './folderPath.ts';
@@ -149,7 +150,8 @@ export function getDocumentTitle(id: string): string | null {
 }
 
 /** Other programs may write in another way; here it is stored as UTF-8. */
-export const readContent = ({ dir }: DocDir): string => decodeText(readFileSync(join(dir, CONTENT_FILE)));
+export const readContent = ({ dir }: DocDir): string =>
+  decodeText(onceFree(() => readFileSync(join(dir, CONTENT_FILE))));
 
 export const loadContent = async (dir: string): Promise<string> =>
   decodeText(await readFile(join(dir, CONTENT_FILE)));
@@ -182,6 +184,6 @@ export function removeDocument(doc: DocDir): void {
   const { id, dir } = doc;
   keepNameOnMap(id, titleOf(readContent(doc), id));
   forgetDocument(id);
-  rmSync(dir, { recursive: true });
+  onceFree(() => rmSync(dir, { recursive: true }));
   titles.delete(dir);
 }

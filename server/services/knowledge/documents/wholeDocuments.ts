@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { broadcast } from '../../../events/sse.ts';
+import { rename } from '../../../shared/rename.ts';
 import { docTitle } from '../../../shared/rules/text/docTitle.ts';
 import { folderDir, isDocument, loadContent } from './files.ts';
 import { ASSETS, CONTENT_FILE } from './folderPath.ts';

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { copyFile, rm } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import { copyFrom, originOf, takeInFile } from '../../../models/libraryFiles.ts';
 import { hashFile } from '../../../shared/hashFile.ts';
+import { renameSync } from '../../../shared/rename.ts';
 import { freeName } from '../../../storage/placeFile.ts';
 import { filePath, isWithin, libraryDir, rawDir, rawFile, refuseUnsafe, storedPath } from './folder.ts';
 import { existingLibrary } from './manage.ts';

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { runTransaction } from '../../../models/db.ts';
 import { type EntryRow, type LibraryRow, listEntryRows, replaceLibrary } from '../../../models/libraries.ts';
+import { renameSync } from '../../../shared/rename.ts';
 import { libraryDir } from '../libraries/folder.ts';
 import { deleteInPortions, idsOfWaitingChunks, letWait } from '../libraries/indexing/chunks.ts';
 import { vectorStore } from '../store/index.ts';

@@ -1,6 +1,7 @@
-import { existsSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type Database from 'better-sqlite3';
+import { renameSync } from '../../../shared/rename.ts';
 import { asideName, setAside } from '../setAside.ts';
 import { openFile } from './open.ts';
 import { COMPANIONS, openDamaged } from './openDamaged.ts';

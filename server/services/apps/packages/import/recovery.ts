@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { copyFileSync, existsSync, mkdtempSync, renameSync } from 'node:fs';
-import { mkdir, readdir, rename } from 'node:fs/promises';
+import { copyFileSync, existsSync, mkdtempSync } from 'node:fs';
+import { mkdir, readdir } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { DATA_DIR } from '../../../../config.ts';
 import { t } from '../../../../i18n/index.ts';
 import { endAppImport, isAppImportStored, storeAppImport } from '../../../../models/appImports.ts';
 import { messageOf } from '../../../../shared/messageOf.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
+import { rename, renameSync } from '../../../../shared/rename.ts';
 import { readJsonFile, writeJsonFile } from '../../../../storage/jsonFile.ts';
 import { removePath } from '../../../../storage/removePath.ts';
 import { slowDisk } from '../../disk/index.ts';

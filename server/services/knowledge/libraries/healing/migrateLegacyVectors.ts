@@ -1,6 +1,7 @@
-import { existsSync, renameSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { DATA_DIR } from '../../../../config.ts';
+import { renameSync } from '../../../../shared/rename.ts';
 
 /**
  * Earlier releases kept the vectors of libraries in a folder of another database. It is set aside: the healing that

@@ -1,7 +1,8 @@
-import { copyFileSync, existsSync, mkdirSync, renameSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { OEM, type Worker } from 'tesseract.js';
+import { renameSync } from '../../../../shared/rename.ts';
 
 /** Simplified Chinese and English. */
 const LANGUAGES = ['chi_sim', 'eng'];
