@@ -104,6 +104,9 @@ test('an agent builds a small business, and works in it', async () => {
   expect(hold).toMatch(/\nNodes wait for states .*: Shots \(\S+\) 「done」\./);
   const options_json = '["new","on hold","done"]';
   expect(await call('update_table_field', { field_id: state, options_json })).toBe(`Field ${state} updated.`);
+  expect(await call('delete_table_field', { field_id: state })).toMatch(
+    /^Field \S+ deleted\.\nNodes wait for states that the table no longer has: Shots \(\S+\) 「done」\./,
+  );
 });
 
 test.each<[string, object, string]>([

@@ -101,9 +101,9 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
       parameters: parameters({ field_id: TEXT }),
       execute: args =>
         attempt('Error deleting table field', () => {
-          const { id } = existingField(args);
-          tables.deleteField(id, actor);
-          return `Field ${id} deleted.`;
+          const field = existingField(args);
+          tables.deleteField(field.id, actor);
+          return `Field ${field.id} deleted.${describeLostStates(field)}`;
         }),
     },
 
