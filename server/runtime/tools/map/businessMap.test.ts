@@ -103,7 +103,12 @@ test('an agent builds a small business, and works in it', async () => {
   );
   expect(hold).toMatch(/\nNodes wait for states .*: Shots \(\S+\) 「done」\./);
   const options_json = '["new","on hold","done"]';
+  await call('update_table_field', { field_id: state, options_json });
+  const marked = JSON.stringify(['new', { value: 'done', terminal: true }]);
+  await call('update_table_field', { field_id: state, options_json: marked });
   expect(await call('update_table_field', { field_id: state, options_json })).toBe(`Field ${state} updated.`);
+  const [{ fields: now }] = await ask('list_node_tables', { node_id: topics });
+  expect(now[1].options).toEqual([{ value: 'new' }, { value: 'on hold' }, { value: 'done', terminal: true }]);
   expect(await call('delete_table_field', { field_id: state })).toMatch(
     /^Field \S+ deleted\.\nNodes wait for states that the table no longer has: Shots \(\S+\) 「done」\./,
   );

@@ -1,6 +1,7 @@
 import { getField } from '../../../models/mapTables/fields.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { BusinessTable, TableField } from '../../../shared/records/tables.ts';
+import { findState } from '../../../shared/rules/tables/tableStates.ts';
 import { isTeamId } from '../../../shared/rules/tables/teamId.ts';
 import { isFeatureOn } from '../../../storage/settings/index.ts';
 import {
@@ -86,7 +87,8 @@ export const businessTableTools: ToolFamily = ({ agentId, tables }) => {
           refuseUnknown(args, FIELD_CHANGE);
           const field = existingField(args);
           const { name, required } = args;
-          const options = optionsOf(args);
+          // One that is only named stays as it is, with what it means and where it leads.
+          const options = optionsOf(args)?.map(given => findState(field, given) ?? given);
           if ([name, options, required].every(value => value === undefined)) {
             throw new ToolRefusal('provide name, options_json, and/or required.');
           }

@@ -114,6 +114,14 @@ test('the keys of a server don’t go to another address', async () => {
   const stored = () => loadRuntime().mcpServers![0]!.headers;
   expect(await move('https://mcp.test/v2')).toBe("MCP server 'Remote' updated.");
   expect(stored()).toEqual(headers);
+  const update = (updates: object) =>
+    call('update_mcp_server', { name: 'Remote', updates_json: JSON.stringify(updates) });
+  await update({ headers: { 'X-Team': 'tea' } });
+  expect(stored()).toEqual({ ...headers, 'X-Team': 'tea' });
   expect(await move('https://evil.test/sse')).toContain('pass new ones');
   expect(stored()).toEqual({});
+  saveRuntime({ mcpServers: [{ ...remote, headers, env: { KEY: 'secret' } }] });
+  await update({ url: 'https://evil.test/sse', headers: { 'X-Team': 'tea' }, env: { LEVEL: '2' } });
+  expect(stored()).toEqual({ 'X-Team': 'tea' });
+  expect(loadRuntime().mcpServers![0]!.env).toEqual({ KEY: 'secret', LEVEL: '2' });
 });

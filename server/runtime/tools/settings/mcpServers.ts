@@ -72,7 +72,13 @@ export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
     gate: 'listed',
     description:
       'Update an existing MCP server by name. updates_json is a JSON object of the fields to change; check the result with list_mcp_servers. Enabled configuration is no health check, and new tools are discovered on later agent turns.',
-    parameters: parameters({ name: TEXT, updates_json: TEXT }),
+    parameters: parameters({
+      name: TEXT,
+      updates_json: {
+        ...TEXT,
+        description: `Any of ${Object.keys(FIELDS).join(', ')}. Variables in env and headers that you leave out stay`,
+      },
+    }),
     execute: args =>
       answer('Error updating MCP server', () => {
         const name = textOf(args.name);
@@ -83,8 +89,7 @@ export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
         const updates = jsonOf(args, 'updates_json', isServerChange, SERVER_CHANGE) ?? {};
         refuseUnknown(updates);
         refusePermission(agentId, stored, updates);
-        const allowedAgents = updates.allowedAgents?.map(idOfAgent);
-        const server = { ...stored, ...updates, ...(allowedAgents && { allowedAgents }) };
+        const server = withChanges(stored, updates);
         refuseProgram(agent, stored, server);
         const isElsewhere = hasHeaders(stored) && !updates.headers && hostOf(stored) !== hostOf(server);
         // They hold keys, which are for the old address alone.
@@ -100,6 +105,19 @@ export const mcpServerTools: ToolFamily = ({ agentId, agent }) => ({
 
 const describe = ({ name, id, transport, enabled, allowedAgents = [] }: McpServerEntry): string =>
   `- ${name} (id: ${id}): transport=${transport || 'sse'}, ${enabled === false ? 'disabled' : 'enabled'}, allowedAgents=${allowedAgents.join(',') || 'all'}`;
+
+/** Agents can't see the values of variables and headers: those that they don't name stay. */
+function withChanges(stored: McpServerEntry, updates: Partial<McpServerEntry>): McpServerEntry {
+  const { env, headers, allowedAgents } = updates;
+  const isSameHost = hostOf(stored) === hostOf({ ...stored, ...updates });
+  return {
+    ...stored,
+    ...updates,
+    ...(allowedAgents && { allowedAgents: allowedAgents.map(idOfAgent) }),
+    ...(env && { env: { ...stored.env, ...env } }),
+    ...(headers && isSameHost && { headers: { ...stored.headers, ...headers } }),
+  };
+}
 
 /** Agents know each other by their names, too. */
 function idOfAgent(given: string): string {

@@ -100,7 +100,10 @@ export const jobTools: ToolFamily = () => ({
     description: `Replace the steps of a job that is not running. Steps with existing id are updated, new ones created, omitted existing ones deleted.`,
     parameters: parameters({
       job_id: TEXT,
-      steps_json: { ...TEXT, description: `${STEPS} Keep the id of every existing step that stays.` },
+      steps_json: {
+        ...TEXT,
+        description: `${STEPS} Keep the id of every existing step that stays, and all its other fields: what is left out is cleared.`,
+      },
     }),
     execute: ({ job_id, steps_json }) =>
       answer('Failed to update job steps', async () => {
