@@ -17,6 +17,10 @@ const row = (page: Page, name: string) => page.locator('.entry', { hasText: name
 const readModels = ({ dataDir }: TestBackend) =>
   JSON.parse(readFileSync(join(dataDir, 'config', 'models.json'), 'utf8'));
 
+/** Whether the user is asked before the page goes. */
+const wouldAsk = (page: Page) =>
+  page.evaluate("!dispatchEvent(new Event('beforeunload', { cancelable: true }))");
+
 async function openTab(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: 'System', exact: true }).click();
   await page.getByRole('button', { name, exact: true }).click();
@@ -196,6 +200,7 @@ test('a change that could not be saved stays in view until it is', async () => {
   await page.route('**/api/crewai/config', route => route.abort());
   await page.getByLabel('Enable Web Search').check();
   await page.getByText('Your last change could not be saved yet.').waitFor();
+  expect(await wouldAsk(page)).toBe(true);
 
   await page.unroute('**/api/crewai/config');
   await page.getByRole('button', { name: 'Try again' }).click();
@@ -328,6 +333,53 @@ test('MCP servers are added, changed, switched off and deleted, also by others',
   await press(page.getByRole('button', { name: 'Delete', exact: true }).last());
   await page.getByText('MCP Server deleted').waitFor();
   expect(await servers()).toMatchObject([{ name: 'from an agent' }]);
+});
+
+test('a form of the settings loses nothing that was typed unasked, and closes at once without a change', async () => {
+  await using workbench = await openWorkbench();
+  const { page } = workbench;
+  const dialogs = page.getByRole('dialog');
+  const question = page.getByText('Unsaved changes');
+  const answer = (name: string) => press(page.getByRole('button', { name, exact: true }).last());
+  const forms = [
+    { tab: 'LLM', add: '+ Add Model', label: 'Model Name' },
+    { tab: 'Web Search', add: '+ Add Source', label: 'Name' },
+    { tab: 'MCP Config', add: '+ Add MCP Server', label: 'Name' },
+  ];
+  for (const { tab, add, label } of forms) {
+    await openTab(page, tab);
+    const open = async () => {
+      await press(page.getByRole('button', { name: add }));
+      if (tab !== 'LLM') return;
+      await field(page, 'Vendor').selectOption('Custom');
+      await press(page.getByRole('button', { name: 'Next: configure' }));
+    };
+    await open();
+    await field(page, label).waitFor();
+    await page.keyboard.press('Escape');
+    await dialogs.waitFor({ state: 'detached' });
+
+    await open();
+    await field(page, label).fill('typed');
+    expect(await wouldAsk(page)).toBe(true);
+    await page.mouse.click(5, 400);
+    await question.waitFor();
+    await answer('Cancel');
+    await question.waitFor({ state: 'detached' });
+    expect(await field(page, label).inputValue()).toBe('typed');
+    await page.keyboard.press('Escape');
+    await answer("Don't Save & Close");
+    await dialogs.first().waitFor({ state: 'detached' });
+    expect(await wouldAsk(page)).toBe(false);
+  }
+
+  await openTab(page, 'Mail Settings');
+  const email = page.getByLabel('Email address');
+  await email.fill('ann@a.test');
+  expect(await wouldAsk(page)).toBe(true);
+  await openTab(page, 'LLM');
+  await openTab(page, 'Mail Settings');
+  expect(await email.inputValue()).toBe('ann@a.test');
 });
 
 test('the settings are there again after a restart in the middle', async () => {

@@ -1,9 +1,9 @@
-import { computed, type Ref, reactive, ref, shallowRef, watch } from 'vue';
+import { type Ref, reactive, ref, watch } from 'vue';
 import { useI18n } from 'vue-i18n';
 import type { PersonaText } from '../../server/shared/records/runtime.ts';
 import { askToConfirm } from '../shared/dialogs/index.ts';
 import { mergeTexts } from '../shared/editing/mergeTexts.ts';
-import { guardChanges } from '../shared/editing/unsavedChanges.ts';
+import { guardSaving } from '../shared/editing/unsavedChanges.ts';
 import { distinctName } from '../shared/names/agents.ts';
 import { useToast } from '../shared/toast.ts';
 
@@ -48,12 +48,10 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
 
   const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
   const hasChanges = () => isOpen.value && !isSame(form.value, before);
-  const mayLeave = guardChanges({ hasChanges, save, discard: close });
+  const { isSaving, save, mayLeave } = guardSaving({ hasChanges, save: store, discard: close });
 
   async function open(item?: Item): Promise<void> {
     if (item && item.id === id.value) return;
-    // What is being saved needs no question.
-    await saving.value;
     if (!(await mayLeave())) return;
     hold(item);
     isOpen.value = true;
@@ -64,22 +62,14 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
     isOpen.value = false;
   }
 
-  const saving = shallowRef<Promise<boolean> | null>(null);
   /** Answers whether the item is saved. */
-  async function save(): Promise<boolean> {
-    if (saving.value) return saving.value;
-    const problem = kind.check(form.value);
+  async function store(): Promise<boolean> {
+    const saved = form.value;
+    const problem = kind.check(saved);
     if (problem) {
       toast.error(t(`team.toast.${problem}`));
       return false;
     }
-    saving.value = store(form.value).finally(() => {
-      saving.value = null;
-    });
-    return saving.value;
-  }
-
-  async function store(saved: Form): Promise<boolean> {
     try {
       await (id.value ? kind.update(id.value, withNews(saved), before) : kind.create(saved));
     } catch (error) {
@@ -136,6 +126,5 @@ export function useEditor<Item extends { id: string; name?: PersonaText }, Form 
     }
   });
 
-  const isSaving = computed(() => saving.value !== null);
   return reactive({ isOpen, id, form, isSaving, open, close, save, remove });
 }

@@ -1,11 +1,11 @@
 import { defineStore } from 'pinia';
-import { computed, ref, shallowRef, toRaw } from 'vue';
+import { ref, toRaw } from 'vue';
 import type { Job } from '../../../server/shared/records/jobs.ts';
 import { isSameAgent } from '../../../server/shared/rules/agentId.ts';
 import { api, isMissing } from '../../shared/api/index.ts';
 import { askToConfirm } from '../../shared/dialogs/index.ts';
 import { changesOf } from '../../shared/editing/changes.ts';
-import { guardChanges } from '../../shared/editing/unsavedChanges.ts';
+import { guardSaving } from '../../shared/editing/unsavedChanges.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { agentName } from '../../shared/names/agents.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
@@ -66,24 +66,13 @@ export const useJobEditor = defineStore('jobEditor', () => {
     return JSON.stringify(formOf(steps)) !== JSON.stringify(draft.value);
   }
 
-  const saving = shallowRef<Promise<boolean> | null>(null);
   /** False when it could not be saved; the user has heard why. */
-  async function save(): Promise<boolean> {
-    if (saving.value) return saving.value;
+  async function store(): Promise<boolean> {
     if (!job || !draft.value) return true;
-    const fault = faultOf(draft.value, board.agents);
-    if (fault) {
-      toast.error(fault);
-      return false;
-    }
-    saving.value = store(job, draft.value).finally(() => {
-      saving.value = null;
-    });
-    return saving.value;
-  }
-
-  async function store(before: Job, written: JobDraft): Promise<boolean> {
-    if (!(await mayUseOutsiders(written))) return false;
+    const [before, written] = [job, draft.value];
+    const fault = faultOf(written, board.agents);
+    if (fault) toast.error(fault);
+    if (fault || !(await mayUseOutsiders(written))) return false;
     try {
       await write(before, written, removedSteps());
     } catch (error) {
@@ -113,14 +102,7 @@ export const useJobEditor = defineStore('jobEditor', () => {
     });
   }
 
-  const mayDropChanges = guardChanges({ hasChanges, save, discard: close });
-  /** Whoever leaves while it is saved is asked only if that fails. */
-  async function mayLeave(): Promise<boolean> {
-    await saving.value;
-    return mayDropChanges();
-  }
-
-  return { draft, isSaving: computed(() => saving.value !== null), crew, edit, close, save, mayLeave };
+  return { draft, crew, edit, close, ...guardSaving({ hasChanges, save: store, discard: close }) };
 });
 
 /** New steps come first, so that reviews can name them. After a failure it can be called again. */

@@ -1,8 +1,8 @@
-import { computed, reactive, ref, shallowRef, watch } from 'vue';
+import { reactive, ref, watch } from 'vue';
 import type { Plandeck } from '../../../server/shared/records/plandecks.ts';
 import { api } from '../../shared/api/index.ts';
 import { askToConfirm } from '../../shared/dialogs/index.ts';
-import { guardChanges } from '../../shared/editing/unsavedChanges.ts';
+import { guardSaving } from '../../shared/editing/unsavedChanges.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { usePlandecksStore } from '../../shared/stores/plandecks.ts';
@@ -28,7 +28,6 @@ export function useCardEditor(open: OpenCard) {
   const { toast } = useToast();
   /** Null while the card is only looked at. */
   const edit = ref<Edit | null>(null);
-  const saving = shallowRef<Promise<boolean> | null>(null);
 
   const hasChanges = () => !isSame(edit.value?.draft, edit.value?.before);
   const formDraft = (card: Plandeck) => draftOfCard(card, board.agents);
@@ -59,23 +58,15 @@ export function useCardEditor(open: OpenCard) {
   watch(() => open.turn, end);
 
   /** False when it could not be saved; the user has heard why. */
-  async function save(): Promise<boolean> {
+  async function store(): Promise<boolean> {
     const saved = edit.value;
     if (!saved) return true;
-    if (saving.value) return saving.value;
     if (saved.mode === 'form') addEverything(saved.draft);
     const fault = saved.mode === 'form' && faultOfAgent(saved.draft.agent);
     if (fault) {
       toast.error(fault);
       return false;
     }
-    saving.value = store(saved).finally(() => {
-      saving.value = null;
-    });
-    return saving.value;
-  }
-
-  async function store(saved: Edit): Promise<boolean> {
     const draft = JSON.stringify(saved.draft);
     try {
       await write(open.card!, saved);
@@ -101,24 +92,17 @@ export function useCardEditor(open: OpenCard) {
     if (Object.keys(changes).length > 0) await cards.updatePlandeck(card.id, changes);
   }
 
+  const saving = guardSaving({ hasChanges, save: store });
   watch(
     () => open.card,
     card => {
-      if (!card || !edit.value || saving.value) return;
+      if (!card || !edit.value || saving.isSaving.value) return;
       if (edit.value.mode === 'form') takeOver(edit.value, formDraft(card));
       else if (!hasChanges()) void editMarkdown();
     },
   );
 
-  const mayDropChanges = guardChanges({ hasChanges, save });
-  /** Whoever leaves while it is saved is asked only if that fails. */
-  async function mayLeave(): Promise<boolean> {
-    await saving.value;
-    return mayDropChanges();
-  }
-
-  const isSaving = computed(() => saving.value !== null);
-  return reactive({ edit, isSaving, hasChanges, editForm, switchTo, end, save, mayLeave });
+  return reactive({ edit, hasChanges, editForm, switchTo, end, ...saving });
 }
 
 /** What others have changed arrives in the fields that the user has left alone. */

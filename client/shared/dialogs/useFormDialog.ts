@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core';
-import { ref, useTemplateRef } from 'vue';
+import { type MaybeRefOrGetter, ref, toValue, useTemplateRef } from 'vue';
 import { showFaults } from '../editing/formFaults.ts';
 import { guardChanges } from '../editing/unsavedChanges.ts';
 import { useToast } from '../toast.ts';
@@ -9,7 +9,7 @@ interface FormDialog<Saved> {
   /** What keeps the form from being saved, in the user's words; empty when nothing does. */
   findFault: () => string;
   /** As `showFaults` says. */
-  problem?: string;
+  problem?: MaybeRefOrGetter<string | undefined>;
   /** Answers what the dialog ends with, or `false` when the user has thought better of it. */
   write: () => Promise<Saved | false>;
   /** What is said when `write` throws. */
@@ -35,7 +35,7 @@ export function useFormDialog<Saved>(dialog: FormDialog<Saved>) {
   async function store(): Promise<{ answer: Saved } | null> {
     if (isSaving.value) return null;
     const found = findFault();
-    fault.value = (form.value && showFaults(form.value, found && problem)) || found;
+    fault.value = (form.value && showFaults(form.value, found && toValue(problem))) || found;
     if (fault.value) return null;
     isSaving.value = true;
     try {

@@ -1,10 +1,11 @@
 import { useEventListener } from '@vueuse/core';
+import { computed, shallowRef } from 'vue';
 import { askAboutUnsaved } from '../dialogs/index.ts';
 
-interface Edit {
+interface Edit<Saved = unknown> {
   hasChanges: () => boolean;
   /** Answers `false`, or throws, when the changes couldn't be saved: then the user stays. */
-  save: () => Promise<unknown>;
+  save: () => Promise<Saved>;
   /** Missing where the user leaves without saving only after ending the edit. */
   discard?: () => void;
   /** What was typed is there again when the page is opened the next time. */
@@ -40,4 +41,23 @@ export function guardChanges({
     });
     return question;
   };
+}
+
+/** Guards changes of which one save runs at a time: whoever asks for another meanwhile gets the answer of that one. */
+export function guardSaving<Saved>({ save, ...edit }: Edit<Saved>) {
+  const saving = shallowRef<Promise<Saved> | null>(null);
+  function saveOnce(): Promise<Saved> {
+    saving.value ??= save().finally(() => {
+      saving.value = null;
+    });
+    return saving.value;
+  }
+
+  const mayDropChanges = guardChanges({ ...edit, save: saveOnce });
+  /** Whoever leaves while it is saved is asked only if that fails. */
+  async function mayLeave(): Promise<boolean> {
+    await saving.value?.catch(() => {});
+    return mayDropChanges();
+  }
+  return { isSaving: computed(() => saving.value !== null), save: saveOnce, mayLeave };
 }
