@@ -185,7 +185,8 @@ export const libraryTools: ToolFamily = ({ libraries }) => ({
   },
 
   delete_library_entry: {
-    description: 'Delete one entry of a data graph; its raw file stays.',
+    description:
+      'Delete one entry of a data graph. Its raw file stays, and is indexed again only once it was added again.',
     parameters: parameters({ library_id: TEXT, entry_id: TEXT }),
     async execute({ library_id, entry_id }) {
       const [library, id] = [textOf(library_id), textOf(entry_id)];
