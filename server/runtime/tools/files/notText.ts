@@ -29,7 +29,7 @@ const KINDS: Kind[] = [
   {
     name: 'a program',
     beginning:
-      /^(\x7fELF|MZ.{60}\0\0|\xca\xfe\xba\xbe|[\xce\xcf]\xfa\xed\xfe|\xfe\xed\xfa[\xce\xcf]|\0asm|..\r\n[\0-\x03]\0{3})/s,
+      /^(\x7fELF|MZ(\x90\0|.{60}\0\0)|\xca\xfe\xba\xbe|[\xce\xcf]\xfa\xed\xfe|\xfe\xed\xfa[\xce\xcf]|\0asm|..\r\n[\0-\x03]\0{3})/s,
   },
   {
     name: 'a sound or video file',
@@ -69,5 +69,5 @@ export function describeBytes(bytes: Buffer): string | null {
 export function isText(signs: string): boolean {
   const sample = signs.slice(0, SAMPLE_CHARS).replaceAll('\0', '');
   const odd = sample.match(/[\x01-\x08\x0e-\x1a\x1c-\x1f\x7f]/g) ?? [];
-  return sample === '' ? signs === '' : odd.length * 50 < sample.length || new Set(odd).size < 5;
+  return sample === '' ? signs === '' : odd.length * 25 < sample.length || new Set(odd).size < 8;
 }
