@@ -12,6 +12,7 @@ import {
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isNoSuchFile } from '../shared/isNoSuchFile.ts';
+import { refuseStrangeName } from '../shared/refuseStrangeName.ts';
 import { isHeld, onceFree, renameSync } from '../shared/rename.ts';
 
 type JsonRoot = object | unknown[];
@@ -64,6 +65,7 @@ export function replaceFiles(files: NewFile[]): void {
   const written: { temporary: string; file: string }[] = [];
   try {
     for (const { file, content, ownerOnly = false, mode } of files) {
+      refuseStrangeName(file);
       const temporary = temporaryFor(file);
       mkdirSync(dirname(file), { recursive: true });
       written.push({ temporary, file });

@@ -1,5 +1,6 @@
 import { mkdir, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { refuseStrangeName } from '../shared/refuseStrangeName.ts';
 import { rename } from '../shared/rename.ts';
 import { writeWhole } from '../shared/wholeFile.ts';
 import { temporaryFor } from './jsonFile.ts';
@@ -9,6 +10,7 @@ import { temporaryFor } from './jsonFile.ts';
  * folder if need be.
  */
 export async function replaceByStream(file: string, pieces: AsyncIterable<Uint8Array>): Promise<void> {
+  refuseStrangeName(file);
   await mkdir(dirname(file), { recursive: true });
   const temporary = temporaryFor(file);
   const before = await stat(file).catch(() => null);

@@ -117,6 +117,7 @@ export default {
       ALREADY_HANDED_OVER: 'The result has been handed over already.',
       DISK_FULL: 'The disk is full. Please free some space and try again.',
       NOT_WRITABLE: 'The data folder cannot be written to. Please check its permissions.',
+      STRANGE_NAME: 'No file on Windows can be called "{name}". Please choose another name.',
       NOT_OPENED: 'The system has no program for it.',
       NO_MODEL: 'No model is set up yet. Please add one in the settings.',
       WINDOW_FULL:

@@ -115,6 +115,7 @@ export default {
       ALREADY_HANDED_OVER: '结果已经重新交出去了',
       DISK_FULL: '磁盘已满，请清理空间后重试',
       NOT_WRITABLE: '数据目录无法写入，请检查其权限',
+      STRANGE_NAME: 'Windows 上的文件不能命名为「{name}」，请换一个名称',
       NOT_OPENED: '系统中没有可以打开它的程序。',
       NO_MODEL: '未配置大模型，请先在设置中添加模型',
       WINDOW_FULL:

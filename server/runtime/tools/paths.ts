@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
+import { refuseStrangeName } from '../../shared/refuseStrangeName.ts';
 import { isInMailFolder, isOwnRecord, leadsInto } from '../../storage/places.ts';
 
 const PROTECTED = [
@@ -27,6 +28,7 @@ export function resolveAllowed(filePath: unknown): string {
   if (parts.includes('..')) throw new Error('Access denied: path traversal');
   const path = parts.join(sep);
   const resolved = path.startsWith('~') ? join(homedir(), path.slice(1)) : resolve(path);
+  refuseStrangeName(resolved);
   const isProtected = PROTECTED.some(folder => resolved === folder || resolved.startsWith(folder + sep));
   if (isProtected || leadsInto(resolved, ...PROTECTED)) throw new Error('Access denied: system path');
   // Agents read mail with their mail tools, where the user decides what they see.

@@ -55,6 +55,16 @@ test.each([
   else expect(() => resolveAllowed(path)).toThrow(`Access denied: ${expected}`);
 });
 
+test.runIf(process.platform === 'win32')('no text goes where nobody finds it', async () => {
+  const file_path = join(folder, 'Meeting 10:30.md');
+  for (const tool of ['write_file', 'append_file']) {
+    expect(await call(tool, { file_path, content: 'Notes' })).toMatch(/^Error .* called "Meeting 10:30.md"/);
+  }
+  expect(await call('write_skill', { skill_name: 'tea: green', content: 'a' })).toMatch(
+    /called "tea: green.md"/,
+  );
+});
+
 const numbered = (count: number, text = '') =>
   Array.from({ length: count }, (_, index) => `${index + 1}${text}`).join('\n');
 

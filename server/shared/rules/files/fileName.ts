@@ -3,6 +3,16 @@ export function canNameFile(name: unknown): name is string {
   return typeof name === 'string' && name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name);
 }
 
+/** What is behind a colon is a hidden part of the file there, and some names are those of devices, with any ending. */
+const STRANGE_ON_WINDOWS = /[\u0000-\u001f<>:"|?*]|^(con|prn|aux|nul|(com|lpt)[\d¹²³]) *(\.|$)/i;
+
+/** The first name in a path that no file has on Windows, where a text would be lost behind it. */
+export const strangeNameOnWindows = (path: string): string | undefined =>
+  path
+    .replace(/^([\\/]{2}[?.][\\/])?([a-z]:)?/i, '')
+    .split(/[\\/]/)
+    .find(name => STRANGE_ON_WINDOWS.test(name));
+
 /** The name under which a file from outside is stored: readable, and never one that leads elsewhere. */
 export function cleanFileName(name: string | null | undefined): string {
   const cleaned = repairEncoding(name || 'file')
