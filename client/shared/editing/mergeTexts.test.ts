@@ -79,6 +79,7 @@ test.each([
   ],
   ['- [ ] a\n- [ ] b', '- [ ] a\n- [ ] b mine', '- [ ] a\n- [x] b', '- [ ] a\n- [x] b mine'],
   ['1. a\n2. b', '1. new\n2. a\n3. b', '1. a\n2. b theirs', '1. new\n2. a\n3. b theirs'],
+  ['Tea, in bags', 'Tea, in bags or loose', 'Tea,', 'Tea, or loose'],
   ['Some words of old', 'Some words of old, and more', 'Few words of old', 'Few words of old, and more'],
   [
     '| a | b |\n| - | - |\n| | |\n| | |',

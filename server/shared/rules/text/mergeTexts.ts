@@ -157,20 +157,23 @@ function mergeLine({ base, mine, theirs }: Versions): string | undefined {
 
 type ItemLine = Record<'start' | 'words', string>;
 
-/** Where one has changed the start of a line and the other its end, and something stands between. */
+/** Where one has changed the start of a line and the other its end: something stands between, or one only took words away. */
 function mergeWords({ base, mine, theirs }: Versions): string | undefined {
   if ([base, theirs].includes(mine)) return theirs;
   if (theirs === base) return mine;
   const [my, their] = [changedPart(base, mine), changedPart(base, theirs)];
-  const [first, second] = my.from < their.from ? [mine, theirs] : [theirs, mine];
-  const [end, start] = my.from < their.from ? [my.to, their.from] : [their.to, my.from];
-  if (base.slice(end, start).trim().length < LEAST_BETWEEN) return undefined;
+  const isFirst = my.from < their.from || (my.from === their.from && my.to < their.to);
+  const [first, second] = isFirst ? [mine, theirs] : [theirs, mine];
+  const [end, start] = isFirst ? [my.to, their.from] : [their.to, my.from];
+  const isParted = base.slice(end, start).trim().length >= LEAST_BETWEEN;
+  const isShortened = end <= start && (my.added === '' || their.added === '');
+  if (!isParted && !isShortened) return undefined;
   return first.slice(0, first.length - base.length + start) + second.slice(start);
 }
 
-function changedPart(base: string, text: string): { from: number; to: number } {
+function changedPart(base: string, text: string): { from: number; to: number; added: string } {
   const { start, end } = commonEnds(base, text);
-  return { from: start, to: base.length - end };
+  return { from: start, to: base.length - end, added: text.slice(start, text.length - end) };
 }
 
 const changed = (base: string, mine: string, theirs: string): string => (mine === base ? theirs : mine);
