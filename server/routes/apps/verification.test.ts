@@ -144,7 +144,8 @@ test('what is missing or wrong is named', async () => {
   const broken = await make('Broken', {
     runtimeFiles: { ...runtimeFiles, 'runtime/server.js': 'process.exit(1);' },
   });
-  await verify(broken, SEEN);
+  const failed = await verify(broken, { mode: 'local', ...SEEN });
+  expect(failed).toMatchObject({ stale: false, reason: failed.runtimeReady.message });
   await ask(`POST /${broken}/runtime/ensure`, {});
   expect(await latest(broken)).toMatchObject({ stale: false, runtimeReady: { status: 'failed' } });
 

@@ -41,10 +41,7 @@ function withChecksPlaced(payload: AuthoringPayload): AuthoringPayload {
 
 /** What the tools of agents do with mini apps. */
 export const agentApps: AgentApps = {
-  async create(payload) {
-    checkNews(payload);
-    return createContainer(withChecksPlaced(payload));
-  },
+  create: payload => createContainer(withChecksPlaced(payload), aliases => checkNews(payload, aliases)),
   read: async appId => asAuthored((await changeApp(appId, () => readBack(publishedApp(appId)))).view),
   update: async (appId, change, workflow) =>
     asAuthored(await updateContainer(appId, now => withChecksPlaced(change(asAuthored(now))), workflow)),

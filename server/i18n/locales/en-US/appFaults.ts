@@ -121,6 +121,7 @@ export default {
   eventsObject: 'on must be an object',
   unknownEvent: '{type} has no such event, only {choices}',
   noEvents: '{type} has no events',
+  unknownWorkflow: 'The app has no workflow "{name}", only {choices}',
   action: 'action must be {choices} and is "{found}"',
   chatTarget: 'the target of chat must be the id of a block and is "{id}"',
   setPropsTarget: 'the component of setProps must be the id of a block and is "{id}"',

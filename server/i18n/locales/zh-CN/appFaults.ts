@@ -117,6 +117,7 @@ export default {
   eventsObject: 'on 必须是对象',
   unknownEvent: '{type} 没有这个事件，只有 {choices}',
   noEvents: '{type} 没有任何事件',
+  unknownWorkflow: '应用没有工作流“{name}”，只有 {choices}',
   action: 'action 必须是 {choices}，得到 "{found}"',
   chatTarget: 'chat 动作 target 必须指向存在的组件 id，得到 "{id}"',
   setPropsTarget: 'setProps 动作 component 必须指向存在的组件 id，得到 "{id}"',

@@ -16,12 +16,15 @@ import { setLocale } from '../../../i18n/index.ts';
 import { initDb } from '../../../models/db.ts';
 import { getJob, updateJob } from '../../../models/job.ts';
 import { createStep } from '../../../models/jobSteps.ts';
+import type { AppMeta } from '../../../shared/records/apps.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
 import { endDisk, endSlowDisk } from '../disk/index.ts';
 import { earlierRevision } from '../verification/content.ts';
 import { checkStatically, contentRevision, latest, storeResult } from '../verification/index.ts';
 import { createContainer } from './create.ts';
+import { checkNews, readDraft } from './draft.ts';
 import { importRuntimeFiles } from './importFiles.ts';
+import { savedMeta } from './meta.ts';
 import { saveContainer } from './save.ts';
 import { updateContainer } from './update.ts';
 
@@ -173,4 +176,39 @@ test('what was found out about an app holds until the app changes', async () => 
   expect(await latest(id)).toMatchObject({ ready: true });
   await saveContainer(id, { ui, title: 'Renamed' });
   expect(await latest(id)).toMatchObject({ staleReason: 'authoring_changed' });
+});
+
+test('a save keeps the keys and the choices of the user', () => {
+  const external = [{ id: 'mail', kind: 'api', url: 'https://example.org', credentialInput: 'KEY' }];
+  const field = { key: 'KEY', label: 'Key', type: 'text', required: false };
+  const stored = {
+    runtime: { ...runtime, external },
+    inputs: [{ ...field, default: 'sk-1' }],
+    permissions: { knowledge: true },
+    // As an import stores them: a no to what the package has asked for, and to all else.
+    granted: { knowledge: false, network: false, agents: null },
+  } as unknown as AppMeta;
+  const save = (change: object) => {
+    const payload = { ...stored, selfGrant: false, ...change };
+    return savedMeta(stored, readDraft(payload, { id: 'a', title: 'A', aliases: [] }), payload);
+  };
+  const permissions = { knowledge: true, network: true, agents: ['agent-001'], runtimeExternal: ['mail'] };
+  const given = { granted: undefined, inputs: [{ ...field, label: 'Another' }] };
+  expect(save({ permissions, ...given })).toMatchObject({
+    inputs: [{ key: 'KEY', label: 'Another', default: 'sk-1' }],
+    granted: { knowledge: false, network: true, agents: ['agent-001'] },
+  });
+  expect(save({ inputs: [{ ...field, default: '' }] }).inputs).toEqual([{ ...field, default: '' }]);
+});
+
+test('an agent names only workflows that the app has', async () => {
+  const board = (workflow: string) => ({
+    version: 1,
+    layout: { type: 'rows', children: [{ type: 'WorkflowBoard', id: 'board', props: { workflow } }] },
+  });
+  const names = (uiSchema: object) => () => checkNews({ uiSchema }, ['weekly-report']);
+  expect(names(board('weekly'))).toThrow('应用没有工作流“weekly”，只有 default, weekly-report');
+  for (const known of ['', 'default', 'weekly-report']) expect(names(board(known))).not.toThrow();
+  const form = { type: 'Form', id: 'form', on: { onSubmit: { action: 'runWorkflow', target: 'gone' } } };
+  expect(names({ layout: form })).toThrow('layout.on.onSubmit.target');
 });

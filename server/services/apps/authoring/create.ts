@@ -37,13 +37,17 @@ const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/;
 
 /**
  * Makes an app with its page, its programs and copies of its workflows. Whoever names its id as `newId` can ask again when
- * no answer came, and gets no second one.
+ * no answer came, and gets no second one. `check` hears how the workflows will be called.
  */
-export async function createContainer(payload: AuthoringPayload): Promise<CreatedApp> {
+export async function createContainer(
+  payload: AuthoringPayload,
+  check: (aliases: string[]) => void = () => {},
+): Promise<CreatedApp> {
   const title = typeof payload.title === 'string' ? payload.title.trim() : '';
   if (!title) throw refusal('titleRequired');
   const plan = planWorkflows(payload, title);
   if (!payload.ui && plan.aliases.length === 0) throw refusal('workflowsRequired');
+  check(plan.aliases);
   const id = UUID.test(String(payload.newId)) ? String(payload.newId) : randomUUID();
   const draft = readDraft(payload, { id: 'draft', title, aliases: plan.aliases });
   checkDeclaration(draft);

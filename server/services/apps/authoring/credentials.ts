@@ -58,7 +58,7 @@ const maskInputs = (inputs: AppInput[], keys: Set<string>): AppInput[] =>
   inputs.map(input => (keys.has(input.key) && hasValue(input) ? { ...input, default: MASK } : input));
 
 /**
- * The fields of a form that comes back: what is masked keeps the stored value. A field that stops being for the programs
+ * The fields of a form that comes back: what is masked, or has no value at all, keeps the stored one. A field that stops being for the programs
  * alone loses it, or everybody could read it then.
  */
 export function keepCredentials(
@@ -73,7 +73,8 @@ export function keepCredentials(
     if (before.has(input.key) && !now.has(input.key)) {
       return value === MASK || value === kept?.default ? field : input;
     }
-    if (!now.has(input.key) || value !== MASK) return input;
+    const isLeft = value === MASK || (value === undefined && before.has(input.key));
+    if (!now.has(input.key) || !isLeft) return input;
     return kept && hasValue(kept) ? { ...field, default: kept.default } : field;
   });
 }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { currentLocale, t } from '../../../i18n/index.ts';
+import { DEFAULT_ALIAS } from '../../../models/appWorkflows.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
 import type { AppPermissions } from '../../../shared/records/appPermissions.ts';
 import type { AppRuntime } from '../../../shared/records/appRuntime.ts';
@@ -10,7 +11,13 @@ import { emptyPage } from '../../../shared/rules/appForms.ts';
 import { disk } from '../disk/index.ts';
 import { formatVersionFor, normalizeRuntime, normalizeUi, sharedKey } from '../manifest/index.ts';
 import { refusal } from '../refusals.ts';
-import { FORMAT, findDeadEvents, validateManifest, validateUiSchema } from '../validator/index.ts';
+import {
+  FORMAT,
+  findDeadEvents,
+  findUnknownWorkflows,
+  validateManifest,
+  validateUiSchema,
+} from '../validator/index.ts';
 import { readBindings } from './bindings.ts';
 
 /** What editors and agents send to make or change an app. What is absent, null or empty differs in what is saved. */
@@ -68,9 +75,13 @@ export function checkDeclaration(draft: Draft): void {
 }
 
 /** Refuses what an agent writes anew and would do nothing. What was stored before goes on as it is. */
-export function checkNews(next: AuthoringPayload, now: AuthoringPayload = {}): void {
+export function checkNews(next: AuthoringPayload, aliases: string[], now: AuthoringPayload = {}): void {
   const isNew = (name: string) => JSON.stringify(next[name]) !== JSON.stringify(now[name]);
-  if (isNew('uiSchema')) refuseFaults(findDeadEvents(next.uiSchema));
+  if (isNew('uiSchema')) {
+    // The first one has this name, too, and a page may wait for it.
+    const names = new Set([DEFAULT_ALIAS, ...aliases]);
+    refuseFaults([...findDeadEvents(next.uiSchema), ...findUnknownWorkflows(next.uiSchema, [...names])]);
+  }
   const key = isNew('inputs') && sharedKey(next.inputs);
   if (key) throw refusal('inputKeyShared', { params: { key } });
 }

@@ -18,16 +18,23 @@ export function grantsForSave(
 ): AppGrants | undefined {
   const explicit = isRecord(wishes) ? wishes : null;
   const namesExternal = explicit !== null && 'runtimeExternal' in explicit;
-  const merged = explicit ? mergeGrants(before.granted, explicit) : before.granted;
+  const chosen = choicesOf(before);
+  const merged = explicit ? mergeGrants(chosen, explicit) : chosen;
   const grants = reconcileGrants(declared, merged, before.permissions, {
     grantExternal: selfGrant !== false && !namesExternal,
   });
   if (namesExternal) {
     const asked = Array.isArray(declared?.runtimeExternal) ? declared.runtimeExternal : [];
     const wanted = Array.isArray(explicit.runtimeExternal) ? explicit.runtimeExternal : [];
-    const chosen = [...new Set(wanted)].filter(id => asked.includes(id));
-    if (chosen.length > 0) grants.runtimeExternal = chosen;
+    const ids = [...new Set(wanted)].filter(id => asked.includes(id));
+    if (ids.length > 0) grants.runtimeExternal = ids;
     else delete grants.runtimeExternal;
   }
   return Object.keys(grants).length > 0 ? grants : undefined;
+}
+
+/** What the user has really chosen: a package also comes with a no to all that it never asked for. */
+function choicesOf({ permissions, granted }: Pick<AppMeta, 'permissions' | 'granted'>): AppGrants {
+  const isAsked = ([id]: [string, unknown]) => id === 'fs' || Boolean(permissions?.[id]);
+  return Object.fromEntries(Object.entries(granted ?? {}).filter(isAsked));
 }

@@ -9,7 +9,7 @@ import { effectiveGrants } from '../permissions/index.ts';
 import { permissionsChanged, programsChanged, renewPrograms, stop } from '../programs/index.ts';
 import { refusal } from '../refusals.ts';
 import { invalidate } from '../verification/index.ts';
-import { workflowsOf } from '../workflows/index.ts';
+import { aliasesOf } from '../workflows/index.ts';
 import { valuesForPrograms } from './credentials.ts';
 import {
   type AuthoringPayload,
@@ -50,7 +50,7 @@ export async function save(job: Job, payload: AuthoringPayload, storeMore?: () =
   const draft = readDraft(payload, {
     id,
     title: typeof payload.title === 'string' ? payload.title : job.title,
-    aliases: stored.container === true ? workflowsOf(job).map(({ alias }) => alias) : undefined,
+    aliases: stored.container === true ? aliasesOf(job) : undefined,
   });
   checkDeclaration(draft);
   const folder = workspaceDir(id);

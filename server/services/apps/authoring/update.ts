@@ -1,5 +1,5 @@
 import { updated } from '../../../events/apps.ts';
-import { replaceSteps, workflowForUpdate } from '../workflows/index.ts';
+import { aliasesOf, replaceSteps, workflowForUpdate } from '../workflows/index.ts';
 import { type AuthoringPayload, checkNews } from './draft.ts';
 import { changeApp, publishedApp } from './line.ts';
 import { save } from './save.ts';
@@ -20,7 +20,7 @@ export async function updateContainer(
     if (workflow) plan();
     const { view } = await readBack(publishedApp(appId));
     const next = change(view);
-    checkNews(next, { ...view });
+    checkNews(next, aliasesOf(publishedApp(appId)), { ...view });
     await save(publishedApp(appId), { ...next, selfGrant: false }, () => {
       if (!workflow) return;
       const { job, steps } = plan();

@@ -1,5 +1,6 @@
 import { t } from '../../../i18n/index.ts';
 import { getJob } from '../../../models/job.ts';
+import { isText } from '../../../shared/isText.ts';
 import type { AppRuntime } from '../../../shared/records/appRuntime.ts';
 import type { AppUi, VerificationResult, VerificationStage } from '../../../shared/records/apps.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
@@ -50,7 +51,9 @@ export async function verify(job: Job, wish: VerifyWish): Promise<VerificationRe
     exportable: stage('not_applicable', 'noPackage'),
     cleanImport: found.cleanImport,
   };
-  const staleReason = await changeSince(job, revision, losses);
+  // What never ran can't have changed: a page that is looked at tries to start it again.
+  const hasRun = !runtime || hasPassed(runtimeReady);
+  const staleReason = await changeSince(job, revision, hasRun ? losses : null);
   const localReady = worksHere && !staleReason;
   const ready = mode === 'full' && localReady && hasPassed(exportable) && hasPassed(cleanImport);
   const stages = { saved: found.saved, runtimeReady, uiVerified, businessReady, exportable, cleanImport };
@@ -74,7 +77,7 @@ export async function verify(job: Job, wish: VerifyWish): Promise<VerificationRe
     deliveryReady: ready,
     ready,
     status: ready ? 'ready' : hasFailed ? 'failed' : 'unverified',
-    ...(!ready && { reason: staleReason ?? t(`appVerification.${whyNot(mode, localReady)}`) }),
+    ...(!ready && { reason: staleReason ?? whyNot(mode, localReady, [runtimeReady, uiVerified]) }),
     checkedAt: new Date().toISOString(),
   };
   if (!isLessThanKnown(result, wish)) storeResult(job.id, result);
@@ -93,8 +96,15 @@ function isLessThanKnown(
   );
 }
 
-const whyNot = (mode: VerifyWish['mode'], localReady: boolean) =>
-  mode === 'local' ? 'onlyHere' : localReady ? 'notElsewhere' : 'notHere';
+/** Without its programs or its page, nothing else of an app can work: then the reason is theirs. */
+function whyNot(mode: VerifyWish['mode'], localReady: boolean, vital: VerificationStage[]): string {
+  if (localReady) return t(`appVerification.${mode === 'local' ? 'onlyHere' : 'notElsewhere'}`);
+  const failed = vital.find(({ status }) => status === 'failed');
+  if (!failed) return t('appVerification.notHere');
+  const { message, details } = failed;
+  const reasons = Array.isArray(details) ? details.filter(isText) : [];
+  return [message, reasons.join('；')].filter(Boolean).join('：');
+}
 
 async function startPrograms(job: Job, hold?: boolean): Promise<VerificationStage> {
   const { status, baseUrl, runId, components, error, errorDetail, availability } = await ensureRunning(job, {
@@ -124,10 +134,10 @@ async function findPage(
 }
 
 /** Why the result no longer describes the app; null when that is still what was examined. */
-async function changeSince({ id }: Job, revision: string, losses: number): Promise<string | null> {
+async function changeSince({ id }: Job, revision: string, losses: number | null): Promise<string | null> {
   const now = getJob(id);
   if (!now || (await contentRevision(now)) !== revision) return 'content_changed_during_verification';
-  return lossesOf(id) === losses ? null : 'runtime_changed_during_verification';
+  return losses === null || lossesOf(id) === losses ? null : 'runtime_changed_during_verification';
 }
 
 /** Whether a package needs nothing that it doesn't bring. */

@@ -13,7 +13,7 @@ import { validateVerification } from './verification.ts';
 import { checkWorkflows } from './workflows.ts';
 
 export { FORMAT, SUPPORTED_FORMAT_VERSION } from './format.ts';
-export { findDeadEvents, validateUiSchema } from './pageDocument.ts';
+export { findDeadEvents, findUnknownWorkflows, validateUiSchema } from './pageDocument.ts';
 
 export interface ManifestOptions extends FileCheckOptions {
   /** Holds the app's files; without it none is looked at. */

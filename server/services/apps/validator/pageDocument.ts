@@ -43,18 +43,45 @@ export function validateUiSchema(document: unknown): string[] {
  */
 export function findDeadEvents(document: unknown): string[] {
   const errors: string[] = [];
-  const look = (node: unknown, at: string) => {
-    const { type, on, children } = membersOf(node);
-    if (Array.isArray(children))
-      for (const [index, child] of children.entries()) look(child, `${at}.children[${index}]`);
-    if (!HOST_COMPONENTS.some(name => name === type)) return;
+  for (const { at, node } of blocksOf(document)) {
+    const { type, on } = node;
+    if (!HOST_COMPONENTS.some(name => name === type)) continue;
     const events = BLOCK_EVENTS[type as string] ?? [];
     const why = events.length > 0 ? 'unknownEvent' : 'noEvents';
     for (const event of Object.keys(membersOf(on)).filter(name => !events.includes(name)))
       reportTo(errors)(`${at}.on.${event}`, why, { type, choices: events.join(', ') });
-  };
-  look(membersOf(document).layout, 'layout');
+  }
   return errors;
+}
+
+/** Workflows that a page names and the app doesn't have, so that nothing runs or shows there. They are no fault, either. */
+export function findUnknownWorkflows(document: unknown, names: string[]): string[] {
+  const errors: string[] = [];
+  const look = (name: unknown, at: string) => {
+    if (!isFilled(name) || name.includes('{{') || names.includes(name)) return;
+    reportTo(errors)(at, 'unknownWorkflow', { name, choices: names.join(', ') });
+  };
+  for (const { at, node } of blocksOf(document)) {
+    if (node.type === 'WorkflowBoard') look(membersOf(node.props).workflow, `${at}.props.workflow`);
+    for (const [event, action] of Object.entries(membersOf(node.on))) {
+      const { action: name, target } = membersOf(action);
+      if (name === 'runWorkflow') look(target, `${at}.on.${event}.target`);
+    }
+  }
+  return errors;
+}
+
+/** All that stands on a page, however it is laid out. */
+function blocksOf(document: unknown): Block[] {
+  const inside = (node: unknown, at: string): Block[] => {
+    const fields = membersOf(node);
+    const children = Array.isArray(fields.children) ? fields.children : [];
+    return [
+      { at, node: fields },
+      ...children.flatMap((child, index) => inside(child, `${at}.children[${index}]`)),
+    ];
+  };
+  return inside(membersOf(document).layout, 'layout');
 }
 
 interface Page {

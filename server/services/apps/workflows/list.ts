@@ -27,6 +27,8 @@ export function workflowsOf(app: Job): AppWorkflowRef[] {
   return all.map((workflow, index) => ({ ...workflow, isDefault: index === 0 }));
 }
 
+export const aliasesOf = (app: Job): string[] => workflowsOf(app).map(({ alias }) => alias);
+
 /**
  * The job that runs under a name; null when there is none. "default", or no name, is always the first one, whatever a
  * copy may be called.
