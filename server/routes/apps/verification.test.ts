@@ -117,6 +117,16 @@ test('an app is ready once its package has worked in a clean place', async () =>
   expect(await verify(id, SEEN)).toMatchObject({ status: 'failed', businessReady: { status: 'failed' } });
 });
 
+test('what was seen of an older page proves nothing', async () => {
+  const id = await make('Repainted');
+  const revisionOf = async () => (await read(`GET /${id}/container`)).authoringRevision;
+  const uiRevision = await revisionOf();
+  const see = (revision: string) => verify(id, { mode: 'local', ...SEEN, uiRevision: revision });
+  expect((await see(uiRevision)).uiVerified.status).toBe('passed');
+  write(id, 'ui/app.json', '{"layout": {"type": "column"}}');
+  expect((await see(uiRevision)).uiVerified.status).toBe('not_applicable');
+});
+
 test('what is missing or wrong is named', async () => {
   const check = (more: object) => ({ verification: { checks: [{ ...sum, ...more }] } });
   const unseen = await verify(await make('Unseen'), { mode: 'full' });
