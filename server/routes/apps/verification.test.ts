@@ -123,7 +123,7 @@ test('what was seen of an older page proves nothing', async () => {
   const uiRevision = await revisionOf();
   const see = (revision: string) => verify(id, { mode: 'local', ...SEEN, uiRevision: revision });
   expect((await see(uiRevision)).uiVerified.status).toBe('passed');
-  write(id, 'ui/app.json', '{"layout": {"type": "column"}}');
+  await read(`PUT /${id}/container`, { ...APP, title: 'Repainted anew', expectedRevision: uiRevision });
   expect((await see(uiRevision)).uiVerified.status).toBe('not_applicable');
 });
 
