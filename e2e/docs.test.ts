@@ -420,6 +420,9 @@ test('what was typed while the backend was away is stored when it is back', PATI
   await isStored(again, id, content => content === '# Notes\n\nfirst and second');
 });
 
+const noneIsKept = (page: Page) =>
+  page.waitForFunction('!Object.keys(localStorage).some(key => key.includes("unsent"))');
+
 test(
   'what two closed windows had not saved is saved by the next page, whatever that shows',
   PATIENT,
@@ -447,9 +450,7 @@ test(
     await page.goto(again.url);
     const all = '# Notes\n\nfirst of the other\n\nlast of one\n\nfrom the agent';
     await isStored(again, id, content => content === all);
-    expect(await page.evaluate('Object.keys(localStorage).filter(key => key.includes("unsent"))')).toEqual(
-      [],
-    );
+    await noneIsKept(page);
   },
 );
 
@@ -464,7 +465,7 @@ test('the last word before a reload stays deleted when an agent has taken it out
   await isStored(backend, id, content => content.endsWith('word'));
   await write(backend, id, '# Notes\n\nfirst');
   await page.goto(backend.url);
-  await page.waitForFunction('!Object.keys(localStorage).some(key => key.includes("unsent"))');
+  await noneIsKept(page);
   expect(await contentOf(backend, id)).toBe('# Notes\n\nfirst');
 });
 
