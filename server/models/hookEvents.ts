@@ -115,13 +115,10 @@ export function returnEvents(fireId: string, cutTask: string | null = null): voi
   });
 }
 
-/**
- * The fires that had taken events when the backend ended, with the turns that they had reached. Agents on duty at a node see
- * by their table how far they had come.
- */
+/** The fires that had taken events when the backend ended, with the turns that they had reached. */
 export function listInterruptedFires(): { fireId: string; taskId: string | null }[] {
   return queryAll(
-    `SELECT DISTINCT fire_id AS fireId, CASE WHEN node_id IS NULL THEN task_id END AS taskId FROM hook_events
+    `SELECT DISTINCT fire_id AS fireId, task_id AS taskId FROM hook_events
       LEFT JOIN hook_fires ON hook_fires.id = fire_id WHERE fire_id IS NOT NULL`,
   );
 }

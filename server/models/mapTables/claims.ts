@@ -53,6 +53,17 @@ export const listLeftRows = (rowIds: string[], fieldId: string, state: string): 
     [fieldId, state, JSON.stringify(rowIds)],
   ).map(({ rowId }) => rowId);
 
+/**
+ * The rows that an agent had moved to a state as it took them when the end of the backend cut it off; those whose state somebody
+ * has changed since are left out.
+ */
+export const listCutOffRows = (agentId: string, fieldId: string, state: string): string[] =>
+  queryAll<{ rowId: string }>(
+    `SELECT row_id AS rowId FROM map_row_claims JOIN map_row_states USING (row_id, field_id, state)
+      WHERE task_id = '' AND moved_by IS NULL AND agent_id = ? AND field_id = ? AND state = ?`,
+    [agentId, fieldId, state],
+  ).map(({ rowId }) => rowId);
+
 /** Notes who gives a row another state than those who have taken it know. To be called before that is stored. */
 export function noteMove(rowId: string, valuesJson: string, actor: string): void {
   const path = `'$."' || field_id || '"'`;
@@ -77,14 +88,16 @@ export function forgetMove(rowId: string, taskId: string): void {
   queryRun('UPDATE map_row_claims SET moved_by = NULL WHERE row_id = ? AND task_id = ?', [rowId, taskId]);
 }
 
+const HAS_NO_JOB = 'claim.row_id NOT IN (SELECT row.value FROM map_batches, json_each(rows_json) AS row)';
+
 /**
- * Ends the claims of a turn, or of all; answers what is still where it was when it was taken, or moved to, but for the rows
- * for which a job runs.
+ * Ends the claims of a turn, or of all that the end of the backend has cut off; answers what is still where it was when it was
+ * taken, or moved to, but for the rows for which a job runs.
  */
 export function endClaims(taskId: string | null = null): LeftRows[] {
   // Nearly all turns take no rows.
   if (taskId && !queryGet('SELECT 1 FROM map_row_claims WHERE task_id = ?', [taskId])) return [];
-  const ofTurn = 'task_id = COALESCE(?, task_id)';
+  const ofTurn = "task_id = COALESCE(?, task_id) AND task_id <> ''";
   return runTransaction(() => {
     const left = queryAll<Record<keyof LeftRows, unknown>>(
       `SELECT claim.agent_id AS agentId, claim.field_id AS fieldId, claim.state, claim.stays,
@@ -96,7 +109,7 @@ export function endClaims(taskId: string | null = null): LeftRows[] {
         LEFT JOIN map_rows_left USING (row_id, field_id, state)
         JOIN map_table_fields ON map_table_fields.id = claim.field_id
         JOIN map_tables ON map_tables.id = map_table_fields.table_id
-        WHERE ${ofTurn} AND claim.row_id NOT IN (SELECT row.value FROM map_batches, json_each(rows_json) AS row)
+        WHERE ${ofTurn} AND ${HAS_NO_JOB}
         GROUP BY claim.agent_id, claim.field_id, claim.state, claim.stays HAVING count > 0`,
       [taskId],
     );
@@ -105,6 +118,12 @@ export function endClaims(taskId: string | null = null): LeftRows[] {
         WHERE stays = 1 AND ${ofTurn} ON CONFLICT DO UPDATE SET times = times + 1`,
       [taskId],
     );
+    if (!taskId) {
+      queryRun(
+        `UPDATE map_row_claims AS claim SET task_id = '', moved_by = NULL WHERE stays = 0 AND ${ofTurn} AND ${HAS_NO_JOB}`,
+        [taskId],
+      );
+    }
     queryRun(`DELETE FROM map_row_claims WHERE ${ofTurn}`, [taskId]);
     queryRun(`DELETE FROM map_rows_left AS gone WHERE NOT EXISTS (SELECT 1 FROM map_row_states AS found
       WHERE found.row_id = gone.row_id AND found.field_id = gone.field_id AND found.state = gone.state)`);

@@ -22,7 +22,9 @@ export function describeDone(heard: HeardEvent[]): string | undefined {
   const cutOff = heard.filter(({ cutTasks }) => cutTasks.length > 0);
   if (cutOff.length === 0) return undefined;
   const tasks = [...new Set(cutOff.flatMap(({ cutTasks }) => cutTasks))];
-  const actions = describeActions(tasks.flatMap(listWakeActions), MAX_ACTION_CHARS);
+  // The rows that it had taken are free again: it has to take them anew.
+  const changes = tasks.flatMap(listWakeActions).filter(({ tool }) => tool !== 'claim_table_rows');
+  const actions = describeActions(changes, MAX_ACTION_CHARS);
   const said = tasks.map(wordsOf).join('\n').trim();
   const dueAt = cutOff.flatMap(({ event }) => (event.event === DUE ? String((event.data as Due).at) : []));
   return [

@@ -99,7 +99,8 @@ function occasionOf(hook: Hook, heard: HeardEvent[], isFresh: boolean) {
   const newest = heard.at(-1);
   if (!newest) return null;
   if (hook.type === 'time') return {};
-  if (watchedNode(hook)) return isFresh || !isDone(hook) ? { cause: newest.event } : null;
+  const isBegun = heard.some(({ cutTasks }) => cutTasks.length > 0);
+  if (watchedNode(hook)) return isFresh || isBegun || !isDone(hook) ? { cause: newest.event } : null;
   const news = describeNews(hook, heard, isFresh);
   return news && { news };
 }

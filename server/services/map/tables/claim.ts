@@ -3,6 +3,7 @@ import { listBatchRows } from '../../../models/mapTables/batches.ts';
 import {
   forgetMove,
   keepClaim,
+  listCutOffRows,
   listLeftRows,
   listMovedFields,
   listTakenRows,
@@ -26,7 +27,8 @@ interface Claim {
 /**
  * Hands an agent all rows that wait in a state, to work on them in this turn, the oldest first. Nobody gets them twice
  * before it ends. `unfinished` are those that this turn had taken before, and `inWork` tells who works on others that wait
- * there, too. `leftBefore` were taken and not finished in a turn that has ended.
+ * there, too. `leftBefore` were taken and not finished in a turn that has ended; among them are those that wait no longer, as
+ * the agent had moved them before the end of the backend cut it off.
  */
 export function claimRows(
   tableId: string,
@@ -50,10 +52,13 @@ export function claimRows(
     );
     const isOwn = ({ id }: TableRow) => turn !== null && workers.get(id)?.taskId === turn.taskId;
     const free = waiting.filter(({ id }) => !workers.has(id));
-    const rowIds = free.map(({ id }) => id);
+    const freeIds = free.map(({ id }) => id);
+    const cutOff = turn && !stays ? listCutOffRows(turn.agentId, fieldId, toState) : [];
+    const rowIds = [...cutOff, ...freeIds];
     if (turn) keepClaim({ ...turn, fieldId, state: toState ?? fromState, rowIds, stays });
-    const leftBefore = listLeftRows(rowIds, fieldId, fromState);
-    const rows = stays ? free : free.map(row => move(row, { [fieldId]: toState }, actor));
+    const leftBefore = [...cutOff, ...listLeftRows(freeIds, fieldId, fromState)];
+    const moved = stays ? free : free.map(row => move(row, { [fieldId]: toState }, actor));
+    const rows = [...cutOff.flatMap(id => getRow(id) ?? []), ...moved];
     const inWork = waiting.flatMap(row => (isOwn(row) ? [] : (workers.get(row.id) ?? [])));
     return { rows, unfinished: waiting.filter(isOwn), inWork, leftBefore };
   });

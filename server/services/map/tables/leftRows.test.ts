@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { initDb } from '../../../models/db.ts';
+import { initDb, queryRun } from '../../../models/db.ts';
 import { listAgentMessages } from '../../../models/messageLog.ts';
 import { pauseTrigger, registerTrigger, resumeTrigger, startHookEngine } from '../../hooks/index.ts';
 import { postProgress } from '../../turns/index.ts';
@@ -11,6 +11,8 @@ const woken: string[] = [];
 
 beforeEach(() => {
   initDb();
+  // Otherwise the agent goes on with turns of the test before, which have had no end.
+  queryRun('DELETE FROM hook_events');
   vi.useFakeTimers({ now: new Date('2027-01-05T08:59:30') });
   woken.length = 0;
   const send = async () => {

@@ -12,7 +12,7 @@ import { wakeAgain } from '../../hooks/index.ts';
  * is called. First come those from before the last end of the backend.
  */
 export function watchClaims(): () => void {
-  endClaims().forEach(tellBrokenOff);
+  for (const left of endClaims()) tell(left, 'map.rowsFree');
   return addListener((event, data) => {
     if (event !== 'agent_progress') return;
     const progress = data as LiveProgress;

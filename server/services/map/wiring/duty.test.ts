@@ -295,7 +295,7 @@ test('two agents do 300 rows at once, each of them once', async () => {
 
 test('rows are free again when the backend was killed, and whoever gets them knows that work was begun', async () => {
   const killed = await startBackend(withModel(model, { agents: AGENTS }));
-  const desk = await openDesk(['agent-001'], 'translated', killed);
+  const desk = await openDesk([], 'translated', killed);
   const claims: Claimed[] = [];
   model.answerAlways(request => {
     const claim = newClaim(request);
@@ -303,6 +303,7 @@ test('rows are free again when the backend was killed, and whoever gets them kno
     return claim ? [{ until: request.closed }] : tool('claim_table_rows', desk.claimAll);
   });
   await desk.add('Birds');
+  await say(killed, 'agent-001', 'Write the texts.');
   await waitUntil(() => claims.length === 1);
   await killed.stop('SIGKILL');
   await using restarted = await startBackend({ dataDir: killed.dataDir, env: withModel(model).env });
@@ -313,3 +314,34 @@ test('rows are free again when the backend was killed, and whoever gets them kno
   expect(claims[1]).toMatchObject({ claimed: 1, rows: [{ id: claims[0]!.rows[0]!.id, taken_before: true }] });
   await killed[Symbol.asyncDispose]();
 });
+
+test.each(['translated', 'In progress'])(
+  'an agent on duty that was cut off goes on after the next start, and knows what it had done; the next state is "%s"',
+  async next => {
+    const killed = await startBackend(withModel(model, { agents: AGENTS }));
+    const desk = await openDesk(['agent-001'], next, killed);
+    const claims: Claimed[] = [];
+    const told: string[] = [];
+    model.answerAlways(request => {
+      const claim = newClaim(request);
+      if (claim) claims.push(claim);
+      if (claim) return told.length === 1 ? tool('notify_user', { content: 'Birds are sold' }) : 'Done.';
+      if (request.body.messages.at(-1).role === 'tool') return [{ until: request.closed }];
+      told.push(wordsOf(request.body.messages.at(-1)));
+      return tool('claim_table_rows', toldClaim(request)!);
+    });
+    await desk.add('Birds');
+    await waitUntil(() => model.requests.at(-1)!.body.messages.at(-1).content.includes('Notification sent'));
+    await killed.stop('SIGKILL');
+    await using restarted = await startBackend({ dataDir: killed.dataDir, env: withModel(model).env });
+    await waitUntil(() => claims.length === 2);
+    expect(told[1]).toMatch(/\[接着上次\][\s\S]*- notify_user .*Birds are sold/);
+    expect(told[1]).not.toContain('- claim_table_rows');
+    expect(claims[1]).toMatchObject({
+      claimed: 1,
+      rows: [{ id: claims[0]!.rows[0]!.id, taken_before: true }],
+    });
+    await restarted.stop();
+    await killed[Symbol.asyncDispose]();
+  },
+);
