@@ -31,6 +31,7 @@ export function startHookEngine(
   loadHooks();
   console.log(`[HookEngine] 已启动：time=${listEnabledHooks('time').length} event=${countEventHooks()}`);
   const stopListening = addListener(onBroadcast);
+  wakeForWaiting(new Date(), { isStart: true });
   const stopChecking = everyMinute(now => {
     checkTimeTriggers(now);
     wakeForWaiting(now);

@@ -1,4 +1,4 @@
-import { dropEvents } from '../../models/hookEvents.ts';
+import { dropEvents, returnEvents } from '../../models/hookEvents.ts';
 import { endFire } from '../../models/hooks.ts';
 import { keepTrying } from '../../models/keepTrying.ts';
 import { forgetWakeActions } from '../../models/stepActions.ts';
@@ -50,16 +50,18 @@ function endWakes(progress: LiveProgress): void {
       : type === 'cancelled'
         ? 'turn cancelled'
         : progress.data.message || progress.data.response || 'turn error';
+  // The user has gone on to something else in the turn that had taken the message.
+  const isInterrupted = type === 'cancelled' && progress.data.interrupted;
   const ended = release(taskId);
   for (const { fireId, hook } of ended) {
-    // Otherwise it would come again after the next start.
     keepTrying(() => {
       endFire(fireId, note === null ? 'ok' : 'error', note);
-      dropEvents(fireId);
+      if (isInterrupted) returnEvents(fireId, taskId);
+      // Otherwise it would come again after the next start.
+      else dropEvents(fireId);
     });
     if (note === null) forgetFailures(hook.id);
-    // The user has gone on to something else in the turn that had taken the message.
-    else if (type !== 'cancelled' || !progress.data.interrupted) recordFailure(hook.id, note);
+    else if (!isInterrupted) recordFailure(hook.id, note);
   }
   if (ended.length > 0) keepTrying(forgetWakeActions);
 }

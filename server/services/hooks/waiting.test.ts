@@ -230,6 +230,25 @@ test.each<[string, () => void, number]>([
   expect(told).toHaveLength(2);
 });
 
+test('what had joined a turn that the user interrupts comes again, after the usual pause', async () => {
+  register('event', { event: 'mail_message_received' });
+  receive('m1', 'Order 1');
+  await settle();
+  endAction(beginWakeAction('nr-1', 'mail_send_draft', '{"to":"Li"}')!, { ok: true, result: 'sent' });
+  const data = { message: 'Task cancelled by user', interrupted: true };
+  broadcast('agent_progress', { taskId: 'nr-1', agentId: 'a', type: 'cancelled', data } as any);
+  await minutes(4);
+  expect(told).toHaveLength(1);
+  await minutes(2);
+  expect(named()).toEqual([
+    expect.stringContaining('Order 1'),
+    expect.stringMatching(/mail_send_draft .*Li.*sent/),
+  ]);
+  end(2);
+  await minutes(30);
+  expect(told).toHaveLength(2);
+});
+
 test('what is cut off again and again is left to the user', async () => {
   register('event', { event: 'mail_message_received' });
   receive('m1', 'Order 1');

@@ -51,9 +51,11 @@ function wakeCalled(): void {
   for (const id of ids) tryToWake(id, new Date(), { isFresh: true });
 }
 
-/** Wakes agents for what has waited long enough. */
-export function wakeForWaiting(now: Date): void {
-  for (const { hookId, isCutOff } of listWaitingHooks()) tryToWake(hookId, now, { isCutOff });
+/** Wakes agents for what has waited long enough; as the backend starts, at once for what its last end has cut off. */
+export function wakeForWaiting(now: Date, { isStart = false } = {}): void {
+  for (const { hookId, isCutOff } of listWaitingHooks()) {
+    tryToWake(hookId, now, { isCutOff: isStart && isCutOff });
+  }
 }
 
 function tryToWake(hookId: string, now: Date, circumstances: Circumstances): void {

@@ -7,5 +7,5 @@ export default {
   limitReached:
     'Agent “{agent}” has been woken {count} times today by events and intervals, which is the limit. Until midnight its events wait and its intervals rest; daily and weekly times come as usual.',
   givenUp:
-    'The program has ended {count} times while an agent was working on what trigger "{description}" had woken it for, so it isn\'t woken for that again. Please look at how far it has come.',
+    'An agent was cut off {count} times while it was working on what trigger "{description}" had woken it for, so it isn\'t woken for that again. Please look at how far it has come.',
 };

@@ -7,5 +7,5 @@ export default {
   limitReached:
     'Agent「{agent}」今天已被事件和间隔触发器唤醒 {count} 次，达到每日上限。午夜之前，事件会先等待，间隔触发暂停；每天和每周的定时照常进行。',
   givenUp:
-    'Agent 处理触发器「{description}」唤醒的事情时，程序已经 {count} 次中途结束，因此不再重复唤醒。请看看它做到了哪一步。',
+    'Agent 处理触发器「{description}」唤醒的事情时，已经 {count} 次中途被打断，因此不再重复唤醒。请看看它做到了哪一步。',
 };

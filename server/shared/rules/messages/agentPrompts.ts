@@ -6,8 +6,9 @@ import { sentence } from './sentence.ts';
 const WOKEN = sentence('[本回合由钩子「{trigger}」自动唤醒{advice}]\n\n{task}');
 const WITH_EVENT = sentence('{task}\n\n[触发事件] {event}\n{data}');
 
-/** The agent was woken for this before, and the program ended in the middle. */
+/** The agent was woken for this before, and was cut off in the middle. */
 const AGAIN = sentence(
+  '{wake}\n\n[接着上次] 上次你还没有处理完就被打断了，所以再次唤醒你。先核对现在的情况，再接着做完；已经做过的不要重复。\n{done}',
   '{wake}\n\n[接着上次] 程序在你处理途中结束了，所以再次唤醒你。先核对现在的情况，再接着做完；已经做过的不要重复。\n{done}',
 );
 
