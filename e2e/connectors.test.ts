@@ -75,6 +75,13 @@ test('a user connects all platforms, and decides about a reply that was refused'
   await page.getByRole('dialog').getByRole('button', { name: 'Retry' }).press('Enter');
   await waitUntil(() => wecom.sent('c1').length === 1, 60_000);
   await card(page, 'WeCom').getByText('No pending messages or exceptions.').waitFor();
+
+  wecom.isLoggedOut = true;
+  await card(page, 'WeCom').getByText('The WeCom login has ended. Scan the code again').waitFor();
+  await page.getByRole('button', { name: 'System 1', exact: true }).waitFor();
+  await press(page, 'WeCom', 'Connect');
+  await card(page, 'WeCom').getByText('Running').waitFor();
+  await page.getByRole('button', { name: 'System', exact: true }).waitFor();
   for (const name of ['WeChat', 'WeCom', 'Feishu']) {
     await press(page, name, 'Disable');
     await card(page, name).getByText('Stopped').waitFor();

@@ -41,6 +41,10 @@ export interface WecomPlatform {
   env: Record<string, string>;
   /** Whether somebody has scanned the code of the login. */
   isScanned: boolean;
+  /** Until the next login, the platform refuses everything. */
+  isLoggedOut: boolean;
+  /** Whether one person alone writes to the bot there. */
+  isPrivate: (chatId: string) => boolean;
   /** How the platform refuses to send; null when it sends. */
   refusal: { errcode: number; errmsg: string } | null;
   /** Called with each text before it is sent. */
@@ -88,7 +92,7 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
       sessions: [...chats].map(([chat_id, messages]) => ({
         chat_id,
         chat_name: `Chat ${chat_id}`,
-        chat_type: 'group',
+        chat_type: platform.isPrivate(chat_id) ? 'single' : 'group',
         last_msg_time: messages.at(-1)!.send_time,
       })),
     }),
@@ -114,7 +118,11 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
       const bot = { status: 'success', bot_info: { botid: 'bot', secret: 'secret' } };
       return { data: platform.isScanned ? bot : { status: 'wait' } };
     }
-    if (path.endsWith('/get_cli_config')) return { errcode: 0, errmsg: 'ok', token: 'token' };
+    if (path.endsWith('/get_cli_config')) {
+      platform.isLoggedOut = false;
+      return { errcode: 0, errmsg: 'ok', token: 'token' };
+    }
+    if (platform.isLoggedOut) throw { errcode: 42001, errmsg: 'access_token expired' };
     if (path === '/cli/service/discovery') return packed(describeCommands(payload.service));
     const command = path.replace('/cli', '');
     platform.calls.push(command);
@@ -147,6 +155,8 @@ export async function startWecomPlatform(): Promise<WecomPlatform> {
   const platform: WecomPlatform = {
     env,
     isScanned: false,
+    isLoggedOut: false,
+    isPrivate: () => false,
     refusal: null,
     onSend: () => {},
     sent: chatId =>

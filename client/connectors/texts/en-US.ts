@@ -82,7 +82,12 @@ export default {
       rollback: { title: 'Stop this connector and roll back to the previous official CLI?' },
       logout: {
         title: 'Remove local authorization and disable this connector?',
-        text: 'Apps or bots already created on the platform are not deleted.',
+        weixin:
+          'Whoever waits for an answer now hears that there is none. Messages, and what agents remember of each chat, are kept.',
+        wecom:
+          'Messages without an answer, what agents remember of each chat, and which agent a chat talks to are deleted. Apps or bots already created on the platform are not deleted.',
+        feishu:
+          'Messages without an answer and what agents remember of each chat are deleted. Apps or bots already created on the platform are not deleted.',
       },
       retry: {
         title: 'The outcome is uncertain.',

@@ -77,7 +77,13 @@ export default {
     /** The question, and what else is to know. */
     ask: {
       rollback: { title: '停用当前连接器并回滚到上一版官方 CLI？' },
-      logout: { title: '解除本地授权并停用此连接器？', text: '平台中已经创建的应用或机器人不会因此删除。' },
+      logout: {
+        title: '解除本地授权并停用此连接器？',
+        weixin: '正在等待回复的人会收到暂时无法回复的提示。消息队列和 Agent 对各个聊天的记忆会保留。',
+        wecom:
+          '尚未回复的消息、Agent 对各个聊天的记忆，以及每个聊天当前的 Agent 都会被删除。平台中已经创建的应用或机器人不会因此删除。',
+        feishu: '尚未回复的消息和 Agent 对各个聊天的记忆会被删除。平台中已经创建的应用或机器人不会因此删除。',
+      },
       retry: { title: '该结果状态不确定。', text: '请确认已经在平台侧核对，仍要重试吗？' },
       discard: { title: '丢弃这条异常记录？', text: '此操作不会撤销已经发送的消息。' },
       clear: {

@@ -14,9 +14,12 @@ export const useConnectorsStore = defineStore('connectors', () => {
   /** When the backend was last heard; null while it is there. */
   const awaySince = ref<Date | null>(null);
   let heardAt = new Date();
-  /** How many messages wait for what the user decides. */
+  /** How many messages wait for what the user decides, and how many connectors for a new login. */
   const undecided = computed(() =>
-    (connectors.value ?? []).reduce((sum, connector) => sum + connector.undecided, 0),
+    (connectors.value ?? []).reduce((sum, { undecided, enabled, authStatus }) => {
+      const hasLostLogin = enabled && authStatus !== 'authorized';
+      return sum + undecided + (hasLostLogin ? 1 : 0);
+    }, 0),
   );
 
   /** News replaces what is shown, unless that is newer. */

@@ -20,7 +20,7 @@ export default {
     badge: {
       unread: 'Unread messages',
       mailUnread: 'Unread mail',
-      undecided: 'Messages from chat platforms that need you',
+      undecided: 'Messages and logins of chat platforms that need you',
       running: 'Running',
       runningTitle: 'A job is running',
       importing: 'Importing',

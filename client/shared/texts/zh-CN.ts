@@ -19,7 +19,7 @@ export default {
     logPathCopied: '日志路径已复制',
     badge: {
       unread: '未读消息',
-      undecided: '需要你处理的聊天平台消息',
+      undecided: '需要你处理的聊天平台消息和登录',
       mailUnread: '未读邮件',
       running: '执行中',
       runningTitle: '有工作正在执行',

@@ -63,7 +63,8 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
       state: () => this.state.current,
       save: () => this.touch(),
       maxAttempts: () => this.settings.current.pendingMaxAttempts,
-      sendReply: (record, key) => this.sendReply(record, key),
+      sendReply: (record, text, key) => this.sendReply(record, text, key),
+      nameOf: agentId => this.settings.current.agents[agentId]?.alias,
       onFault: error => this.noteFault(error),
     });
   }
@@ -76,7 +77,7 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
   protected abstract connect(run: AbortSignal): Promise<void>;
   /** Ends what the end of the run doesn't end by itself. */
   protected abstract disconnect(): Promise<void>;
-  protected abstract sendReply(record: QueueRecord, key: string): Promise<void>;
+  protected abstract sendReply(record: QueueRecord, text: string, key: string): Promise<void>;
   /** Shows the user what went wrong. */
   protected abstract noteFault(error: unknown): void;
 
@@ -127,7 +128,7 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
     const reply = t('connectors.unanswered');
     const tell = async () => {
       for (const [key, record] of open)
-        if (record.expectsWord) await this.sendReply({ ...record, reply }, noticeKey(key));
+        if (record.expectsWord) await this.sendReply(record, reply, noticeKey(key));
     };
     await atMost(LEAVE_MS, tell()).catch(() => {});
   }
@@ -164,7 +165,7 @@ export abstract class CliHost<Settings extends HostSettings, State extends Queue
     try {
       await this.run(args, options);
     } catch (error) {
-      const isUnsent = error instanceof CliError && (error.isUnconnected || error.isTooOften);
+      const isUnsent = error instanceof CliError && error.isUnsent;
       throw new BridgeFailure((error as Error).message, isUnsent ? 'unsent' : 'invokeUncertain', error);
     }
   }

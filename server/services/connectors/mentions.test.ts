@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { QueueRecord } from './delivery/records.ts';
 import { readMention } from './mentions.ts';
 import { takeMessage } from './wecom/inbox.ts';
 import { emptyState } from './wecom/state.ts';
@@ -18,12 +19,11 @@ test.each([
   ['@Annabel hi', null, '@Annabel hi'],
   ['@ann hi', 'a1', 'hi'],
 ])('%s names %s', (text, agentId, rest) => {
-  expect(readMention(text, agents, { ignoreCase: true })).toEqual({ agentId, text: rest });
+  expect(readMention(text, agents)).toEqual({ agentId, text: rest });
 });
 
-test('tells upper from lower case where the platform’s names do, and knows who is not mentioned', () => {
-  expect(readMention('@ann hi', agents, { ignoreCase: false })).toEqual({ agentId: null, text: '@ann hi' });
-  expect(readMention('hi @Ann', agents, { ignoreCase: true })).toBeNull();
+test('knows who is not mentioned', () => {
+  expect(readMention('hi @Ann', agents)).toBeNull();
 });
 
 test('takes the bot’s own name off what is said in a WeCom group, once it is known there', () => {
@@ -32,8 +32,8 @@ test('takes the bot’s own name off what is said in a WeCom group, once it is k
   const delivery = {
     knows: () => false,
     rememberProcessed: () => void taken.push(null),
-    add: (_key: string, { agentId, text }: { agentId: string; text: string }) =>
-      void taken.push(`${agentId}: ${text}`),
+    add: (_key: string, { agentId, text, reply }: QueueRecord) =>
+      void taken.push(reply ?? `${agentId}: ${text}`),
   };
   const session = {
     id: 'constructor',
@@ -56,7 +56,8 @@ test('takes the bot’s own name off what is said in a WeCom group, once it is k
   say('five');
   say('@Help Bot');
   say('@Ann too early', '2027-01-01 08:59:59');
-  expect(taken).toEqual([null, 'a2: two', 'a2: three', null, null, 'a2: five', null, null]);
+  const chosen = expect.stringContaining('@Anna');
+  expect(taken).toEqual([null, 'a2: two', 'a2: three', null, null, 'a2: five', chosen, null]);
   taken.length = 0;
   say('@Help Bot please ask @Ann for it');
   say('@Tom @Ann six');

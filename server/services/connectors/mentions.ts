@@ -8,23 +8,24 @@ export interface Mention {
   text: string;
 }
 
+/** Whom a message is for, as far as that is clear, and what it asks. */
+export interface Route extends Mention {
+  /** It says itself whom it is for. */
+  isNamed: boolean;
+}
+
 /** Between a name and what is said to it. */
 const SEPARATOR = /^[\s,，:：]+/;
 
-/** The mention with which a message begins; null when it mentions nobody. */
-export function readMention(
-  message: string,
-  agents: ConnectorAgents,
-  { ignoreCase }: { ignoreCase: boolean },
-): Mention | null {
+/** The mention with which a message begins, in whatever letter case; null when it mentions nobody. */
+export function readMention(message: string, agents: ConnectorAgents): Mention | null {
   const text = message.trim();
   if (!text.startsWith('@')) return null;
-  const fold = (name: string) => (ignoreCase ? name.toLowerCase() : name);
   const byLength = Object.entries(agents)
     .map(([id, { alias, name }]) => ({ id, alias: alias || name || id }))
     .sort((a, b) => b.alias.length - a.alias.length);
   for (const { id, alias } of byLength) {
-    const rest = afterName(text, alias, fold);
+    const rest = afterName(text, alias, name => name.toLowerCase());
     if (rest !== null) return { agentId: id, text: rest };
   }
   return { agentId: null, text };

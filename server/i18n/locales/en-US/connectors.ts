@@ -15,11 +15,19 @@ export default {
   feishuUser: 'Feishu user',
   feishuStreamError: 'Feishu’s messages can’t be received',
   feishuBadEvent: 'A Feishu message can’t be read: {error}',
+  /** What people read in WeCom and Feishu whose message is for no agent. */
+  nobody:
+    'Name an agent first: “@AgentName your request”. Whoever has set up this bot can tell you the names.',
+  notFound:
+    'There is no agent of this name. Write “@AgentName your request”; whoever has set up this bot can tell you the names.',
+  /** The same, and in WeChat, when only an agent was named. */
+  chosen: 'You are now talking to @{name}. Just write your request.',
   weixinNobody: 'Name an agent first: “@AgentName your request”. Send /agents to see them all.',
   weixinNotFound: 'There is no agent called “{name}”. Send /agents to see them all.',
-  weixinNow: 'You are now talking to @{name}. Just write your request.',
   weixinAgents: 'These agents are here:',
   weixinLoggedOut: 'The WeChat login has ended. Scan the code again',
+  wecomLoggedOut: 'The WeCom login has ended. Scan the code again',
+  wecomUnreachable: 'WeCom can’t be reached now. The connector tries again by itself',
   weixinUnreachable: 'WeChat can’t be reached now. The connector tries again by itself',
   /** After a restart. */
   unclear: {

@@ -15,11 +15,17 @@ export default {
   feishuUser: '飞书用户',
   feishuStreamError: '飞书事件流返回结构化错误',
   feishuBadEvent: '无法解析飞书事件：{error}',
+  /** What people read in WeCom and Feishu whose message is for no agent. */
+  nobody: '请先指定一个 Agent：发送“@Agent名字 你的请求”，名字可以向提供这个机器人的人询问。',
+  notFound: '没有找到这个名字的 Agent。请发送“@Agent名字 你的请求”，名字可以向提供这个机器人的人询问。',
+  /** The same, and in WeChat, when only an agent was named. */
+  chosen: '现在由 @{name} 为你服务，请直接发送请求。',
   weixinNobody: '请先指定一个 Agent：发送“@Agent名字 你的请求”。发送 /agents 查看全部 Agent。',
   weixinNotFound: '没有找到名为“{name}”的 Agent。发送 /agents 查看全部 Agent。',
-  weixinNow: '现在由 @{name} 为你服务，请直接发送请求。',
   weixinAgents: '可用的 Agent：',
   weixinLoggedOut: '微信登录已失效，请重新扫码连接',
+  wecomLoggedOut: '企业微信登录已失效，请重新扫码连接',
+  wecomUnreachable: '暂时无法连接企业微信，稍后自动重试',
   weixinUnreachable: '暂时无法连接微信，稍后自动重试',
   /** After a restart. */
   unclear: {

@@ -12,6 +12,8 @@ const ALLOWED = [
 const IS_WINDOWS = process.platform === 'win32';
 /** The codes of WeCom and Feishu for a refusal because of the rate, wherever a tool puts them into its error. */
 const TOO_OFTEN = /(?<!\d)(?:45009|99991400)(?!\d)/;
+/** The codes of WeCom for a login that has ended. */
+const LOGGED_OUT = /(?<!\d)(?:40001|40014|41001|42001)(?!\d)/;
 const MAX_ERROR_OUTPUT = 64 * 1024;
 /** Between the request to end and the end of a command that took too long. */
 const FAREWELL_MS = 1000;
@@ -46,6 +48,9 @@ export class CliError extends Error {
   readonly consoleUrl?: string;
   /** The platform takes no more for the moment, and has nothing of this. */
   readonly isTooOften: boolean;
+  /** The same, until the user has logged in anew. */
+  readonly isLoggedOut: boolean;
+  readonly #isNetwork: boolean;
 
   constructor(end: { code: number | string | null; signal: string | null }, stdout: string, stderr: string) {
     const official = officialCliError(stderr, stdout);
@@ -55,13 +60,31 @@ export class CliError extends Error {
     this.stdout = stdout;
     this.stderr = stderr;
     this.consoleUrl = official?.console_url || official?.consoleUrl;
-    this.isTooOften = TOO_OFTEN.test(official ? JSON.stringify(official) : stderr);
+    const reported = official ? JSON.stringify(official) : stderr;
+    this.isTooOften = TOO_OFTEN.test(reported);
+    this.isLoggedOut = LOGGED_OUT.test(reported);
+    this.#isNetwork = /^network/i.test(official?.type ?? '');
   }
 
   /** The tool has not even reached the platform. */
   get isUnconnected(): boolean {
     return /kind=connect|dial tcp/.test(this.stdout + this.stderr);
   }
+
+  /** The platform certainly has nothing of this, and a later attempt may succeed. */
+  get isUnsent(): boolean {
+    return this.isUnconnected || this.isTooOften || this.isLoggedOut;
+  }
+
+  /** It comes back by itself. */
+  get isAway(): boolean {
+    return this.isUnconnected || this.isTooOften || this.#isNetwork;
+  }
+}
+
+/** A command that has not ended in time. */
+export class CliSilence extends Error {
+  override name = 'CliSilence';
 }
 
 /** Runs one official tool, each time with an argument list and never through a shell. */
@@ -112,7 +135,7 @@ export class ManagedProcess {
     if (!end) {
       endGroup(program.process, 'SIGTERM');
       setTimeout(program.kill, FAREWELL_MS).unref();
-      throw new Error(`CLI command timed out after ${timeoutMs}ms`);
+      throw new CliSilence(`CLI command timed out after ${timeoutMs}ms`);
     }
     signal?.throwIfAborted();
     if (program.process.pid === undefined) throw new Error(`${this.executable}: ${end.code}`);

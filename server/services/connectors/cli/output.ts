@@ -5,6 +5,7 @@ const MAX_SUMMARY = 1200;
 
 /** What the official tools tell of a failure. */
 export interface OfficialError {
+  type?: string;
   message?: string;
   subtype?: string;
   missing_scopes?: string[];

@@ -24,23 +24,29 @@ export interface QueuePlatform {
   maxAttempts: () => number;
   bridge: AgentBridge;
   /** Fails as uncertain, unless the platform certainly has nothing. */
-  sendReply: (record: QueueRecord, key: string) => Promise<void>;
+  sendReply: (record: QueueRecord, text: string, key: string) => Promise<void>;
+  /** What people call an agent; nothing once it is gone. */
+  nameOf: (agentId: string) => string | undefined;
   /** Hears what keeps the queue itself from its work, such as a full disk. */
   onFault: (error: Error) => void;
 }
 
 /**
- * Brings the messages of a platform to the agents and the answers back: those of one chat one after another, and each
- * step on disk before the next begins. What may have arrived is never done again unless the user says so, and what a stop
+ * Brings the messages of a platform to the agents and the answers back: those of one chat to one agent one after another,
+ * and each step on disk before the next begins. What may have arrived is never done again unless the user says so, and what a stop
  * breaks off goes on at the next start.
  */
 export class DeliveryQueue {
   readonly platform: QueuePlatform;
   readonly #lanes = new Lines();
+  /** One message at a time goes to each chat, so that answers which are ready keep their order. */
+  readonly #sends = new Lines();
   readonly #retries = new Set<NodeJS.Timeout>();
   /** Ends the work on a message. */
   readonly #work = new Map<string, AbortController>();
   #run: AbortSignal | null = null;
+  /** Ends the pauses of replies that wait for the platform. */
+  #hurry = new AbortController();
 
   constructor(platform: QueuePlatform) {
     this.platform = platform;
@@ -62,6 +68,12 @@ export class DeliveryQueue {
     // What is said about an earlier question comes before the answer to a later one.
     for (const key of keys.filter(each => pending[each]!.isNotice)) this.kick(key);
     for (const key of keys.filter(each => !pending[each]!.isNotice)) this.kick(key);
+  }
+
+  /** The platform takes messages again: nothing waits for the end of its pause. */
+  hurry(): void {
+    this.#hurry.abort();
+    this.#hurry = new AbortController();
   }
 
   /** Begins nothing new until it is resumed. */
@@ -131,7 +143,7 @@ export class DeliveryQueue {
       this.#retries.add(timer);
       return;
     }
-    this.#lanes.run(record.chatId, () => this.#process(key, run)).catch(this.platform.onFault);
+    this.#lanes.run(historyKey(record), () => this.#process(key, run)).catch(this.platform.onFault);
   }
 
   async #process(key: string, run: AbortSignal): Promise<void> {
@@ -142,10 +154,11 @@ export class DeliveryQueue {
     const work = new AbortController();
     this.#work.set(key, work);
     const signal = AbortSignal.any([run, work.signal]);
+    let isWanted: boolean;
     try {
       if (!record.taskId && !record.reply) await this.#ask(record, signal);
       if (!record.reply) await this.#awaitReply(record, signal);
-      await this.#send(record, key, signal);
+      isWanted = await this.#send(record, key, signal);
     } catch (error) {
       try {
         this.#fail(key, error, run);
@@ -156,11 +169,9 @@ export class DeliveryQueue {
     } finally {
       this.#work.delete(key);
     }
-    const isWanted = key in this.state.pending;
     if (isWanted && !record.isNotice) this.#remember(record);
     // A notice that was withdrawn on its way has been heard all the same, and isn't said again.
     if (isWanted || record.isNotice) this.rememberProcessed(key);
-    delete this.state.pending[key];
     this.platform.save();
   }
 
@@ -179,21 +190,47 @@ export class DeliveryQueue {
     record.reply = content;
   }
 
-  /** While the platform can't be reached, the reply waits in its place before all later ones of its chat. */
-  async #send(record: QueueRecord, key: string, signal: AbortSignal): Promise<void> {
+  /**
+   * While the platform can't be reached, the reply waits in its place before all later ones of its agent in this chat.
+   * Answers whether the user still wanted it when it had gone out.
+   */
+  async #send(record: QueueRecord, key: string, signal: AbortSignal): Promise<boolean> {
     for (let pause = RETRY_DELAY_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
-      this.#enter(record, 'sending');
       try {
-        await this.platform.sendReply(record, key);
-        return;
+        return await this.#sends.run(record.chatId, async () => {
+          signal.throwIfAborted();
+          record.overtakes ??= this.#overtakes(record, key);
+          this.#enter(record, 'sending');
+          await this.platform.sendReply(record, this.#textOf(record), key);
+          const isWanted = key in this.state.pending;
+          delete this.state.pending[key];
+          return isWanted;
+        });
       } catch (error) {
         if (!(error instanceof BridgeFailure && error.mark === 'unsent')) throw error;
         record.lastError = safeError(error);
         delete record.sendingSince;
         this.#enter(record, 'waiting');
       }
-      await sleep(pause, undefined, { signal });
+      const waiting = AbortSignal.any([signal, this.#hurry.signal]);
+      await sleep(pause, undefined, { signal: waiting }).catch(() => signal.throwIfAborted());
     }
+  }
+
+  /** Whether somebody in the chat still waits for the answer to an earlier question. */
+  #overtakes({ chatId, createdAt, isNotice }: QueueRecord, key: string): boolean {
+    const chat = Object.entries(this.state.pending).filter(([, record]) => record.chatId === chatId);
+    const own = chat.findIndex(([other]) => other === key);
+    // A notice has taken another place than its question.
+    const isEarlier = (record: QueueRecord, index: number) =>
+      record.createdAt < createdAt || (record.createdAt === createdAt && index < own && !isNotice);
+    return chat.some(([, record], index) => !record.isNotice && isEarlier(record, index));
+  }
+
+  /** The order no longer tells whose answer it is: its agent's name does. */
+  #textOf({ overtakes, agentId, reply = '' }: QueueRecord): string {
+    const name = overtakes && this.platform.nameOf(agentId);
+    return name ? `${name}:${reply.includes('\n') ? '\n\n' : ' '}${reply}` : reply;
   }
 
   #enter(record: QueueRecord, status: QueueRecord['status']): void {
@@ -239,9 +276,10 @@ export class DeliveryQueue {
     delete pending[key];
     const notice = noticeKey(key);
     if (record.reply || !record.expectsWord || this.knows(notice)) return;
-    const { agentId, text } = record;
+    const { agentId, text, createdAt } = record;
     const reply = t('connectors.unanswered');
-    pending[notice] = { ...newRecord({ ...originOf(record), agentId, text }), reply, isNotice: true };
+    const said = newRecord({ ...originOf(record), agentId, text });
+    pending[notice] = { ...said, createdAt, reply, isNotice: true };
   }
 }
 

@@ -6,9 +6,10 @@ import type {
   QueueView,
 } from '../../../shared/records/connectors.ts';
 import { type Dictionary, dictionary } from '../dictionary.ts';
+import type { RefusedAnswer } from '../refusedAnswers.ts';
 
 /** A message that was taken from a platform, until its sender has the answer. */
-export interface QueueRecord extends MessageOrigin {
+export interface QueueRecord extends MessageOrigin, RefusedAnswer {
   agentId: string;
   text: string;
   status: QueueStatus;
@@ -19,13 +20,15 @@ export interface QueueRecord extends MessageOrigin {
   reply?: string;
   /** How many parts of a long reply have gone out. */
   sentParts?: number;
+  /** It goes out before the answer to an earlier question. */
+  overtakes?: boolean;
   /** When the reply was first handed to the platform. */
   sendingSince?: string;
   retryAt?: string;
   needsReconciliation?: boolean;
   /** Whoever has asked hears when there is no answer; messages from before that was so would hear it long after. */
   expectsWord?: true;
-  /** This says that there is no answer; the message itself is left to the user. */
+  /** This says why there is no answer; a message that an agent was asked is left to the user. */
   isNotice?: true;
   /** Since when the user doesn't want to see it any more. */
   dismissedAt?: string;
@@ -39,6 +42,8 @@ export interface QueueState {
   deadLetters: Dictionary<QueueRecord>;
   /** What each chat and agent have said to each other; the key is both ids. */
   histories: Dictionary<HistoryItem[]>;
+  /** What each chat was told when no agent was meant, and until when it isn't told again. */
+  hints: Dictionary<string>;
 }
 
 export const emptyQueue = (): QueueState => ({
@@ -46,6 +51,7 @@ export const emptyQueue = (): QueueState => ({
   pending: dictionary(),
   deadLetters: dictionary(),
   histories: dictionary(),
+  hints: dictionary(),
 });
 
 export function newRecord(message: MessageOrigin & Pick<QueueRecord, 'agentId' | 'text'>): QueueRecord {

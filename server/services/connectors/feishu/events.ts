@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/isRecord.ts';
-import { afterName, readMention } from '../mentions.ts';
+import { afterName, type Route, readMention } from '../mentions.ts';
 import { refusal } from '../refusals.ts';
 import type { FeishuSettings } from './state.ts';
 
@@ -14,14 +14,6 @@ export interface FeishuMessage {
   messageType: string;
   content: string;
   createTime: string | null;
-}
-
-export interface Route {
-  agentId: string | null;
-  /** The message without the names at its beginning. */
-  text: string;
-  /** It names whom it is for, or whom nobody knows. */
-  explicit: boolean;
 }
 
 export function readEvent(event: unknown): FeishuMessage {
@@ -44,17 +36,22 @@ export function readEvent(event: unknown): FeishuMessage {
 
 /** Whom a message is for: who is named in it, or else whom the chat last spoke to. */
 export function routeMessage(text: string, chatId: string, settings: FeishuSettings): Route {
-  const mention = readMention(text, settings.agents, { ignoreCase: false });
-  if (mention) return { ...mention, explicit: true };
+  const mention = readMention(text, settings.agents);
+  if (mention) return { ...mention, isNamed: true };
   const bound = settings.bindings[chatId];
   const agentId = (typeof bound === 'object' ? bound?.agentId : bound) || settings.defaultAgentId;
-  return { agentId, text: text.trim(), explicit: false };
+  return { agentId, text: text.trim(), isNamed: false };
+}
+
+/** What the bot is called in a message that names it; null in others. */
+export function botNameIn(event: unknown, botId: string | null): string | null {
+  const mentions = isRecord(event) && Array.isArray(event.mentions) ? event.mentions.filter(isRecord) : [];
+  const bot = mentions.find(({ id }) => botId && id === botId);
+  return bot ? String(bot.name ?? '') : null;
 }
 
 /** In groups a message reaches the bot when it names it, which comes before the agent's name. */
-export function withoutBotName({ content }: FeishuMessage, event: unknown, botId: string | null): string {
+export function withoutBotName({ content }: FeishuMessage, botName: string | null): string {
   const text = content.trim();
-  const mentions = isRecord(event) && Array.isArray(event.mentions) ? event.mentions.filter(isRecord) : [];
-  const bot = mentions.find(({ id }) => botId && id === botId);
-  return afterName(text, String(bot?.name ?? '')) ?? text;
+  return afterName(text, botName ?? '') ?? text;
 }

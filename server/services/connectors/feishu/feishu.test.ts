@@ -39,7 +39,7 @@ const status = async () =>
 const queue = async () => (await backend.json('/api/connectors/feishu/queue')).queue;
 const link = () => status().then(({ verificationUrl }) => verificationUrl);
 /** What was sent since the last time. */
-const answered = async (...texts: string[]) => {
+const answered = async (...texts: unknown[]) => {
   await expect.poll(() => platform.sent.slice(seen).map(({ text }) => text)).toEqual(texts);
   seen += texts.length;
 };
@@ -101,14 +101,20 @@ test('creates the app, then signs the user in', async () => {
 test('answers in groups and alone, whoever was named last', async () => {
   model.answer('@everyone Hello', '-', 'long '.repeat(7000));
   platform.say('oc_1', 'nobody is meant');
+  await answered(expect.stringMatching(/^Name an agent first/));
   platform.say('oc_1', '@Helper @Agent ann who are you?');
   await answered('@everyone Hello');
   platform.say('oc_1', '@Helper and now?');
   await answered('-');
-  platform.say('oc_2', '@Agent ben，tell me all');
+  platform.say('oc_2', '@agent BEN，tell me all');
   await answered('long '.repeat(7000).trim());
   const asked = model.requests.map(({ body }) => wordsOf(body.messages.at(-1)));
   expect(asked).toEqual(['who are you?', 'and now?', 'tell me all']);
+
+  // In groups, only who speaks to the bot itself hears that nobody is called so.
+  platform.say('oc_3', '@Somebody hello', { chat_type: 'group' });
+  platform.say('oc_3', '@Helper @Somebody hello');
+  await answered(expect.stringMatching(/^There is no agent of this name/));
   expect(await status()).toMatchObject({
     bindings: { oc_1: 'ann', oc_2: 'ben' },
     allowChats: ['oc_1', 'oc_2'],
@@ -153,10 +159,10 @@ test('goes on after a stop with what was asked, and forgets what the user discar
 
   model.answer([{ until: new Promise(() => {}) }], 'Fourth');
   platform.say('oc_1', '@Agent ann third');
-  platform.say('oc_1', '@Agent ben fourth');
-  await expect.poll(open).toEqual({ third: 'waiting', fourth: 'queued' });
+  await expect.poll(() => wordsOf(model.requests.at(-1)!.body.messages.at(-1))).toBe('third');
   const [{ key }] = (await queue()).pending;
   await post(`queue/${key}`, { action: 'discard', confirm: true });
+  platform.say('oc_1', '@Agent ben fourth');
   await answered('Fourth');
   await expect.poll(queue).toEqual({ pending: [], deadLetters: [] });
 });

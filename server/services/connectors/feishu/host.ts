@@ -6,12 +6,13 @@ import type { ConnectorStatus } from '../../../shared/records/connectors.ts';
 import { OfficialTool } from '../cli/officialTool.ts';
 import { feishuDescriptor } from '../cli/releases.ts';
 import { CliHost } from '../cliHost.ts';
+import { tellWhy } from '../delivery/hints.ts';
 import { newRecord, type QueueRecord } from '../delivery/records.ts';
 import { refusal } from '../refusals.ts';
 import { safeError } from '../safeError.ts';
 import { StoredState } from '../storedState.ts';
 import { configured } from './configure.ts';
-import { readEvent, routeMessage, withoutBotName } from './events.ts';
+import { botNameIn, readEvent, routeMessage, withoutBotName } from './events.ts';
 import { refreshIdentities } from './identities.ts';
 import { safeConsoleUrl } from './links.ts';
 import { listen } from './listener.ts';
@@ -105,26 +106,34 @@ export class FeishuHost extends CliHost<FeishuSettings, FeishuState> {
     discoveredChats[chatId] = { id: chatId, type, senderId, lastSeenAt: new Date().toISOString() };
 
     const settings = this.settings.current;
-    const route = routeMessage(withoutBotName(message, event, botId), chatId, settings);
-    const { agentId, text, explicit } = route;
+    const { agents } = settings;
+    const botName = botNameIn(event, botId);
+    const route = routeMessage(withoutBotName(message, botName), chatId, settings);
+    const { agentId, text, isNamed: explicit } = route;
     if (explicit && agentId) {
       settings.bindings[chatId] = agentId;
       if (!settings.allowChats.includes(chatId)) settings.allowChats.push(chatId);
       this.note(this.settings);
     }
     const isAdmitted = explicit || settings.allowChats.includes(chatId);
-    if (!isAdmitted || !agentId || !settings.agents[agentId] || !text) {
-      this.delivery.rememberProcessed(messageId);
-      this.touch();
+    const { senderName, chatName } = message;
+    const isGroup = type !== 'p2p';
+    const origin = { senderId, senderName, chatId, chatName, isGroup };
+    if (isAdmitted && agentId && agents[agentId] && text) {
+      const record = { ...message, ...newRecord({ ...origin, agentId, text }), explicit };
+      this.delivery.add(messageId, record);
       return;
     }
-    const { senderName, chatName } = message;
-    const origin = { senderId, senderName, chatId, chatName, isGroup: type !== 'p2p' };
-    const record = { ...message, ...newRecord({ ...origin, agentId, text }), explicit };
-    this.delivery.add(messageId, record);
+    // In groups people talk to each other, and to other bots.
+    const isForBot = message.content.trim() !== '' && (!isGroup || botName !== null);
+    const meant = isAdmitted ? route : { ...route, agentId: null };
+    if (isForBot)
+      tellWhy(this.state.current, this.delivery, { key: messageId, origin, route: meant, agents });
+    else this.delivery.rememberProcessed(messageId);
+    this.touch();
   }
 
-  protected async sendReply({ chatId, reply = '' }: QueueRecord, messageId: string): Promise<void> {
+  protected async sendReply({ chatId }: QueueRecord, reply: string, messageId: string): Promise<void> {
     const isLong = reply === '-' || reply.length > MAX_ARGUMENT;
     // A text that begins with "@" would name a file to send.
     const text = isLong ? '-' : reply.replace(/^@/, '@@');

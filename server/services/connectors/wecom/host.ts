@@ -5,7 +5,8 @@ import { WECOM_PAUSE_MS } from '../../../config.ts';
 import { t } from '../../../i18n/index.ts';
 import type { Program } from '../../../shared/programs/program.ts';
 import type { ConnectorStatus } from '../../../shared/records/connectors.ts';
-import { keepText, type RunOptions } from '../cli/managedProcess.ts';
+import { BridgeFailure } from '../bridgeFailure.ts';
+import { CliError, CliSilence, keepText, type RunOptions } from '../cli/managedProcess.ts';
 import { OfficialTool } from '../cli/officialTool.ts';
 import { wecomDescriptor } from '../cli/releases.ts';
 import { CliHost, type HostSettings } from '../cliHost.ts';
@@ -13,6 +14,7 @@ import type { QueueRecord } from '../delivery/records.ts';
 import { dictionary } from '../dictionary.ts';
 import { explainLogin } from '../loginFailure.ts';
 import { refusal } from '../refusals.ts';
+import { hasWaitedInVain } from '../refusedAnswers.ts';
 import { safeError } from '../safeError.ts';
 import { splitText } from '../splitText.ts';
 import { StoredState } from '../storedState.ts';
@@ -33,6 +35,8 @@ interface WecomSettings extends HostSettings {
   authStatus: 'unauthorized' | 'authorized';
   loginStatus: 'idle' | 'waiting' | 'connected';
   lastError: string | null;
+  /** The platform has said so; the tool takes itself for authorised as long as it has credentials. */
+  isLoggedOut: boolean;
 }
 
 const defaultSettings = (): WecomSettings => ({
@@ -40,6 +44,7 @@ const defaultSettings = (): WecomSettings => ({
   authStatus: 'unauthorized',
   loginStatus: 'idle',
   lastError: null,
+  isLoggedOut: false,
   agents: dictionary(),
   pendingMaxAttempts: 3,
 });
@@ -48,6 +53,10 @@ const defaultSettings = (): WecomSettings => ({
 export class WecomHost extends CliHost<WecomSettings, WecomState> {
   readonly #qrFile: string;
   #login: Program | null = null;
+  /** How many logins have succeeded. */
+  #logins = 0;
+  /** People's messages come, as far as is known. */
+  #isReceiving = true;
   #polling: Promise<void> = Promise.resolve();
 
   constructor(folder: string) {
@@ -95,24 +104,24 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
 
   async #pollUntil(run: AbortSignal, poll: ReturnType<typeof createPoll>): Promise<void> {
     while (!run.aborted) {
+      const login = this.#logins;
       try {
         const gaps = await poll();
         if (!run.aborted) this.#noteGaps(gaps);
       } catch (error) {
-        if (!run.aborted) this.noteFault(error);
+        // What fails with the old login says nothing about the new one.
+        if (!run.aborted && login === this.#logins) this.noteFault(error);
       }
       await sleep(WECOM_PAUSE_MS, null, { signal: run }).catch(() => {});
     }
   }
 
   #noteGaps([first, ...others]: WecomSession[]): void {
-    const { lastError } = this.settings.current;
     const { name = '', missingMessageAt: time } = first ?? {};
     const gap = first ? t('connectors.wecomGap', { name, time }) : null;
     const more = others.length > 0 ? t('connectors.wecomMoreGaps', { count: others.length }) : '';
-    const error = gap && gap + more;
-    if (error === lastError) this.tell();
-    else this.#save({ lastError: error });
+    this.#isReceiving = true;
+    this.#save({ isLoggedOut: false, lastError: gap && gap + more });
   }
 
   protected async disconnect(): Promise<void> {
@@ -161,8 +170,11 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
     return this.pollLogin();
   }
 
+  /** What has waited for this login goes out at once. */
   #welcome(): void {
-    this.#save({ authStatus: 'authorized', loginStatus: 'connected', lastError: null });
+    this.#logins++;
+    this.#save({ authStatus: 'authorized', loginStatus: 'connected', lastError: null, isLoggedOut: false });
+    this.delivery.hurry();
     if (this.settings.current.enabled) this.start().catch(error => this.noteFault(error));
   }
 
@@ -186,7 +198,7 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
     rmSync(this.tool.configFolder, { recursive: true, force: true });
     rmSync(this.#qrFile, { force: true });
     this.state.reset();
-    this.#save({ authStatus: 'unauthorized', loginStatus: 'idle', lastError: null });
+    this.#save({ authStatus: 'unauthorized', loginStatus: 'idle', lastError: null, isLoggedOut: false });
   }
 
   /** Whatever is sent comes back in the history, also what agents send. */
@@ -208,17 +220,24 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
     return { success: true };
   }
 
-  protected async sendReply(record: QueueRecord): Promise<void> {
-    const parts = splitText(record.reply!, MAX_MESSAGE_BYTES);
+  protected async sendReply(record: QueueRecord, text: string): Promise<void> {
+    const parts = splitText(text, MAX_MESSAGE_BYTES);
     for (const part of parts.slice(record.sentParts ?? 0)) {
-      await this.deliver(sendArgs(record.chatId, part));
+      await this.deliver(sendArgs(record.chatId, part)).catch(failure => {
+        const isInVain = failure.cause?.isLoggedOut && hasWaitedInVain(record, this.#isReceiving);
+        throw isInVain ? new BridgeFailure(failure.message, 'permanent', failure.cause) : failure;
+      });
       record.sentParts = (record.sentParts ?? 0) + 1;
       this.state.save();
     }
   }
 
   protected noteFault(error: unknown): void {
-    this.#save({ lastError: safeError(error, MAX_ERROR) });
+    const isLoggedOut = error instanceof CliError && error.isLoggedOut;
+    const isAway = error instanceof CliSilence || (error instanceof CliError && error.isAway);
+    if (isLoggedOut || isAway) this.#isReceiving = false;
+    if (isLoggedOut) this.#save({ isLoggedOut, lastError: t('connectors.wecomLoggedOut') });
+    else this.#save({ lastError: isAway ? t('connectors.wecomUnreachable') : safeError(error, MAX_ERROR) });
   }
 
   #save(patch: Partial<WecomSettings>): void {
@@ -232,14 +251,18 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
   }
 
   getStatus(): ConnectorStatus {
-    const { authStatus, loginStatus } = this.settings.current;
+    const { isLoggedOut, ...settings } = this.settings.current;
     const { sessions, bindings } = this.state.current;
-    const lastError = this.fault ?? this.settings.current.lastError;
+    const isLoggingIn = this.#login !== null;
+    const authStatus = isLoggedOut ? 'unauthorized' : settings.authStatus;
+    const loginStatus = isLoggedOut && !isLoggingIn ? 'idle' : settings.loginStatus;
+    // The old login may fail as long as the new code is shown.
+    const lastError = this.fault ?? (isLoggingIn ? null : settings.lastError);
     const newest = (a: WecomSession, b: WecomSession) =>
       (b.lastMessageAt ?? '').localeCompare(a.lastMessageAt ?? '');
     return {
       ...this.commonStatus(),
-      status: lastError ? 'degraded' : this.isRunning ? 'running' : 'stopped',
+      status: lastError ? 'degraded' : this.isRunning && !isLoggedOut ? 'running' : 'stopped',
       authStatus,
       loginStatus,
       lastError,

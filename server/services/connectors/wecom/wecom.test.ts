@@ -38,6 +38,7 @@ beforeEach(() => {
   platform.refusal = null;
   platform.onSend = () => {};
   platform.repeat = content => content;
+  platform.isPrivate = () => false;
   model.answerAlways(request => `to ${questionOf(request)}`);
 });
 
@@ -92,6 +93,49 @@ test('answers two chats side by side, each in order, and remembers what was said
   expect(rows.indexOf('ann: to one')).toBeLessThan(rows.indexOf('ann: to mine'));
   // What people on the platform have asked for is no work that the user's agent has to look back at.
   expect(model.requests.some(({ body }) => JSON.stringify(body.tools).includes('finish_review'))).toBe(false);
+});
+
+test('lets nobody wait for an agent whom somebody else has asked, and says whose answer comes first', async () => {
+  const slow = Promise.withResolvers<void>();
+  model.answerAlways(request => {
+    const question = questionOf(request);
+    return question === 'long' ? [{ until: slow.promise }, { text: 'to long' }] : `to ${question}`;
+  });
+  platform.say('both', '@Agent ann long');
+  await expect.poll(open).toEqual({ long: 'waiting' });
+  platform.say('both', '@Agent ben short', 'bob');
+  await answered('both', 'Agent ben: to short');
+  slow.resolve();
+  await answered('both', 'Agent ben: to short', 'to long');
+  platform.say('both', '@Agent ben and now?', 'bob');
+  await answered('both', 'Agent ben: to short', 'to long', 'to and now?');
+  const said = model.requests
+    .at(-1)!
+    .body.messages.filter(({ role }: any) => role !== 'system')
+    .map(wordsOf);
+  expect(said).toEqual(['bob: short', 'to short', 'bob: and now?']);
+});
+
+test('tells people who are alone with the bot why nobody answers, each thing once', async () => {
+  platform.isPrivate = chatId => chatId === 'alone';
+  const nobody = expect.stringMatching(/^Name an agent first/);
+  const notFound = expect.stringMatching(/^There is no agent of this name/);
+  const chosen = 'You are now talking to @Agent ben. Just write your request.';
+  const told = () => platform.sent('alone');
+  platform.say('alone', 'hello');
+  platform.say('group', 'hello');
+  await expect.poll(told).toEqual([nobody]);
+  platform.say('alone', '@Tom hello');
+  await expect.poll(told).toEqual([nobody, notFound]);
+  await restart();
+  platform.say('alone', 'is anybody there?');
+  platform.say('alone', '@Tina hello');
+  platform.say('alone', '@agent ben');
+  await expect.poll(told).toEqual([nobody, notFound, chosen]);
+  platform.say('alone', 'so?');
+  await expect.poll(told).toEqual([nobody, notFound, chosen, 'to so?']);
+  expect(platform.sent('group')).toEqual([]);
+  expect(await queue()).toEqual({ pending: [], deadLetters: [] });
 });
 
 /** Ends the backend in the middle, and starts it again. */
@@ -225,7 +269,7 @@ test('waits when the platform takes no more for the moment', async () => {
 test('goes on by itself after a time without network', async () => {
   platform.setOnline(false);
   platform.say('late', '@Agent ann are you there?');
-  const lastError = expect.stringMatching(/error sending request/);
+  const lastError = 'WeCom can’t be reached now. The connector tries again by itself';
   await expect.poll(status).toMatchObject({ status: 'degraded', lastError });
   platform.setOnline(true);
   await answered('late', 'to are you there?');
@@ -272,6 +316,46 @@ test('tells by the platform’s clock what is new, also what a new chat begins w
   await answered('between', 'to four');
   await answered('behind', 'to one', 'to five');
   expect(platform.sent('began')).toEqual(['to two', SORRY]);
+});
+
+test('keeps everything for the next login when one has ended', async () => {
+  const slow = Promise.withResolvers<void>();
+  model.answer([{ until: slow.promise }, { text: 'to early' }]);
+  platform.say('ended', '@Agent ann early');
+  await expect.poll(open).toEqual({ early: 'waiting' });
+  platform.isLoggedOut = true;
+  slow.resolve();
+  const lastError = 'The WeCom login has ended. Scan the code again';
+  const ended = { status: 'degraded', enabled: true, authStatus: 'unauthorized', lastError };
+  await expect.poll(status).toMatchObject(ended);
+  await expect.poll(open).toEqual({ early: 'sending' });
+  platform.say('ended', 'late');
+  await restart();
+  await expect.poll(status).toMatchObject({ ...ended, queueCounts: { pending: 1, deadLetters: 0 } });
+
+  // As long as the code is shown, the old login goes on failing.
+  platform.isScanned = false;
+  await post('login');
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  expect(await post('login/poll')).toMatchObject({ loginStatus: 'waiting', lastError: null });
+  platform.isScanned = true;
+  await answered('ended', 'to early', 'to late');
+  await expect.poll(status).toMatchObject({ status: 'running', authStatus: 'authorized', lastError: null });
+
+  // What is refused although people's messages come is left to the user after an hour.
+  platform.refusal = { errcode: 40014, errmsg: 'invalid access_token' };
+  platform.say('ended', 'refused');
+  await expect
+    .poll(queue)
+    .toMatchObject({ pending: [{ status: 'sending', lastError: expect.stringContaining('40014') }] });
+  await restart(({ pending }) => {
+    for (const record of Object.values<any>(pending))
+      record.refusedSince = new Date(Date.now() - 60 * 60_000).toISOString();
+  });
+  await expect.poll(queue).toMatchObject({ pending: [], deadLetters: [{ status: 'failed' }] });
+  platform.refusal = null;
+  await operate('ended', 'retry');
+  await answered('ended', 'to early', 'to late', 'to refused');
 });
 
 test('says why a login fails, and goes on with what was connected before when one is given up', async () => {

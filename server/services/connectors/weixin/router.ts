@@ -31,7 +31,7 @@ export function routeMessage(text: string, agents: ConnectorAgents, current?: st
   if (!found) return { reply: t('connectors.weixinNotFound', { name: called.split(/\s/)[0] }) };
   const { agentId, rest } = found;
   if (!use && rest) return { agentId, text: rest, isNamed: true };
-  return { agentId, reply: t('connectors.weixinNow', { name: agents[agentId]!.alias }) };
+  return { agentId, reply: t('connectors.chosen', { name: agents[agentId]!.alias }) };
 }
 
 /** The longest alias or id with which the text begins, as one name may be the beginning of another. */
