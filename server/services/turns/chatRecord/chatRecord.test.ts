@@ -8,6 +8,7 @@ import {
   startModelServer,
   wordsOf,
 } from '../../../../testing/modelServer.ts';
+import { beginWorkflowState, endWorkflowState } from '../../../models/workflowState.ts';
 import type { ChatNote } from '../../../shared/records/chat.ts';
 import {
   AGENT_MESSAGE,
@@ -169,6 +170,34 @@ test.each<[string, () => Promise<unknown> | unknown, string[]]>([
     'a step of a job',
     () => wake('Which two names?\n[WORKFLOW job-j1]\nstatus: done', { content: 'Do it', jobId: 'j1' }),
     ['You said in a step of the job "j1" (id: j1):', '| Which two names?'],
+  ],
+  [
+    'a question in a step that waits',
+    () => {
+      beginWorkflowState('j3', 'x', 1);
+      return wake('Which two names?', { content: 'Do it', jobId: 'j3' });
+    },
+    [
+      'You said in a step of the job "j3" (id: j3):',
+      '| Which two names?',
+      expect.stringMatching(/^That step of the job "j3" is still open\..* with what the user says now$/),
+    ],
+  ],
+  [
+    'a question in a job that has failed since',
+    async () => {
+      beginWorkflowState('j4', 'x', 1);
+      await wake('Which names?', { content: 'Do it', jobId: 'j4' });
+      await wake('Which two names?', { content: 'Do it', jobId: 'j4' });
+      endWorkflowState('j4', 'x', 'error');
+    },
+    [
+      'You said in a step of the job "j4" (id: j4):',
+      '| Which names?',
+      'You said in a step of the job "j4" (id: j4):',
+      '| Which two names?',
+      expect.stringMatching(/^Since then the job "j4" has failed\. Only the user .*"Retry"/),
+    ],
   ],
   [
     'a job that was made of its plan',

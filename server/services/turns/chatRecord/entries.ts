@@ -1,7 +1,8 @@
 import { titleForUsers } from '../../../models/appWorkflows.ts';
+import { getWorkflowState } from '../../../models/workflowState.ts';
 import type { MessageRow, ReplyEnd } from '../../../shared/records/chat.ts';
 import { readStoredTime } from '../../../shared/rules/localTime.ts';
-import { readableReply } from '../../../shared/rules/messages/workflowReply.ts';
+import { parseWorkflowReply, readableReply } from '../../../shared/rules/messages/workflowReply.ts';
 import { nameOf, readCard } from './cards.ts';
 import {
   detailsOf,
@@ -48,15 +49,42 @@ export function readEntries(rows: MessageRow[], { agentId, known, isToCome }: Ch
     const card = readCard(row, agentId);
     return card && !(from === agentId && written.has(card.text)) ? card : [];
   });
-  return [...cards, ...turns.flatMap(readTurn)];
+  const lastOfJobs = new Map(turns.map(({ reply }) => [reply.job_id, reply]));
+  lastOfJobs.delete(null);
+  return [...cards, ...turns.flatMap(readTurn), ...[...lastOfJobs.values()].flatMap(readStand)];
 }
+
+/** Whether a job goes on by itself once the user has answered to what the agent said in a step, or who has to see to that. */
+function readStand(reply: MessageRow): Entry | [] {
+  const { job_id: jobId, content } = reply;
+  const job = `the job ${inQuotes(nameOfJob(reply))}`;
+  const tell = (head: string): Entry => ({ at: timeOf(reply), head, text: '' });
+  const goOn =
+    'Only the user can have it go on where it stands, with "Retry" (重试) on its step; run_job would do all steps again';
+  switch (getWorkflowState(jobId!)?.status) {
+    case 'running':
+      if (parseWorkflowReply(content ?? '').isWorkflow) return [];
+      return tell(
+        `That step of ${job} is still open. You will be given it again, with what the user says now`,
+      );
+    case 'error':
+      return tell(`Since then ${job} has failed. ${goOn}`);
+    case 'cancelled':
+      return tell(`Since then ${job} was stopped. ${goOn}`);
+    default:
+      return [];
+  }
+}
+
+const nameOfJob = (reply: MessageRow): string =>
+  detailsOf(reply).jobTitle || titleForUsers(reply.job_id!) || reply.job_id!;
 
 /** A turn that the agent doesn't remember: what it was woken by, whom it has written to, and what it said. */
 function readTurn({ reply, opener }: StoredTurn): Entry[] {
-  const { startedAt, end, jobTitle } = detailsOf(reply);
+  const { startedAt, end } = detailsOf(reply);
   const at = timeOf(reply);
   const begunAt = readStoredTime(startedAt)?.getTime() ?? at;
-  const job = reply.job_id && (jobTitle || titleForUsers(reply.job_id) || reply.job_id);
+  const job = reply.job_id && nameOfJob(reply);
   const isBrought = opener?.type === 'connector_message';
   const cause = opener && readCard(opener, reply.from_agent!);
   const where = job ? ` in a step of the job ${inQuotes(job)} (id: ${reply.job_id})` : '';
