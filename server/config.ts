@@ -71,7 +71,16 @@ export const WEIXIN_HOME = env.VNX_WEIXIN_HOME ?? '';
 /** What other programs get of the environment: its keys are the backend's own. */
 export function programEnvironment(): NodeJS.ProcessEnv {
   const { MORLITH_API_KEY: _own, LITELLM_PROXY_KEY: _gateway, ...others } = env;
-  return others;
+  return oneSpelling(others);
+}
+
+/**
+ * Windows takes `Path` and `PATH` for one variable, but in a copy of the environment they are two. Here the last one
+ * counts, and is called `PATH`.
+ */
+export function oneSpelling(variables: NodeJS.ProcessEnv, platform = process.platform): NodeJS.ProcessEnv {
+  if (platform !== 'win32') return variables;
+  return Object.fromEntries(Object.entries(variables).map(([name, value]) => [name.toUpperCase(), value]));
 }
 
 /** What the pages of mini apps load of ours; it is built, also for a backend that runs from its source. */

@@ -99,17 +99,11 @@ function errorIn(words: string): string {
 
 function startServer(server: McpServerEntry): Program {
   const { command = '', args, env } = server;
-  const words = [command, ...readArguments(args)];
-  const options = {
+  return startProgram(command, readArguments(args), {
     cwd: workingFolder(server),
     env: { ...programEnvironment(), ...env },
-    keep: ['stderr' as const],
-  };
-  // Windows starts command files, as most launchers are, only through its shell.
-  if (process.platform === 'win32') {
-    return startProgram(words.map(word => `"${word}"`).join(' '), [], { ...options, shell: true });
-  }
-  return startProgram(command, words.slice(1), options);
+    keep: ['stderr'],
+  });
 }
 
 /** Without a folder of the user's choice, a server has one of its own for what it writes. */

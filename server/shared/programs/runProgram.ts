@@ -1,9 +1,9 @@
 import type { SpawnOptions } from 'node:child_process';
 import type { Readable } from 'node:stream';
+import { decodeOutput } from './output.ts';
 import { augmentPath } from './pathEnv.ts';
 import { type ProgramEnd, startProgram } from './program.ts';
 
-const IS_WINDOWS = process.platform === 'win32';
 /** More of an output is read, so that the program can go on, but not kept. */
 const KEPT_BYTES = 64 * 1024;
 
@@ -57,5 +57,5 @@ function keep(stream: Readable, keptBytes: number): () => string {
     if (bytes < keptBytes) chunks.push(chunk);
     bytes += chunk.length;
   });
-  return () => new TextDecoder(IS_WINDOWS ? 'gbk' : 'utf-8').decode(Buffer.concat(chunks));
+  return () => decodeOutput(Buffer.concat(chunks));
 }

@@ -1,7 +1,6 @@
 /** The programs that an app declares: whether they are declared well, and where they can run. */
 export { type AppSettings, externalBinding, externalGranted, externalProblem } from './bindings.ts';
 export { dependenciesOf } from './files/dependencies.ts';
-export { findExecutable } from './files/findExecutable.ts';
 export { type FileCheckOptions, validateFiles } from './files/index.ts';
 export { checkRuntimeFolder } from './files/runtimeFolder.ts';
 export { isOwnVariable } from './packages.ts';

@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { StringDecoder } from 'node:string_decoder';
 import { t } from '../../../i18n/index.ts';
+import { outputReader } from '../../../shared/programs/output.ts';
 import { MASK } from '../../../shared/rules/mask.ts';
 import { dataDir } from '../files/folders.ts';
 import {
@@ -131,11 +131,11 @@ export function createWriter(start: Attempt) {
 
 /** Makes lines of output; one that doesn't end is handed on in pieces. */
 function openStream() {
-  const decoder = new StringDecoder('utf8');
+  const output = outputReader();
   let rest = '';
   return {
     *read(chunk: Buffer): Generator<string> {
-      const lines = (rest + decoder.write(chunk)).split('\n');
+      const lines = (rest + output.read(chunk)).split('\n');
       rest = lines.pop()!;
       for (const line of lines) {
         const text = line.replace(/\r$/, '');
@@ -145,7 +145,7 @@ function openStream() {
         yield rest.slice(0, MAX_LINE_CHARS);
     },
     end(): string[] {
-      rest += decoder.end();
+      rest += output.rest();
       return rest ? [rest] : [];
     },
   };

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { t } from '../../../i18n/index.ts';
 import { atMost } from '../../../shared/atMost.ts';
+import { outputReader } from '../../../shared/programs/output.ts';
 import { type Program, startProgram } from '../../../shared/programs/program.ts';
 import { createWriter, type LogWriter, normalizeError } from '../logs/index.ts';
 import type { LaunchPlan } from './launch/index.ts';
@@ -34,6 +35,7 @@ export function launchProgram(plan: LaunchPlan, attempt: Parameters<typeof creat
   // Arguments and variables may hold keys.
   writer.host(t('appPrograms.started', { path: executable }), { executable, argCount: args.length });
   const program = startProgram(executable, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'] });
+  const output = outputReader();
   let printed = '';
   let error: Error | undefined;
   program.process.on('error', reason => {
@@ -41,7 +43,7 @@ export function launchProgram(plan: LaunchPlan, attempt: Parameters<typeof creat
     writer.host(normalizeError(reason).error, { spawnError: true });
   });
   program.process.stdout?.on('data', (chunk: Buffer) => {
-    printed = (printed + chunk.toString()).slice(-MAX_PRINTED);
+    printed = (printed + output.read(chunk)).slice(-MAX_PRINTED);
     writer.append('stdout', chunk);
   });
   program.process.stderr?.on('data', (chunk: Buffer) => writer.append('stderr', chunk));
@@ -56,7 +58,7 @@ export function launchProgram(plan: LaunchPlan, attempt: Parameters<typeof creat
     writer.finish({ code: exitCode, signal, error: error && normalizeError(error).error });
     return { code: exitCode, signal, error };
   };
-  return { program, writer, printed: () => printed, ended: end() };
+  return { program, writer, printed: () => printed + output.rest(), ended: end() };
 }
 
 /** How it ended, as people say it. */

@@ -4,16 +4,11 @@ import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
 import { join, resolve } from 'node:path';
 import { currentLocale } from '../../../i18n/index.ts';
+import { findExecutable } from '../../../shared/programs/findExecutable.ts';
 import type { AppPackage, AppRuntime, RuntimeAvailability } from '../../../shared/records/appRuntime.ts';
 import type { Job } from '../../../shared/records/jobs.ts';
 import { workspaceDir } from '../../../storage/appWorkspace.ts';
-import {
-  type AppSettings,
-  currentPlatform,
-  externalBinding,
-  externalProblem,
-  findExecutable,
-} from '../declaration/index.ts';
+import { type AppSettings, currentPlatform, externalBinding, externalProblem } from '../declaration/index.ts';
 import { disk } from '../disk/index.ts';
 import { failure, ProgramFailure } from './failure.ts';
 import type { NamedPort } from './launch/index.ts';

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { t } from '../../../../i18n/index.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
+import { findExecutable } from '../../../../shared/programs/findExecutable.ts';
 import type {
   AppPackage,
   AppProcess,
@@ -11,7 +12,6 @@ import type {
 import type { Report } from '../../faults.ts';
 import { type AppSettings, externalProblem } from '../bindings.ts';
 import { currentPlatform } from '../platform.ts';
-import { findExecutable } from './findExecutable.ts';
 import { checkOwnPackage, type PackagePlace } from './ownPackage.ts';
 import { checkProjectPackage } from './projectPackage.ts';
 import { checkRuntimeFolder } from './runtimeFolder.ts';

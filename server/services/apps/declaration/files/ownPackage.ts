@@ -1,11 +1,11 @@
 import { join, resolve } from 'node:path';
 import { t } from '../../../../i18n/index.ts';
+import { canRun } from '../../../../shared/programs/findExecutable.ts';
 import type { AppPackage, RuntimeIssueCode } from '../../../../shared/records/appRuntime.ts';
 import { digestOf, statOf } from '../../disk/fileFacts.ts';
 import type { Report } from '../../faults.ts';
 import { inside, safeRelative, safeRoot } from '../paths.ts';
 import { checkNodeDependencies, checkPythonLock } from './dependencies.ts';
-import { canRun } from './findExecutable.ts';
 
 export interface PackagePlace {
   /** It holds `runtime/`. */

@@ -8,7 +8,7 @@ import { inputValue, usableExternal } from './placeholders.ts';
 export const SCRIPT_SWITCH = 'ELECTRON_RUN_AS_NODE';
 
 /** Passed on where the app doesn't set them itself. */
-const HOST_VARIABLES = ['HOME', 'SYSTEMROOT', 'TEMP', 'TMP', 'LOCALAPPDATA'];
+const HOST_VARIABLES = ['HOME', 'SYSTEMROOT', 'TEMP', 'TMP', 'APPDATA', 'LOCALAPPDATA'];
 
 /** With these an app could open to its script what the user hasn't. */
 const opensMore = (name: string, value: string): boolean =>

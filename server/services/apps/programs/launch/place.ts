@@ -1,11 +1,11 @@
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
+import { findExecutable } from '../../../../shared/programs/findExecutable.ts';
 import type { AppPackage, AppRuntime } from '../../../../shared/records/appRuntime.ts';
 import {
   type AppSettings,
   externalBinding,
   externalGranted,
-  findExecutable,
   inside,
   safeRelative,
 } from '../../declaration/index.ts';
