@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { agentTools, callTool } from '../../../../testing/agentTools.ts';
 import { waitUntil } from '../../../../testing/backend.ts';
 import { runProgram } from '../../../shared/programs/runProgram.ts';
@@ -68,6 +68,25 @@ test('what can not run is refused in words', async () => {
   expect(await call('shell_command', {})).toBe('Error: command must be a non-empty string');
   expect(await runProgram('no-such-interpreter', [], { timeoutMs: 1000 })).toMatchObject({ code: 'ENOENT' });
 });
+
+test('a missing interpreter is told in words', async () => {
+  const file_path = script('tell.py', 'console.log("Übersicht 你好")');
+  await runProgram('node', ['-v'], { timeoutMs: 10_000 });
+  vi.stubEnv('PATH', folder);
+  expect(await call('run_script', { file_path })).toMatch(/^Error: this machine has no program .*python3\)/);
+  vi.unstubAllEnvs();
+});
+
+test.runIf(process.platform === 'win32')(
+  'Python is found under the name that it has on Windows',
+  async () => {
+    script('python.cmd', '@echo off\r\nnode -e "require(process.argv[1])" %*\r\n');
+    vi.stubEnv('PATH', `${folder};${process.env.PATH}`);
+    const file_path = script('tell.py', 'console.log("Übersicht 你好", process.argv[2])');
+    expect(await call('run_script', { file_path, args: '"a & b"' })).toBe('[stdout]\nÜbersicht 你好 a & b\n');
+    vi.unstubAllEnvs();
+  },
+);
 
 /** A program whose grandchild holds the outputs and doesn't end by itself. */
 function hanging(): { command: string; grandchild: () => number } {
