@@ -68,7 +68,7 @@ test('an agent orders in the web page of an app: the user logs in there, and con
   await page.getByRole('dialog').getByRole('button', { name: 'Deny' }).click();
   expect(await refused).toContain('cancelled');
   const ordering = act(agent, page, id, 'click', 'Place order');
-  await page.getByRole('dialog').getByText('Click：Place order').waitFor();
+  await page.getByRole('dialog').getByText('Click: Place order').waitFor();
   await page.getByRole('button', { name: 'Allow once' }).click();
   await ordering;
   await waitPatiently(async () => (await look()).title === 'Thanks');

@@ -134,7 +134,7 @@ test('a package starts nothing that the user has not allowed, and finds no data 
 
   await openScreen(page, 'Mini Apps');
   await choosePackage(page, file);
-  await dialogOf(page).getByText('/home（Read）').waitFor();
+  await dialogOf(page).getByText('/home (Read)').waitFor();
   await dialogOf(page).getByText('Is this the same app?').waitFor();
   await dialogOf(page).getByLabel('Start declared resident processes').uncheck();
   await click(page, 'Confirm import');

@@ -241,7 +241,7 @@ test('quotes, pictures and files reach the agent together with the message', asy
   );
   expect(sent[1].image_url.url).toContain('data:image/png');
   expect(readFileSync(sent[0].text.match(/文件: (.+?)\]/)[1], 'utf8')).toBe('numbers');
-  await page.locator('.bubble', { hasText: 'Agent agent-001：One' }).waitFor();
+  await page.locator('.bubble', { hasText: 'Agent agent-001: One' }).waitFor();
   const picture = page.locator('.msg .thumbs img');
   await waitUntil(() => picture.evaluate(image => (image as any).naturalWidth === 1));
   expect(await page.locator('.pending').count()).toBe(0);

@@ -272,7 +272,7 @@ test('triggers are watched, paused, changed and deleted while they fire', async 
   const isSeen = Promise.withResolvers<void>();
   model.answer([{ until: isSeen.promise }, { text: 'A card!' }]);
   await addCard('PD-001');
-  await hook.getByText('Fired 1 times').waitFor();
+  await hook.getByText('Fired 1 time').waitFor();
   await hook.getByRole('button', { name: 'Next turn' }).press('Enter');
   await hook.getByRole('button', { name: 'Pause' }).press('Enter');
   await hook.getByText('Paused ·').waitFor();

@@ -131,6 +131,26 @@ test('a plain browser has a menu of its own, and its choices last', async () => 
   await page.getByRole('menuitem', { name: '复制日志路径' }).waitFor();
 });
 
+test('a menu beside an entry stays open for whoever clicks that after pointing at it', async () => {
+  await using workbench = await openWorkbench();
+  const { page } = workbench;
+  await page.locator('.side__brand').click();
+  for (const [name, choice] of [
+    ['Language', 'English'],
+    ['Appearance', 'Dark'],
+  ] as const) {
+    const entry = page.getByRole('menuitem', { name });
+    await entry.hover();
+    await page.getByRole('menuitemradio', { name: choice }).waitFor();
+    await entry.click();
+    // What closes a menu is told later.
+    await page.waitForTimeout(300);
+    expect(await page.getByRole('menuitemradio', { name: choice }).isVisible()).toBe(true);
+  }
+  await page.getByRole('menuitemradio', { name: 'Dark' }).click();
+  expect(await lookOf(page)).toEqual(['dark', null]);
+});
+
 test('a menu opens again for whoever is faster than the page with closing it', async () => {
   await using workbench = await openWorkbench();
   const { page } = workbench;

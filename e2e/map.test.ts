@@ -78,7 +78,7 @@ test('the user draws a business, hands work from node to node, and lets agents d
   await page.getByTitle('Open adjacent-node handoff').first().press('Enter');
   await button(page, 'Add').press('Enter');
   await page.getByLabel('Hand off at').selectOption('chosen');
-  await page.getByText('1 rows waiting').waitFor();
+  await page.getByText('1 row waiting').waitFor();
   await page.keyboard.press('Escape');
 
   await button(page, 'Choose').press('Enter');

@@ -38,7 +38,7 @@ test('a business leaves as a package, comes back beside itself, and goes to the 
   await openScreen(page, 'Business Twin');
   await press(page, 'Business of Ask');
   await press(page, 'Share / Publish');
-  await page.getByText('1 nodes · 1 business tables · 1 capabilities').waitFor();
+  await page.getByText('1 node · 1 business table · 1 capability').waitFor();
   expect(await page.getByRole('radio').count()).toBe(1);
   await page.getByLabel('Version', { exact: true }).fill(' 1.2.0 ');
   const [download] = await Promise.all([page.waitForEvent('download'), press(page, 'Export .vnxmap')]);

@@ -82,7 +82,7 @@ test('a table is designed, filled by keyboard, looked at in every way, and worke
   await press(page, 'Gallery');
   await page.getByText('No file field yet').waitFor();
   await press(page, 'Grid');
-  await page.getByLabel('Group by').selectOption('Group by：State');
+  await page.getByLabel('Group by').selectOption('Group by: State');
   await expect.poll(() => column(page, 1)).toEqual(['Cats', 'Birds', 'Dogs']);
 
   // What an agent changes meanwhile arrives, and nobody loses anything.

@@ -24,6 +24,16 @@ test('later texts join the first ones of their group', async () => {
   expect(texts).toEqual(['Triggers', 'Failed to load: x']);
 });
 
+test('one is counted as one', async () => {
+  await loadLaterTexts();
+  const count = (n: number) => [
+    translate('chat.hooks.fireCount', { count: n }),
+    translate('library.entries.pagination', { total: n, current: 1, pages: 1 }),
+  ];
+  expect(count(1)).toEqual(['Fired 1 time', '1 entry, page 1/1']);
+  expect(count(11)).toEqual(['Fired 11 times', '11 entries, page 1/1']);
+});
+
 describe('the texts of both languages', () => {
   type Texts = { [key: string]: string | Texts };
   const files = import.meta.glob<Texts>('../*/texts/**/*.ts', { eager: true, import: 'default' });

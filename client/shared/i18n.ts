@@ -29,9 +29,23 @@ function toMessages(texts: Texts): Messages {
   );
 }
 
-/** Only `{name}` has a meaning in a text; "@", "|" and other braces stand for themselves. */
+/**
+ * `{name}` stands for a value, `(s)` and `(entry|entries)` for what the number before them asks for; "@", "|" and other
+ * braces stand for themselves.
+ */
 function toMessage(text: string): MessageFunction {
-  return ({ named }) => text.replace(/\{(\w+)\}/g, (placeholder, name) => String(named(name) ?? placeholder));
+  return ({ named }) => {
+    let isOne = false;
+    return text.replace(
+      /\{(\w+)\}|\((?:s|([\w ]+)\|([\w ]+))\)/g,
+      (found, name?: string, one = '', many = 's') => {
+        if (!name) return isOne ? one : many;
+        const value = String(named(name) ?? found);
+        isOne = value === '1';
+        return value;
+      },
+    );
+  };
 }
 
 export const clientI18n = createI18n({

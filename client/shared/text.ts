@@ -5,8 +5,7 @@ import { clientI18n } from './i18n.ts';
 export function formatDateLabel(date: Date): string {
   const time = [date.getHours(), date.getMinutes()].map(part => String(part).padStart(2, '0')).join(':');
   const month = date.getMonth() + 1;
-  const isChinese = clientI18n.global.locale.value.startsWith('zh');
-  return isChinese ? `${month}月${date.getDate()}日 ${time}` : `${month}/${date.getDate()} ${time}`;
+  return isChinese() ? `${month}月${date.getDate()}日 ${time}` : `${month}/${date.getDate()} ${time}`;
 }
 
 /** The colour that was chosen, or one that a name always has. */
@@ -58,6 +57,15 @@ export function escapeRegExp(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 }
 
+const isChinese = (): boolean => clientI18n.global.locale.value.startsWith('zh');
+
+/** What belongs to a label, or what a person has said, behind it. */
+export const labelled = (label: string, text: string): string =>
+  `${label}${isChinese() ? '：' : ': '}${text}`;
+/** What says more about a name, behind it. */
+export const withAside = (name: string, aside: string): string =>
+  isChinese() ? `${name}（${aside}）` : `${name} (${aside})`;
+
 /** What stands between the names of a list. */
-export const listMark = (): string => (clientI18n.global.locale.value === 'zh-CN' ? '、' : ', ');
+export const listMark = (): string => (isChinese() ? '、' : ', ');
 export const joinList = (names: string[]): string => names.join(listMark());

@@ -12,6 +12,8 @@ export interface Gallery {
   templates: Template[];
   /** The categories of each type in the company's order. */
   categoryOrder: Record<string, string[]>;
+  /** Nobody has set up the server that would have them. */
+  lacksCompany?: boolean;
 }
 
 const NO_COMPANY = 'company_server_not_configured';
@@ -60,7 +62,7 @@ async function readGallery(): Promise<Gallery> {
     return { templates: [...others, ...apps].map(readTemplate), categoryOrder: category_order };
   } catch (error) {
     if (isRefusedWith(error, NO_COMPANY)) {
-      return { templates: [], categoryOrder: {} };
+      return { templates: [], categoryOrder: {}, lacksCompany: true };
     }
     console.error('[Templates] fetchRemoteTemplates error:', error);
     throw error;

@@ -13,7 +13,7 @@ import {
   permissionLabel,
 } from '../../shared/apps/permissions.ts';
 import { translate as t } from '../../shared/i18n.ts';
-import { joinList } from '../../shared/text.ts';
+import { joinList, withAside } from '../../shared/text.ts';
 
 export interface PermissionLine {
   icon: SwitchedPermission | 'agents' | 'folder' | 'other';
@@ -43,7 +43,7 @@ export function linesOfPermission(
       ({ path, access }): PermissionLine => ({
         icon: 'folder',
         path: places[path] ?? path,
-        text: `（${accessLabel(access)}）`,
+        text: withAside('', accessLabel(access)),
       }),
     ),
   ];

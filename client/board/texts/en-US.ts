@@ -38,7 +38,7 @@ export default {
       neverRun: 'This job has never run',
     },
     step: {
-      count: '{count} steps',
+      count: '{count} step(s)',
       label: 'Step {n}',
       typePrefix: 'Step type: ',
       types: { task: 'Task', plandeck: 'Plandeck', review: 'Review' },

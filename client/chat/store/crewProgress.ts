@@ -1,5 +1,5 @@
 import type { CrewStep, ProgressData, RelayedProgress } from '../../../server/shared/records/chat.ts';
-import { isModelFault } from '../../../server/shared/rules/messages/replyEnd.ts';
+import { isCutShort, isModelFault } from '../../../server/shared/rules/messages/replyEnd.ts';
 import { translate as t } from '../../shared/i18n.ts';
 import { useBoardStore } from '../../shared/stores/board.ts';
 import { explainFailure } from './failures.ts';
@@ -83,6 +83,9 @@ export function useCrewProgress(
         if (data.isManagerResponse && (data.output || isModelFault(data.end))) {
           fill(reply ?? appendReply(session, speaker, {}), data);
           noteActivity(session, { toldAt });
+        } else if (isCutShort(data.end)) {
+          const task = data.stepTitle || t('chat.systemMsg.speechInterrupted');
+          note(t('chat.systemMsg.taskCutShort', { ...namesOf(data), task }));
         } else note(t('chat.systemMsg.taskCompleted', namesOf(data)));
         return;
       }

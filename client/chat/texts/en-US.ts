@@ -9,7 +9,7 @@ export default {
     },
     sessions: {
       crewSection: 'Crew',
-      memberCount: '{count} members',
+      memberCount: '{count} member(s)',
       draft: '[Draft]',
       noAgents: 'No Agents online',
       configureAdapter: 'Create one under “Agents”',
@@ -26,7 +26,7 @@ export default {
       default: 'From connector',
     },
     typing: {
-      subagentWaiting: '{name} is waiting for {count} sub-agents to return their results',
+      subagentWaiting: '{name} is waiting for {count} sub-agent(s) to return (its result|their results)',
       subagentStarting: 'Sub-agent "{name}" is starting',
       subagentRunning: 'Sub-agent "{name}" is on step {step}',
       subagentTool: 'Sub-agent "{name}" is {action} (step {step})',
@@ -203,7 +203,7 @@ export default {
       thinking: 'Thinking…',
       thinkingDone: 'Thought',
       running: 'Running',
-      actions: '{count} actions',
+      actions: '{count} action(s)',
       replying: 'Replying',
       callingTool: 'Calling {tool}',
       usingTool: '{tool}…',
@@ -222,7 +222,7 @@ export default {
       budgetRenewed:
         'A new {window}-step tool budget window has started. The task continues from its current progress.',
       budgetExhausted:
-        'The tool budget is exhausted after {count} steps. Progress, artifacts, and chat history are preserved. Reply "继续" to start a new {window}-step window.',
+        'The tool budget is exhausted after {count} step(s). Progress, artifacts, and chat history are preserved. Reply "continue" to start a new {window}-step window.',
       disconnected: 'Connection lost, waiting for the workbench…',
       end: {
         cancelled: 'Cancelled',
@@ -252,12 +252,14 @@ export default {
       untitledTask: 'Untitled task',
       taskStarted: '[{agent}] Started task: {task}',
       taskCompleted: '[{agent}] Completed task: {task}',
+      taskCutShort: '[{agent}] {task}',
+      speechInterrupted: 'Interrupted by the user',
       taskFailed: '[Failed] {agent} task failed',
       crewCompleted: '[Crew] Execution completed',
       crewError: '[Error] Crew execution failed: {error}',
       jobTitle: ' “{title}”',
-      jobReused: '[Reused] Reused job {job} with {count} steps',
-      jobCreated: '[Created] Created job {job} with {count} steps',
+      jobReused: '[Reused] Reused job {job} with {count} step(s)',
+      jobCreated: '[Created] Created job {job} with {count} step(s)',
       cardCreated: '[Created] Plandeck “{name}”',
       cardChanged: '[Changed] Plandeck “{name}”',
       agentError: 'Agent execution error: {msg}',

@@ -20,7 +20,7 @@ export default {
     entries: {
       empty: 'No entries yet. Upload files and click "Auto Index" first',
       indexing: 'The files are being indexed; each appears here when it is finished',
-      pagination: '{total} entries, page {current}/{pages}',
+      pagination: '{total} entr(y|ies), page {current}/{pages}',
       prevPage: 'Previous page',
       nextPage: 'Next page',
     },
@@ -88,7 +88,7 @@ export default {
     },
     leaveModal: {
       title: 'Unindexed Files',
-      message: '{count} uploaded file(s) in this library have not been indexed. Index before leaving?',
+      message: '{count} uploaded file(s) in this library (has|have) not been indexed. Index before leaving?',
       leave: 'Leave',
       now: 'Index Now',
     },
@@ -117,7 +117,7 @@ export default {
       deleteEntry: 'Delete entry {name}?',
       overwriteLibrary:
         'Library "{name}" already exists. Overwrite it? Existing files and vectors will be replaced.',
-      removeWaiting: 'Take back {count} uploaded file(s) that have not been indexed?',
+      removeWaiting: 'Take back {count} uploaded file(s) that (has|have) not been indexed?',
     },
     toast: {
       schemaInvalid: 'Invalid Schema JSON: {message}',

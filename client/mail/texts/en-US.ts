@@ -172,7 +172,7 @@ export default {
       failed: 'Failed',
       uncertain: 'Needs reconciliation',
     },
-    attempts: '{count} attempts',
+    attempts: '{count} attempt(s)',
     retrySend: 'Retry sending',
     reconcile: 'Check Sent folder',
     notInSent: 'There is no copy in the Sent folder. The recipients may have the message all the same.',

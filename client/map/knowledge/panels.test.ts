@@ -91,7 +91,7 @@ test('a reference can be added once, and again after its policy was removed', as
 test('what could not be loaded is never written over', async () => {
   const { panel } = showPolicies();
   await panel.setProps({ error: 'No connection' });
-  expect(panel.text()).toContain('existing configuration was not changed：No connection');
+  expect(panel.text()).toContain('existing configuration was not changed: No connection');
   expect(panel.findAll('select:enabled, button:enabled').map(control => control.text())).toEqual(['Retry']);
 });
 

@@ -94,7 +94,7 @@ test('a node says which tables it takes rows from and which it fills', () => {
   const lines = shown
     .findAll('.lines > b')
     .map(label => `${label.text()}: ${label.element.nextElementSibling?.textContent}`);
-  expect(lines).toEqual(['In: Table c「Ready」、Unknown table', 'Out: Table a、Table b']);
+  expect(lines).toEqual(['In: Table c (Ready), Unknown table', 'Out: Table a, Table b']);
 });
 
 test('what belongs to the selection stands out on every layer, until another node is open', async () => {

@@ -9,6 +9,7 @@ import type {
 import type { BusinessTable } from '../../../server/shared/records/tables.ts';
 import { readContract } from '../../../server/shared/rules/tables/nodeContract.ts';
 import { translate as t } from '../../shared/i18n.ts';
+import { joinList, withAside } from '../../shared/text.ts';
 import { isBindable } from '../team/capabilities.ts';
 import { displayName, findMountedItem, keyOfMount, type LayerAsset, type Lookups } from './assets.ts';
 import { policyCounts } from './policyCounts.ts';
@@ -87,7 +88,9 @@ function tableNames(node: NodeEntry, tables: FaceContext['tables']): { inputs: s
   const nameOf = (id: string) => tables?.find(table => table.id === id)?.name ?? unknown;
   const own = (tables ?? []).filter(table => table.node_id === node.id).map(({ name }) => name);
   return {
-    inputs: consumes.map(({ tableId, state }) => nameOf(tableId) + (state ? `「${state}」` : '')).join('、'),
-    outputs: [...new Set([...own, ...produces.map(({ tableId }) => nameOf(tableId))])].join('、'),
+    inputs: joinList(
+      consumes.map(({ tableId, state }) => (state ? withAside(nameOf(tableId), state) : nameOf(tableId))),
+    ),
+    outputs: joinList([...new Set([...own, ...produces.map(({ tableId }) => nameOf(tableId))])]),
   };
 }

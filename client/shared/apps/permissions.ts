@@ -11,7 +11,7 @@ import {
 import { translate as t } from '../i18n.ts';
 import { agentName } from '../names/agents.ts';
 import { useBoardStore } from '../stores/board.ts';
-import { joinList } from '../text.ts';
+import { joinList, withAside } from '../text.ts';
 
 type Declared = Record<string, unknown> | null | undefined;
 
@@ -59,11 +59,11 @@ export function needsPermissionConsent({
 }
 
 /** `names` where the agents aren't named beside it. */
-export const agentsLabel = (agents: '*' | string[], names: string[] = []): string =>
-  agents === '*'
-    ? t('apps.import.permAgentsAll')
-    : t('apps.import.permAgentsListed', { count: agents.length }) +
-      (names.length > 0 ? `（${joinList(names)}）` : '');
+export function agentsLabel(agents: '*' | string[], names: string[] = []): string {
+  if (agents === '*') return t('apps.import.permAgentsAll');
+  const label = t('apps.import.permAgentsListed', { count: agents.length });
+  return names.length > 0 ? withAside(label, joinList(names)) : label;
+}
 
 /** How the agents of this computer are called. */
 export const namesOfAgents = (agents: '*' | string[]): string[] =>

@@ -109,7 +109,7 @@ export default {
       TABLE_REFERENCED: "The table can't be deleted, as it is still used: {uses}",
       TEAM_SHELL_READ_ONLY: 'Only the author of a team business changes its structure, with a new release.',
       AGENT_IN_CREW: "Agent belongs to crew '{name}' and cannot be deleted. Remove from crew first.",
-      PLANDECK_IN_USE: 'Jobs still use the card in {count} steps: {jobs}. Take it out of there first.',
+      PLANDECK_IN_USE: 'Jobs still use the card in {count} step(s): {jobs}. Take it out of there first.',
       JOB_IN_PROGRESS: 'It is running already.',
       GONE: 'It has just been deleted.',
       NOT_ON_DUTY: 'The agent is no longer at this node.',

@@ -3,6 +3,7 @@ import { useI18n } from 'vue-i18n';
 import type { LlmEntry } from '../../../server/shared/records/models.ts';
 import { officialFirst, withoutOfficial } from '../../../server/shared/rules/officialModels.ts';
 import { useSettingsStore } from '../../shared/stores/settings/index.ts';
+import { withAside } from '../../shared/text.ts';
 import { type AgentForm, hasOwnModel, LEGACY_MODEL } from './form.ts';
 
 /** What an agent can speak with: the global choice, a model of the list, or the one that it has of its own. */
@@ -12,7 +13,7 @@ export function useModelOptions(form: Ref<AgentForm>) {
 
   function describe({ name, model, officialChannel, officialBlocked }: LlmEntry): string {
     const state = officialBlocked ? 'withdrawn' : 'officialBadge';
-    return `${withoutOfficial(name)}（${model}）${officialChannel ? ` · ${t(`settings.token.${state}`)}` : ''}`;
+    return `${withAside(withoutOfficial(name), model)}${officialChannel ? ` · ${t(`settings.token.${state}`)}` : ''}`;
   }
 
   /** The model that speaks for an agent whose own is gone. */

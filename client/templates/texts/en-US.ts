@@ -16,6 +16,8 @@ export default {
     categoryAll: 'All',
     uncategorized: 'Uncategorized',
     empty: 'No templates',
+    noCompany:
+      'No company server is set up. Templates come from there; your administrator knows whether there is one.',
     emptyForType: 'No templates of this type',
     notFetched: 'Failed to fetch remote templates',
     fetchFailed: 'Failed to fetch remote templates: {message}',
@@ -32,7 +34,7 @@ export default {
     tagsLabel: 'Tags',
     versionLabel: 'Version',
     markdownContent: 'Markdown Content',
-    mdTruncated: '… ({total} lines total, showing first 20)',
+    mdTruncated: '… ({total} line(s) total, showing first 20)',
     close: 'Close',
     import: 'Import',
     importing: 'Importing...',

@@ -31,7 +31,19 @@ test.each([
   ],
   ['crew_step_completed', { agentId: 'ann', isManagerResponse: true, output: 'I agree' }, 'ann', 'I agree'],
   ['crew_step_completed', { agentName: 'Ann' }, 'system', '[Ann] Completed task: Unnamed task'],
+  [
+    'crew_step_completed',
+    { agentName: 'Ann', isManagerResponse: true, taskDescription: '发言被用户打断', end: 'interrupted' },
+    'system',
+    '[Ann] Interrupted by the user',
+  ],
   ['crew_step_failed', { agentId: 'ann', error: 'no key' }, 'system', '[ann] Task failed: no key'],
+  [
+    'crew_error',
+    { error: '未配置大模型', code: 'NO_MODEL' },
+    'system',
+    'Crew execution error: No model is set up yet. Please add one in the settings.',
+  ],
   ['crew_error', {}, 'system', 'Crew execution error: Unknown error'],
   ['crew_job_created', { jobId: 'j1', stepsCount: 2 }, 'system', 'Created new job "j1" (j1), 2 step(s)'],
 ])('keeps %s %j in the history of the crew', async (type, data, from, content) => {

@@ -9,6 +9,6 @@ export {
   wholeAnswer,
 } from './ask/index.ts';
 export { keepBooks } from './metering.ts';
-export { explainTest, retryFacts, translateLlmError } from './modelErrors.ts';
+export { explainTest, inUsersWords, retryFacts, translateLlmError } from './modelErrors.ts';
 export { fitReasoning, needsReasoning, withReasoningContract } from './reasoningContract.ts';
 export { streamChat } from './streamChat.ts';

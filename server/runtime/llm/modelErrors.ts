@@ -2,6 +2,7 @@ import { t } from '../../i18n/index.ts';
 import { NOT_HTTPS } from '../../shared/outside/index.ts';
 import type { RetryReason } from '../../shared/records/chat.ts';
 import { Refusal } from '../../shared/refusal.ts';
+import { OFFICIAL_REFUSALS, OFFICIAL_UNAVAILABLE } from '../../shared/rules/messages/officialRefusals.ts';
 import type { Retry } from './ask/index.ts';
 import { ModelError, OUT_OF_CREDIT, TOO_LONG, WEB_PAGE_CODE } from './errors.ts';
 
@@ -79,6 +80,14 @@ export function translateLlmError(error: unknown): string {
   const fault = faultOf(error);
   const status = statusOf(error);
   return fault ? t(`llmError.${fault}`, { code: status >= 500 ? String(status) : '5xx', error: raw }) : raw;
+}
+
+/** Some failures speak to programs, or in one language only. Those of other runtimes may say nothing at all. */
+export function inUsersWords({ message = '', code = '' }: { message?: string; code?: string }): string {
+  if (code === 'NO_MODEL') return t('workflow.error.noModel');
+  if (Object.hasOwn(OFFICIAL_REFUSALS['en-US'], code)) return t(`llmError.official.${code}`);
+  // A company may have reasons that are newer than this version.
+  return message.startsWith(OFFICIAL_UNAVAILABLE) ? t('llmError.official.key_unavailable') : message;
 }
 
 /** Why a model doesn't pass its test: in the provider's words, unless the user has to change what they have entered. */

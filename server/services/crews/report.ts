@@ -67,7 +67,7 @@ export function openCrewReport(taskId: string, crewId: string, signal: AbortSign
         post('complete', { response: output, crewId, stepIndex, ...work }, agentId);
       }
       const title = interrupted ? t('crew.taskInterrupted', { task: stepTitle }) : stepTitle;
-      post('crew_step_completed', { ...task, stepTitle: title, output });
+      post('crew_step_completed', { ...task, stepTitle: title, output, end });
     },
     onStepFailed({ agentId, agentName }, failure) {
       post('crew_step_failed', { agentId, agentName, ...failure });

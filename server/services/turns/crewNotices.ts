@@ -1,6 +1,8 @@
 import { t } from '../../i18n/index.ts';
 import { getJob } from '../../models/job.ts';
-import type { AgentProgressEvent, CrewStep, ProgressData } from '../../shared/records/chat.ts';
+import { inUsersWords } from '../../runtime/llm/index.ts';
+import type { AgentProgressEvent, CrewFailure, CrewStep, ProgressData } from '../../shared/records/chat.ts';
+import { isCutShort } from '../../shared/rules/messages/replyEnd.ts';
 
 const TASK_NAME_LENGTH = 80;
 
@@ -14,19 +16,25 @@ export function describeCrewEvent(event: AgentProgressEvent): string | null {
       return t('crew.stepStarted', { agent: agentName(event, data), task: taskName(data) });
     case 'crew_step_completed':
       if (data.isManagerResponse && data.output) return data.output;
+      if (isCutShort(data.end)) {
+        const task = data.stepTitle || t('crew.speechInterrupted');
+        return t('crew.cutShort', { agent: agentName(event, data), task });
+      }
       return t('crew.stepCompleted', { agent: agentName(event, data), task: taskName(data) });
     case 'crew_step_failed':
-      return t('crew.stepFailed', { agent: agentName(event, data), error: data.error || '' });
+      return t('crew.stepFailed', { agent: agentName(event, data), error: reasonOf(data) });
     case 'crew_completed':
       return t('crew.completed');
     case 'crew_error':
-      return t('crew.error', { error: data.error || t('crew.unknownError') });
+      return t('crew.error', { error: reasonOf(data) || t('crew.unknownError') });
     case 'crew_job_created':
       return describeNewJob(data);
     default:
       return null;
   }
 }
+
+const reasonOf = ({ error: message, code }: CrewFailure) => inUsersWords({ message, code });
 
 function agentName(event: AgentProgressEvent, { agentId, agentName: name }: Partial<CrewStep>): string {
   return name || agentId || event.agentId || 'Agent';

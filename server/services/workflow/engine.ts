@@ -1,6 +1,6 @@
 import { t } from '../../i18n/index.ts';
-import type { CompleteData, ProgressData } from '../../shared/records/chat.ts';
-import { OFFICIAL_REFUSALS, OFFICIAL_UNAVAILABLE } from '../../shared/rules/messages/officialRefusals.ts';
+import { inUsersWords } from '../../runtime/llm/index.ts';
+import type { CompleteData } from '../../shared/records/chat.ts';
 import type { EndHandler, TaskEnd } from '../turns/index.ts';
 import { type Assignment, assignmentOf, type NudgeCause, type Run } from './assignments.ts';
 import { failRun } from './endings.ts';
@@ -60,14 +60,6 @@ function causeOf({ turnReason, finishReason }: CompleteData): NudgeCause {
 
 function reasonOf({ type, data }: TaskEnd): string {
   if (type === 'cancelled') return t('workflow.error.agentCancelled');
-  const said = (type === 'error' && explain(data)) || data.response || 'unknown';
+  const said = (type === 'error' && inUsersWords(data)) || data.response || 'unknown';
   return t('workflow.error.agentFailed', { msg: said.slice(0, MAX_REASON_CHARS) });
-}
-
-/** Some failures speak to programs, or in one language only. Those of other runtimes may say nothing at all. */
-function explain({ message = '', code = '' }: Partial<ProgressData['error']>): string {
-  if (code === 'NO_MODEL') return t('workflow.error.noModel');
-  if (Object.hasOwn(OFFICIAL_REFUSALS['en-US'], code)) return t(`llmError.official.${code}`);
-  // A company may have reasons that are newer than this version.
-  return message.startsWith(OFFICIAL_UNAVAILABLE) ? t('llmError.official.key_unavailable') : message;
 }

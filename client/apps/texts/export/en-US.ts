@@ -7,7 +7,8 @@ export default {
   summaryTitle: 'Export summary',
   bundleSummary:
     '{count} bundled resource(s) selected. Local dependencies left unpacked must be provided during import.',
-  sensitiveSummary: '{count} sensitive item(s) found. All are removed by default; {kept} currently kept.',
+  sensitiveSummary:
+    '{count} sensitive item(s) found. (It is|All are) removed by default; {kept} currently kept.',
   noSensitive: 'No sensitive data found.',
   paths: 'Local paths ({count})',
   pathActionsHint:
@@ -23,7 +24,7 @@ export default {
   skills: 'Skills ({count})',
   libraries: 'Libraries ({count})',
   librariesHint: 'Checked libraries are bundled whole (raw files and index included)',
-  libraryMeta: '({count} entries · {size})',
+  libraryMeta: '({count} entr(y|ies) · {size})',
   docs: 'KB docs ({count})',
   docsHint: 'Manual selection only; bundled docs are re-indexed on the importing machine',
   docsRoot: 'Root',

@@ -17,7 +17,7 @@ export default {
   bundledSkills: 'Skills: {list}',
   bundledLibraries: 'Libraries: {list}',
   bundledDocs: 'KB docs: {list}',
-  bundledResources: 'Attachments: {count} items',
+  bundledResources: 'Attachments: {count} item(s)',
   missing: 'The app also works with these, which neither the package nor this computer has: {list}',
   noExtra: 'No extra resources',
   nameConflicts: 'The following resources have name conflicts with local ones:',

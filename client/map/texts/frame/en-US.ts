@@ -20,7 +20,7 @@ export default {
   card: {
     menu: 'Business actions',
     empty: 'No pipelines yet',
-    size: '{pipelines} pipelines · {nodes} nodes',
+    size: '{pipelines} pipeline(s) · {nodes} node(s)',
     running: '{n} running',
     new: '+ New business',
   },
@@ -66,7 +66,7 @@ export default {
       about: 'What it is responsible for, and when its work is done (optional; agents read it too)',
       move: 'Move to another pipeline…',
       moveTitle: 'Move “{node}” to…',
-      size: '{n} nodes',
+      size: '{n} node(s)',
       delete: 'Delete node',
       deleteText:
         'Delete the node “{name}”? The mini apps and workflows that work there are kept, and so are its tables.',

@@ -31,7 +31,7 @@ export default {
   actualKnowledgeCalls: 'Actual on-demand calls (chronological)',
   frozenOnDemand: 'On-demand policies frozen at launch',
   frozenOnDemandHint: 'This records the scope allowed at launch; it does not mean a call occurred.',
-  sourcesOmitted: '{n} sources omitted due to context budget',
+  sourcesOmitted: '{n} source(s) omitted due to context budget',
   degradedKnowledge: 'Degraded',
   callReturnedNoSources: 'The call failed and returned no sources.',
   emptyKnowledgeResult: 'This call returned no sources.',

@@ -2,9 +2,9 @@ export default {
   layerExecution: 'Execution & collaboration',
   layerExecutionDescription:
     'Manage Agents, workflows, and other execution capabilities in one place for reuse across nodes',
-  executionSummary: '{assets} independent assets · {usages} usages',
-  selectionSummary: 'Selected “{name}” · {count} related items highlighted',
-  assetUsage: 'Used by {n} nodes',
+  executionSummary: '{assets} independent asset(s) · {usages} usage(s)',
+  selectionSummary: 'Selected “{name}” · {count} related item(s) highlighted',
+  assetUsage: 'Used by {n} node(s)',
   assetMissing: 'Asset is missing',
   executionEmpty:
     'No execution or collaboration assets yet. Mount an app, workflow, Agent or trigger to a node to see it here.',
@@ -25,7 +25,7 @@ export default {
     'Break the business into ordered nodes and show how delivery moves forward step by step',
   addPipeline: 'Add pipeline',
   orchestrationEmpty: 'No pipelines yet. Add one, then place nodes in business delivery order.',
-  nodeCount: '{n} nodes',
+  nodeCount: '{n} node(s)',
   pipelineMenu: 'Pipeline actions',
   nodeMenu: 'Node actions',
   addNode: 'Node',
@@ -58,8 +58,8 @@ export default {
   layerDataDescription:
     'Store business data and workflow states in one place for every node to read and update',
   tableIcon: 'T',
-  producerCount: '{n} producing nodes',
-  consumerCount: '{n} consuming nodes',
+  producerCount: '{n} producing node(s)',
+  consumerCount: '{n} consuming node(s)',
   tableUnused: 'Not connected to a node contract',
   dataLayerEmpty:
     'No tables in this business yet. Tables are the shared data layer — click “+ New table”, or ask an agent.',
@@ -75,8 +75,8 @@ export default {
   kbRefs: 'Knowledge base',
   libraryRefs: 'Libraries',
   refMissing: '(missing)',
-  requiredCount: 'Required by {n} nodes',
-  onDemandCount: 'On demand for {n} nodes',
+  requiredCount: 'Required by {n} node(s)',
+  onDemandCount: 'On demand for {n} node(s)',
   notUsedByNodes: 'Not used by node policies',
   open: 'Open',
   knowledgeEmpty: 'Reference a knowledge doc or library, then declare how each node uses it.',

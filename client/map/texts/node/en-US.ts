@@ -17,7 +17,8 @@ export default {
     removeOutput: 'Remove the output',
     empty:
       'No inputs or outputs yet. "Input" above chooses a source table and its state, "Output" chooses or creates a table.',
-    wiringFailed: 'The contract is saved, but {n} subscriptions of resident agents failed to update: {error}',
+    wiringFailed:
+      'The contract is saved, but {n} subscription(s) of resident agents failed to update: {error}',
     stateFailed: 'Failed to save the state: {message}',
     inputFailed: 'Failed to remove the input: {message}',
     outputFailed: 'Failed to remove the output: {message}',
@@ -62,7 +63,7 @@ export default {
     time: 'By the clock',
     event: 'When something happens',
     agent: 'Resident agent',
-    wiringFailed: 'Added, but {n} table subscriptions failed: {error}',
+    wiringFailed: 'Added, but {n} table subscription(s) failed: {error}',
     removeFailed: 'Failed to remove it: {message}',
   },
   duty: {

@@ -23,7 +23,7 @@ export default {
     version: 'Version',
     versionPlaceholder: 'For example, 1.0.0',
     content: 'Included in this share',
-    contentSummary: '{nodes} nodes · {tables} business tables · {capabilities} capabilities',
+    contentSummary: '{nodes} node(s) · {tables} business table(s) · {capabilities} capabilit(y|ies)',
     bindingNote:
       'Agents, apps, workflows, and knowledge are logical dependencies. Recipients connect targets on their own devices.',
     currentTeamCopy: 'Export the active version as an independent copy without changing the team fact space.',
@@ -64,11 +64,11 @@ export default {
     packageSize: 'Package size {size}',
     packageContent: 'Business content',
     packageContentSummary:
-      '{pipelines} pipelines · {nodes} nodes · {tables} tables · {capabilities} capabilities',
+      '{pipelines} pipeline(s) · {nodes} node(s) · {tables} table(s) · {capabilities} capabilit(y|ies)',
     businessName: 'Imported business name',
     nameTaken: 'A business named "{name}" already exists. Give the independent copy a new name.',
     examples: 'Included examples',
-    exampleCount: '{count} example resources',
+    exampleCount: '{count} example resource(s)',
     verification: 'Author verification statement',
     verificationStatus: {
       passed: 'The author reports passing verification in a clean environment',

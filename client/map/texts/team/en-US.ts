@@ -2,7 +2,7 @@ export default {
   sync: {
     synced: 'Synced',
     pending: '{count} pending',
-    conflict: '{count} conflicts',
+    conflict: '{count} conflict(s)',
     offline: 'Offline',
     revoked: 'Closed or access revoked',
     loginExpired: 'Login expired',
@@ -29,7 +29,7 @@ export default {
     viewUpdate: 'Review update',
     bindingsTitle: 'Local capability bindings',
     bindingsHint: 'The team shares the business definition; targets selected here stay on this device.',
-    missingCount: '{count} capabilities unbound',
+    missingCount: '{count} capabilit(y|ies) unbound',
     allBound: 'All local capabilities are connected',
     bound: 'Connected',
     selectBinding: 'Select a local {kind}',
@@ -56,7 +56,7 @@ export default {
     compatible: 'Existing production facts are compatible with the target version',
     incompatible: 'Compatibility issues must be resolved before activation',
     issues: 'Issues to resolve',
-    issueRows: '{count} rows affected',
+    issueRows: '{count} row(s) affected',
     issueReason: {
       TABLE_WITH_HISTORY_REMOVED: 'The table “{name}” would go, and it has rows',
       CAPABILITY_WITH_HISTORY_REMOVED: 'The capability “{name}” would go, and it has been used',
@@ -80,7 +80,7 @@ export default {
     },
     migrations: 'Declarative migrations',
     noMigrations: 'This version does not require automatic production-row migration.',
-    migrationRows: 'Copy {from} to {to}, affecting {count} rows',
+    migrationRows: 'Copy {from} to {to}, affecting {count} row(s)',
     adminOnly:
       'The company server’s administrator approves and activates new versions in the administration console. You can still review the complete upgrade details here.',
     history: 'Version history',
@@ -89,7 +89,7 @@ export default {
     inspect: 'Review impact',
     executionsTitle: 'Execution and member diagnostics',
     noExecutions: 'No team execution requests yet.',
-    moreRequests: '{n} more requests',
+    moreRequests: '{n} more request(s)',
     executionStatus: {
       requested: 'Awaiting claim',
       claimed: 'Running',
@@ -111,7 +111,7 @@ export default {
     status: { pending: 'Pending', accepted: 'Pending', conflict: 'Conflict' },
     discardConflict: 'Discard local conflict',
     discardConfirm: 'This local change will not be submitted; the current server value remains. Continue?',
-    discardAll: 'Discard all {count} conflicts',
+    discardAll: 'Discard all {count} conflict(s)',
     discardAllConfirm:
       'These changes of yours will not be submitted; the current server values remain. Continue?',
     keepConflict: 'Keep',
@@ -127,7 +127,7 @@ export default {
     },
     worksHere: 'Connected on this device',
     worksElsewhere: 'Asked of whoever is on duty',
-    batchAsked: '{n} rows are asked of whoever is on duty',
+    batchAsked: '{n} row(s) (is|are) asked of whoever is on duty',
     cleared: 'empty',
     facts: {
       'row.created': 'New row',

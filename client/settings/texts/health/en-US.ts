@@ -40,7 +40,7 @@ export default {
       databaseName: 'Database',
       notConnected: 'Not connected',
       sseName: 'SSE',
-      sseClients: '{count} clients',
+      sseClients: '{count} client(s)',
       uptimeLabel: 'Uptime',
       portLabel: 'Port',
       typeLabel: 'Type',
@@ -48,7 +48,7 @@ export default {
     },
     logs: {
       title: 'Live Logs',
-      count: '{count} log entries',
+      count: '{count} log entr(y|ies)',
       empty: 'No logs',
       system: 'System',
       dashboard: 'Dashboard',

@@ -6,6 +6,13 @@ import { setClientLocale } from '../../i18n.ts';
 import { sharedRead } from '../../live/sharedRead.ts';
 import type { SettingsReads } from './reads.ts';
 
+/** What the user has made of a setting since some of it waits to be stored: what can't be is taken out alone. */
+interface Choices<Value> {
+  before: Value;
+  changes: ((value: Value) => Value)[];
+  waiting: number;
+}
+
 const NO_FEATURES = { lightApp: false, businessMap: false };
 
 /** How the user likes the workbench: colours, language, and what of it is switched on. */
@@ -22,10 +29,13 @@ export function preferences({ attempt, canRead }: SettingsReads) {
    */
   const chosen = new Set<unknown>();
   let storing = 0;
+  // biome-ignore lint/suspicious/noExplicitAny: each setting has values of its own
+  const unsettled = new Map<unknown, Choices<any>>();
   const choosing =
     <Value>(set: (value?: Value) => void) =>
     (value?: Value) => {
       chosen.add(set);
+      unsettled.get(set)?.changes.push(() => value);
       set(value);
     };
 
@@ -68,32 +78,54 @@ export function preferences({ attempt, canRead }: SettingsReads) {
   async function choose<Value>(
     set: (value?: Value) => void,
     before: Value,
-    value: Value,
+    change: (value: Value) => Value,
     store: () => Promise<unknown>,
   ): Promise<void> {
-    choosing(set)(value);
+    const choices: Choices<Value> = unsettled.get(set) ?? { before, changes: [], waiting: 0 };
+    const show = () => set(choices.changes.reduce((value, change) => change(value), choices.before));
+    unsettled.set(set, choices);
+    choices.changes.push(change);
+    choices.waiting += 1;
+    chosen.add(set);
     storing += 1;
+    show();
     try {
       await store();
     } catch (error) {
-      set(before);
+      choices.changes.splice(choices.changes.indexOf(change), 1);
+      show();
       throw error;
     } finally {
+      choices.waiting -= 1;
+      if (choices.waiting === 0) unsettled.delete(set);
       storing -= 1;
     }
   }
 
   const chooseTheme = (theme: Theme) =>
-    choose(appearance.setTheme, appearance.theme.value, theme, () => api.chooseSettings({ theme }));
+    choose(
+      appearance.setTheme,
+      appearance.theme.value,
+      () => theme,
+      () => api.chooseSettings({ theme }),
+    );
   const chooseAccent = (accentColor: AccentColor) =>
-    choose(appearance.setAccent, appearance.accent.value, accentColor, () =>
-      api.chooseSettings({ accentColor }),
+    choose(
+      appearance.setAccent,
+      appearance.accent.value,
+      () => accentColor,
+      () => api.chooseSettings({ accentColor }),
     );
   const chooseLocale = (value: LocaleSetting) =>
-    choose(setLocale, locale.value, value, () => api.saveLocale(value));
+    choose(
+      setLocale,
+      locale.value,
+      () => value,
+      () => api.saveLocale(value),
+    );
   async function chooseFeature(name: string, isOn: boolean) {
-    const value = { ...features.value, [name]: isOn };
-    await choose(setFeatures, features.value, value, () =>
+    const change = (value: Record<string, boolean>) => ({ ...value, [name]: isOn });
+    await choose(setFeatures, features.value, change, () =>
       api.chooseSettings({ features: { [name]: isOn } }),
     );
     // An answer that came meanwhile may have told more of the others.
@@ -101,7 +133,7 @@ export function preferences({ attempt, canRead }: SettingsReads) {
   }
 
   const dismissSetupGuide = () =>
-    attempt('dismissSetupGuide', () => choose(setNeverShow, true, true, api.dismissSetupGuide));
+    attempt('dismissSetupGuide', () => choose(setNeverShow, true, () => true, api.dismissSetupGuide));
 
   return {
     features,

@@ -100,6 +100,36 @@ test('news of a server is not undone by a list that was read before', async () =
   sseBus.stop();
 });
 
+test('a choice that could not be stored undoes itself alone', async () => {
+  const settings = useSettingsStore();
+  const answers: ((isStored: boolean) => void)[] = [];
+  vi.stubGlobal('fetch', () => {
+    const { promise, resolve } = Promise.withResolvers<Response>();
+    answers.push(isStored => resolve(Response.json({}, { status: isStored ? 200 : 400 })));
+    return promise;
+  });
+  const choices = [
+    settings.chooseAccent('teal'),
+    settings.chooseAccent('rose'),
+    settings.chooseFeature('lightApp', true),
+    settings.chooseFeature('businessMap', true),
+  ];
+  await vi.waitFor(() => expect(answers).toHaveLength(4), PATIENCE);
+  const stored = [false, true, false, true];
+  for (const [at, isStored] of stored.entries()) answers[at]!(isStored);
+  expect((await Promise.allSettled(choices.slice(0, 3))).map(({ status }) => status)).toEqual([
+    'rejected',
+    'fulfilled',
+    'rejected',
+  ]);
+  expect(settings).toMatchObject({ accent: 'rose', features: { lightApp: false, businessMap: true } });
+
+  const [first, second] = [settings.chooseAccent('teal'), settings.chooseAccent('indigo')];
+  for (const refuse of answers.slice(-2)) refuse(false);
+  await Promise.allSettled([first, second]);
+  expect(settings.accent).toBe('rose');
+});
+
 test('what the user chooses is not undone by settings that were read before', async () => {
   const settings = useSettingsStore();
   const config = { theme: 'light', accentColor: 'rose', locale: 'en-US', features: { lightApp: true } };

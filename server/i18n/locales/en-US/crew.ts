@@ -6,6 +6,8 @@ export default {
   unnamedTask: 'Unnamed task',
   stepStarted: '[{agent}] Started task: {task}',
   stepCompleted: '[{agent}] Completed task: {task}',
+  cutShort: '[{agent}] {task}',
+  speechInterrupted: 'Interrupted by the user',
   taskInterrupted: '{task} (interrupted by the user)',
   stepFailed: '[{agent}] Task failed: {error}',
   completed: '[Crew] Execution completed',

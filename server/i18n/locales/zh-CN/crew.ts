@@ -6,6 +6,8 @@ export default {
   unnamedTask: '未命名任务',
   stepStarted: '【{agent}】开始执行任务：{task}',
   stepCompleted: '【{agent}】完成任务：{task}',
+  cutShort: '【{agent}】{task}',
+  speechInterrupted: '发言被用户打断',
   taskInterrupted: '{task}（被用户打断）',
   stepFailed: '【{agent}】任务失败：{error}',
   completed: '【项目组】执行完成',

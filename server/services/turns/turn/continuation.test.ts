@@ -19,6 +19,7 @@ test.each([
   ['继续', [exhausted(3)], 3],
   [' 继续。！ ', [exhausted(9)], 5],
   ['继续', [exhausted(3), { role: 'user', content: '继续' } as HistoryItem], 3],
+  ['Continue.', [exhausted(3)], 3],
   ['继续吧', [exhausted(3)], null],
   ['继续', [exhausted(3, true)], null],
   ['继续', [exhausted('3')], null],

@@ -13,7 +13,7 @@ export function continuationLoopGuard(
   content: string,
   scope: ConversationScope | null,
 ): LoopGuard | null {
-  if (!/^继续\s*[。！!．.]*$/.test(content.trim())) return null;
+  if (!/^(继续|continue)\s*[。！!．.]*$/i.test(content.trim())) return null;
   const notice = previousTimeline(history, content, scope)?.find(
     segment =>
       segment?.type === 'notification' &&

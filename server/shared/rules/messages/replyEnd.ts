@@ -2,6 +2,10 @@ import type { ReplyEnd } from '../../records/chat.ts';
 
 const OF_THE_MODEL = new Set<ReplyEnd>(['empty', 'filtered', 'length']);
 
+/** The user has ended the reply. */
+export const isCutShort = (end: ReplyEnd | undefined): boolean =>
+  end === 'interrupted' || end === 'cancelled';
+
 /** The model has ended the reply, which isn't whole: the user should know why, even where it holds no word. */
 export const isModelFault = (end: ReplyEnd | undefined): boolean =>
   end !== undefined && OF_THE_MODEL.has(end);
