@@ -41,16 +41,16 @@ export const listFactsAfter = (twinId: string, seq: number): AcceptedFact[] =>
     [twinId, seq],
   ).map(({ fact_json }) => JSON.parse(fact_json));
 
-/** All that has happened to a row since a fact, as far as it has changed it. */
-export const listRowFacts = (twinId: string, key: string, since = 0): AcceptedFact[] => {
+/** All that has happened to a row, as far as it has changed it. */
+export const listRowFacts = (twinId: string, key: string): AcceptedFact[] => {
   const [tableKey, rowKey] = key.split(':');
   return queryAll<{ fact_json: string }>(
-    `SELECT fact_json FROM twin_confirmed_facts WHERE twin_id = ? AND seq > ? AND instr(fact_json, ?) > 0
+    `SELECT fact_json FROM twin_confirmed_facts WHERE twin_id = ? AND instr(fact_json, ?) > 0
       AND fact_json ->> '$.type' GLOB 'row.*'
       AND (fact_json ->> '$.entityKey' = ? OR (fact_json ->> '$.payload.spawn.tableKey' = ?
         AND fact_json ->> '$.payload.spawn.rowKey' = ?))
       ORDER BY seq`,
-    [twinId, since, rowKey, key, tableKey, rowKey],
+    [twinId, rowKey, key, tableKey, rowKey],
   ).map(({ fact_json }) => JSON.parse(fact_json));
 };
 

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { waitUntil } from '../../../testing/backend.ts';
 import { withModel } from '../../../testing/chat.ts';
-import type { CompanyServer } from '../../../testing/companyServer.ts';
+import { type CompanyServer, MEMBER } from '../../../testing/companyServer.ts';
 import { BEN, type CompanyTwins } from '../../../testing/companyTwins.ts';
 import { addJob, askedIn, markerIn } from '../../../testing/jobs.ts';
 import { type ModelAnswer, type ModelServer, startModelServer } from '../../../testing/modelServer.ts';
@@ -389,10 +389,16 @@ test('what waits at a row that a colleague deletes has ended, and whoever asked 
   expect(Math.abs(Date.parse(now) - Date.now())).toBeLessThan(60_000);
 });
 
-test('a row that was closed before its work began stays closed', async () => {
+test('a row stays closed that was closed before who asked for work at it could know', async () => {
   const { id: rowId } = await ada.addOffer({ title: 'Roofs', state: 'draft' });
+  await ben.sync();
+  shared.disturbed.set(MEMBER.member_id, request => void request.socket.destroy());
+  await ada.backend.request('/api/team-twins/sync', { method: 'POST' });
   const { requestId } = await ada.twin('POST /executions', { rowId, ...work, capabilityKey: 'price' });
-  await ada.changeOffer(rowId, { state: 'ready' });
+  await ben.changeOffer(rowId, { state: 'ready' });
+  shared.disturbed.clear();
+  await ada.sync();
+  await ben.sync();
   const { id: jobId } = await addJob(ben.backend, [{ title: 'Check' }]);
   await ben.twin('PUT /bindings/price', { itemType: 'workflow', itemId: jobId });
   model.answerAlways(request => `{"state":"checked"}\n${markerIn(request)}\nstatus: complete\nmessage: Done`);

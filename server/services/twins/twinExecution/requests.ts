@@ -31,7 +31,8 @@ export async function requestWork(
   { getRow }: Collaborators['tables'],
 ): Promise<Requested> {
   const { key } = capabilityOf(twinId, String(capabilityKey ?? ''));
-  if (getRow(rowId)?.teamTwinId !== twinId) {
+  const row = getRow(rowId);
+  if (row?.teamTwinId !== twinId) {
     throw new Refusal(400, '团队业务行不存在', { code: 'TEAM_ROW_MISSING' });
   }
   if (typeof idempotent !== 'boolean' || !isRecord(input)) {
@@ -39,7 +40,8 @@ export async function requestWork(
   }
   const entityKey = rowId.slice(teamId(twinId, 'row', '').length);
   const payload = { actionKey: String(actionKey || key), capabilityKey: key, idempotent, input };
-  const sent = await enqueue(twinId, { type: 'execution.requested', entityKey, payload });
+  const baseVersion = row.version || undefined;
+  const sent = await enqueue(twinId, { type: 'execution.requested', entityKey, baseVersion, payload });
   return { requestId: sent.factId, entityKey, syncStatus: sent.syncStatus, error: sent.error };
 }
 

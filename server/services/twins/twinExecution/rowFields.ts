@@ -32,8 +32,8 @@ interface Work {
 }
 
 /**
- * Whether somebody has changed what a result is to be written into, or what it was made from, or has closed the row since the
- * work was asked for.
+ * Whether somebody has changed what a result is to be written into, or what it was made from, or has closed the row before
+ * whoever asked for the work could know.
  */
 export function isOutdated(
   { twinId, request, row, since }: Work,
@@ -45,21 +45,28 @@ export function isOutdated(
   const filled = table.fields.filter(
     ({ id, logicalKey }) => names.includes(id) || names.includes(logicalKey!),
   );
-  const waiting = outbox(twinId).map(({ fact }) => fact);
-  const writtenSince = (seq: number) =>
-    [...listRowFacts(twinId, entityKey, seq), ...waiting]
-      .filter(fact => fact.entityKey === entityKey && !isByAgentHere(fact))
-      .flatMap(fact => Object.keys(writtenBy(fact, entityKey) ?? {}));
-  const news = writtenSince(since);
-  const isChanged = ({ id, logicalKey }: TableField) =>
-    news.includes(logicalKey!) && JSON.stringify(row.values[id]) !== JSON.stringify(now.values[id]);
-  const closed = filled.filter(field => isTerminalState(field, now.values[field.id]));
-  const isClosedSince = () => {
-    const decided = writtenSince(findConfirmedFact(twinId, requestId)?.seq ?? since);
-    return closed.some(({ logicalKey }) => decided.includes(logicalKey!));
+  const isChanged = ({ id }: TableField) => JSON.stringify(row.values[id]) !== JSON.stringify(now.values[id]);
+  const isClosed = (field: TableField) => isTerminalState(field, now.values[field.id]);
+  const changed = [...filled, ...inputsOf(request, row, table)].filter(isChanged);
+  const closed = filled.filter(isClosed);
+  if (changed.length + closed.length === 0) return false;
+
+  const facts = [...listRowFacts(twinId, entityKey), ...outbox(twinId).map(({ fact }) => fact)].filter(
+    fact => fact.entityKey === entityKey && !isByAgentHere(fact),
+  );
+  const isWrittenIn = (news: TwinFact[]) => {
+    const keys = news.flatMap(fact => Object.keys(writtenBy(fact, entityKey) ?? {}));
+    return ({ logicalKey }: TableField) => keys.includes(logicalKey!);
   };
+  const isAfter = (seq: number) => (fact: TwinFact) => !('seq' in fact) || Number(fact.seq) > seq;
+  const asked = findConfirmedFact(twinId, requestId);
+  // Earlier versions don't say what the member has seen.
+  const isUnseen = asked?.baseVersion
+    ? ({ baseVersion = 0 }: TwinFact) => baseVersion >= asked.baseVersion!
+    : isAfter(asked?.seq ?? since);
   return (
-    [...filled, ...inputsOf(request, row, table)].some(isChanged) || (closed.length > 0 && isClosedSince())
+    changed.some(isWrittenIn(facts.filter(isAfter(since)))) ||
+    closed.some(isWrittenIn(facts.filter(isUnseen)))
   );
 }
 
