@@ -11,11 +11,15 @@ export function notifyUser(type: 'hook_notice' | 'agent_notice', content: string
   broadcast('agent_message', { ...notice, ...(agentId && { agentId }) });
 }
 
-/** The same of a trigger, unless the user has had this notice; answers whether it is new. */
-export function notifyOnce(id: string, content: string): boolean {
+/** The same unless the user has had this notice; answers whether it is new. */
+export function notifyOnce(
+  id: string,
+  content: string,
+  type: 'hook_notice' | 'agent_notice' = 'hook_notice',
+): boolean {
   if (queryGet('SELECT 1 FROM message_log WHERE id = ?', [id])) return false;
   const timestamp = new Date().toISOString();
-  const notice = { id, type: 'hook_notice', from: 'system', to: 'dashboard', content, timestamp };
+  const notice = { id, type, from: 'system', to: 'dashboard', content, timestamp };
   addMessage(notice);
   broadcast('agent_message', notice);
   return true;

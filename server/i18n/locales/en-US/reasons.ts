@@ -7,6 +7,7 @@ export default {
   noText: 'the answer was empty',
   noOutput: 'the answer was empty',
   noObject: 'the answer didn’t name the values for the row',
+  LEFT: 'a colleague’s device has taken it and never finished it; open the business and choose “Do it again”',
   CANCELLED: 'a colleague has cancelled it',
   ROW_NOT_FOUND: 'the row has been deleted',
   TEAM_ROW_MISSING: 'the row has been deleted',

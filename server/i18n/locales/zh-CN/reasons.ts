@@ -6,6 +6,7 @@ export default {
   noText: '回答为空',
   noOutput: '回答为空',
   noObject: '回答没有给出该行的字段值',
+  LEFT: '其他成员的设备已认领但没有完成；可打开该业务，选择「重新执行」',
   CANCELLED: '其他成员已取消',
   ROW_NOT_FOUND: '该行已被删除',
   TEAM_ROW_MISSING: '该行已被删除',

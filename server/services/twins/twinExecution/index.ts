@@ -3,7 +3,14 @@ import { everyMinute } from '../../../shared/everyMinute.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { TwinRequest } from '../../../shared/records/twins.ts';
 import { identity } from '../identity.ts';
-import { listTwins, requireTwin, setWorkListener, syncAnew, syncTwin } from '../twinReplica/index.ts';
+import {
+  listTwins,
+  requireTwin,
+  setWorkListener,
+  syncAnew,
+  syncTwin,
+  tellLeft,
+} from '../twinReplica/index.ts';
 import { type AttemptResult, attempt } from './attempt.ts';
 import { type BatchOptions, type BatchState, startTeamBatch } from './batches.ts';
 import { isClaimable, isHeldBy, isLeftBehind, isOnDuty } from './claims.ts';
@@ -169,7 +176,10 @@ export class TwinExecutionService {
   start(): () => void {
     const forgetListener = setWorkListener(this);
     const stopLooking = everyMinute(() => {
-      for (const { id } of listTwins()) this.onFacts(id);
+      for (const twin of listTwins()) {
+        this.onFacts(twin.id);
+        tellLeft(twin);
+      }
     });
     // Running work ends with the agents and jobs that do it, and goes on after the next start.
     return () => {

@@ -1,9 +1,10 @@
 import { t } from '../../../i18n/index.ts';
 import { reasonText } from '../../../i18n/reasonText.ts';
-import { notifyUser } from '../../../models/notices.ts';
+import { notifyOnce, notifyUser } from '../../../models/notices.ts';
 import type { AcceptedFact, TwinActor, TwinRequest } from '../../../shared/records/twins.ts';
 import { rowLines } from '../../../shared/rules/tables/rowLines.ts';
 import { teamId } from '../../../shared/rules/tables/teamId.ts';
+import { companyNow } from '../companyTime.ts';
 import { identity } from '../identity.ts';
 import { titleOf } from './names.ts';
 import type { TwinRecords } from './records.ts';
@@ -20,12 +21,15 @@ interface Fruitless {
 export const REPEATED = 'EXECUTION_REPEATED';
 
 export function tellFruitless(twin: Twin, rows: Fruitless[]): void {
-  if (rows.length === 0) return;
+  if (rows.length > 0) notifyUser('agent_notice', textOf(twin, rows));
+}
+
+function textOf(twin: Twin, rows: Fruitless[]): string {
   const lines = rows.map(({ key, why }) => {
     const row = { id: teamId(twin.id, 'row', key), title: titleOf(twin, key), remark: reasonText(why) };
     return rowLines(teamId(twin.id, 'table', key.split(':')[0]!), [row]);
   });
-  notifyUser('agent_notice', t('twins.fruitless', { business: twin.name, rows: lines.join('\n') }));
+  return t('twins.fruitless', { business: twin.name, rows: lines.join('\n') });
 }
 
 /** What the user has asked for and these facts have ended without a result. */
@@ -44,6 +48,22 @@ export function listFruitless({ records }: Twin, facts: AcceptedFact[]): Fruitle
     if (type === 'execution.failed') return payload.error === REPEATED ? [] : [{ key, why: payload.error }];
     return isOwn(fact.actor) ? [] : [{ key, why: 'CANCELLED' }];
   });
+}
+
+/** Whoever holds a claim may be a little late, */
+const PATIENCE_MS = 10 * 60_000;
+/** and what was left long ago is no news. */
+const NEWS_MS = 24 * 60 * 60_000;
+
+/** Tells of what the user has asked for and a device has taken that never came back: nobody else tells its end. */
+export function tellLeft(twin: Twin): void {
+  for (const { requestId, entityKey: key, status } of listOwn(twin.records)) {
+    const claim = twin.records.find('claims', key);
+    if (status !== 'claimed' || claim?.requestId !== requestId) continue;
+    const lateMs = companyNow() - Date.parse(claim.leaseUntil);
+    if (lateMs < PATIENCE_MS || lateMs > NEWS_MS) continue;
+    notifyOnce(`team-work-${requestId}`, textOf(twin, [{ key, why: 'LEFT' }]), 'agent_notice');
+  }
 }
 
 /** What the user has asked for and a company that was restored from a backup doesn't know any more. */

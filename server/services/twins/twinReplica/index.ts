@@ -1,7 +1,7 @@
 export { bindCapability, bindings, followDeletions, unbindCapability } from './bindings.ts';
 export { discardConflict, enqueue, enqueueAll, outbox } from './enqueue.ts';
 export type { FactInput } from './facts.ts';
-export { REPEATED, tellFruitless } from './fruitless.ts';
+export { REPEATED, tellFruitless, tellLeft } from './fruitless.ts';
 export { capabilities, refreshTwins } from './list.ts';
 export { startAll, stopAll } from './live.ts';
 export { isolateAll } from './revoke.ts';
