@@ -57,6 +57,8 @@ test('a crew stops its jobs when the user says so, and knows what became of them
   second = null;
   await backend.json('/api/workflow/retry-step', { body: { jobId, stepId: stepIds[1] } });
   await events.next('workflow_completed');
+  const retried = model.requests.map(askedIn).find(text => text.includes('第 2/2 步'));
+  expect(retried).toMatch(/用户：Stop!\n[\s\S]*用户：Go on\n[\s\S]*此后用户让这个工作继续/);
 
   await backend.stop('SIGKILL');
   backend = await startBackend({ ...options, dataDir });

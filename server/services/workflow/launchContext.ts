@@ -28,7 +28,7 @@ export function inheritedContext({ id, context }: JobExecution): ExecutionContex
     ...launchContext(context ?? {}),
     ...(knowledge && { knowledge: { ...knowledge, reusedFromExecutionId: id } }),
     ...(notes && { notes }),
-    ...(begunAt && { begunAt }),
+    ...(begunAt && { begunAt, resumedAt: new Date().toISOString() }),
     // Who lets a run go on gives it as many tries again.
     ...(rework && { rework: { ...rework, returns: {} } }),
   };

@@ -149,6 +149,8 @@ export interface ExecutionContext extends LaunchContext {
   notes?: Record<string, StepNote[]>;
   /** When each step was first given to its agent, by id. */
   begunAt?: Record<string, string>;
+  /** When the user had the work go on that an earlier run had begun. */
+  resumedAt?: string;
   /** Present once the run has gone back to a step. */
   rework?: Rework;
   /** The run that went on where this one had ended. */

@@ -25,8 +25,8 @@ export function doneBefore(
   // A character takes a token at most.
   const room = Math.min(windowOf(agentId) * WINDOW_SHARE, leftTokens * LEFT_SHARE);
   const actions = describeActions(listActions(step), room);
-  const begunAt = context?.begunAt?.[step.id];
-  const talk = begunAt && talkSince(begunAt, step, agentId, room);
+  const since = context?.begunAt?.[step.id];
+  const talk = since && talkSince({ since, resumedAt: context.resumedAt }, step, agentId, room);
   return [
     talk &&
       block(

@@ -32,7 +32,12 @@ const CUT_SHORT: Partial<Record<ReplyEnd, string>> = {
  * What the user has said to the agent of a step since a time, in the agent's own chat or in that of the job's crew, between
  * what the agent has asked, answered and done; the oldest first. Empty when the user has said nothing.
  */
-export function talkSince(since: string, step: JobStep, agentId: string, maxChars: number): string {
+export function talkSince(
+  { since, resumedAt }: { since: string; resumedAt?: string },
+  step: JobStep,
+  agentId: string,
+  maxChars: number,
+): string {
   const find = (condition: string, ...values: string[]) =>
     newest(
       [[`${condition} AND type = 'chat' AND julianday(timestamp) >= julianday(?)`, ...values, since]],
@@ -51,10 +56,15 @@ export function talkSince(since: string, step: JobStep, agentId: string, maxChar
     ({ content }) => content !== step.output && !parseWorkflowReply(content ?? '').isWorkflow,
   );
   const rows = new Map([...questions, ...asked, ...answers, ...inCrew].map(row => [row.id, row]));
-  const lines = [...rows.values()]
+  const said = [...rows.values()]
     .filter(({ content, job_id: jobId }) => content?.trim() || !jobId)
-    .sort((a, b) => timeOf(a) - timeOf(b))
-    .map(row => describe(row, agentId));
+    .map(row => ({ at: timeOf(row), text: describe(row, agentId) }));
+  // Whoever had said "Stop" no longer means that.
+  const resumption =
+    resumedAt && resumedAt > since
+      ? [{ at: Date.parse(resumedAt), text: '（此后用户让这个工作继续。）' }]
+      : [];
+  const lines = [...said, ...resumption].sort((a, b) => a.at - b.at).map(({ text }) => text);
   return newestFitting(lines, maxChars).join('\n\n');
 }
 
