@@ -223,6 +223,15 @@ test('whatever is pasted keeps its lines, lists, cells and languages', PATIENT, 
       '```\nnpm install\nnpm start\n```',
     ],
     [
+      // What browsers copy of a part of some code.
+      {
+        'text/html': ['a', 'b']
+          .map(name => `<div style="font-family: monospace; white-space: pre;">  let ${name};</div>`)
+          .join(''),
+      },
+      '```\n  let a;\n  let b;\n```',
+    ],
+    [
       { 'text/html': '<pre><code><div>let cup;</div><div><br></div><div>let pot;</div></code></pre>' },
       '```\nlet cup;\n\nlet pot;\n```',
     ],

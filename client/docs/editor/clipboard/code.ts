@@ -3,11 +3,13 @@ const LANGUAGE = /(?:^|\s)(?:lang(?:uage)?|highlight-source)-([\w+#-]+)/;
 
 /** Pasted code has the lines that pages show, and nothing of what they show beside it. */
 export function cleanCode(body: HTMLElement): void {
-  for (const code of body.querySelectorAll('code:has(div)')) {
-    if (code.closest('pre')) continue;
+  for (const part of body.querySelectorAll<HTMLElement>('code:has(div), [style*="white-space: pre"]')) {
+    if (part.closest('pre') || !isCode(part)) continue;
+    // Of code that was selected in the midst, browsers copy the words alone, with their look.
     const block = body.ownerDocument.createElement('pre');
-    code.replaceWith(block);
-    block.append(code);
+    part.before(block);
+    while (block.nextSibling && isCode(block.nextSibling)) block.append(block.nextSibling);
+    if (!linesIn(block).trimEnd().includes('\n')) block.replaceWith(...block.childNodes);
   }
   for (const code of body.querySelectorAll('pre')) {
     // The editor looks for the language in a place of its own.
@@ -26,6 +28,11 @@ export function cleanCode(body: HTMLElement): void {
   }
 }
 
+const isCode = (node: ChildNode): boolean =>
+  node instanceof HTMLElement
+    ? node.localName === 'code' || /mono|courier|consolas|menlo/i.test(node.style.fontFamily)
+    : !node.textContent?.trim();
+
 /** What stands above code: its language, and a button that copies it. */
 const isBar = (element: Element | null): boolean =>
   Boolean(element?.matches('button, :has(button)')) && !element!.querySelector('code, pre, p');
@@ -41,7 +48,7 @@ function linesIn(element: Element): string {
       continue;
     }
     if (!(child instanceof Element)) continue;
-    isBehindLine = child.matches('div, p, li, tr, code');
+    isBehindLine = child.matches('div, p, li, tr, code, [style*="display: block"]');
     if (!isBehindLine) {
       text += child.localName === 'br' ? '\n' : linesIn(child);
       continue;
