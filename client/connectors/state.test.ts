@@ -11,6 +11,13 @@ test.each<[string, Partial<ConnectorStatus>, string, string, boolean]>([
   ['new', {}, 'unauthorized', 'connect', false],
   ['scanning', waiting, 'waiting', 'waiting', false],
   ['failed while scanning', { ...waiting, lastError: 'Lost' }, 'degraded', 'restartAuthorization', false],
+  [
+    'left by its login',
+    { status: 'degraded', enabled: true, lastError: 'Ended' },
+    'degraded',
+    'connect',
+    true,
+  ],
   ['switched off', { authStatus: 'authorized' }, 'stopped', 'enable', true],
   ['running', { authStatus: 'authorized', status: 'running', enabled: true }, 'running', 'disable', true],
   ['Feishu without an app', { ...feishu, botStatus: 'unauthorized' }, 'unauthorized', 'connectFeishu', false],

@@ -45,7 +45,8 @@ export function mainActionOf(connector: ConnectorStatus): MainAction {
 
 /** Whether there is anything to disconnect. */
 export function isConnected(connector: ConnectorStatus): boolean {
-  const { authStatus, accountLabel, lastError } = connector;
-  if (authStatus === 'authorized') return true;
+  const { enabled, authStatus, accountLabel, lastError } = connector;
+  // Whoever doesn't want to renew a login that has ended can do without the connector.
+  if (enabled || authStatus === 'authorized') return true;
   return isFeishu(connector) && Boolean(authStatus === 'configured' || accountLabel || lastError);
 }

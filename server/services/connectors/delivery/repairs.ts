@@ -51,6 +51,7 @@ export async function operateQueue(
       queue.withdrawNotice(key);
       delete record.retryAt;
       delete record.sendingSince;
+      delete record.refusedSince;
       record.lastError = null;
       revive(queue, key, record, resumeStatus(record));
       break;

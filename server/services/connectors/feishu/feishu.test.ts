@@ -142,6 +142,25 @@ test('goes on after lost connections and a time without network, which changes n
   await answered('Back');
 });
 
+test('sends what an agent has answered once the user has logged in again', async () => {
+  const slow = Promise.withResolvers<void>();
+  model.answer([{ until: slow.promise }, { text: 'Kept' }]);
+  platform.say('oc_1', 'keep it');
+  await expect.poll(open).toEqual({ 'keep it': 'waiting' });
+  platform.hasUser = false;
+  platform.refusal = { code: 99991400, message: 'request trigger frequency limit' };
+  platform.dropStream();
+  await expect.poll(status).toMatchObject({ enabled: true, status: 'degraded', authStatus: 'configured' });
+  slow.resolve();
+  await expect.poll(open).toEqual({ 'keep it': 'sending' });
+  platform.refusal = null;
+  await post('login');
+  platform.hasUser = true;
+  expect(await post('login/complete')).toMatchObject({ authStatus: 'authorized' });
+  await answered('Kept');
+  await expect.poll(status).toMatchObject({ status: 'running' });
+});
+
 test('goes on after a stop with what was asked, and forgets what the user discards', async () => {
   const slow = Promise.withResolvers<void>();
   model.answer([{ until: slow.promise }, { text: 'First' }], 'Second');

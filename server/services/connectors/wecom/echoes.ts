@@ -15,6 +15,12 @@ export function expectEcho(state: WecomState, args: string[]): boolean {
   return true;
 }
 
+/** It was certainly not sent: people may say the same, and are heard. */
+export function expectNoEcho(state: WecomState, args: string[]): void {
+  const sent = readSent(args);
+  if (sent) isEcho(state, sent.chatId, sent.content.trim());
+}
+
 /** Whether a message of the history is one that was sent from here; each counts once. */
 export function isEcho({ outbound }: WecomState, chatId: string, text: string): boolean {
   const find = (isSame: (content: string) => boolean) =>

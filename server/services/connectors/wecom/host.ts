@@ -20,7 +20,7 @@ import { splitText } from '../splitText.ts';
 import { StoredState } from '../storedState.ts';
 import type { ConnectorSession } from '../types.ts';
 import { isAuthorized, listSessions, sendArgs } from './commands.ts';
-import { expectEcho } from './echoes.ts';
+import { expectEcho, expectNoEcho } from './echoes.ts';
 import { takeMessage } from './inbox.ts';
 import { expectOwnFiles } from './ownFiles.ts';
 import { createPoll } from './poll.ts';
@@ -205,7 +205,10 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
   override run = async (args: string[], options: RunOptions = {}) => {
     if (options.cwd) expectOwnFiles(args, options.cwd);
     if (expectEcho(this.state.current, args)) this.touch();
-    return this.tool.run(args, options);
+    return this.tool.run(args, options).catch(error => {
+      if (error instanceof CliError && error.isUnsent) expectNoEcho(this.state.current, args);
+      throw error;
+    });
   };
 
   listSessions = (): Promise<ConnectorSession[]> => listSessions(this.tool);

@@ -103,7 +103,7 @@ export function createPoll({ tool, state, run, take, save }: PollOptions): () =>
       const since = known.lastMessageAt ?? known.notBefore;
       const news = await readNews(tool, session, since, known.missingMessageAt).catch(error => {
         // The platform may keep one chat from the bot, which goes on with the others.
-        if (!(error instanceof CliError) || error.isUnconnected) throw error;
+        if (!(error instanceof CliError) || error.isUnconnected || error.isLoggedOut) throw error;
         fault ??= error;
         return null;
       });

@@ -264,6 +264,9 @@ test('waits when the platform takes no more for the moment', async () => {
   await expect.poll(queue).toMatchObject({ pending: [{ status: 'sending', lastError }] });
   platform.refusal = null;
   await answered('often', 'to one');
+  // People may say what was tried in vain.
+  platform.say('often', 'to one');
+  await answered('often', 'to one', 'to to one');
 });
 
 test('goes on by itself after a time without network', async () => {

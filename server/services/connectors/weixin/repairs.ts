@@ -147,6 +147,7 @@ function requeue(state: WeixinState, key: string): void {
     ...letter
   } = state.deadLetters[key] ?? {};
   const record = state.pending[key] ?? (letter as WeixinRecord);
+  delete record.refusedSince;
   // The answer may come after all.
   delete state.pending[noticeKey(key)];
   const { agentId, text } = state.tasks[key] ?? {};
