@@ -5,9 +5,8 @@ import { api, type RequestError } from '../../shared/api/index.ts';
 import { clientI18n, translate as t } from '../../shared/i18n.ts';
 import { sseBus } from '../../shared/live/liveEvents.ts';
 
-type State = Pick<ProgramStatus, 'status' | 'entryUrl' | 'error' | 'errorDetail' | 'awaitsUser'> & {
-  runId?: string | null;
-};
+type State = Pick<ProgramStatus, 'status' | 'entryUrl' | 'error' | 'errorDetail' | 'awaitsUser'> &
+  Partial<Pick<ProgramStatus, 'runId' | 'components'>>;
 
 /** How one start of them goes. */
 const COURSE = ['starting', 'running', 'error', 'stopping', 'stopped', 'not_applicable'];

@@ -103,6 +103,17 @@ export default {
       inUse:
         'The user is working in the Mini App "{title}". Ask them to go back to the list of Mini Apps first.',
     },
+    pageFaults: {
+      closed: 'The page is closed',
+      picture: 'A PNG picture of at most 20 MB is needed',
+      undeclared: "The app doesn't declare that it does this on this computer",
+      desktopOnly: 'This works in the desktop application only',
+      cancelled: 'The user has cancelled this',
+      noContent: 'The file has come without its content',
+      draft: 'The preview of a draft does nothing; save the app first',
+      unknownMethod: 'Unknown method: {name}',
+      file: 'writeFile needs a Blob of at most 1 GB',
+    },
     toast: {
       loadFailed: 'Failed to load Mini Apps: {msg}',
       startFailed: 'Failed to start: {msg}',

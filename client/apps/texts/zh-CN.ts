@@ -91,6 +91,17 @@ export default {
       desktopOnly: '此应用的网页只能在桌面应用中打开。',
       inUse: '用户正在使用轻应用「{title}」，请先让用户返回轻应用列表。',
     },
+    pageFaults: {
+      closed: '页面已关闭',
+      picture: '请提供不超过 20MB 的 PNG 图片',
+      undeclared: '应用未声明这项本地能力',
+      desktopOnly: '当前宿主不支持这项本地能力',
+      cancelled: '用户取消了本次操作',
+      noContent: '原生文件结果缺少二进制内容',
+      draft: '草稿预览不会执行真实操作，保存后可用',
+      unknownMethod: '未知桥接方法: {name}',
+      file: 'writeFile 需要不超过 1GB 的 Blob',
+    },
     toast: {
       loadFailed: '加载轻应用失败：{msg}',
       startFailed: '启动失败：{msg}',

@@ -36,6 +36,15 @@ export const askedLocally = (declared: Declared) =>
 export const askedByPages = (declared: Declared) =>
   BROWSER_PERMISSIONS.filter(({ id }) => declared?.[id] === true);
 
+/**
+ * Whether a page is shown like a website; in a frame, nothing keeps it from what web pages can do. Packages may name that
+ * in an older form.
+ */
+export function isInView(ui: unknown): boolean {
+  const { type, renderer } = (ui ?? {}) as Partial<Record<'type' | 'renderer', string>>;
+  return type === 'browser' || renderer === 'webview';
+}
+
 /** With which agents it wants to speak, beside those of its own workflows; null for none. */
 export function askedAgents(declared: Declared): '*' | string[] | null {
   const agents = declared?.agents;
@@ -47,14 +56,19 @@ export function askedAgents(declared: Declared): '*' | string[] | null {
 export function needsPermissionConsent({
   permissions,
   externalResources,
-}: Pick<AppRecord, 'permissions' | 'externalResources'>) {
+  ui,
+}: Pick<AppRecord, 'permissions' | 'externalResources' | 'ui'>) {
   const { fs, runtimeExternal } = permissions ?? {};
   return (
     SWITCHED_PERMISSIONS.some(id => permissions?.[id] === true) ||
     askedAgents(permissions) !== null ||
-    [askedLocally(permissions), askedByPages(permissions), fs, runtimeExternal, externalResources].some(
-      list => Array.isArray(list) && list.length > 0,
-    )
+    [
+      askedLocally(permissions),
+      isInView(ui) && askedByPages(permissions),
+      fs,
+      runtimeExternal,
+      externalResources,
+    ].some(list => Array.isArray(list) && list.length > 0)
   );
 }
 

@@ -3,6 +3,7 @@ import type { AgentApps, AuthoredApp } from '../../runtime/tools/apps/types.ts';
 import { isRecord } from '../../shared/isRecord.ts';
 import type { AppVerification } from '../../shared/records/apps.ts';
 import { placeChecks } from '../../shared/rules/appChecks.ts';
+import { RUNTIME_PLATFORMS } from '../../shared/rules/appForms.ts';
 import { workspacePath } from '../agents/index.ts';
 import { createContainer } from './authoring/create.ts';
 import { type AuthoringPayload, checkNews } from './authoring/draft.ts';
@@ -51,7 +52,8 @@ export const agentApps: AgentApps = {
       workspaceRoot: workspacePath(agentId),
       mode,
     });
-    return { ...imported, platform: currentPlatform() };
+    const here = currentPlatform();
+    return { ...imported, platform: RUNTIME_PLATFORMS.find(platform => platform === here) ?? null };
   },
   async verify(appId, chatSessionId = null) {
     refuseUnasked(publishedApp(appId));

@@ -1,4 +1,5 @@
 import type { RequestError } from '../../../shared/api/index.ts';
+import { translate as t } from '../../../shared/i18n.ts';
 
 /** Something that a page can't have; it knows failures by their codes. */
 export class BridgeFault extends Error {
@@ -10,8 +11,12 @@ export class BridgeFault extends Error {
   }
 }
 
+/** One that the page may show to its user. */
+export const refusal = (code: string, why: string, params: Record<string, unknown> = {}): BridgeFault =>
+  new BridgeFault(code, t(`apps.pageFaults.${why}`, params));
+
 export const DOCUMENT_CHANGED = 'DOCUMENT_CHANGED';
-export const pageClosed = () => new BridgeFault(DOCUMENT_CHANGED, '页面已关闭');
+export const pageClosed = () => refusal(DOCUMENT_CHANGED, 'closed');
 
 /** What the page is told: the backend's own words, where it has named the failure. */
 export function describeFault(error: unknown): { code: string; message: string } {

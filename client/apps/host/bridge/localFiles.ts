@@ -1,6 +1,6 @@
 import { getApiKey } from '../../../shared/api/request.ts';
 import { desktopBridge } from '../../../shared/platform/desktopBridge.ts';
-import { BridgeFault, pageClosed } from './fault.ts';
+import { BridgeFault, pageClosed, refusal } from './fault.ts';
 import type { Args, HostedPage, Method } from './page.ts';
 
 const MAX_PICTURE_BYTES = 20 * 1024 * 1024;
@@ -71,7 +71,7 @@ export const localFileMethods: Record<string, Method> = Object.fromEntries(
       mayAsk: true,
       args: async ({ image }) => {
         if (!(image instanceof Blob) || image.size > MAX_PICTURE_BYTES) {
-          throw new BridgeFault('INVALID_ARGUMENT', '请提供不超过 20MB 的 PNG 图片');
+          throw refusal('INVALID_ARGUMENT', 'picture');
         }
         return { data: await image.arrayBuffer() };
       },
@@ -83,13 +83,13 @@ async function perform(page: HostedPage, wanted: LocalOperation, given: Args): P
   const { operation, capability, answer = (result: unknown) => result } = wanted;
   const { id: appId, permissions, granted } = page.app();
   if (permissions?.[capability] !== true) {
-    throw new BridgeFault('PERMISSION_DENIED', '应用未声明这项本地能力');
+    throw refusal('PERMISSION_DENIED', 'undeclared');
   }
   const invoke = desktopBridge.invokeAppLocalFiles;
-  if (!invoke) throw new BridgeFault('UNSUPPORTED', '当前宿主不支持这项本地能力');
+  if (!invoke) throw refusal('UNSUPPORTED', 'desktopOnly');
   if (wanted.mayAsk && granted[capability] === 'ask') {
     const isAllowed = await page.askUser({ capability });
-    if (!isAllowed || page.gone.aborted) throw new BridgeFault('CANCELLED', '用户取消了本次操作');
+    if (!isAllowed || page.gone.aborted) throw refusal('CANCELLED', 'cancelled');
   }
   const context = { appId, documentId: page.id, permissions: { [capability]: true } };
   const envelope = await invoke(operation, context, await wanted.args(given));
@@ -109,7 +109,7 @@ async function perform(page: HostedPage, wanted: LocalOperation, given: Args): P
 function withBlob(...facts: string[]) {
   return (file: NativeFile | null) => {
     if (!file) return null;
-    if (!file.data) throw new BridgeFault('UPSTREAM_ERROR', '原生文件结果缺少二进制内容');
+    if (!file.data) throw refusal('UPSTREAM_ERROR', 'noContent');
     const type = file.type || 'application/octet-stream';
     const known = Object.fromEntries(facts.map(name => [name, file[name]]));
     return { ...known, type, blob: new Blob([file.data], { type }) };

@@ -1,5 +1,5 @@
 import { chat } from './chat.ts';
-import { BridgeFault, pageClosed } from './fault.ts';
+import { pageClosed, refusal } from './fault.ts';
 import { localFileMethods } from './localFiles.ts';
 import { type Args, type HostedPage, type Method, plain } from './page.ts';
 import { requestPermission } from './permissions.ts';
@@ -53,7 +53,7 @@ const draftMethods = new Map<string, Method>(
 );
 
 const refuseInDraft: Method = async () => {
-  throw new BridgeFault('PREVIEW_DISABLED', '草稿预览不会执行真实操作，保存后可用');
+  throw refusal('PREVIEW_DISABLED', 'draft');
 };
 
 export function callMethod(
@@ -63,13 +63,13 @@ export function callMethod(
   sendChunk: (chunk: unknown) => void,
 ): Promise<unknown> {
   const method = page.isDraft ? (draftMethods.get(name) ?? refuseInDraft) : methods.get(name);
-  if (!method) throw new BridgeFault('INVALID_ARGUMENT', `未知桥接方法: ${name}`);
+  if (!method) throw refusal('INVALID_ARGUMENT', 'unknownMethod', { name });
   return method(page, args, sendChunk);
 }
 
 async function writeFile({ api, gone }: HostedPage, { path, file }: Args): Promise<true> {
   if (!(file instanceof Blob) || file.size > MAX_FILE_BYTES) {
-    throw new BridgeFault('INVALID_ARGUMENT', 'writeFile 需要不超过 1GB 的 Blob');
+    throw refusal('INVALID_ARGUMENT', 'file');
   }
   try {
     await api.writeFile(path, file);

@@ -30,7 +30,10 @@ export interface AgentApps {
     appId: string,
     mappings: unknown,
     options: { agentId: string; mode?: unknown },
-  ) => Promise<object>;
+  ) => Promise<{
+    /** For which programs are built here; null where apps can't have any. */
+    platform: string | null;
+  }>;
   /** Its page is opened in the browser of the chat or, where that can't show it, in the workbench. */
   verify: (appId: string, chatSessionId?: string | null) => Promise<object>;
   start: (appId: string, options: { restart: boolean }) => Promise<object>;
