@@ -201,8 +201,9 @@ test('what an app may do changes at once, and stays as it was when that fails', 
   await using workbench = await openWorkbench(withApps({}));
   const { page, backend } = workbench;
   const { read } = appCalls(() => backend);
-  const permissions = { knowledge: true, agents: '*', clipboardImageRead: true, media: true };
-  const { id } = await read('POST ', { title: 'Desk', ui: { type: 'composed' }, permissions });
+  const permissions = { knowledge: true, agents: '*', clipboardImageRead: true, media: true, network: true };
+  const ui = { type: 'web', source: 'remote', renderer: 'webview', entry: 'https://shop.example/' };
+  const { id } = await read('POST ', { title: 'Desk', ui, permissions });
   const granted = async () => (await read(`GET /${id}`)).app.granted;
   await openScreen(page, 'Mini Apps');
   await page.getByRole('button', { name: 'Desk' }).click();

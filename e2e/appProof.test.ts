@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { shownApp } from '../testing/appPages.ts';
 import { appCalls, withApps } from '../testing/apps.ts';
 import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
 import { startAgent } from '../testing/browsingAgent.ts';
@@ -180,4 +181,33 @@ test('a website in a frame opens, and proves nothing', async () => {
   await press('Verify');
   await main.getByText("A page from elsewhere in a frame can't prove that it has loaded").waitFor();
   expect(await main.getByText(SELF_CONTAINED).count()).toBe(0);
+});
+
+test('what a user would notice at once keeps a page from being ready, and not from being opened', async () => {
+  await using agent = await startAgent('verify');
+  await using workbench = await openWorkbench(withApps(agent.options));
+  const { page, backend } = workbench;
+  const { ask, read, write } = appCalls(() => backend);
+  const ui = { type: 'web', source: 'bundled', entry: 'ui-vendor/site/index.html', renderer: 'iframe' };
+  const { id } = await read('POST ', { title: 'Budget', ui: { type: 'composed' } });
+  write(id, 'ui-vendor/site/broken.js', 'document.querySelector("p").onclik();');
+  const page404 = '/ui-vendor/site/gone.js';
+  const faults: [string, string | null][] = [
+    ['<p>Sums</p><img src="gone.png"><script>console.error("no error")</script>', null],
+    [`<p>Sums</p><script type="module" src="${page404}"></script>`, page404],
+    ['<p>Sums</p><script src="broken.js"></script>', 'broken.js'],
+    ['<p>Sums</p><script>setTimeout(() => Promise.reject(new Error("no rent")), 50)</script>', 'no rent'],
+    ['<div id="app"></div><style>#app { color: red }</style>', 'nothing to see'],
+    ['<canvas></canvas>', null],
+  ];
+  for (const [html, fault] of faults) {
+    write(id, ui.entry, `<script src="/vnxapp-sdk.js"></script>${html}`);
+    await read(`PUT /${id}/container`, { title: 'Budget', ui });
+    const { uiVerified } = await agent.use(page, 'vnxapp', { app_id: id });
+    if (!fault) expect([html, uiVerified.status]).toEqual([html, 'passed']);
+    else expect(uiVerified).toMatchObject({ status: 'failed', details: [expect.stringContaining(fault)] });
+    expect(await ask(`POST /${id}/open`)).toMatchObject([200, { result: { opened: true } }]);
+  }
+  await openScreen(page, 'Mini Apps');
+  expect(await shownApp(page).locator('canvas').isVisible()).toBe(true);
 });

@@ -1,5 +1,5 @@
 import { onBeforeUnmount, shallowRef } from 'vue';
-import type { RenderStatus } from '../../../server/shared/records/appBridge.ts';
+import type { PageFault, RenderStatus } from '../../../server/shared/records/appBridge.ts';
 import type { AppCheck, AppRecord, PageFinding } from '../../../server/shared/records/apps.ts';
 import { createAppBridgeHost } from './bridge/index.ts';
 import type { Wish } from './bridge/page.ts';
@@ -30,5 +30,6 @@ export function useBridge(app: () => AppRecord, onUiStatus: (status: Partial<Ren
   onBeforeUnmount(() => host?.destroy());
 
   const look = async (checks: AppCheck[]): Promise<PageFinding[]> => host!.look(checks);
-  return { question, answer, serve, look };
+  const inspect = async (): Promise<PageFault[]> => host?.inspect() ?? [];
+  return { question, answer, serve, look, inspect };
 }

@@ -55,6 +55,9 @@ export default {
       noTextOutput: 'This workflow completed (its output was external actions; no text output)',
     },
     container: {
+      blank: 'There is nothing to see on the page: no text, field, picture or drawing',
+      scriptMissing: 'The script {name} could not be loaded',
+      importMissing: 'A script in the page, or one that it imports, could not be loaded',
       tookKeyboard:
         'The page of this app keeps taking the keyboard away from what you write. It is hidden until you want to use it.',
       goOn: 'Show the page',

@@ -53,6 +53,9 @@ export default {
       noTextOutput: '该流程已完成（产物为外部操作，无文本输出）',
     },
     container: {
+      blank: '页面上什么都没有：没有文字、输入框、图片或图形',
+      scriptMissing: '脚本 {name} 加载失败',
+      importMissing: '页面内的脚本或它引入的脚本加载失败',
       tookKeyboard: '这个应用的页面总是抢走您正在使用的键盘，因此先把它隐藏起来。',
       goOn: '显示页面',
       pageLeft: '此应用的页面转向了其他网站，已停止打开：在应用页面的位置上，该网站可以做此应用能做的一切。',

@@ -44,6 +44,10 @@ export type ViewEvent = Event & {
   isInPlace: boolean;
   errorCode: number;
   errorDescription: string;
+  /** What the page writes into its console, */
+  message: string;
+  /** and which script does so. */
+  sourceId: string;
 };
 /** Follows what happens in a view. */
 export type OnView = (name: string, listener: (event: ViewEvent) => void) => void;

@@ -4,13 +4,14 @@ import type {
   HostMessage,
   InitPayload,
   KnowledgeFinding,
+  PageFault,
   PageReport,
   PageRequest,
   RenderStatus,
   ServiceAnswer,
   WorkflowState,
 } from '../../shared/records/appBridge.ts';
-import { findOnPage } from '../../shared/rules/appChecks.ts';
+import { findOnPage, isBlank } from '../../shared/rules/appChecks.ts';
 
 type Args = Record<string, unknown>;
 
@@ -31,7 +32,7 @@ const errorOf = ({ message, code }: { message?: string; code?: string }): Error 
   Object.assign(new Error(message || 'bridge error'), { code: code || 'INTERNAL' });
 
 /** What a page can ask of the workbench that shows it. */
-export function openBridge(port: MessagePort) {
+export function openBridge(port: MessagePort, faults: PageFault[] = []) {
   const init = Promise.withResolvers<InitPayload>();
   const calls = new Map<string, Call>();
   let count = 0;
@@ -42,6 +43,9 @@ export function openBridge(port: MessagePort) {
     else if (data.type === 'init') init.resolve(data.payload ?? {});
     else if (data.type === 'theme') page._onTheme?.(data.theme);
     else if (data.type === 'look') reply?.postMessage(findOnPage(document, data.checks));
+    else if (data.type === 'inspect') {
+      reply?.postMessage(isBlank(document) ? [...faults, { type: 'blank' }] : faults);
+    }
   };
 
   function take(message: Extract<HostMessage, { id: string }>): void {

@@ -1,5 +1,6 @@
 import type { PageReady } from '../../shared/records/appBridge.ts';
 import { openBridge } from './bridge.ts';
+import { hearFaults } from './faults.ts';
 import { openWebsitesOutside } from './websites.ts';
 
 declare global {
@@ -11,7 +12,7 @@ declare global {
 // A page may include the script twice.
 if (!window.vnx) {
   const channel = new MessageChannel();
-  window.vnx = openBridge(channel.port1);
+  window.vnx = openBridge(channel.port1, hearFaults());
   const ready: PageReady = { ns: 'vnxapp', method: 'ready' };
   window.parent.postMessage(ready, '*', [channel.port2]);
   openWebsitesOutside();

@@ -40,7 +40,7 @@ export type EditorAction =
   | { type: 'move'; sourceIndex: number; targetIndex: number };
 
 /** What the host says. */
-export type HostMessage = HostInit | HostTheme | HostLook | HostChunk | HostReply;
+export type HostMessage = HostInit | HostTheme | HostLook | HostInspection | HostChunk | HostReply;
 
 export interface HostInit {
   ns: 'vnxapp';
@@ -61,6 +61,20 @@ export interface HostLook {
   type: 'look';
   checks: AppCheck[];
 }
+
+/** The page says what is wrong with it, as `PageFault[]` over the port that comes along. */
+export interface HostInspection {
+  ns: 'vnxapp';
+  type: 'inspect';
+}
+
+/** What its user would notice at once. */
+export type PageFault =
+  /** Empty: one in the page itself, or what it imports. */
+  | { type: 'missing'; script: string }
+  /** Nobody has caught it. */
+  | { type: 'error'; message: string; script: string | null }
+  | { type: 'blank' };
 
 /** All of an answer so far. */
 export interface HostChunk {

@@ -56,3 +56,28 @@ export function findOnPage(page: Page, checks: AppCheck[]): PageFinding[] {
     }
   });
 }
+
+interface DrawnPage {
+  body: (Drawn & { innerText: string; querySelectorAll: (selector: string) => Iterable<Drawn> }) | null;
+  defaultView: { getComputedStyle(element: Drawn): { backgroundImage: string } } | null;
+}
+interface Drawn {
+  checkVisibility: (how: { visibilityProperty: boolean }) => boolean;
+  getBoundingClientRect: () => { width: number; height: number };
+  matches: (selector: string) => boolean;
+  shadowRoot: unknown;
+}
+
+/** Whether there is nothing to see on a page: no text, field, picture or drawing. It goes there as text, too. */
+export function isBlank({ body, defaultView }: DrawnPage): boolean {
+  // biome-ignore lint/performance/useDomNodeTextContent: what isn't shown can't be seen
+  if (!body || body.innerText.trim()) return !body;
+  const THINGS = 'input, textarea, select, button, img, svg, canvas, video, audio, iframe, object, embed';
+  return ![body, ...body.querySelectorAll('*')].some(element => {
+    if (!element.checkVisibility({ visibilityProperty: true })) return false;
+    const { width, height } = element.getBoundingClientRect();
+    if (width === 0 || height === 0) return false;
+    const isPainted = defaultView?.getComputedStyle(element).backgroundImage !== 'none';
+    return element.matches(THINGS) || element.shadowRoot !== null || isPainted;
+  });
+}

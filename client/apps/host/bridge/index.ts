@@ -1,6 +1,7 @@
 import type {
   EditorAction,
   InitPayload,
+  PageFault,
   PageRequest,
   RenderStatus,
 } from '../../../../server/shared/records/appBridge.ts';
@@ -47,6 +48,8 @@ export function createAppBridgeHost(frame: HTMLIFrameElement, app: () => AppReco
       if (!page) throw pageSilent();
       return page.look(checks);
     },
+    /** What is wrong with the page; nothing where nobody can tell. */
+    inspect: async (): Promise<PageFault[]> => (await page?.inspect().catch(() => [])) ?? [],
     destroy(): void {
       window.removeEventListener('message', onMessage);
       page?.end();
@@ -89,19 +92,27 @@ function hostPage(port: MessagePort, app: () => AppRecord, hooks: BridgeHooks) {
   const appearance = new MutationObserver(() => post({ type: 'theme', theme: readThemeColors() }));
   appearance.observe(document.documentElement, { attributeFilter: ['data-theme', 'data-accent'] });
 
-  function look(checks: AppCheck[]): Promise<PageFinding[]> {
+  /** A page may answer whatever it likes. */
+  function ask(message: object): Promise<unknown> {
     const { port1, port2 } = new MessageChannel();
-    const found = new Promise<PageFinding[]>(resolve => {
-      // A page may answer whatever it likes.
-      port1.onmessage = ({ data }) =>
-        resolve(checks.map(({ id }, at) => ({ id, passed: data?.[at]?.passed === true })));
+    const answer = new Promise(resolve => {
+      port1.onmessage = ({ data }) => resolve(data);
     });
-    port.postMessage({ ns: 'vnxapp', type: 'look', checks: plain(checks) }, [port2]);
-    return inTime(found, LOOK_MS, pageSilent).finally(() => port1.close());
+    port.postMessage({ ns: 'vnxapp', ...message }, [port2]);
+    return inTime(answer, LOOK_MS, pageSilent).finally(() => port1.close());
   }
 
   return {
-    look,
+    async look(checks: AppCheck[]): Promise<PageFinding[]> {
+      const found = await ask({ type: 'look', checks: plain(checks) });
+      return checks.map(({ id }, at) => ({ id, passed: Array.isArray(found) && found[at]?.passed === true }));
+    },
+    async inspect(): Promise<PageFault[]> {
+      const faults = await ask({ type: 'inspect' });
+      // The cards of a composed page are something to see.
+      const isComposed = app().ui?.type === 'composed';
+      return Array.isArray(faults) ? faults.filter(({ type }) => !isComposed || type !== 'blank') : [];
+    },
     end(): void {
       end.abort();
       appearance.disconnect();

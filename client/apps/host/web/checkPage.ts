@@ -1,5 +1,7 @@
+import type { PageFault } from '../../../../server/shared/records/appBridge.ts';
 import type { AppCheck, PageFinding } from '../../../../server/shared/records/apps.ts';
-import { findOnPage } from '../../../../server/shared/rules/appChecks.ts';
+import { findOnPage, isBlank } from '../../../../server/shared/rules/appChecks.ts';
+import type { ViewEvent } from '../../../shared/platform/webView.ts';
 import { lookForAll } from '../lookForAll.ts';
 
 export interface PageFindings {
@@ -26,4 +28,18 @@ export async function checkPage(
     return findings.checks;
   });
   return { status, checks };
+}
+
+export const seesNothing = (run: (script: string) => Promise<unknown>): Promise<boolean> =>
+  run(`({ value: (${isBlank})(document) })`).then(
+    answer => answer === true,
+    () => false,
+  );
+
+/** What the console says when an error was caught by nobody, or a script is missing. */
+export function faultIn({ message = '', sourceId = '' }: Partial<ViewEvent>): PageFault | null {
+  if (/^Uncaught (?!.*ResizeObserver loop)/.test(message)) return { type: 'error', message, script: null };
+  const isScript = /^Failed to load module script/.test(message) || /\.m?js(\?|$)/.test(sourceId);
+  if (!/^Failed to load /.test(message) || !isScript) return null;
+  return { type: 'missing', script: URL.parse(sourceId)?.pathname ?? '' };
 }

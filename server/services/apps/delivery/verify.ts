@@ -103,7 +103,7 @@ function whyNot(mode: VerifyWish['mode'], localReady: boolean, vital: Verificati
   if (!failed) return t('appVerification.notHere');
   const { message, details } = failed;
   const reasons = Array.isArray(details) ? details.filter(isText) : [];
-  return [message, reasons.join('；')].filter(Boolean).join('：');
+  return reasons.join('；') || message;
 }
 
 async function startPrograms(job: Job, hold?: boolean): Promise<VerificationStage> {
