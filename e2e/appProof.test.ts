@@ -198,7 +198,6 @@ test('what a user would notice at once keeps a page from being ready, and not fr
     ['<p>Sums</p><script src="broken.js"></script>', 'broken.js'],
     ['<p>Sums</p><script>setTimeout(() => Promise.reject(new Error("no rent")), 50)</script>', 'no rent'],
     ['<div id="app"></div><style>#app { color: red }</style>', 'nothing to see'],
-    ['<canvas></canvas>', null],
   ];
   for (const [html, fault] of faults) {
     write(id, ui.entry, `<script src="/vnxapp-sdk.js"></script>${html}`);
@@ -208,6 +207,9 @@ test('what a user would notice at once keeps a page from being ready, and not fr
     else expect(uiVerified).toMatchObject({ status: 'failed', details: [expect.stringContaining(fault)] });
     expect(await ask(`POST /${id}/open`)).toMatchObject([200, { result: { opened: true } }]);
   }
+  // A drawing is something to see, too.
+  write(id, ui.entry, '<script src="/vnxapp-sdk.js"></script><canvas></canvas>');
+  await read(`PUT /${id}/container`, { title: 'Budget', ui });
   await openScreen(page, 'Mini Apps');
-  expect(await shownApp(page).locator('canvas').isVisible()).toBe(true);
+  await shownApp(page).locator('canvas').waitFor();
 });

@@ -100,10 +100,8 @@ function isLessThanKnown(
 function whyNot(mode: VerifyWish['mode'], localReady: boolean, vital: VerificationStage[]): string {
   if (localReady) return t(`appVerification.${mode === 'local' ? 'onlyHere' : 'notElsewhere'}`);
   const failed = vital.find(({ status }) => status === 'failed');
-  if (!failed) return t('appVerification.notHere');
-  const { message, details } = failed;
-  const reasons = Array.isArray(details) ? details.filter(isText) : [];
-  return reasons.join('；') || message;
+  const reasons = Array.isArray(failed?.details) ? failed.details.filter(isText) : [];
+  return reasons.join('；') || failed?.message || t('appVerification.notHere');
 }
 
 async function startPrograms(job: Job, hold?: boolean): Promise<VerificationStage> {
