@@ -7,6 +7,7 @@ test.each([
   ['a<b', '<', ['a', '[<]', 'b']],
   ['Cab AB', 'ab', ['C', '[ab]', ' ', '[AB]']],
   ['1+1 (one)', ' 1 (', ['1+', '[1 (]', 'one)']],
+  ['Die U\u0308bersicht', 'über', ['Die ', '[Über]', 'sicht']],
   ['text', '  ', ['text']],
   [null, 'x', []],
 ])('in %j the search for %j marks %j', (text, query, pieces) => {

@@ -36,11 +36,12 @@ export function highlightMatch(
   query?: string,
   { byWords = false } = {},
 ): TextPiece[] {
-  const wanted = query?.trim();
+  const wanted = query?.trim().normalize('NFC');
   if (!text) return [];
   if (!wanted) return [{ text, isMatch: false }];
   const places = [escapeRegExp(wanted), ...(byWords ? searchWords(wanted).flatMap(placesOf) : [])];
   return text
+    .normalize('NFC')
     .split(new RegExp(`(${places.join('|')})`, 'iu'))
     .map((piece, at) => ({ text: piece, isMatch: at % 2 === 1 }))
     .filter(piece => piece.text);

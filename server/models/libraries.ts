@@ -1,4 +1,4 @@
-import { likePattern } from '../shared/likePattern.ts';
+import { holdsText } from '../shared/likePattern.ts';
 import { queryAll, queryGet, queryRun, runTransaction } from './db.ts';
 import { keepNameOnMap } from './map/lastNames.ts';
 
@@ -37,8 +37,6 @@ const NEWEST_FIRST = 'ORDER BY julianday(created_at) DESC, rowid DESC';
 const LATEST_CHANGED_FIRST = 'ORDER BY julianday(updated_at) DESC, rowid DESC';
 /** No entry contains a longer text, and SQLite takes none for a pattern. */
 const LONGEST_PATTERN = 10_000;
-
-const holds = (column: string): string => `${column} LIKE ? ESCAPE '\\'`;
 
 export const listLibraryRows = (): LibraryRow[] => queryAll(`SELECT * FROM libraries ${NEWEST_FIRST}`);
 
@@ -161,13 +159,13 @@ export function findEntryRows(
   { libraryId = null, limit, newestFirst = false }: EntrySearch,
 ): EntryRow[] {
   if (text.length > LONGEST_PATTERN) return [];
-  const pattern = likePattern(text);
+  const [holds, ...patterns] = holdsText(['content_summary', 'metadata_json', 'source_path'], text);
   return queryAll(
     `SELECT * FROM library_entries
      WHERE library_id = COALESCE(?, library_id)
-       AND (${['content_summary', 'metadata_json', 'source_path'].map(holds).join(' OR ')})
+       AND ${holds}
      ${newestFirst ? LATEST_CHANGED_FIRST : 'ORDER BY rowid'} LIMIT ?`,
-    [libraryId, pattern, pattern, pattern, limit],
+    [libraryId, ...patterns, limit],
   );
 }
 
@@ -179,11 +177,14 @@ export function filterEntryRows(
   filters: Partial<Record<(typeof FILTERED_COLUMNS)[number], string>>,
   limit: number,
 ): EntryRow[] {
-  const columns = FILTERED_COLUMNS.filter(column => filters[column]);
+  const conditions = FILTERED_COLUMNS.flatMap(column => {
+    const text = filters[column];
+    return text ? [holdsText([column], text)] : [];
+  });
   return queryAll(
-    `SELECT * FROM library_entries WHERE library_id = ? ${columns.map(column => `AND ${holds(column)}`).join(' ')}
+    `SELECT * FROM library_entries WHERE library_id = ? ${conditions.map(([holds]) => `AND ${holds}`).join(' ')}
      ${LATEST_CHANGED_FIRST} LIMIT ?`,
-    [libraryId, ...columns.map(column => likePattern(filters[column]!)), limit],
+    [libraryId, ...conditions.flatMap(([, ...patterns]) => patterns), limit],
   );
 }
 

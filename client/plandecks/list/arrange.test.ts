@@ -9,7 +9,7 @@ const idsOf = (cards: PlandeckSummary[]) => cards.map(({ id }) => id).join(' ');
 const cards = [
   card('PD-002', { name: '中文', updatedAt: '2026-01-02', category: 'report' }),
   card('PD-010', { name: 'Beta', updatedAt: '2026-01-02', category: 'alpha', tags: ['Weekly'] }),
-  card('PD-001', { name: 'Alpha', category: 'report' }),
+  card('PD-001', { name: 'Alpha', description: 'U\u0308ber', category: 'report' }),
   card('PD-003', { name: '阿里', updatedAt: '2026-01-03' }),
 ];
 
@@ -24,6 +24,7 @@ test.each<[SortKey, string]>([
 test.each([
   [null, ' pd-01 ', 'PD-010'],
   [null, 'WEEK', 'PD-010'],
+  [null, 'über', 'PD-001'],
   ['report', '', 'PD-002 PD-001'],
   ['report', 'beta', ''],
 ])('in the category %s the query "%s" finds "%s"', (category, query, ids) => {

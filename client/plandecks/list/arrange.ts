@@ -1,4 +1,5 @@
 import type { PlandeckSummary } from '../../../server/shared/records/plandecks.ts';
+import { searchable } from '../../../server/shared/rules/text/searchable.ts';
 
 export const SORT_KEYS = ['updatedAt', 'createdAt', 'name', 'category'] as const;
 export type SortKey = (typeof SORT_KEYS)[number];
@@ -18,11 +19,13 @@ export function findCards(
   cards: PlandeckSummary[],
   { category, query }: { category: string | null; query: string },
 ): PlandeckSummary[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = searchable(query.trim());
   return cards.filter(
     card =>
       (category === null || card.category === category) &&
-      [card.name, card.id, card.description, ...card.tags].some(text => text?.toLowerCase().includes(wanted)),
+      [card.name, card.id, card.description, ...card.tags].some(
+        text => text && searchable(text).includes(wanted),
+      ),
   );
 }
 

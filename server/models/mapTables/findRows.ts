@@ -1,5 +1,6 @@
 import { likePattern } from '../../shared/likePattern.ts';
 import type { BusinessTable, FieldValue, TableField, TableRow } from '../../shared/records/tables.ts';
+import { searchable } from '../../shared/rules/text/searchable.ts';
 import { queryAll } from '../db.ts';
 import { cell, type Expression, shownCell, stateCell, VALUES } from './cells.ts';
 import { asRow, type RowRecord } from './rows.ts';
@@ -52,12 +53,12 @@ export function selectRows({ id, fields }: Table, { filters = [], text = '' }: R
 
 /** Nobody sees the ids of related rows, but what these are called, and what files are. */
 function holding(text: string, fields: TableField[]): Expression {
-  const wanted = text.toLowerCase();
+  const wanted = searchable(text);
   const links = fields.filter(({ type }) => type === 'relation');
   const named = fields.filter(({ type }) => type === 'relation' || type === 'file');
   const own: Expression = [
     `row.values_json LIKE ? ESCAPE '\\' AND EXISTS (SELECT 1 FROM json_each(${VALUES})
-      WHERE instr(lowered(value), ?) AND key NOT IN (SELECT value FROM json_each(?)))`,
+      WHERE instr(searchable(value), ?) AND key NOT IN (SELECT value FROM json_each(?)))`,
     roughPattern(text),
     wanted,
     JSON.stringify(links.map(({ id }) => id)),
@@ -66,18 +67,20 @@ function holding(text: string, fields: TableField[]): Expression {
     own,
     ...named.map((field): Expression => {
       const [name, ...params] = shownCell(field);
-      return [`instr(lowered(${name}), ?)`, ...params, wanted];
+      return [`instr(searchable(${name}), ?)`, ...params, wanted];
     }),
   ];
   return [`(${ways.map(([sql]) => sql).join(' OR ')})`, ...ways.flatMap(([, ...params]) => params)];
 }
 
 /**
- * Finds all JSON that holds a text, and a little more, as SQLite knows both cases of English letters alone. To read the
- * values of every row would take many times as long.
+ * Finds all JSON that holds a text, and a little more, as SQLite knows both cases of English letters alone, and no
+ * accents. To read the values of every row would take many times as long.
  */
 const roughPattern = (text: string): string =>
-  likePattern(JSON.stringify(text).slice(1, -1)).replace(/[^\P{Cased}a-z]/giu, '_');
+  likePattern(JSON.stringify(text.normalize('NFC')).slice(1, -1)).replace(/\P{ASCII}/gu, sign =>
+    /\p{Cased}/u.test(sign) || sign.normalize('NFD') !== sign ? '%' : sign,
+  );
 
 const CREATION: Expression = ['row.created_at'];
 

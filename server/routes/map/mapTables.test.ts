@@ -80,7 +80,8 @@ test('rows are found and sorted as people read them', async () => {
   const goods = await makeTable('Goods', [{ name: 'Maker', type: 'relation', refTableId: makers.id }]);
   const [zoe, anna] = [await makers.add({ Title: 'Zoé' }), await makers.add({ Title: 'anna_b' })];
   await goods.add({ Title: 'zebra', State: 'done', Maker: anna });
-  await goods.add({ Title: 'Äpfel 50%' });
+  // As Macs write it: the letter, and then its accent.
+  await goods.add({ Title: 'Äpfel 50%'.normalize('NFD') });
   await goods.add({ Title: 'Banana', State: 'back', Maker: zoe });
   await goods.add({ Title: 'apple', State: 'new' });
   const { ids } = goods;
@@ -96,7 +97,8 @@ test('rows are found and sorted as people read them', async () => {
     ['q=a_a', ''],
   ];
   for (const [query, titles] of queries) {
-    expect([query, (await goods.titles(query)).join(', ')]).toEqual([query, titles]);
+    const found = (await goods.titles(query)).join(', ').normalize('NFC');
+    expect([query, found]).toEqual([query, titles]);
   }
   const { total, selects } = await send(`/tables/${goods.id}/aggregate?q=an`);
   expect([total, selects[ids.State!].counts]).toEqual([2, { back: 1, done: 1 }]);

@@ -1,5 +1,5 @@
 import { queryAll } from '../../../models/db.ts';
-import { likePattern } from '../../../shared/likePattern.ts';
+import { holdsText } from '../../../shared/likePattern.ts';
 import { fitting } from '../../window/cut.ts';
 import type { ConversationScope } from '../types.ts';
 import { text, wholeNumber } from './arguments.ts';
@@ -72,17 +72,16 @@ export function search(
   const limit = wholeNumber(args.limit, 20, 1, 50);
   const cursor = args.cursor ? readCursor(scope.agentId, text(args.cursor)) : BEFORE_EVERYTHING;
   const query = text(args.query);
-  const pattern = query && likePattern(query);
   const from = toStoredTime(text(args.fromTimestamp)) ?? '';
   const to = toStoredTime(text(args.toTimestamp)) ?? '~';
   const filter = { role: text(args.role), type: text(args.type), from, to };
 
   // Four short lists are merged here, so that the database never sorts the texts of all matches.
   const hits = [
-    ...findEvents(scope, pattern, filter, cursor, limit + 1),
-    ...findSegments(scope, pattern, cursor, limit + 1),
-    ...findColdTasks(scope, pattern, filter, cursor, limit + 1),
-    ...findPreferences(scope, pattern, filter, cursor, limit + 1),
+    ...findEvents(scope, query, filter, cursor, limit + 1),
+    ...findSegments(scope, query, cursor, limit + 1),
+    ...findColdTasks(scope, query, filter, cursor, limit + 1),
+    ...findPreferences(scope, query, filter, cursor, limit + 1),
   ].sort(newestFirst);
   const items = fitting(hits.slice(0, limit).map(toItem), tokenBudget);
   const last = items.at(-1);
@@ -93,14 +92,19 @@ export function search(
   };
 }
 
+/** An empty query lets everything through. */
+const holding = (query: string, columns: string[]): [sql: string, ...values: string[]] =>
+  query ? holdsText(columns, query) : ['TRUE'];
+
 function findEvents(
   scope: ConversationScope,
-  pattern: string,
+  query: string,
   { role, type, from, to }: Filter,
   after: Cursor,
   limit: number,
 ): Hit[] {
   const { condition, values } = visibleEvents(scope);
+  const [holds, ...patterns] = holding(query, ['e.content', 'e.raw_content']);
   return queryAll<Hit>(
     `SELECT 'event' AS kind, e.event_id AS id, e.seq, e.event_type AS type, e.role, e.timestamp,
         e.event_id AS eventId, e.fidelity,
@@ -108,38 +112,40 @@ function findEvents(
       FROM runtime_context_events e
       WHERE ${condition} AND e.seq <= ? AND (e.seq, 'event', e.event_id) < (?, ?, ?)
         AND (? = '' OR e.role = ?) AND (? = '' OR e.event_type = ?) AND e.timestamp BETWEEN ? AND ?
-        AND (? = '' OR e.content LIKE ? ESCAPE '\\' OR e.raw_content LIKE ? ESCAPE '\\')
+        AND ${holds}
       ORDER BY e.seq DESC LIMIT ?`,
     [
       ...[...values, after.seq, after.seq, after.kind, after.id],
       ...[role, role, type, type, from, to],
-      ...[pattern, pattern, pattern, limit],
+      ...[...patterns, limit],
     ],
   );
 }
 
-function findSegments(scope: ConversationScope, pattern: string, after: Cursor, limit: number): Hit[] {
+function findSegments(scope: ConversationScope, query: string, after: Cursor, limit: number): Hit[] {
   const { condition, values } = visibleEvents(scope);
+  const [holds, ...patterns] = holding(query, ['s.summary']);
   return queryAll<Hit>(
     `SELECT 'segment' AS kind, s.segment_id AS id, s.end_seq AS seq, 'context/segment' AS type,
         'system' AS role, s.created_at AS timestamp, s.segment_id AS segmentId, s.status,
         SUBSTR(s.summary, 1, ${SNIPPET_LENGTH + 1}) AS text
       FROM runtime_context_segments s JOIN runtime_context_events e ON e.event_id = s.start_event_id
       WHERE s.agent_id = e.agent_id AND ${condition} AND s.summary <> ''
-        AND (s.end_seq, 'segment', s.segment_id) < (?, ?, ?) AND (? = '' OR s.summary LIKE ? ESCAPE '\\')
+        AND (s.end_seq, 'segment', s.segment_id) < (?, ?, ?) AND ${holds}
       ORDER BY s.end_seq DESC, s.segment_id DESC LIMIT ?`,
-    [...values, after.seq, after.kind, after.id, pattern, pattern, limit],
+    [...values, after.seq, after.kind, after.id, ...patterns, limit],
   );
 }
 
 function findColdTasks(
   scope: ConversationScope,
-  pattern: string,
+  query: string,
   { from, to }: Filter,
   after: Cursor,
   limit: number,
 ): Hit[] {
   const { condition, values } = visibleEvents(scope);
+  const [holds, ...patterns] = holding(query, ['t.text', 't.taskId']);
   return queryAll<Hit>(
     `SELECT 'task' AS kind, t.taskId AS id, e.seq, 'context/task' AS type, 'system' AS role, e.timestamp,
         t.taskId, t.originEventId, t.status, SUBSTR(t.text, 1, ${SNIPPET_LENGTH + 1}) AS text
@@ -151,26 +157,24 @@ function findColdTasks(
       ) t CROSS JOIN runtime_context_events e ON e.event_id = t.originEventId
       WHERE t.status IN ('archived', 'superseded') AND ${condition} AND e.timestamp BETWEEN ? AND ?
         AND (e.seq, 'task', t.taskId) < (?, ?, ?)
-        AND (? = '' OR t.text LIKE ? ESCAPE '\\' OR t.taskId LIKE ? ESCAPE '\\')
+        AND ${holds}
       ORDER BY e.seq DESC, t.taskId DESC LIMIT ?`,
-    [
-      ...[scope.agentId, ...values, from, to],
-      ...[after.seq, after.kind, after.id],
-      ...[pattern, pattern, pattern, limit],
-    ],
+    [...[scope.agentId, ...values, from, to], ...[after.seq, after.kind, after.id], ...[...patterns, limit]],
   );
 }
 
 /** What the user has said for good, where their own words of then are others. */
 function findPreferences(
   scope: ConversationScope,
-  pattern: string,
+  query: string,
   { role, type, from, to }: Filter,
   after: Cursor,
   limit: number,
 ): Hit[] {
-  if (!pattern || type || (role && role !== 'user')) return [];
+  if (!query || type || (role && role !== 'user')) return [];
   const { condition, values } = visibleEvents(scope);
+  const [holds, ...patterns] = holding(query, ['p.text']);
+  const [holdsAlready] = holding(query, ["COALESCE(e.content, '')"]);
   return queryAll<Hit>(
     `SELECT 'preference' AS kind, p.id, e.seq, 'context/preference' AS type, 'user' AS role, e.timestamp,
         e.event_id AS eventId, SUBSTR(p.text, 1, ${SNIPPET_LENGTH + 1}) AS text
@@ -180,9 +184,9 @@ function findPreferences(
         WHERE agent_id = ?
       ) p CROSS JOIN runtime_context_events e ON e.event_id = p.eventId
       WHERE ${condition} AND e.timestamp BETWEEN ? AND ? AND (e.seq, 'preference', p.id) < (?, ?, ?)
-        AND p.text LIKE ? ESCAPE '\\' AND COALESCE(e.content, '') NOT LIKE ? ESCAPE '\\'
+        AND ${holds} AND NOT ${holdsAlready}
       ORDER BY e.seq DESC, p.id DESC LIMIT ?`,
-    [scope.agentId, ...values, from, to, after.seq, after.kind, after.id, pattern, pattern, limit],
+    [scope.agentId, ...values, from, to, after.seq, after.kind, after.id, ...patterns, ...patterns, limit],
   );
 }
 

@@ -199,9 +199,11 @@ describe('the search', () => {
   });
 
   it('takes the query word by word', () => {
-    say('100 % sure', '100 of them', 'snake_case', 'snakeXcase', 'a\\b');
+    const fromMac = 'Übersicht'.normalize('NFD');
+    say('100 % sure', '100 of them', 'snake_case', 'snakeXcase', 'a\\b', fromMac);
     const find = (query: string) => search(scope, { query }).items.map(({ snippet }) => snippet);
     expect([find('100 %'), find('e_c'), find('\\')]).toEqual([['100 % sure'], ['snake_case'], ['a\\b']]);
+    expect(find('Übersicht')).toEqual([fromMac]);
   });
 
   it('narrows by role, type and time', () => {

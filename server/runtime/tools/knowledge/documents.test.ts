@@ -49,6 +49,12 @@ test('an agent files, edits, finds, moves and deletes a document', async () => {
   expect(await call('kb_search', { query: '批准' })).toBe('知识库中没有与「批准」相关的文档。');
 });
 
+test('what was written on a Mac is found, where letters and accents are stored apart', async () => {
+  const id = idOf(await call('kb_write', { title: 'Notes', content: 'Die Übersicht'.normalize('NFD') }));
+  expect(await call('kb_search', { query: 'übersicht' })).toContain(id);
+  await call('kb_delete', { doc_id: id });
+});
+
 test('what the user writes while an agent rewrites a document stays in it', async () => {
   const id = idOf(await call('kb_write', { title: 'Plan', content: '# Plan\n\nfirst\n\nlast' }));
   await call('kb_read', { doc_id: id });

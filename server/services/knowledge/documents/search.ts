@@ -1,4 +1,5 @@
 import { canEmbed, embeddings } from '../../../runtime/embeddings/index.ts';
+import { searchable } from '../../../shared/rules/text/searchable.ts';
 import { bestPlaces, searchWords } from '../../../shared/rules/text/searchWords.ts';
 import { type ChunkHit, KB_LIBRARY_ID, vectorStore } from '../store/index.ts';
 import { type DocDir, listDocDirs, loadContent } from './files.ts';
@@ -77,7 +78,7 @@ function asKbHit(hit: ChunkHit, method: KbHit['method']): KbHit {
  * come before those that have its words somewhere.
  */
 async function searchTexts(docs: DocDir[], query: string, limit: number): Promise<KbHit[]> {
-  const wanted = query.trim().toLowerCase();
+  const wanted = searchable(query.trim());
   const words = searchWords(wanted);
   const exact: KbHit[] = [];
   const places: { doc: DocDir; words: number[]; isExact: boolean }[] = [];
@@ -109,7 +110,8 @@ export async function readPassages(docId: string): Promise<KbHit[]> {
   return (pieces.length > 0 ? pieces : [text]).map(piece => ({ ...asHit(doc, piece), method: 'read' }));
 }
 
-const textOf = ({ dir }: DocDir): Promise<string> => loadContent(dir).catch(() => '');
+const textOf = async ({ dir }: DocDir): Promise<string> =>
+  (await loadContent(dir).catch(() => '')).normalize('NFC');
 
 function asTextHit(doc: DocDir, content: string, found: string): KbHit {
   const start = content.toLowerCase().indexOf(found);

@@ -84,13 +84,16 @@ test('keeps a library through its whole life, and the open page hears of it', as
 
 test('looks for the signs of a search as they are', async () => {
   const id = await create();
-  for (const name of ['snake_case', 'snakes', 'at 5%'])
+  // Macs store letters apart from their accents.
+  const fromMac = 'Übersicht.pdf'.normalize('NFD');
+  for (const name of ['snake_case', 'snakes', 'at 5%', fromMac])
     addEntry(id, `${id} ${name}`, { path: `raw/${name}` });
   const find = async (query: string) => {
     const { entries } = await call('POST', `/${id}/search`, { query, queryType: 'keyword' });
     return entries.map(({ sourcePath }: { sourcePath: string }) => sourcePath.split('/').at(-1));
   };
   expect([await find('snake_'), await find('%')]).toEqual([['snake_case'], ['at 5%']]);
+  expect(await find('Übersicht')).toEqual([fromMac]);
 });
 
 test('stores uploaded files in their batch, and loses none', async () => {

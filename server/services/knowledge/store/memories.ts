@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { searchable } from '../../../shared/rules/text/searchable.ts';
 import { searchWords } from '../../../shared/rules/text/searchWords.ts';
 import { EMBED_VERSION, type MemoryHit, type MemoryRow } from './records.ts';
 import { within01 } from './search.ts';
@@ -88,7 +89,7 @@ export function recallByWords(
   const rows = db.prepare('SELECT * FROM memories WHERE agent_id = ?').iterate(agentId);
   const found: (StoredMemory & { share: number })[] = [];
   for (const row of rows as Iterable<StoredMemory>) {
-    const text = row.content.toLowerCase();
+    const text = searchable(row.content);
     const count = words.filter(word => text.includes(word)).length;
     if (count > 0) found.push({ ...row, share: count / words.length });
   }

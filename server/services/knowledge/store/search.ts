@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { likePattern } from '../../../shared/likePattern.ts';
+import { likePattern, storedForms } from '../../../shared/likePattern.ts';
 import { vectorTable } from './chunks.ts';
 import { hasWordIndex } from './open.ts';
 import { type Channel, type ChunkHit, DIM, type EntryKeywordHit, KB_LIBRARY_ID } from './records.ts';
@@ -146,18 +146,21 @@ export function getEntryVector(
 
 /** How chunks that contain a text are found: through the index if it can be, else by reading them. */
 export function containing(db: Database, text: string) {
-  return [...text].length >= SHORTEST_INDEXED && hasWordIndex(db)
-    ? {
-        from: 'chunks_fts JOIN chunks ON chunks.rowid = chunks_fts.rowid',
-        condition: 'chunks_fts MATCH @text',
-        // A phrase, so that nothing in it is taken for an operator.
-        values: { text: `"${text.replaceAll('"', '""')}"` },
-      }
-    : {
-        from: 'chunks',
-        condition: "chunks.text LIKE @text ESCAPE '\\'",
-        values: { text: likePattern(text) },
-      };
+  const forms = storedForms(text);
+  if ([...text].length >= SHORTEST_INDEXED && hasWordIndex(db)) {
+    // Phrases, so that nothing in them is taken for an operator.
+    const phrases = forms.map(form => `"${form.replaceAll('"', '""')}"`);
+    return {
+      from: 'chunks_fts JOIN chunks ON chunks.rowid = chunks_fts.rowid',
+      condition: 'chunks_fts MATCH @form0',
+      values: { form0: phrases.join(' OR ') },
+    };
+  }
+  return {
+    from: 'chunks',
+    condition: `(${forms.map((_form, at) => `chunks.text LIKE @form${at} ESCAPE '\\'`).join(' OR ')})`,
+    values: Object.fromEntries(forms.map((form, at) => [`form${at}`, likePattern(form)])),
+  };
 }
 
 function idList(ids: string | string[]): string[] {

@@ -94,6 +94,8 @@ test.each([
   ['another case', 'REPORT', ['b']],
   ['quotes and operators as they are', 'say "no" OR', ['c']],
   ['signs that stand for others in patterns', '%', ['d']],
+  ['letters that are stored apart from their accents', 'übersicht', ['e']],
+  ['two of them', 'Üb', ['e']],
   ['nothing', '', []],
 ])('finds by words: %s', (_what, query, expected) => {
   addChunks(db, [
@@ -101,6 +103,7 @@ test.each([
     chunk('b', '财务 report'),
     chunk('c', 'They say "no" OR nothing'),
     chunk('d', 'at 5%'),
+    chunk('e', 'Übersicht'.normalize('NFD')),
   ]);
   expect(
     keywordSearchChunks(db, query)

@@ -1,4 +1,4 @@
-import { likePattern } from '../../../shared/likePattern.ts';
+import { holdsText } from '../../../shared/likePattern.ts';
 import type { SpecialUse } from '../../../shared/records/mail.ts';
 import { isAmongMail } from '../database/places.ts';
 import type { MailHelper } from '../helper/index.ts';
@@ -115,13 +115,8 @@ function containsText(term: string): Condition {
     'm.rowid IN (SELECT rowid FROM mail_fts WHERE mail_fts MATCH ?)',
     `"${term.replaceAll('"', '""')}"*`,
   ];
-  const ways = [
-    indexed,
-    ...['m.subject', 'm.text_body', 'm.addresses'].map(column => contains(column, term)),
-  ];
+  const ways = [indexed, holdsText(['m.subject', 'm.text_body', 'm.addresses'], term.toLowerCase())];
   return [ways.map(([sql]) => sql).join(' OR '), ...ways.flatMap(([, ...values]) => values)];
 }
 
-function contains(column: string, word: string): Condition {
-  return [`${column} LIKE ? ESCAPE '\\'`, likePattern(word.toLowerCase())];
-}
+const contains = (column: string, word: string): Condition => holdsText([column], word.toLowerCase());

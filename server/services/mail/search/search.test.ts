@@ -38,7 +38,15 @@ const MESSAGES = [
   },
   { id: 'spam', thread: 't5', from: 'Dee', text: 'x', date: '2023-01-03', folder: '\\Junk' },
   { id: 'begun', thread: 't6', from: 'Dee', text: 'x', date: '2023-01-02', folder: '\\Drafts', isKept: true },
-  { id: 'kept', thread: 't7', from: 'Dee', text: 'x', date: '2023-01-01', folder: '\\All', read: 1 },
+  {
+    id: 'kept',
+    thread: 't7',
+    from: 'Dee Mu\u0308ller',
+    text: 'Die U\u0308bersicht',
+    date: '2023-01-01',
+    folder: '\\All',
+    read: 1,
+  },
 ];
 
 beforeAll(async () => {
@@ -114,6 +122,7 @@ test.each([
   ['from:"ann lee" harv', 't1'],
   ['from:"ann lee" pears', 't4'],
   ['FROM:CY', 't3'],
+  ['from:müller Übersicht', 't7'],
   ['is:unread', 't1'],
   ['is:read', 't3 t4 t7'],
   ['is:starred', 't1'],

@@ -1,3 +1,4 @@
+import { searchable } from './searchable.ts';
 import { wordSegments } from './wordSegments.ts';
 
 /** Scripts that are written without blanks between the words. */
@@ -16,8 +17,7 @@ const SAYING_NOTHING = new Set(
 
 /** The words of a text that say what is searched for, each once and in small letters. */
 export function searchWords(question: string): string[] {
-  const words = question
-    .toLowerCase()
+  const words = searchable(question)
     .split(/\s+/)
     .flatMap(part => (UNPARTED.test(part) ? parted(part) : [part.replace(EDGES, '') || part]));
   const unique = [...new Set(words.filter(Boolean))];

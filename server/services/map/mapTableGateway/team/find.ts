@@ -2,6 +2,7 @@ import type { TableCounts, TableRow } from '../../../../shared/records/tables.ts
 import { Refusal } from '../../../../shared/refusal.ts';
 import { NO_STATE } from '../../../../shared/rules/tables/tableStates.ts';
 import { teamId } from '../../../../shared/rules/tables/teamId.ts';
+import { searchable } from '../../../../shared/rules/text/searchable.ts';
 import { type Cell, cellOf, shownCell, titleOf } from './cells.ts';
 import { byGroup, byTime, orderBy } from './order.ts';
 import { describeRow } from './rows.ts';
@@ -68,9 +69,9 @@ export function listTitles(tableId: string): Record<string, string> {
 function search(table: TeamTable, text: string): VisibleRow[] {
   const rows = visibleRows(table.view, table.definition.key);
   if (!text) return rows;
-  const wanted = text.toLowerCase();
+  const wanted = searchable(text);
   const cells = table.fields.map(field => shownCell(table, field));
-  return rows.filter(row => cells.some(cell => textOf(cell(row)).toLowerCase().includes(wanted)));
+  return rows.filter(row => cells.some(cell => searchable(textOf(cell(row))).includes(wanted)));
 }
 
 const textOf = (value: unknown): string =>
