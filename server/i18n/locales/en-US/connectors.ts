@@ -17,9 +17,9 @@ export default {
   feishuBadEvent: 'A Feishu message can’t be read: {error}',
   /** What people read in WeCom and Feishu whose message is for no agent. */
   nobody:
-    'Name an agent first: “@AgentName your request”. Whoever has set up this bot can tell you the names.',
+    'Name an agent first: “@AgentName your request” (whoever has set up this bot can tell you the names).',
   notFound:
-    'There is no agent of this name. Write “@AgentName your request”; whoever has set up this bot can tell you the names.',
+    'There is no agent of this name: write “@AgentName your request” (whoever has set up this bot can tell you the names).',
   /** The same, and in WeChat, when only an agent was named. */
   chosen: 'You are now talking to @{name}. Just write your request.',
   weixinNobody: 'Name an agent first: “@AgentName your request”. Send /agents to see them all.',

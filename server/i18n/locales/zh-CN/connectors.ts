@@ -17,7 +17,7 @@ export default {
   feishuBadEvent: '无法解析飞书事件：{error}',
   /** What people read in WeCom and Feishu whose message is for no agent. */
   nobody: '请先指定一个 Agent：发送“@Agent名字 你的请求”，名字可以向提供这个机器人的人询问。',
-  notFound: '没有找到这个名字的 Agent。请发送“@Agent名字 你的请求”，名字可以向提供这个机器人的人询问。',
+  notFound: '没有找到这个名字的 Agent，请发送“@Agent名字 你的请求”，名字可以向提供这个机器人的人询问。',
   /** The same, and in WeChat, when only an agent was named. */
   chosen: '现在由 @{name} 为你服务，请直接发送请求。',
   weixinNobody: '请先指定一个 Agent：发送“@Agent名字 你的请求”。发送 /agents 查看全部 Agent。',

@@ -121,7 +121,9 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
     const gap = first ? t('connectors.wecomGap', { name, time }) : null;
     const more = others.length > 0 ? t('connectors.wecomMoreGaps', { count: others.length }) : '';
     this.#isReceiving = true;
+    const wasLoggedOut = this.settings.current.isLoggedOut;
     this.#save({ isLoggedOut: false, lastError: gap && gap + more });
+    if (wasLoggedOut) this.delivery.hurry();
   }
 
   protected async disconnect(): Promise<void> {
@@ -224,6 +226,7 @@ export class WecomHost extends CliHost<WecomSettings, WecomState> {
   }
 
   protected async sendReply(record: QueueRecord, text: string): Promise<void> {
+    if (this.settings.current.isLoggedOut) throw new BridgeFailure(t('connectors.wecomLoggedOut'), 'unsent');
     const parts = splitText(text, MAX_MESSAGE_BYTES);
     for (const part of parts.slice(record.sentParts ?? 0)) {
       await this.deliver(sendArgs(record.chatId, part)).catch(failure => {

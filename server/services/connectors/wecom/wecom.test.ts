@@ -135,7 +135,7 @@ test('tells people who are alone with the bot why nobody answers, each thing onc
   platform.say('alone', 'so?');
   await expect.poll(told).toEqual([nobody, notFound, chosen, 'to so?']);
   expect(platform.sent('group')).toEqual([]);
-  expect(await queue()).toEqual({ pending: [], deadLetters: [] });
+  await expect.poll(queue).toEqual({ pending: [], deadLetters: [] });
 });
 
 /** Ends the backend in the middle, and starts it again. */

@@ -109,8 +109,11 @@ export class WeixinConnector {
       void this.#delivery.takeLeave(known, takeNotices(state, former));
       leaveToUser(state, former);
     }
-    // What has waited for this login goes out at once.
-    for (const record of Object.values(state.pending)) record.nextRetryAt = null;
+    // What has waited for this login goes out at once, however long that was.
+    for (const record of Object.values(state.pending)) {
+      record.nextRetryAt = null;
+      if (connectionFault(state)?.isLoggedOut) record.queuedAt = new Date().toISOString();
+    }
     this.clearFault();
     this.note();
     this.#owner.onLogin();

@@ -119,7 +119,8 @@ export class WeixinDelivery {
   async #attempt(key: string, record: WeixinRecord, run: AbortSignal): Promise<void> {
     const { state, settings } = this.#platform;
     const isTooOld = Date.now() - Date.parse(record.queuedAt) > settings().pendingMaxAgeHours * HOUR_MS;
-    if (isTooOld) return this.#giveUp(key, record, 'max_age');
+    // It takes the user to log in again, which may be after a weekend.
+    if (isTooOld && !connectionFault(state())?.isLoggedOut) return this.#giveUp(key, record, 'max_age');
     if (record.reply !== undefined) {
       record.sentClientIds ??= [];
       await this.#send(key, record, record.reply, record.sentClientIds);

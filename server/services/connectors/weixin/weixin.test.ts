@@ -208,6 +208,9 @@ test('says that the code has to be scanned again, and then sends what has waited
   const loggedOut = { status: 'degraded', authStatus: 'unauthorized', loginStatus: 'idle', lastError };
   await expect.poll(status).toMatchObject(loggedOut);
   await backend.stop('SIGKILL');
+  const state = JSON.parse(readFileSync(file('state.json'), 'utf8'));
+  for (const record of Object.values<any>(state.pending)) record.queuedAt = '2026-12-01T00:00:00.000Z';
+  writeFileSync(file('state.json'), JSON.stringify(state));
   backend = await startBackend({ env: options.env, dataDir: backend.dataDir });
   expect(await status()).toMatchObject({ enabled: true, authStatus: 'unauthorized' });
   platform.refusal = null;
