@@ -163,7 +163,7 @@ test('rows of the team say what it doesn’t know yet, and take files and work f
   await press(page, 'Run batch');
   await page.getByRole('button', { name: 'Check the offer' }).press('Enter');
   await button(page, 'Run batch').last().press('Enter');
-  await page.getByText('1 rows are asked of whoever is on duty').waitFor();
+  await page.getByText('1 row is asked of whoever is on duty').waitFor();
   await page.getByRole('dialog', { name: 'Check the offer' }).waitFor({ state: 'detached' });
   await ben.sync();
   expect((await ben.twin('GET /executions')).requests).toMatchObject([{ capabilityKey: 'check' }]);
