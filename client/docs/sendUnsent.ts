@@ -12,11 +12,14 @@ const RETRY_MS = 10_000;
 /** Saves what closed windows couldn't, whatever screen is shown here: agents go on with the documents. */
 export function sendUnsentTexts(): void {
   const waiting = new Set<string>();
+  async function take(text: UnsentText): Promise<void> {
+    waiting.add(text.key);
+    await onceClosed(text.window, () => send(text)).catch(() => promiseTimeout(RETRY_MS));
+    waiting.delete(text.key);
+    if (text.read()) void take(text);
+  }
   const look = () => {
-    for (const text of unsentTexts.all().filter(({ key }) => !waiting.has(key))) {
-      waiting.add(text.key);
-      void onceClosed(text.window, () => send(text)).finally(() => waiting.delete(text.key));
-    }
+    for (const text of unsentTexts.all()) if (!waiting.has(text.key)) void take(text);
   };
   look();
   window.addEventListener('storage', look);
@@ -29,7 +32,7 @@ async function send(unsent: UnsentText): Promise<void> {
       unsent.drop();
     } catch (error) {
       if (isMissing(error)) unsent.drop();
-      else if (!isRefusedWith(error, 'DOC_CHANGED')) await promiseTimeout(RETRY_MS);
+      else if (!isRefusedWith(error, 'DOC_CHANGED')) throw error;
     }
   }
 }

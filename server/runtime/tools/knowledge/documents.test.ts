@@ -4,9 +4,10 @@ import { addListener } from '../../../events/sse.ts';
 import { initDb } from '../../../models/db.ts';
 import { createDoc, getDoc, updateDoc } from '../../../services/knowledge/index.ts';
 import { endEmbeddings } from '../../embeddings/index.ts';
+import type { NewSessionEvent } from '../../session/types.ts';
 
 initDb();
-const { call } = agentTools();
+const { call, ctx } = agentTools();
 const heard: unknown[] = [];
 const stopListening = addListener((event, data) => heard.push([event, data]));
 afterAll(() => {
@@ -118,6 +119,24 @@ test('whoever doesn’t know a document reads it before replacing it, unless all
   expect(getDoc(id).content).toBe('Tuesday\nrain');
   expect(await write('Wednesday')).toContain('文档已更新');
   expect(getDoc(id).content).toBe('Wednesday');
+});
+
+test('what a long chat has left behind is shown again before it is replaced', async () => {
+  const id = idOf(await call('kb_write', { title: 'Offer', content: 'Tea' }));
+  updateDoc(id, { content: '# Offer\n\nTea: 5 EUR' });
+  await call('kb_read', { doc_id: id });
+  const log = (event: NewSessionEvent) => ctx.sessions.append('s', event);
+  log({ type: 'system/message', content: `The agent has written an offer (${id}).` });
+  const write = { id: 'c', name: 'kb_write', arguments: JSON.stringify({ doc_id: id }) };
+  log({ type: 'assistant/message', toolCalls: [write] });
+  expect(await call('kb_write', { doc_id: id, content: 'Cups' })).toMatch(
+    /^Error: 文档未改动.*\n.*\n# Offer\n/,
+  );
+  log({ type: 'tool/result', toolCallId: 'c', name: 'kb_write', content: '', rawContent: '', ok: false });
+  log({ type: 'assistant/message', toolCalls: [write] });
+  await call('kb_write', { doc_id: id, content: 'Cups' });
+  expect(getDoc(id).content).toBe('Cups');
+  ctx.sessions.reset('s');
 });
 
 test('lines that an agent hasn’t come to stay when it replaces what it has read', async () => {

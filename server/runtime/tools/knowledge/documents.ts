@@ -1,7 +1,7 @@
 import { diffIndices } from 'node-diff3';
 import { mergeTextsBy } from '../../../shared/rules/text/mergeTexts.ts';
 import { passageOf } from '../../../shared/rules/text/passage.ts';
-import type { CallContext } from '../../session/types.ts';
+import type { CallContext, SessionEvent } from '../../session/types.ts';
 import {
   answer,
   FLAG,
@@ -244,7 +244,8 @@ async function replace({ documents, agentId, call }: Writer, id: string, given: 
   existing(documents, id);
   const now = documents.read(id);
   const seen = seenText(call.conversation, id);
-  const base = !now.trim() || documents.isOwn(id, agentId) ? now : seen.get();
+  const isOwn = !now.trim() || documents.isOwn(id, agentId);
+  const base = isOwn ? now : isInView(call, id) ? seen.get() : undefined;
   if (base === undefined) {
     const room = { ...call, resultTokens: call.resultTokens - REFUSAL_TOKENS };
     throw new ToolRefusal(`${UNREAD}\n${readPage(documents, id, room)}`);
@@ -255,6 +256,18 @@ async function replace({ documents, agentId, call }: Writer, id: string, given: 
   seen.set(theirs);
   const others = now === base ? '' : '。其间他人也改动过该文档，双方内容均已保留，请用 kb_read 核对';
   return `${updated(documents, id, '替换', content)}${others}`;
+}
+
+/** Of a long chat the model sees the end and a summary: what it has read before that it can't write again. */
+function isInView({ runtimeCtx, sessionId }: CallContext, id: string): boolean {
+  const events = runtimeCtx.sessions.events(sessionId);
+  const own = events.findLastIndex(({ type }) => type === 'assistant/message');
+  const isFirstCall = own >= 0 && own === events.length - 1;
+  const isAbout = (event: SessionEvent) =>
+    event.type === 'assistant/message'
+      ? event.toolCalls?.some(call => call.arguments.includes(id))
+      : event.type === 'tool/result' && event.name === 'kb_write' && event.content.includes(id);
+  return !isFirstCall || events.slice(0, own).some(isAbout);
 }
 
 async function append({ documents, agentId, call }: Writer, id: string, given: string): Promise<string> {
