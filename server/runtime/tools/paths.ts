@@ -1,5 +1,6 @@
+import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join, resolve, sep } from 'node:path';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 import { refuseStrangeName } from '../../shared/refuseStrangeName.ts';
 import { isInMailFolder, isOwnRecord, leadsInto } from '../../storage/places.ts';
 
@@ -27,7 +28,7 @@ export function resolveAllowed(filePath: unknown): string {
   const parts = filePath.split(/[/\\]/);
   if (parts.includes('..')) throw new Error('Access denied: path traversal');
   const path = parts.join(sep);
-  const resolved = path.startsWith('~') ? join(homedir(), path.slice(1)) : resolve(path);
+  const resolved = asStored(path.startsWith('~') ? join(homedir(), path.slice(1)) : resolve(path));
   refuseStrangeName(resolved);
   const isProtected = PROTECTED.some(folder => resolved === folder || resolved.startsWith(folder + sep));
   if (isProtected || leadsInto(resolved, ...PROTECTED)) throw new Error('Access denied: system path');
@@ -35,4 +36,20 @@ export function resolveAllowed(filePath: unknown): string {
   if (isInMailFolder(resolved)) throw new Error('Access denied: mail');
   if (isOwnRecord(resolved)) throw new Error('Access denied: settings and records of the workbench');
   return resolved;
+}
+
+/** Names from Macs may have letters apart from their accents, as no model writes them: a path leads to what is there. */
+function asStored(path: string): string {
+  if (/^[\x00-\x7f]*$/.test(path) || existsSync(path)) return path;
+  const folder = asStored(dirname(path));
+  const name = basename(path).normalize('NFC');
+  return join(folder, namesIn(folder).find(there => there.normalize('NFC') === name) ?? basename(path));
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
 }

@@ -11,6 +11,7 @@ test.each([
   ['agent-001', 'agent-001'],
   ['CrewAI:agent-001', 'agent-001'],
   ['Ann Lee', 'agent-001'],
+  ['Agent-001', 'agent-001'],
   ['CrewAI:Bo', 'Bo'],
   ['../agents/agent-001', '../agents/agent-001'],
   ['', ''],

@@ -1,6 +1,5 @@
-import { existsSync } from 'node:fs';
 import { bare } from '../../shared/rules/agentId.ts';
-import { agentIds, parseAgentMd, personaFile } from '../../storage/personas/index.ts';
+import { agentIds, parseAgentMd } from '../../storage/personas/index.ts';
 
 /**
  * The agent id that a person or a model means by an id, an id with an adapter prefix, or a display name.
@@ -9,7 +8,8 @@ import { agentIds, parseAgentMd, personaFile } from '../../storage/personas/inde
 export function resolveAgentId(reference: string): string {
   if (!reference || typeof reference !== 'string') return reference;
   const id = bare(reference);
-  const file = personaFile(id);
-  if (file && existsSync(file)) return id;
-  return agentIds().find(agentId => String(parseAgentMd(agentId)?.name) === id) ?? id;
+  const ids = agentIds();
+  if (ids.includes(id)) return id;
+  const isCalledSo = (agentId: string) => String(parseAgentMd(agentId)?.name) === id;
+  return ids.find(isCalledSo) ?? ids.find(agentId => agentId.toLowerCase() === id.toLowerCase()) ?? id;
 }

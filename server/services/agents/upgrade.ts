@@ -51,7 +51,7 @@ interface Sections {
 
 function readSections(path: string): Sections {
   const text = readFileSync(path, 'utf8').replaceAll('\r\n', '\n');
-  const frontMatter = /^---\n(?:.*\n)*?---\n/.exec(text)?.[0];
+  const frontMatter = /^\uFEFF?---\n(?:.*\n)*?---\n/.exec(text)?.[0];
   if (!frontMatter) throw new Error('INVALID_AGENT_FRONTMATTER');
   const body = text.slice(frontMatter.length);
   const [user, identity, experience] = [USER_HEADING, IDENTITY_HEADING, EXPERIENCE_HEADING].map(heading =>

@@ -1,5 +1,14 @@
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, unlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  appendFileSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  unlinkSync,
+} from 'node:fs';
+import { basename, join } from 'node:path';
 import { DATA_DIR, SERVER_DIR } from '../../config.ts';
 import { isNoSuchFile } from '../../shared/isNoSuchFile.ts';
 import type { AgentPersona } from '../../shared/records/runtime.ts';
@@ -34,6 +43,10 @@ export function usedAgentIds(): string[] {
   return [...agentIds(), ...readDeleted().map(([id]) => id!)];
 }
 
+/** Whether a new agent can't have an id: on many disks, `Writer` and `writer` would be one file. */
+export const isUsedAgentId = (id: string): boolean =>
+  usedAgentIds().some(used => used.toLowerCase() === id.toLowerCase());
+
 /** What deleted agents were called, by id: what they have said and done is still there. */
 export const formerAgentNames = (): Record<string, string> =>
   Object.fromEntries(readDeleted().flatMap(([id, name]) => (id && name ? [[id, name]] : [])));
@@ -51,15 +64,27 @@ const readDeleted = (): string[][] =>
         .map(line => line.split('\t'))
     : [];
 
-/** The agent with this bare id as its file describes it now; null when there is no such agent. */
-export function parseAgentMd(agentId: string): AgentPersona | null {
+/** What the file of the agent with this bare id says; null when there is no such agent. */
+export function readAgentMd(agentId: string): string | null {
   const file = personaFile(agentId);
-  if (!file) return null;
   try {
-    return parsePersona(onceFree(() => readFileSync(file, 'utf8')));
+    return file && isCalledSo(file) ? onceFree(() => readFileSync(file, 'utf8')) : null;
   } catch {
     return null;
   }
+}
+
+/** The agent as its file describes it now. */
+export function parseAgentMd(agentId: string): AgentPersona | null {
+  const text = readAgentMd(agentId);
+  return text === null ? null : parsePersona(text);
+}
+
+/** Whether a file is there under this very name: many disks find it by others, too, which would be further agents. */
+function isCalledSo(file: string): boolean {
+  if (!existsSync(file)) return false;
+  const [name, stored] = [file, realpathSync.native(file)].map(path => basename(path).normalize('NFC'));
+  return name === stored || lstatSync(file).isSymbolicLink();
 }
 
 /** Writes the agent's persona file whole. */
@@ -73,7 +98,7 @@ export function writeAgentMd(agent: StoredAgent): void {
 /** An id without a file is deleted already; a file that can't be removed is an error. */
 export function deletePersonaFile(id: string): void {
   const file = personaFile(id);
-  if (!file || !existsSync(file)) return;
+  if (!file || !isCalledSo(file)) return;
   const name = String(parseAgentMd(id)?.name ?? '').replace(/\s+/g, ' ');
   appendFileSync(USED_IDS_FILE, `${id}\t${name}\n`);
   try {

@@ -25,7 +25,7 @@ const MD_FIELDS = [
 
 /** The front matter looks like YAML but isn't: each line is one key, and its value is told by its shape. */
 export function parsePersona(text: string): AgentPersona | null {
-  const parts = /^---\n([\s\S]*?)\n---\n?([\s\S]*)$/.exec(text.replaceAll('\r\n', '\n'));
+  const parts = /^\uFEFF?---\n([\s\S]*?)\n---\n?([\s\S]*)$/.exec(text.replaceAll('\r\n', '\n'));
   if (!parts) return null;
   const [, frontMatter = '', body = ''] = parts;
   const values = frontMatter

@@ -30,6 +30,8 @@ test('divides the body, whatever the line ends', () => {
   const persona = { name: 'Ada', backstory: 'Born.', experience: 'Learnt.\n# Experience\nMore.' };
   expect(parsePersona(text)).toEqual(persona);
   expect(parsePersona(text.replaceAll('\n', '\r\n'))).toEqual(persona);
+  // Some editors on Windows begin a file with a mark.
+  expect(parsePersona(`\uFEFF${text}`)).toEqual(persona);
   expect(parsePersona('---\n\n---\nOnly a story.')).toEqual({ backstory: 'Only a story.', experience: '' });
 });
 

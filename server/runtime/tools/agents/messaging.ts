@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { notifyUser } from '../../../models/notices.ts';
 import type { DeliveryMode } from '../../../shared/records/hooks.ts';
 import { bare } from '../../../shared/rules/agentId.ts';
 import { AGENT_MESSAGE } from '../../../shared/rules/messages/agentPrompts.ts';
 import { quotable } from '../../../shared/rules/text/oneLine.ts';
-import { personaFile } from '../../../storage/personas/index.ts';
+import { readAgentMd } from '../../../storage/personas/index.ts';
 import { answer, parameters, TEXT, type ToolFamily, ToolRefusal, textOf } from '../definition.ts';
 
 /** Agents write to each other and to the user. */
@@ -40,8 +39,7 @@ Valid ids stand in the "[Available Agents]" section of your system prompt. For d
               'you cannot send a message to yourself. To remind YOURSELF of something later, use register_trigger instead.',
             );
           }
-          const persona = personaFile(target);
-          if (!persona || !existsSync(persona)) {
+          if (readAgentMd(target) === null) {
             throw new ToolRefusal(
               `agent "${target}" not found. Check the [Available Agents] section of your system prompt for valid ids.`,
             );

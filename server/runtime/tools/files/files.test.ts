@@ -55,6 +55,18 @@ test.each([
   else expect(() => resolveAllowed(path)).toThrow(`Access denied: ${expected}`);
 });
 
+test('a name is found however its accents are stored', async () => {
+  const stored = join('Bücher'.normalize('NFD'), 'Übersicht.md'.normalize('NFD'));
+  mkdirSync(join(folder, dirname(stored)));
+  write(stored, 'The list');
+  const file_path = join(folder, 'Bücher', 'Übersicht.md');
+  expect(await call('read_file', { file_path })).toContain('The list');
+  await call('write_file', { file_path, content: 'new' });
+  expect(readFileSync(join(folder, stored), 'utf8')).toBe('new');
+  expect(readdirSync(dirname(join(folder, stored)))).toHaveLength(1);
+  rmSync(join(folder, dirname(stored)), { recursive: true });
+});
+
 test.runIf(process.platform === 'win32')('no text goes where nobody finds it', async () => {
   const file_path = join(folder, 'Meeting 10:30.md');
   for (const tool of ['write_file', 'append_file']) {

@@ -34,7 +34,7 @@ export function writeFile(path: string, content: string | Buffer, owner: Writer)
     checkFile(path);
     // Replacing a file needs no right to write it: its protection would count for nothing.
     accessSync(path, constants.W_OK);
-    replaceFile(realpathSync(path), content, { mode: existing.mode & 0o7777 });
+    replaceFile(realpathSync.native(path), content, { mode: existing.mode & 0o7777 });
   } else replaceFile(path, content);
   announcePersona(path);
 }

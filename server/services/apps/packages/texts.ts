@@ -1,6 +1,5 @@
-import { readFileSync } from 'node:fs';
 import type { McpServerEntry } from '../../../shared/records/runtime.ts';
-import { personaFile } from '../../../storage/personas/index.ts';
+import { readAgentMd } from '../../../storage/personas/index.ts';
 import { getPlandeckMd } from '../../../storage/plandecks/index.ts';
 import { listMcpServers } from '../../../storage/settings/index.ts';
 import { credentialKeys } from '../authoring/credentials.ts';
@@ -52,12 +51,8 @@ export function readPersona(id: string): string | null {
 
 /** The same with what the agent has noted of its user. */
 export function readOwnPersona(id: string): string | null {
-  const file = personaFile(id);
-  try {
-    return file && withoutModel(readFileSync(file, 'utf8'));
-  } catch {
-    return null;
-  }
+  const text = readAgentMd(id);
+  return text && withoutModel(text);
 }
 
 /** Whether a text names something, and not only a longer word in which the name stands. */

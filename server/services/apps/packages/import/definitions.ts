@@ -7,7 +7,7 @@ import { canNameFile } from '../../../../shared/rules/files/fileName.ts';
 import { withFrontMatter } from '../../../../shared/rules/plandeckMarkdown/index.ts';
 import { parsePlandeckMd } from '../../../../shared/rules/plandeckMarkdown/read.ts';
 import { replaceFile } from '../../../../storage/jsonFile.ts';
-import { agentIds, personaFile, usedAgentIds } from '../../../../storage/personas/index.ts';
+import { agentIds, isUsedAgentId, personaFile } from '../../../../storage/personas/index.ts';
 import { getPlandeckMd, listPlandecks, plandeckFiles } from '../../../../storage/plandecks/index.ts';
 import { importPlandeck } from '../../../plandecks/index.ts';
 import { withNotesOf } from '../notes.ts';
@@ -85,7 +85,7 @@ export async function installAgents(
     const isSame = (known: string) => revisionHere(known) === revision;
     const here = isReplaced ? target : findSame(id, { ids: agentIds(), isSame, isUsed: ids.isUsed });
     const outdated = here ? null : ids.unchanged('agent', id, revisionHere);
-    const installed = here ?? outdated ?? (usedAgentIds().includes(id) ? idForCopy(id) : id);
+    const installed = here ?? outdated ?? (isUsedAgentId(id) ? idForCopy(id) : id);
     ids.agents.set(id, installed);
     if (here) continue;
     const file = personaFile(installed)!;

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SKILLS_DIR } from '../../../../config.ts';
@@ -9,7 +9,7 @@ import type { ImportPreview, PreparedImport } from '../../../../shared/records/a
 import type { AppDependencies, AppManifest } from '../../../../shared/records/apps.ts';
 import type { Job } from '../../../../shared/records/jobs.ts';
 import { MASK } from '../../../../shared/rules/mask.ts';
-import { personaFile } from '../../../../storage/personas/index.ts';
+import { readAgentMd } from '../../../../storage/personas/index.ts';
 import { listMcpServers } from '../../../../storage/settings/index.ts';
 import { listAgents } from '../../../agents/index.ts';
 import { findDocument } from '../../../knowledge/index.ts';
@@ -159,7 +159,7 @@ async function describeRuntime({ manifest, findings, path }: AppPackage) {
 
 /** What there is of an agent here. */
 function statusOf(id: string, text: string): 'new' | 'same' | 'different' {
-  const file = personaFile(id);
-  if (!file || !existsSync(file)) return 'new';
-  return agentRevision(readFileSync(file, 'utf8')) === agentRevision(text) ? 'same' : 'different';
+  const known = readAgentMd(id);
+  if (known === null) return 'new';
+  return agentRevision(known) === agentRevision(text) ? 'same' : 'different';
 }
