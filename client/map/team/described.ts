@@ -37,6 +37,7 @@ function describe(twinId: string, item: OutboxEntry, rows: NamedRows): Described
     ...item,
     // That is the reason, and says more than that the row has changed.
     ...(item.error && row?.isDeleted && { error: 'ROW_NOT_FOUND' }),
+    ...(item.isForbidden && { error: 'CHANGE_FORBIDDEN' }),
     title: rows.title(entityKey),
     changes: values.map(([key, value]) => {
       const id = teamId(twinId, 'field', tableKeyOf(entityKey), key);

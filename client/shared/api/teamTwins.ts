@@ -24,6 +24,8 @@ export interface OutboxEntry {
   error: string | null;
   /** The fields in which a colleague was faster; the rest goes out once these are given up. */
   lateFields?: string[] | null;
+  /** The member may only read there. */
+  isForbidden?: boolean;
 }
 
 export type Release = ShellRelease & { createdAt?: string };

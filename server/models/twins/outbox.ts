@@ -112,11 +112,11 @@ export function sendAgain(twinId: string): void {
   queryRun(`UPDATE twin_outbox SET status = 'pending' WHERE twin_id = ? AND status = 'accepted'`, [twinId]);
 }
 
-/** Holds back everything of a business that waits to go out; answers how much that is. */
-export const refusePending = (twinId: string, error: string): number =>
+/** Holds back everything of a business that the company doesn't have; answers how much that is. */
+export const refuseUnsent = (twinId: string, error: string): number =>
   queryRun(
-    `UPDATE twin_outbox SET status = 'conflict', error_code = ?, updated_at = ?
-      WHERE twin_id = ? AND status = 'pending'`,
+    `UPDATE twin_outbox SET status = 'conflict', error_code = ?, late_fields = NULL, updated_at = ?
+      WHERE twin_id = ? AND status <> 'accepted'`,
     [error, new Date().toISOString(), twinId],
   ).changes;
 

@@ -29,6 +29,7 @@ export default {
   MEMBER_CHANGED: 'It was written by the member who used this computer before, and never sent.',
   COMPANY_LOGIN_EXPIRED:
     'Your login at the company has expired. Log in to the company again, or ask an administrator. What you have changed here is kept, and goes out then.',
+  CHANGE_FORBIDDEN: 'You may see this business, but not change this.',
   CONFLICT_GONE: 'This has been settled already.',
   RELEASE_MISSING: 'Its version hasn’t arrived here yet.',
   RELEASE_UNKNOWN: 'The company no longer has this version.',

@@ -30,6 +30,7 @@ const texts: typeof english = {
   MEMBER_CHANGED: '它由此前使用本机的成员写入，尚未提交。',
   COMPANY_LOGIN_EXPIRED:
     '你在公司的登录已过期。请重新登录公司，或联系管理员。你在本机的更改会保留，登录后继续提交。',
+  CHANGE_FORBIDDEN: '你可以查看该业务，但无权做这项更改。',
   CONFLICT_GONE: '该项已处理。',
   RELEASE_MISSING: '它的版本尚未同步到本机。',
   RELEASE_UNKNOWN: '公司服务器已没有这个版本。',

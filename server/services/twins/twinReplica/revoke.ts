@@ -1,6 +1,6 @@
 import { t } from '../../../i18n/index.ts';
 import { notifyUser } from '../../../models/notices.ts';
-import { refusePending } from '../../../models/twins/outbox.ts';
+import { refuseUnsent } from '../../../models/twins/outbox.ts';
 import { afterCommit } from '../../../shared/afterCommit.ts';
 import { endLoop } from './loops.ts';
 import { MEMBER_CHANGED } from './standing.ts';
@@ -21,7 +21,7 @@ export function revokeTwin(twinId: string): void {
 export function isolateAll({ memberChanged = false } = {}): void {
   for (const { id, name } of listTwins()) {
     revokeTwin(id);
-    const count = memberChanged ? refusePending(id, MEMBER_CHANGED) : 0;
+    const count = memberChanged ? refuseUnsent(id, MEMBER_CHANGED) : 0;
     if (count === 0) continue;
     afterCommit(() => notifyUser('agent_notice', t('twins.leftBehind', { business: name, count })));
   }
