@@ -55,7 +55,10 @@ async function start() {
   }
   backend.on('exit', code => {
     if (isClosing) console.log('\nVantrel is closed.');
-    else console.error(`\nVantrel has ended. Its log, ${log.path}, says last:\n\n${lastLines(log.path, 10)}`);
+    else
+      console.error(
+        `\nVantrel has ended. Its log, ${log.path}, says last:\n\n${reasonIn(lastLines(log.path, 10))}`,
+      );
     process.exit(code ?? 1);
   });
   for (;;) {
@@ -67,6 +70,9 @@ async function start() {
     return;
   }
 }
+
+/** A sentence for the user, if there is one, without what stands around it. */
+const reasonIn = lines => /^\[Startup\].* failed: .+$/m.exec(lines)?.[0] ?? lines;
 
 function openDataLog() {
   try {

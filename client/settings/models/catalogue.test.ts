@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CatalogModel } from '../../../server/shared/records/models.ts';
-import { endpointOf, findInCatalogue, listModels, listVendors } from './catalogue.ts';
+import { endpointOf, findInCatalogue, inLatin, listModels, listVendors } from './catalogue.ts';
 
 const model = (name: string, provider: string, more: Partial<CatalogModel> = {}): CatalogModel => ({
   model: name,
@@ -35,6 +35,14 @@ const catalogue = {
     { vendor: 'Harbor', provider: 'anthropic', baseUrl: 'https://harbor.test', registryProvider: 'harbor' },
   ],
 };
+
+test('names vendors in Latin letters for those who can’t read others', () => {
+  expect(['豆包 (火山引擎)', '智谱 GLM', 'Kimi'].map(inLatin)).toEqual([
+    'Doubao (Volcengine)',
+    'Zhipu GLM',
+    'Kimi',
+  ]);
+});
 
 test('offers the presets first and every other provider of the catalogue after them', () => {
   const { featured, others } = listVendors(catalogue);

@@ -28,6 +28,16 @@ export const CUSTOM_VENDOR = 'custom';
 
 const NOT_FOR_CHAT = /image|tts|audio|live|robotics|embedding|imagen|lyria|computer-use|exp-|gemma/i;
 
+/** How vendors with a Chinese name call themselves elsewhere. */
+const LATIN_NAMES: Record<string, string> = {
+  阿里百炼: 'Alibaba',
+  智谱: 'Zhipu',
+  豆包: 'Doubao',
+  火山引擎: 'Volcengine',
+};
+export const inLatin = (vendor: string): string =>
+  vendor.replace(/\p{sc=Han}+/gu, name => LATIN_NAMES[name] ?? name);
+
 export function listVendors({ models, presets }: Catalogue): Record<'featured' | 'others', VendorOption[]> {
   const covered = new Set(presets.map(preset => preset.registryProvider));
   const others = new Set(models.map(model => model.provider).filter(provider => !covered.has(provider)));

@@ -4,11 +4,11 @@ export default {
   unsupportedContent:
     'Your message contains content in a format the current model does not support (e.g. images or files). Please review and resend, or switch to another model. Raw error from the provider: {error}',
   tooLong:
-    'The request is longer than the window of this model. Enter the real size, such as 8192, under "Context Window" in the model\'s "Advanced Options" (Settings → LLM), then send your message again. Raw error from the provider: {error}',
+    'The request is longer than the window of this model. Enter the real size, such as 8192, under "Context Window" in the model\'s "Advanced Options" (System → LLM), then send your message again. Raw error from the provider: {error}',
   notHttps:
-    'The server of this model does not speak https. Please let its Base URL begin with http:// instead of https://. Raw error: {error}',
+    'The server of this model does not speak https. Let its Base URL begin with http:// instead of https:// (System → LLM). Raw error: {error}',
   notAnAddress:
-    'The Base URL of this model, "{address}", must begin with http:// (as for a model on your own computer) or https://. Please add that in Settings → LLM.',
+    'The Base URL of this model, "{address}", must begin with http:// (as for a model on your own computer) or https://. Please correct it under System → LLM.',
   badRequest:
     'The model service rejected the request (400); the parameters or content may be invalid. Please check your input and retry. Raw error from the provider: {error}',
   insufficientBalance:
