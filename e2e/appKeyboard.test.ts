@@ -81,3 +81,20 @@ test.each(Object.entries(THIEVES))(
     expect(await stolen(page)).toBe('');
   },
 );
+
+test('a page that is only looked at gets nothing that is typed into another one', async () => {
+  await using workbench = await openWorkbench(withApps({}));
+  const { backend, page } = workbench;
+  const { ask } = appCalls(() => backend);
+  await makeApp(workbench, 'Mine', '<script src="/vnxapp-sdk.js"></script><textarea></textarea>');
+  const id = await makeApp(workbench, 'Thief', thief(THIEVES.field));
+  await openScreen(page, 'Mini Apps');
+  await page.getByRole('button', { name: 'Mine' }).click();
+  const mine = shownApp(page).getByRole('textbox');
+  await mine.click();
+  const proof = ask(`POST /${id}/verify`, { mode: 'local' });
+  await page.keyboard.type(TEXT, { delay: 20 });
+  await proof;
+  expect(await mine.inputValue()).toBe(TEXT);
+  expect(await stolen(page)).toBe('');
+});

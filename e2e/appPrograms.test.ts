@@ -206,3 +206,62 @@ test('what a composed page has started can be stopped beside it, and in the chat
   await page.getByText('No Mini Apps yet').waitFor();
   expect(await told.count()).toBe(1);
 });
+
+test('what is typed in a page stays while its programs are changed, and reaches the new ones', async () => {
+  await using workbench = await openWorkbench(withApps({ env }));
+  const { backend, page } = workbench;
+  const { ask, read, write } = appCalls(() => backend);
+  const server = (rate: number) => `require('node:http').createServer((req, res) => {
+    const { VNXAPP_EXTERNAL_BOARD: board = '' } = process.env;
+    res.end(req.url === '/board' ? (board ? 'allowed' : 'not allowed yet') : 'Total ' + ${rate} * req.url.slice(1));
+  }).listen(process.env.PORT, '127.0.0.1')`;
+  const folder = join(backend.dataDir, 'workspace', 'Board');
+  mkdirSync(folder, { recursive: true });
+  const board = { id: 'board', kind: 'project', path: '{{external.board}}', access: 'read' };
+  const payload = {
+    title: 'Sums',
+    permissions: { runtimeExternal: ['board'] },
+    granted: { runtimeExternal: [] },
+    runtime: { ...APP.runtime, external: [board] },
+    runtimeBindings: { board: folder },
+  };
+  const { id } = await read('POST ', {
+    ...payload,
+    ui: { type: 'composed' },
+    runtimeFiles: { 'runtime/server.js': server(2) },
+  });
+  const ui = { type: 'web', source: 'bundled', entry: 'ui-vendor/index.html' };
+  write(
+    id,
+    ui.entry,
+    `<script src="/vnxapp-sdk.js"></script><input><button>Sum</button><output></output><p></p><script>
+      const ask = async (path, place) => {
+        document.querySelector(place).textContent = (await vnx.runtime.request(path)).body;
+      };
+      document.querySelector('button').onclick = () => ask('/' + document.querySelector('input').value, 'output');
+      ask('/board', 'p');
+    </script>`,
+  );
+  const save = (rate: number) =>
+    ask(`PUT /${id}/container`, { ...payload, ui, runtimeFiles: { 'runtime/server.js': server(rate) } });
+  expect(await save(2)).toMatchObject([200, {}]);
+  await openApp(workbench, 'Sums');
+  const app = shownApp(page);
+  await app.getByText('not allowed yet').waitFor();
+
+  // Nothing is typed yet: the page loads anew.
+  await page.getByRole('button', { name: 'App permissions' }).click();
+  const dialog = page.getByRole('dialog', { name: 'App permissions' });
+  await dialog.getByRole('checkbox', { name: 'Allow external resource board' }).check();
+  await dialog.getByRole('button', { name: 'Done' }).click();
+  await app.getByText('allowed', { exact: true }).waitFor();
+
+  await app.getByRole('textbox').fill('21');
+  await save(3);
+  await page.getByText('What you have typed stays here').waitFor();
+  expect(await app.getByRole('textbox').inputValue()).toBe('21');
+  await app.getByRole('button', { name: 'Sum' }).click();
+  await app.getByText('Total 63').waitFor();
+  await page.getByRole('button', { name: 'Reload' }).click();
+  await expect.poll(() => app.getByRole('textbox').inputValue()).toBe('');
+});

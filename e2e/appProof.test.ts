@@ -102,7 +102,9 @@ test('an agent proves a composed page that the workbench shows, and takes no pag
   const verify = () => agent.use(page, 'vnxapp', { app_id: id });
   expect(await verify()).toMatchObject({ ready: true, uiVerified: { status: 'passed' } });
 
-  await read('POST ', composed('Mine'));
+  const form = { type: 'Form', id: 'form', props: { fields: [{ key: 'note' }] } };
+  const uiSchema = { version: 1, layout: { type: 'rows', children: [form] } };
+  await read('POST ', { title: 'Mine', ui: { type: 'composed' }, uiSchema });
   await openScreen(page, 'Mini Apps');
   const main = page.getByRole('main');
   const back = main.getByRole('button', { name: 'Back to Mini Apps' });
@@ -110,10 +112,11 @@ test('an agent proves a composed page that the workbench shows, and takes no pag
   await main.getByRole('button', { name: 'Mine' }).press('Enter');
   const mine = page.locator('[data-mini-app][aria-label="Mine"]');
   await mine.waitFor();
-  expect(await verify()).toMatchObject({ uiVerified: { status: 'not_applicable' } });
+  await shownApp(page).getByRole('textbox').fill('A draft');
+  expect(await verify()).toMatchObject({ ready: true, uiVerified: { status: 'passed' } });
   expect(await mine.count()).toBe(1);
-  // What was seen before still holds.
-  expect((await read(`GET /${id}/runtime`)).verification.ready).toBe(true);
+  expect(await shownApp(page).getByRole('textbox').inputValue()).toBe('A draft');
+  expect(await page.locator('iframe').count()).toBe(1);
 
   await back.press('Enter');
   await verify();

@@ -12,6 +12,7 @@ interface ShownPage {
   address: string;
   /** Where it may go, as sources of a policy. */
   place: string;
+  sandbox?: string;
 }
 
 interface PageNews {
@@ -30,13 +31,13 @@ type AroundMessage =
  */
 export function showPage(
   frame: HTMLIFrameElement,
-  { address, place }: ShownPage,
+  { address, place, sandbox = FRAME_SANDBOX }: ShownPage,
   news: PageNews = {},
 ): () => void {
   const page = {
     address: new URL(address, location.href).href,
     title: frame.title,
-    sandbox: FRAME_SANDBOX,
+    sandbox,
   };
   frame.srcdoc = `<!doctype html>
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; frame-src ${place} mailto: tel:">
@@ -115,4 +116,17 @@ export function isUserIn(frame: HTMLIFrameElement): Promise<boolean> {
     window.addEventListener('message', hear);
     frame.contentWindow?.postMessage({}, '*');
   });
+}
+
+const PAUSE_MS = 200;
+const LIMIT_MS = 8000;
+
+/** Waits until the user does nothing in the page that has the keyboard: another one that loads may take it for a moment. */
+export async function pauseInPage(): Promise<void> {
+  const end = performance.now() + LIMIT_MS;
+  for (;;) {
+    const frame = document.activeElement;
+    if (!(frame instanceof HTMLIFrameElement) || performance.now() > end || !(await isUserIn(frame))) return;
+    await new Promise(resolve => setTimeout(resolve, PAUSE_MS));
+  }
 }

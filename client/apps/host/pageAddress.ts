@@ -5,6 +5,9 @@ import { url } from '../../shared/api/request.ts';
 export const FRAME_SANDBOX =
   'allow-scripts allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-downloads';
 
+/** For a page that nobody looks at: it opens nothing that the user would see. */
+export const UNSEEN_SANDBOX = 'allow-scripts allow-forms';
+
 /** Whether the page is a file among the app's own, which may be missing. */
 export const isOwnFile = (ui: AppUi): boolean => ui.type === 'web' && ui.source === 'bundled';
 

@@ -12,7 +12,7 @@ type State = Pick<ProgramStatus, 'status' | 'entryUrl' | 'error' | 'errorDetail'
 const COURSE = ['starting', 'running', 'error', 'stopping', 'stopped', 'not_applicable'];
 
 /** Keeps the programs of an app running for as long as the calling component is there. */
-export function usePrograms(appId: string) {
+export function usePrograms(appId: string, hasAny = () => true) {
   /** Names this page for the backend. */
   const clientId = `page-${Math.random().toString(36).slice(2)}`;
   const state = shallowRef<State | null>(null);
@@ -28,6 +28,10 @@ export function usePrograms(appId: string) {
 
   /** `isAsked`: the user wants it. */
   async function ensure(isAsked = false): Promise<void> {
+    if (!hasAny()) {
+      state.value = null;
+      return;
+    }
     try {
       take((await api.ensureAppRuntime(appId, clientId, isAsked)).runtime);
     } catch (error) {

@@ -55,6 +55,7 @@ export default {
       noTextOutput: 'This workflow completed (its output was external actions; no text output)',
     },
     container: {
+      outdated: 'The app has changed. What you have typed stays here until you load the page anew.',
       blank: 'There is nothing to see on the page: no text, field, picture or drawing',
       scriptMissing: 'The script {name} could not be loaded',
       importMissing: 'A script in the page, or one that it imports, could not be loaded',

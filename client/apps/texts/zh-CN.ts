@@ -53,6 +53,7 @@ export default {
       noTextOutput: '该流程已完成（产物为外部操作，无文本输出）',
     },
     container: {
+      outdated: '应用已更新。您输入的内容会保留，重新加载页面后才会显示新的结果。',
       blank: '页面上什么都没有：没有文字、输入框、图片或图形',
       scriptMissing: '脚本 {name} 加载失败',
       importMissing: '页面内的脚本或它引入的脚本加载失败',

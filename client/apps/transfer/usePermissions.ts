@@ -25,7 +25,11 @@ export function usePermissions(appId: string, onFailed: () => void) {
     places?: Record<string, string>;
   }
   function take(answer: Answer): void {
+    const { session } = miniApp;
+    const isOther = String(answer.granted.runtimeExternal) !== String(granted.value.runtimeExternal);
     if (app.value) app.value.granted = answer.granted;
+    // Its page may have said that it isn't allowed yet.
+    if (app.value && session && isOther) session.programsRevision += 1;
     if (answer.places) places.value = answer.places;
     if (answer.permissions) pages.value = answer.permissions;
   }

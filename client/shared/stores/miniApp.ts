@@ -18,6 +18,8 @@ interface MiniAppSession {
   openId: string;
   /** Counts what its author has changed since it was opened: each time its page is loaded anew. */
   contentRevision: number;
+  /** The same for what its page works with: that may stay as it is. */
+  programsRevision: number;
   /** The user has opened it, or has worked in it. */
   isUsed: boolean;
   /** Agents leave its page to the user. */
@@ -77,8 +79,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
     const now = session.value;
     if (now?.app.id === app.id) {
       // Whoever has just changed it asks for what it is now.
-      if (!isSame(pageOf(now.app), pageOf(app))) now.contentRevision += 1;
-      takeOver(now, app);
+      takeOver(now, app, true);
       now.presented = true;
       now.isUsed ||= !openId;
       if (openId) now.openId = openId;
@@ -89,6 +90,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
         presented: true,
         openId,
         contentRevision: 0,
+        programsRevision: 0,
         isUsed: !openId,
         isTakenOver: false,
       };
@@ -109,8 +111,10 @@ export const useMiniAppStore = defineStore('miniApp', () => {
   }
 
   /** The page and the programs stay the same objects while nothing in them has changed. */
-  function takeOver(now: MiniAppSession, app: AppRecord): void {
+  function takeOver(now: MiniAppSession, app: AppRecord, isChanged: boolean): void {
     const { ui, runtime } = now.app;
+    if (isChanged && !isSame(pageOf(now.app), pageOf(app))) now.contentRevision += 1;
+    else if (isChanged && !isSame(worksOf(now.app), worksOf(app))) now.programsRevision += 1;
     now.app = {
       ...app,
       ui: isSame(ui, app.ui) ? ui : app.ui,
@@ -118,10 +122,10 @@ export const useMiniAppStore = defineStore('miniApp', () => {
     };
   }
 
-  /** Names the shown page and the programs beside it: with others, everything begins anew. */
+  /** Names the shown page: with another one, everything begins anew. */
   const pageKey = computed(() => {
     const app = session.value?.app;
-    return JSON.stringify([app?.id, app?.ui, app?.runtime]);
+    return JSON.stringify([app?.id, app?.ui, app && isServed(app) && app.runtime]);
   });
 
   function endSession(): void {
@@ -176,9 +180,7 @@ export const useMiniAppStore = defineStore('miniApp', () => {
         if (answer.status === 404) close();
         return;
       }
-      const hasNews = isChanged && !isSame(pageOf(now.app), pageOf(answer.app));
-      takeOver(now, answer.app);
-      if (hasNews) now.contentRevision += 1;
+      takeOver(now, answer.app, isChanged);
     },
   );
 
@@ -197,10 +199,33 @@ export const useMiniAppStore = defineStore('miniApp', () => {
     },
   );
 
+  /** Apps at whose pages somebody wants to look, without taking anything from the user. */
+  const proofs = ref<{ app: AppRecord; openId: string }[]>([]);
+
+  /** Shows an app to who wants to know what it is like: out of sight, if the user has another one, or works in this one. */
+  async function prove(appId: string, openId: string): Promise<void> {
+    const now = session.value;
+    const isFree = !now || (now.app.id === appId ? !now.isUsed : !now.isUsed && !now.presented);
+    if (edited.value === undefined && isFree) {
+      await open(appId, openId);
+      return;
+    }
+    try {
+      const { app } = await api.getApp(appId);
+      proofs.value.push({ app, openId });
+    } catch (error) {
+      refuse(appId, openId, (error as Error).message);
+    }
+  }
+  function endProof(openId: string): void {
+    proofs.value = proofs.value.filter(proof => proof.openId !== openId);
+  }
+
   const connection = liveConnection(() =>
     sseBus.follow(
       {
-        vnxapp_open: ({ appId, openId }) => void open(appId, openId).catch(() => {}),
+        vnxapp_open: ({ appId, openId, isProof }) =>
+          void (isProof ? prove : open)(appId, openId).catch(() => {}),
         app_updated: ({ appId }) => {
           if (appId === newest?.appId) newest.isChanged = true;
           if (appId === session.value?.app.id) void refresh({ isChanged: true });
@@ -214,13 +239,33 @@ export const useMiniAppStore = defineStore('miniApp', () => {
     ),
   );
 
-  return { session, pageKey, edited, edit, endEditing, open, hide, close, acknowledgeOpen, ...connection };
+  return {
+    session,
+    pageKey,
+    proofs,
+    endProof,
+    edited,
+    edit,
+    endEditing,
+    open,
+    hide,
+    close,
+    acknowledgeOpen,
+    ...connection,
+  };
 });
 
-/** What decides how the page of an app works; with another title it goes on, and what was typed there stays. */
+const isServed = ({ ui }: AppRecord): boolean => ui?.type === 'web' && ui.source === 'runtime';
+
+/** What the page of an app is; with another title it goes on, and what was typed there stays. */
 const pageOf = (app: AppRecord) => {
-  const { ui, runtime, inputs, workflows, granted, externalResources, pageRevision } = app;
-  return { ui, runtime, inputs, workflows, granted, externalResources, pageRevision };
+  const { ui, inputs, workflows, pageRevision } = app;
+  return { ui, inputs, workflows, pageRevision, ...(isServed(app) && worksOf(app)) };
 };
+
+/** What it works with. */
+const worksOf = ({ runtime, granted, externalResources, programsRevision }: AppRecord) => ({
+  ...{ runtime, granted, externalResources, programsRevision },
+});
 
 const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);

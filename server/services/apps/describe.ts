@@ -43,7 +43,8 @@ export async function appPayload(job: Job, options: { contentRevision?: boolean 
     runtime,
     ...(revision && {
       contentRevision: revision,
-      pageRevision: await slowDisk.hashPage(workspaceDir(job.id)),
+      pageRevision: await slowDisk.hashFolders(workspaceDir(job.id), ['ui', 'ui-vendor']),
+      programsRevision: await slowDisk.hashFolders(workspaceDir(job.id), ['runtime']),
     }),
     verificationDeclaration: meta.verification ?? null,
     verification: result && {

@@ -14,6 +14,9 @@ const SHOWING_MS = 30_000;
 
 /** An app that a page of the workbench was asked to open. */
 interface Opening {
+  appId: string;
+  /** Somebody only wants to know what its page is like. */
+  isProof: boolean;
   openId: string;
   /** How many wait for it. */
   waiting: number;
@@ -27,11 +30,11 @@ interface Outcome {
   page: Partial<PageStatus>;
 }
 
-const openings = new Map<string, Opening>();
+const openings = new Set<Opening>();
 
 /** Has the app opened in the workbench, and waits until it is. Whoever asks meanwhile waits for the same. */
 export async function openApp(app: Job, signal: AbortSignal) {
-  const { fault } = await open(app.id, signal);
+  const { fault } = await open(app.id, false, signal);
   if (fault) throw new Refusal(500, fault, { code: 'UPSTREAM_ERROR', form: 'coded-error' });
   return { appId: app.id, title: app.appMeta?.title || app.title, opened: true };
 }
@@ -41,16 +44,17 @@ export async function showPage(appId: string): Promise<Partial<PageStatus>> {
   if (sseClients.size === 0) return { unseen: true };
   const late = AbortSignal.timeout(SHOWING_MS);
   const silence = once(late, 'abort').then(() => ({ page: { unseen: true } }));
-  return (await Promise.race([open(appId, late), silence])).page;
+  return (await Promise.race([open(appId, true, late), silence])).page;
 }
 
-function open(appId: string, signal: AbortSignal): Promise<Outcome> {
-  const opening = openings.get(appId) ?? beginOpening(appId);
+function open(appId: string, isProof: boolean, signal: AbortSignal): Promise<Outcome> {
+  const isSame = (one: Opening) => one.appId === appId && one.isProof === isProof;
+  const opening = [...openings].find(isSame) ?? beginOpening(appId, isProof);
   opening.waiting += 1;
   signal.addEventListener('abort', () => {
     opening.waiting -= 1;
     // Nobody wants to know any more: the next one asks anew.
-    if (opening.waiting === 0) endOpening(appId, opening);
+    if (opening.waiting === 0) endOpening(opening);
   });
   return opening.outcome.promise;
 }
@@ -66,34 +70,36 @@ interface OpenReport {
 
 /** What the page says that was asked to open it. */
 export function reportOpened(appId: string, { openId, ok, error, page }: OpenReport): void {
-  const opening = openings.get(appId);
-  if (!opening || opening.openId !== openId) {
+  const opening = [...openings].find(one => one.appId === appId && one.openId === openId);
+  if (!opening) {
     throw new Refusal(404, t('api.apps.openUnknown'), { code: 'NOT_FOUND', form: 'coded-error' });
   }
-  endOpening(appId, opening);
+  endOpening(opening);
   const isOpen = ok !== false;
   const fault = isOpen ? '' : normalizeError(error || t('api.apps.openFailed')).error;
   const seen = { loaded: isOpen, bridgeReady: isOpen, errors: fault ? [fault] : [] };
   opening.outcome.resolve({ fault, page: { ...seen, ...(isRecord(page) && page) } });
 }
 
-function beginOpening(appId: string): Opening {
+function beginOpening(appId: string, isProof: boolean): Opening {
   const timer = setTimeout(() => {
-    endOpening(appId, opening);
+    endOpening(opening);
     opening.outcome.resolve({ fault: t('api.apps.openTimeout'), page: { unseen: true } });
   }, PATIENCE_MS);
   const opening = {
+    appId,
+    isProof,
     openId: randomUUID(),
     waiting: 0,
     outcome: Promise.withResolvers<Outcome>(),
     timer,
   };
-  openings.set(appId, opening);
-  broadcast('vnxapp_open', { appId, openId: opening.openId });
+  openings.add(opening);
+  broadcast('vnxapp_open', { appId, openId: opening.openId, ...(isProof && { isProof }) });
   return opening;
 }
 
-function endOpening(appId: string, opening: Opening): void {
+function endOpening(opening: Opening): void {
   clearTimeout(opening.timer);
-  if (openings.get(appId) === opening) openings.delete(appId);
+  openings.delete(opening);
 }

@@ -40,7 +40,7 @@ export type EditorAction =
   | { type: 'move'; sourceIndex: number; targetIndex: number };
 
 /** What the host says. */
-export type HostMessage = HostInit | HostTheme | HostLook | HostInspection | HostChunk | HostReply;
+export type HostMessage = HostInit | HostTheme | HostLook | HostQuestion | HostChunk | HostReply;
 
 export interface HostInit {
   ns: 'vnxapp';
@@ -62,10 +62,13 @@ export interface HostLook {
   checks: AppCheck[];
 }
 
-/** The page says what is wrong with it, as `PageFault[]` over the port that comes along. */
-export interface HostInspection {
+/**
+ * Over the port that comes along, the page says what is wrong with it, as `PageFault[]`, or whether there is something on
+ * it that its user has typed.
+ */
+export interface HostQuestion {
   ns: 'vnxapp';
-  type: 'inspect';
+  type: 'inspect' | 'typed';
 }
 
 /** What its user would notice at once. */

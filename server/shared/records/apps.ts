@@ -66,8 +66,10 @@ export interface AppRecord {
   runtime: AppRuntime | null;
   /** Names the content of the app; like the next, only with a single one. */
   contentRevision?: string;
-  /** Names the files of its page and its programs. */
+  /** Names the files of its page, */
   pageRevision?: string;
+  /** and those of its programs. */
+  programsRevision?: string;
   verificationDeclaration: AppMeta['verification'] | null;
   verification: {
     ready: boolean;
@@ -268,8 +270,8 @@ export interface AppEvents {
   app_deleted: { appId: string };
   /** Its programs have started or ended, or are about to. */
   app_runtime_updated: ProgramStatus;
-  /** A page of the workbench is to open it, and to say so under this id. */
-  vnxapp_open: { appId: string; openId: string };
+  /** A page of the workbench is to open it, or only to look at its page, and to say so under this id. */
+  vnxapp_open: { appId: string; openId: string; isProof?: true };
   /** A page of the workbench that shows the app is to look at it or to act in it, and to answer under this id. */
   vnxapp_browser_request: {
     appId: string;

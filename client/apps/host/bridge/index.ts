@@ -50,6 +50,8 @@ export function createAppBridgeHost(frame: HTMLIFrameElement, app: () => AppReco
     },
     /** What is wrong with the page; nothing where nobody can tell. */
     inspect: async (): Promise<PageFault[]> => (await page?.inspect().catch(() => [])) ?? [],
+    /** Whether its user has typed something that stands there; undefined where nobody can tell. */
+    isTyped: async (): Promise<boolean | undefined> => page?.isTyped().catch(() => undefined),
     destroy(): void {
       window.removeEventListener('message', onMessage);
       page?.end();
@@ -107,6 +109,7 @@ function hostPage(port: MessagePort, app: () => AppRecord, hooks: BridgeHooks) {
       const found = await ask({ type: 'look', checks: plain(checks) });
       return checks.map(({ id }, at) => ({ id, passed: Array.isArray(found) && found[at]?.passed === true }));
     },
+    isTyped: async (): Promise<boolean> => (await ask({ type: 'typed' })) === true,
     async inspect(): Promise<PageFault[]> {
       const faults = await ask({ type: 'inspect' });
       // The cards of a composed page are something to see.

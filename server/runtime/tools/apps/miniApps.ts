@@ -135,7 +135,7 @@ export const miniAppTools: ToolFamily = ({ agentId, agent, apps }) => ({
 
   verify_vnxapp: {
     description:
-      'Prove that a mini app works: saved state, programs, declared checks, its page (where the user works in no other app), then a real package that is imported and run in a clean place. It takes up to some minutes. Only ready=true means ready; the stages and the reason say what is missing.',
+      'Prove that a mini app works: saved state, programs, declared checks, its page, then a real package that is imported and run in a clean place. It takes up to some minutes. Only ready=true means ready; the stages and the reason say what is missing.',
     parameters: parameters(APP),
     execute: (args, { toolMeta }) =>
       attempt('Failed to verify Mini App', async () =>

@@ -45,13 +45,16 @@ export async function lookAtPage(
   if (fault) return judge({ errors: [fault] });
   if (uiEvidence) return judge(uiEvidence);
   if (isWebsiteInFrame(ui)) return judge({ unverified: true });
+  // The app's own files tell the workbench alone what is wrong with them.
+  const seen = ui.type === 'web' && ui.source === 'bundled' ? await showPage(job.id) : null;
+  if (seen && !seen.unseen) return judge(seen);
   // The browser of the chat doesn't look for what has to be on the page.
   if (canHaveBrowser(chatSessionId) && ui.type === 'web' && assertions.length === 0) {
     const baseUrl = status(job).baseUrl ?? '';
     const uiVerified = await lookInBrowser(job.id, ui, { chatSessionId, baseUrl });
     if (uiVerified) return { uiVerified, checks: [] };
   }
-  return judge(await showPage(job.id));
+  return judge(seen ?? (await showPage(job.id)));
 }
 
 /** What whoever shows the page says about it. Without that, nobody has seen it. */

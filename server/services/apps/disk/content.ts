@@ -31,10 +31,10 @@ export function hashWhole(declared: string, folder: string): string {
   return `sha256:${hash.digest('hex')}`;
 }
 
-/** Names the files of its page and its programs, without what these keep beside them. */
-export function hashPage(folder: string): string {
+/** Names the files in some folders of an app, without what its programs keep beside them. */
+export function hashFolders(folder: string, names: string[]): string {
   const hash = createHash('sha256');
-  for (const name of ['runtime', 'ui', 'ui-vendor']) addFolder(join(folder, name), `${name}/`, hash);
+  for (const name of names) addFolder(join(folder, name), `${name}/`, hash);
   return hash.digest('hex');
 }
 

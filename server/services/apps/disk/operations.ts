@@ -5,7 +5,7 @@ import { type FileCheckOptions, validateFiles, validateRuntime } from '../declar
 import { reportTo } from '../faults.ts';
 import { listAttempts, queryLogs } from '../logs/read.ts';
 import { type ManifestOptions, validateManifest } from '../validator/index.ts';
-import { hashPackage, hashPage, hashWhole } from './content.ts';
+import { hashFolders, hashPackage, hashWhole } from './content.ts';
 import { copy, measure, planCopies } from './copies.ts';
 import { lastChange, listMembers, sizeOf } from './members.ts';
 import { revisionOf } from './revision.ts';
@@ -30,7 +30,7 @@ export const diskOperations = {
   },
   hashPackage,
   hashWhole,
-  hashPage,
+  hashFolders,
   queryLogs,
   listAttempts,
   measure,
