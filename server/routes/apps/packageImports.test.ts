@@ -332,6 +332,7 @@ test('an import that a plain file stands in the way of changes nothing, and can 
 test.each([
   ['grow without end', Array(28).fill({ from: 'a', to: 'aa' }), 'a'],
   ['would be searched for minutes', Array(300_000).fill({ from: 'zz', to: 'y' }), 'a'.repeat(1_000_000)],
+  ['would be searched for seconds', Array(2000).fill({ from: 'zz', to: 'y' }), 'a'.repeat(1_000_000)],
 ])('a package whose texts %s is refused', async (_, pathMap, text) => {
   await using small = await startBackend({ env: { ...ENV, NODE_OPTIONS: '--max-old-space-size=1000' } });
   const app = { id: 'growing', title: 'Growing' };

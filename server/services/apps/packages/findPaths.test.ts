@@ -9,6 +9,7 @@ test.each([
     'file:///C:/Users/me/list.csv and C:\\Users\\me\\list.csv',
     ['C:/Users/me/list.csv', 'C:\\Users\\me\\list.csv'],
   ],
+  ['读取/home/me/a.csv、/home/me/b.csv。', ['/home/me/a.csv', '/home/me/b.csv']],
   ['https://shop.example/home/me/list and ./data/home/me', []],
 ])('in "%s" are the paths %j', (text, paths) => {
   expect(findPaths(text)).toEqual(paths);

@@ -1,8 +1,10 @@
 import { DATA_DIR } from '../../../config.ts';
 
-const WINDOWS = String.raw`[A-Za-z]:(?:\\[^\s"'${'`'}<>|*?\\]+){2,}`;
+/** Where a path ends, also in a Chinese sentence. */
+const END = String.raw`\s"'${'`'}<>|*?，。；、！？：`;
+const WINDOWS = String.raw`[A-Za-z]:(?:\\[^${END}\\]+){2,}`;
 const ROOTS = 'Users|home|Volumes|opt|tmp|var|usr/local|etc|Applications|mnt|data|workspace|Project|Projects';
-const REST = String.raw`[^\s"'${'`'}<>|*?]+`;
+const REST = `[^${END}]+`;
 /** Not in the middle of another path, but for an address such as `file:///home/me/list.csv`. */
 const POSIX = String.raw`(?:(?<![\w./~-])|(?<=\bfile://))/(?:${ROOTS})/${REST}`;
 const WINDOWS_ADDRESS = String.raw`(?<=\bfile:///)[A-Za-z]:/${REST}`;
@@ -10,12 +12,19 @@ const PATHS = new RegExp(`${WINDOWS}|${POSIX}|${WINDOWS_ADDRESS}`, 'g');
 
 const SHORTEST = 8;
 
-/** The absolute paths that a text names, but for those of the workbench itself. */
+/** The text with something else for each absolute path that it names, but for those of the workbench itself. */
+export const replacePaths = (text: string, replace: (path: string) => string): string =>
+  text.replace(PATHS, found => {
+    const path = found.replace(/(?<![.,;)\]}“”‘’])[.,;)\]}“”‘’]+$/, '');
+    const isOther = path.length >= SHORTEST && !path.startsWith(DATA_DIR);
+    return isOther ? replace(path) + found.slice(path.length) : found;
+  });
+
 export function findPaths(text: string): string[] {
-  const found = Array.from(text.matchAll(PATHS), ([path]) => path)
-    .map(path =>
-      path.split(/[，。；、！？：]/)[0]!.replace(/(?<![.,;，。；、)\]}"'“”‘’])[.,;，。；、)\]}"'“”‘’]+$/, ''),
-    )
-    .filter(path => path.length >= SHORTEST && !path.startsWith(DATA_DIR));
-  return [...new Set(found)];
+  const found = new Set<string>();
+  replacePaths(text, path => {
+    found.add(path);
+    return path;
+  });
+  return [...found];
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { refuseTooLarge } from '../../../shared/archives/index.ts';
 import { isRecord } from '../../../shared/isRecord.ts';
-import { findPaths } from './findPaths.ts';
+import { replacePaths } from './findPaths.ts';
 
 /** Folders of everybody: by them nothing is recognised. */
 const COMMON =
@@ -26,19 +26,27 @@ export function _reconcilePaths<Value>(
     if (from && to) reconciled = reconciled.replaceAll(String(from), () => String(to));
     refuseTooLarge([{ bytes: reconciled.length }], longestFor(text));
   }
-  const names = resourceNames.filter(name => name.length >= SHORTEST && !COMMON.includes(name.toLowerCase()));
-  if (names.length === 0) return reconciled;
-  for (const path of findPaths(reconciled)) {
-    if (existsSync(path)) continue;
-    const segments = path.split(/[\\/]/).filter(Boolean);
-    const start = segments.findIndex((segment, index) => {
-      const isDrive = index === 0 && /^[A-Za-z]:$/.test(segment);
-      return !isDrive && names.includes(segment);
-    });
-    if (start < 0) continue;
-    const own = `./${segments.slice(start).join('/')}`;
-    reconciled = reconciled.replaceAll(path, () => own);
-    console.log(`[AppPackage] 导入对账改写: ${path} -> ${own}`);
-  }
-  return reconciled;
+  const names = new Set(
+    resourceNames.filter(name => name.length >= SHORTEST && !COMMON.includes(name.toLowerCase())),
+  );
+  if (names.size === 0) return reconciled;
+  const own = new Map<string, string>();
+  return replacePaths(reconciled, path => {
+    const known = own.get(path);
+    if (known !== undefined) return known;
+    const place = placeInApp(path, names);
+    if (place !== path) console.log(`[AppPackage] 导入对账改写: ${path} -> ${place}`);
+    own.set(path, place);
+    return place;
+  });
+}
+
+/** Where the file is that has come along; the path itself when none has, or when there is such a file here. */
+function placeInApp(path: string, names: Set<string>): string {
+  const segments = path.split(/[\\/]/).filter(Boolean);
+  const start = segments.findIndex((segment, index) => {
+    const isDrive = index === 0 && /^[A-Za-z]:$/.test(segment);
+    return !isDrive && names.has(segment);
+  });
+  return start < 0 || existsSync(path) ? path : `./${segments.slice(start).join('/')}`;
 }

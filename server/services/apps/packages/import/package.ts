@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { currentLocale, t } from '../../../../i18n/index.ts';
+import { refuseTooLarge } from '../../../../shared/archives/index.ts';
 import { isRecord } from '../../../../shared/isRecord.ts';
 import type { AppManifest } from '../../../../shared/records/apps.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
@@ -8,8 +9,10 @@ import { disk } from '../../disk/index.ts';
 import { FORMAT, type ManifestFindings } from '../../validator/index.ts';
 import { _reconcilePaths } from '../reconcilePaths.ts';
 
-/** Each is looked for in all texts. Packages have one for each file that came from outside the app. */
+/** Packages have one for each file that came from outside the app. */
 const MAX_PATHS = 2000;
+/** In characters: each path is looked for in all texts, and everything else waits meanwhile. */
+const MAX_SEARCHED = 2e9;
 /** Of agents, cards and workflows each. No app has as many, and every one of them takes its time. */
 const MAX_DEFINITIONS = 1000;
 
@@ -22,6 +25,7 @@ export class AppPackage {
   readonly job: Record<string, unknown>;
   readonly steps: unknown;
   readonly #resources: string[];
+  #searched = 0;
 
   constructor(folder: string, manifest: AppManifest, findings: ManifestFindings) {
     this.folder = folder;
@@ -59,7 +63,12 @@ export class AppPackage {
     }
   }
 
-  reconcile = (text: string): string => _reconcilePaths(text, this.manifest.pathMap, this.#resources);
+  reconcile = (text: string): string => {
+    const { pathMap } = this.manifest;
+    this.#searched += text.length * (Array.isArray(pathMap) ? pathMap.length : 0);
+    refuseTooLarge([{ bytes: this.#searched }], MAX_SEARCHED);
+    return _reconcilePaths(text, pathMap, this.#resources);
+  };
 }
 
 /** Reads what was unpacked; refused if no app can be made of it. */
@@ -77,7 +86,8 @@ export async function readPackage(folder: string): Promise<AppPackage> {
   }
   const source = new AppPackage(folder, manifest as unknown as AppManifest, findings);
   const counts = ['agents', 'plandecks', 'workflows'].map(name => source.list(name).length);
-  if (Math.max(...counts) > MAX_DEFINITIONS) throw invalid('invalidPackage');
+  if (Math.max(...counts) > MAX_DEFINITIONS || source.list('resources').length > MAX_PATHS)
+    throw invalid('invalidPackage');
   return source;
 }
 
