@@ -329,6 +329,19 @@ test('an import that a plain file stands in the way of changes nothing, and can 
   expect(await backend.json('/api/docs/doc-1')).toMatchObject({ folder: 'plans' });
 });
 
+test('a package that lists more than any app has is refused', async () => {
+  await using small = await startBackend({ env: ENV });
+  const app = { id: 'crowded', title: 'Crowded' };
+  const steps = Array.from({ length: 100_000 }, (_, n) => ({ title: 'x', agent: `agent-${n}` }));
+  const file = await zip({
+    'manifest.json': JSON.stringify({ format: 'vantrel-app', formatVersion: 3, app }),
+    'job.json': JSON.stringify({ job: { title: 'a' }, steps }),
+  });
+  const body = new FormData();
+  body.set('file', new Blob([new Uint8Array(file)]), 'app.vnxapp');
+  expect((await small.request('/api/apps/import', { body })).status).toBe(400);
+});
+
 test.each([
   ['grow without end', Array(28).fill({ from: 'a', to: 'aa' }), 'a'],
   ['would be searched for minutes', Array(300_000).fill({ from: 'zz', to: 'y' }), 'a'.repeat(1_000_000)],

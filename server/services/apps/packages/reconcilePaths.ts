@@ -9,6 +9,8 @@ const COMMON =
     ' ',
   );
 const SHORTEST = 3;
+/** Of each text: a hostile one names a hundred thousand. */
+const MAX_LOGGED = 100;
 
 /** In characters: other paths make a text a little longer, and a hostile package could double it with each of them. */
 const longestFor = (text: string): number => 4 * text.length + 10_000;
@@ -35,7 +37,8 @@ export function _reconcilePaths<Value>(
     const known = own.get(path);
     if (known !== undefined) return known;
     const place = placeInApp(path, names);
-    if (place !== path) console.log(`[AppPackage] 导入对账改写: ${path} -> ${place}`);
+    if (place !== path && own.size < MAX_LOGGED)
+      console.log(`[AppPackage] 导入对账改写: ${path} -> ${place}`);
     own.set(path, place);
     return place;
   });

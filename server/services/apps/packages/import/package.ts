@@ -7,10 +7,13 @@ import type { AppManifest } from '../../../../shared/records/apps.ts';
 import { Refusal } from '../../../../shared/refusal.ts';
 import { disk } from '../../disk/index.ts';
 import { FORMAT, type ManifestFindings } from '../../validator/index.ts';
+import { agentsOfPage } from '../pageAgents.ts';
 import { _reconcilePaths } from '../reconcilePaths.ts';
 
 /** Packages have one for each file that came from outside the app. */
 const MAX_PATHS = 2000;
+/** All that it lists of agents, steps, documents and servers: whoever looks at the app later waits for each of them. */
+const MAX_LISTED = 10_000;
 /** In characters: each path is looked for in all texts, and everything else waits meanwhile. */
 const MAX_SEARCHED = 2e9;
 /** Of agents, cards and workflows each. No app has as many, and every one of them takes its time. */
@@ -85,10 +88,26 @@ export async function readPackage(folder: string): Promise<AppPackage> {
     throw new Refusal(400, t('appPackage.manifestFaults', { faults }), { code: 'APP_INVALID' });
   }
   const source = new AppPackage(folder, manifest as unknown as AppManifest, findings);
-  const counts = ['agents', 'plandecks', 'workflows'].map(name => source.list(name).length);
-  if (Math.max(...counts) > MAX_DEFINITIONS || source.list('resources').length > MAX_PATHS)
-    throw invalid('invalidPackage');
+  if (isCrowded(source)) throw invalid('invalidPackage');
   return source;
+}
+
+function isCrowded(source: AppPackage): boolean {
+  const files = ['agents', 'plandecks', 'workflows'].map(name => source.list(name).length);
+  if (Math.max(...files) > MAX_DEFINITIONS || source.list('resources').length > MAX_PATHS) return true;
+  const { permissions, dependencies } = source.manifest;
+  const workflows = source.list('workflows').map(name => source.read('workflows', name));
+  const crew = source.read('crew.json');
+  const lists = [
+    source.steps,
+    ...workflows.map(workflow => isRecord(workflow) && workflow.steps),
+    ...(isRecord(crew) ? [crew.agentIds, crew.tasks] : []),
+    source.read('mcp-servers.json'),
+    dependencies?.bundled?.docs,
+    permissions?.agents,
+    agentsOfPage(source.path('ui')),
+  ];
+  return lists.reduce<number>((sum, list) => sum + (Array.isArray(list) ? list.length : 0), 0) > MAX_LISTED;
 }
 
 function parse(text: string): unknown {

@@ -1,10 +1,11 @@
 import { isRecord } from '../../../../shared/isRecord.ts';
 import type { ImportPreview } from '../../../../shared/records/appPackages.ts';
 import type { CrewDefinition } from '../../../../shared/records/runtime.ts';
+import { bare } from '../../../../shared/rules/agentId.ts';
 import { parsePlandeckMd } from '../../../../shared/rules/plandeckMarkdown/index.ts';
 import { getPlandeck } from '../../../../storage/plandecks/index.ts';
 import { listOf, loadRuntime } from '../../../../storage/settings/index.ts';
-import { listAgents, resolveAgentId } from '../../../agents/index.ts';
+import { listAgents } from '../../../agents/index.ts';
 import { agentsOfPage } from '../pageAgents.ts';
 import { lineOf } from '../personas.ts';
 import { readCrew } from './crew.ts';
@@ -18,16 +19,23 @@ import type { AppPackage } from './package.ts';
 export function workersOf(source: AppPackage): ImportPreview['workers'] {
   const packed = new Map(source.texts('agents').map(([id, text]) => [id, lineOf(text, 'name') || id]));
   const local = new Map(listAgents().map(({ id, name }) => [id, String(name ?? id)]));
+  const named = new Map([...local].toReversed().map(([id, name]) => [name, id]));
   const references = [...agentsOfWork(source), ...crewOf(source), ...agentsOfInterface(source)];
-  const ids = references.filter(reference => typeof reference === 'string' && reference !== '');
-  return [...new Set(ids.map(id => resolveAgentId(String(id))))].map(id => ({
-    id,
-    name: packed.get(id) ?? local.get(id) ?? id,
-  }));
+  const ids = references
+    .filter(reference => typeof reference === 'string' && reference !== '')
+    .map(bare)
+    .map(id => (packed.has(id) || local.has(id) ? id : (named.get(id) ?? id)));
+  return [...new Set(ids)].map(id => ({ id, name: packed.get(id) ?? local.get(id) ?? id }));
 }
 
 function agentsOfWork(source: AppPackage): unknown[] {
-  const cards = new Map(source.texts('plandecks').map(([id, text]) => [id, parsePlandeckMd(text).agent]));
+  const cards = new Map<string, string | undefined>(
+    source.texts('plandecks').map(([id, text]) => [id, parsePlandeckMd(text).agent]),
+  );
+  const agentOfCard = (card: string) => {
+    if (!cards.has(card)) cards.set(card, getPlandeck(card)?.agent);
+    return cards.get(card);
+  };
   const copies = (source.manifest.workflows ?? []).map(({ alias }) =>
     source.read('workflows', `${alias}.json`),
   );
@@ -35,10 +43,10 @@ function agentsOfWork(source: AppPackage): unknown[] {
     .filter(isRecord)
     .flatMap(({ job, steps }) => [job, ...(Array.isArray(steps) ? steps : [])])
     .filter(isRecord)
-    .flatMap(({ agent, plandeckId }) => {
-      const card = typeof plandeckId === 'string' ? plandeckId : '';
-      return [agent, cards.has(card) ? cards.get(card) : card && getPlandeck(card)?.agent];
-    });
+    .flatMap(({ agent, plandeckId }) => [
+      agent,
+      typeof plandeckId === 'string' && plandeckId !== '' && agentOfCard(plandeckId),
+    ]);
 }
 
 /** The crew may also be one of here. */
