@@ -70,7 +70,7 @@ export const documentTools: ToolFamily = ({ documents, agentId }) => ({
 
   kb_write: {
     description:
-      'Create a document, or replace ALL of an existing one; with mode "append", add to its end instead. To change an existing one pass its doc_id: omitting doc_id ALWAYS creates a NEW document, it never updates. Use kb_edit for partial edits.',
+      'Create a document, or change an existing one: without mode, content replaces ALL of it; with mode "append" it is added to its end. To change an existing one pass its doc_id: omitting doc_id ALWAYS creates a NEW document, it never updates. Use kb_edit for partial edits.',
     parameters: parameters(
       { content: { ...TEXT, description: 'Markdown' } },
       {
