@@ -89,7 +89,7 @@ export default {
     workInterrupted: 'The workbench was closed while it worked on this.',
     workFailed: 'The work has failed.',
     rowChanged:
-      'A colleague changed the row meanwhile, so the result was not written into it. It is still in the chat of the agent, or the record of the workflow, that did the work.',
+      'Somebody has changed these fields of the row meanwhile, so the result was not written into it. It is still in the chat of the agent, or the record of the workflow, that did the work.',
     noText: 'The answer was empty.',
     noOutput: 'The answer was empty.',
     noObject: 'The answer didn’t name the values for the row.',

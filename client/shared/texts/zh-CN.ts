@@ -88,7 +88,8 @@ export default {
     cancelled: '它的处理被中断了',
     workInterrupted: '执行期间系统已关闭',
     workFailed: '执行失败',
-    rowChanged: '执行期间有同事修改了这一行，结果没有写入。可以在执行它的 Agent 对话或工作流程记录里看到结果',
+    rowChanged:
+      '执行期间有人修改了这一行的相关字段，结果没有写入。可以在执行它的 Agent 对话或工作流程记录里看到结果',
     noText: '没有返回内容',
     noOutput: '没有返回内容',
     noObject: '返回的内容没有说明各字段的值',

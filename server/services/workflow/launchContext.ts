@@ -9,6 +9,7 @@ const MEMBERS: (keyof LaunchContext)[] = [
   'batchId',
   'deferCloseoutUntilWriteback',
   'outputMapping',
+  'rowBefore',
   'writebackActor',
   'vars',
   'outputFields',

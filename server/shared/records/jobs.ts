@@ -191,6 +191,8 @@ export interface LaunchContext {
   batchId?: string;
   deferCloseoutUntilWriteback?: boolean;
   outputMapping?: unknown;
+  /** What stood in the fields of the row that the run is made from, or fills in. */
+  rowBefore?: Record<string, unknown>;
   writebackActor?: string;
 }
 

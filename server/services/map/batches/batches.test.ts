@@ -107,6 +107,25 @@ test('a job runs for one row after another, and one that fails keeps none from b
   expect(await retry(runs[1].id)).toEqual({ success: true, taskId: expect.any(String) });
 });
 
+test('a result is not put beside a text that the user has changed since', async () => {
+  await using model = await startModelServer();
+  const isChanged = Promise.withResolvers<void>();
+  model.answerAlways(request => [{ until: isChanged.promise }, { text: String(work(request, json)) }]);
+  await using backend = await startBackend(withModel(model, AGENTS));
+  const studio = await openStudio(backend, ['Cats', 'Dogs']);
+  const events = await backend.events();
+  await studio.run();
+  await waitUntil(() => model.requests.length === 1);
+  const { rows } = await studio.call(`GET /tables/${studio.tableId}/rows`);
+  const [title] = Object.keys(rows[0].values);
+  await studio.call(`PATCH /rows/${rows[0].id}`, { values: { [title!]: 'Lions' } });
+  isChanged.resolve();
+  expect(await events.next('table_batch_done')).toMatchObject({ done: 1, failedRows: [rows[0].id] });
+  expect(await studio.texts()).toEqual([null, 'On Dogs']);
+  const notice = events.of('agent_message').find(({ type }) => type === 'agent_notice');
+  expect(notice.content).toMatch(/\[Cats\].*somebody has changed these fields/);
+});
+
 test('a row counts as done once the agent on duty has accepted it, and the next ones do not wait for that', async () => {
   await using model = await startModelServer();
   const isLooking = Promise.withResolvers<void>();

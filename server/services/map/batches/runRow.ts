@@ -45,6 +45,12 @@ export async function runRow(batch: Batch, rowId: string): Promise<string> {
       returnToAgentId: batch.returnToAgentId ?? undefined,
       deferCloseoutUntilWriteback: true,
       outputMapping,
+      rowBefore: Object.fromEntries(
+        [...Object.keys(outputMapping), ...Object.values(batch.inputMapping)].map(id => [
+          id,
+          row.values[id] ?? null,
+        ]),
+      ),
       writebackActor: batch.actor,
       outputFields: [...new Set(Object.values(outputMapping))].filter(name => name !== WHOLE_TEXT),
     });

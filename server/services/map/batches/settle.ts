@@ -1,6 +1,8 @@
 import { finalOutput, getExecution } from '../../../models/jobExecutions.ts';
 import { getRow } from '../../../models/mapTables/rows.ts';
 import type { JobExecution } from '../../../shared/records/jobs.ts';
+import type { TableRow } from '../../../shared/records/tables.ts';
+import { RUN_FAULTS } from '../../../shared/rules/messages/runFaults.ts';
 import { afterBatchWriteback } from '../closeout/index.ts';
 import { updateRow } from '../tables/index.ts';
 import { readOutput } from './output.ts';
@@ -64,13 +66,20 @@ async function release(executionId: string, work: () => 'written' | 'skipped'): 
 }
 
 function writeBack(run: JobExecution): 'written' | 'skipped' {
-  const { rowId = '', outputMapping, writebackActor, executionError } = run.context ?? {};
+  const { rowId = '', outputMapping, rowBefore, writebackActor, executionError } = run.context ?? {};
   const reason = executionError || `workflow execution ${run.status}`;
   if (run.status === 'cancelled') throw new JobStopped(reason);
   if (run.status !== 'completed') throw new Error(reason);
-  if (!getRow(rowId)) throw new Error(`row not found: ${rowId}`);
+  const row = getRow(rowId);
+  if (!row) throw new Error(`row not found: ${rowId}`);
   const values = readOutput(finalOutput(run), (outputMapping ?? {}) as Record<string, string>);
   if (Object.keys(values).length === 0) return 'skipped';
+  if (isEdited(row, rowBefore)) throw new Error(RUN_FAULTS.rowChanged);
   updateRow(rowId, values, writebackActor);
   return 'written';
 }
+
+/** Whether the user has written into these fields since; the agents of the run may have done so themselves. */
+const isEdited = ({ values, updated_by }: TableRow, before: Record<string, unknown> = {}): boolean =>
+  !updated_by?.startsWith('agent:') &&
+  Object.entries(before).some(([id, value]) => JSON.stringify(values[id] ?? null) !== JSON.stringify(value));
