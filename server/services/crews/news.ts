@@ -4,6 +4,7 @@ import { memberName } from '../../runtime/crew/index.ts';
 import type { ChatNote, MessageDetails, MessageRow } from '../../shared/records/chat.ts';
 import { CHAT_NOTE } from '../../shared/rules/messages/chatMessage.ts';
 import { readableReply } from '../../shared/rules/messages/workflowReply.ts';
+import { withoutMiddle } from '../../shared/rules/text/withoutMiddle.ts';
 
 /** The manager decides by the end of the discussion, so that news must be brief. */
 const NEWS_CHARS = 300;
@@ -31,13 +32,13 @@ export function tellNews(row: MessageRow, rows: MessageRow[]): string | null {
     case 'crew_job_created':
     case 'crew_step_failed':
     case 'crew_error':
-      return shorten(content ?? '', NEWS_CHARS);
+      return withoutMiddle(content ?? '', NEWS_CHARS);
     case 'workflow_start':
     case 'workflow_retry':
     case 'workflow_step':
-      return row === lastNotice ? shorten(noticeOf(row).message, NEWS_CHARS) : null;
+      return row === lastNotice ? withoutMiddle(noticeOf(row).message ?? '', NEWS_CHARS) : null;
     case 'workflow_error': {
-      const message = shorten(noticeOf(row).message, NEWS_CHARS);
+      const message = withoutMiddle(noticeOf(row).message ?? '', NEWS_CHARS);
       if (row !== lastNotice || !getJob(jobId ?? '')) return message;
       return `${message}（要接着做，请用户在它的步骤上点「重试」。重新创建或运行工作 ${jobId} 会从头再做一遍。）`;
     }
@@ -46,7 +47,7 @@ export function tellNews(row: MessageRow, rows: MessageRow[]): string | null {
       const isNewest = row === rows.findLast(other => other.type === type);
       const length = isNewest ? RESULT_CHARS : NEWS_CHARS;
       const end = result.length > length ? '（全文可用 get_job_steps 查看）' : '';
-      return `${message}${result && `\n结果：${shorten(result, length)}${end}`}`;
+      return `${message}${result && `\n结果：${withoutMiddle(result, length)}${end}`}`;
     }
     case 'chat': {
       if (!jobId) return tellReply(row);
@@ -66,7 +67,7 @@ function tellReply({
   content,
   details_json: details,
 }: MessageRow): string | null {
-  const said = shorten(readableReply(content ?? ''), NEWS_CHARS);
+  const said = withoutMiddle(readableReply(content ?? ''), NEWS_CHARS);
   const { jobTitle = '', end } = readRecord<MessageDetails>(details) ?? {};
   const name = memberName(from ?? '');
   if (jobId) return said && `${name}在工作「${jobTitle}」中说：${said}`;
@@ -76,8 +77,3 @@ function tellReply({
 const isNotice = ({ type }: MessageRow) => type.startsWith('workflow_');
 const isReply = ({ type }: MessageRow) => type === 'chat';
 const noticeOf = ({ content }: MessageRow): JobNotice => readRecord<JobNotice>(content) ?? {};
-
-/** Questions stand at the end of a text, and what it is about at the beginning. */
-function shorten(text = '', length: number): string {
-  return text.length > length ? `${text.slice(0, length / 2)} … ${text.slice(-length / 2)}` : text;
-}

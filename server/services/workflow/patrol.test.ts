@@ -90,7 +90,8 @@ test('whoever goes on with a step knows what was done for it, and what the user 
   const call = (name: string, args: object) => [{ toolCall: { name, arguments: args } }];
   const write = (title: string, content = 'x') => call('kb_write', { title, content });
   const text = `Dear customer, ${'here is the price. '.repeat(200)}`;
-  model.answer(write('Offer', text), call('kb_tree', {}), 'Shall I offer blue or red?');
+  const question = `${'Both sell well. '.repeat(300)}Shall I offer blue or red?`;
+  model.answer(write('Offer', text), call('kb_tree', {}), question);
   const { id, stepId } = await startJob();
   await waitUntil(() => steps.getStep(stepId)!.output);
   await isIdle();
@@ -117,7 +118,9 @@ test('whoever goes on with a step knows what was done for it, and what the user 
   await workflow.retryStep(id, stepId);
   await waitUntil(() => model.requests.length === 7);
   expectTold(askedIn(model.requests[6]!));
-  expect(askedIn(model.requests[6]!)).toContain('你（执行这一步时）：Shall I offer blue or red?');
+  expect(askedIn(model.requests[6]!)).toMatch(
+    /你（执行这一步时）：Both .* … .*Shall I offer blue or red\?\n/,
+  );
 
   await workflow.cancelJob(id);
   await isIdle();

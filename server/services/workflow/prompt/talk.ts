@@ -13,6 +13,7 @@ import { readStoredTime } from '../../../shared/rules/localTime.ts';
 import { describeActions, mayChange, type ToolAction } from '../../../shared/rules/messages/toolActions.ts';
 import { parseWorkflowReply } from '../../../shared/rules/messages/workflowReply.ts';
 import { newestFitting } from '../../../shared/rules/text/newestFitting.ts';
+import { withoutMiddle } from '../../../shared/rules/text/withoutMiddle.ts';
 import { isUnderWay, nameUploads } from '../../turns/index.ts';
 import { crewOfRun } from '../crewOfRun.ts';
 
@@ -71,7 +72,7 @@ export function talkSince(
 function describe(row: MessageRow, agentId: string): string {
   const { from_agent: from, job_id: jobId, content } = row;
   const { taskId = '', end, state } = detailsOf(row);
-  const text = nameUploads(content ?? '').slice(0, TEXT_CHARS);
+  const text = withoutMiddle(nameUploads(content ?? ''), TEXT_CHARS);
   if (isOfUser(row)) {
     const isOpen = isUnderWay(taskId) && '\n（你还在处理这句话，结果未知）';
     return `用户：${text}${isOpen || (state === 'dropped' ? '\n（这句话撤回了，或者没有来得及处理）' : '')}`;
