@@ -102,7 +102,7 @@ Marks nothing as read. An empty result does not prove that the server's mailbox 
 
   mail_send_draft: {
     description:
-      'Send one existing draft when the user or the current workflow explicitly asks for delivery. Recipients and content come from the draft alone. The account must be open to agents. Returns the real outbox status: only status=sent means accepted by SMTP; uncertain requires reconciliation and must not be retried automatically.',
+      "Send one existing draft when the user or the current workflow explicitly asks for delivery. Recipients and content come from the draft alone. The account must be open to agents. Returns the real outbox status: only status=sent means accepted by SMTP; uncertain requires reconciliation and must not be retried automatically. A draft goes out once at most: if you don't know whether it has, call this again with the same draft_id, and never make another draft for it.",
     parameters: { ...parameters({ draft_id: TEXT }), additionalProperties: false },
     execute: ({ draft_id }) => attempt('sending mail draft', () => mail.sendDraft(textOf(draft_id))),
   },
