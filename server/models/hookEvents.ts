@@ -97,12 +97,23 @@ export const dropWaitingEvents = (events: HeardEvent[]): void =>
     JSON.stringify(events.map(({ id }) => id)),
   ]);
 
-/** What a fire had taken waits again. The turn that had been told is named where there was one. */
+/**
+ * What a fire had taken waits again, together with what waits for the same row or mail already. The turn that had been told is
+ * named where there was one.
+ */
 export function returnEvents(fireId: string, cutTask: string | null = null): void {
+  const waitsToo = `other.fire_id IS NULL AND other.hook_id = taken.hook_id AND other.subject = taken.subject`;
   runTransaction(() => {
     queryRun(
-      `DELETE FROM hook_events AS newer WHERE fire_id IS NULL AND EXISTS (SELECT 1 FROM hook_events AS taken
-        WHERE taken.fire_id = ? AND taken.hook_id = newer.hook_id AND taken.subject = newer.subject)`,
+      `UPDATE hook_events AS taken SET cut_tasks_json = (SELECT json_group_array(task.value)
+          FROM hook_events AS other, json_each(other.cut_tasks_json) AS task
+          WHERE other.id = taken.id OR (${waitsToo}))
+        WHERE fire_id = ?`,
+      [fireId],
+    );
+    queryRun(
+      `DELETE FROM hook_events AS other WHERE EXISTS
+        (SELECT 1 FROM hook_events AS taken WHERE taken.fire_id = ? AND ${waitsToo})`,
       [fireId],
     );
     if (cutTask) {
@@ -115,10 +126,10 @@ export function returnEvents(fireId: string, cutTask: string | null = null): voi
   });
 }
 
-/** The fires that had taken events when the backend ended, with the turns that they had reached. */
-export function listInterruptedFires(): { fireId: string; taskId: string | null }[] {
+/** The fires that had taken events when the backend ended, with the turns that they had reached; the oldest first. */
+export function listInterruptedFires(): { fireId: string; hookId: string; taskId: string | null }[] {
   return queryAll(
-    `SELECT DISTINCT fire_id AS fireId, task_id AS taskId FROM hook_events
-      LEFT JOIN hook_fires ON hook_fires.id = fire_id WHERE fire_id IS NOT NULL`,
+    `SELECT DISTINCT fire_id AS fireId, hook_events.hook_id AS hookId, task_id AS taskId FROM hook_events
+      LEFT JOIN hook_fires ON hook_fires.id = fire_id WHERE fire_id IS NOT NULL ORDER BY hook_fires.rowid`,
   );
 }

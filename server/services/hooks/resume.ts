@@ -15,7 +15,12 @@ const MAX_TRIES = 3;
 
 /** Has agents told again what they were working on when the backend ended. */
 export function resumeWakes(): void {
-  for (const { fireId, taskId } of listInterruptedFires()) returnEvents(fireId, taskId);
+  const begun = new Set<string>();
+  for (const { fireId, hookId, taskId } of listInterruptedFires()) {
+    // The agent was busy with the first: the others had not reached it.
+    returnEvents(fireId, begun.has(hookId) ? null : taskId);
+    begun.add(hookId);
+  }
   endInterruptedFires(t('hooks.interrupted'));
   forgetWakeActions();
   for (const { hookId } of listWaitingHooks().filter(({ isCutOff }) => isCutOff)) giveUp(hookId);

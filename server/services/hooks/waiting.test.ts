@@ -230,6 +230,21 @@ test.each<[string, () => void, number]>([
   expect(told).toHaveLength(2);
 });
 
+test('what was done for a row is known after a kill, also when the agent was to hear of the row again', async () => {
+  onTable();
+  addRow('r1');
+  await minutes(6);
+  addRow('r1', 'Changed');
+  await settle();
+  expect(told).toHaveLength(2);
+  cutOff(1, 'mail_send_draft');
+  await settle();
+  expect(named()).toEqual([
+    expect.stringContaining('“Title: Changed”'),
+    expect.stringMatching(/mail_send_draft .*Li.*sent/),
+  ]);
+});
+
 test('what had joined a turn that the user interrupts comes again, after the usual pause', async () => {
   register('event', { event: 'mail_message_received' });
   receive('m1', 'Order 1');
