@@ -46,8 +46,7 @@ interface Source {
  * Each page begins with the last row of the one before it. Otherwise a row has gone in between, maybe unheard as yet, and has
  * drawn another one over the border, unseen.
  */
-const joins = ([first]: TableRow[], before: ReadonlySet<string>) =>
-  first !== undefined && before.has(first.id);
+const joins = ([first]: TableRow[], before: TableRow[]) => first?.id === before.at(-1)?.id;
 
 export function rowList({ read, readById, filters, isFound }: Source): KeptRowList {
   const { toast } = useToast();
@@ -60,17 +59,16 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
   let latest = Promise.resolve();
   /** Something else is to be shown than what is. */
   let isOutdated = false;
-  /** How many rows were read, in the order of the backend. */
-  let offset = 0;
   /** How many rows the reads under way are to bring at least: a later one takes the place of those before it. */
   let wanted = 0;
   /** Rows that stand first because their place isn't loaded. */
   const early = new Set<string>();
-  /** Rows that have changed since they were read, and may stand elsewhere now. */
-  const moved = new Set<string>();
   /** What was heard while an answer was under way that may be older. */
   const heard = new Map<string, TableRow | null>();
   const heardJoining = new Set<string>();
+
+  /** How many rows were read, in the order of the backend. */
+  const countRead = () => rows.value.length - early.size;
 
   const fits = ({ values }: TableRow) =>
     Object.entries(filters()).every(([id, value]) => (values[id] ?? null) === value);
@@ -110,10 +108,8 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
     latest = Promise.resolve();
     isOutdated = false;
     early.clear();
-    moved.clear();
     rows.value = page;
     wanted = 0;
-    offset = page.length;
     hasMore.value = page.length >= ROW_PAGE_SIZE;
   }
 
@@ -125,34 +121,31 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
   async function loadMore(): Promise<void> {
     if (running.value > 0) return;
     if (isOutdated) return load();
-    // Each row that has moved may have drawn another one to a place that was read already.
-    const again = moved.size + 1;
-    if (again > MAX_ROWS - ROW_PAGE_SIZE) return reload(offset + ROW_PAGE_SIZE);
-    const from = Math.max(0, offset - again);
-    const limit = Math.min(MAX_ROWS, ROW_PAGE_SIZE + again);
+    const before = rows.value;
+    const offset = Math.max(0, countRead() - 1);
+    const limit = ROW_PAGE_SIZE + 1;
     let isTorn = false;
     await ask(
-      () => read({ limit, offset: from }),
+      () => read({ limit, offset }),
       page => {
-        moved.clear();
         const known = new Set(rows.value.map(({ id }) => id));
-        isTorn = from > 0 && !joins(page, known);
         rows.value = [...rows.value, ...page.filter(({ id }) => !known.has(id))];
         for (const { id } of page) early.delete(id);
-        offset = from + page.length;
         hasMore.value = page.length === limit;
+        // At the end it shows whether others have come in between those that were read already.
+        const isComplete = hasMore.value || countRead() >= offset + page.length;
+        isTorn = !isComplete || (offset > 0 && !joins(page, before));
       },
     );
-    // Others may have come in between those that were read already.
-    if (isTorn || (!hasMore.value && rows.value.length < offset)) await reload(offset);
+    if (isTorn) await reload();
   }
 
   async function reload(atLeast = 0): Promise<void> {
     if (isOutdated) return load();
     const least = Math.max(wanted, atLeast);
     wanted = least;
-    const whole = (Math.floor(Math.max(offset, least) / ROW_PAGE_SIZE) + 1) * ROW_PAGE_SIZE;
-    const count = hasMore.value && !least ? Math.max(ROW_PAGE_SIZE, offset) : whole;
+    const whole = (Math.floor(Math.max(countRead(), least) / ROW_PAGE_SIZE) + 1) * ROW_PAGE_SIZE;
+    const count = hasMore.value && !least ? Math.max(ROW_PAGE_SIZE, countRead()) : whole;
     const step = MAX_ROWS - 1;
     const parts = Array.from({ length: Math.ceil((count - 1) / step) }, (_, at) => ({
       offset: at * step,
@@ -171,11 +164,10 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
         first = first.filter(({ id }) => !all.has(id));
         start([...first, ...all.values()]);
         for (const { id } of first) early.add(id);
-        offset = all.size;
         hasMore.value = pages.at(-1)?.length === parts.at(-1)?.limit;
         isTorn = pages.some((page, at) => {
           const before = pages[at - 1];
-          return before?.length === MAX_ROWS && !joins(page, new Set(before.map(({ id }) => id)));
+          return before?.length === MAX_ROWS && !joins(page, before);
         });
       },
     );
@@ -192,16 +184,10 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
       const now = changes.get(row.id);
       if (now === undefined) return row;
       others.delete(row.id);
-      if (now && fits(now)) {
-        if (!early.has(row.id)) moved.add(row.id);
-        return now;
-      }
-      moved.delete(row.id);
-      if (!early.delete(row.id)) offset--;
+      if (now && fits(now)) return now;
+      early.delete(row.id);
       return [];
     });
-    // The answer that was under way may have counted them.
-    if (running.value > 0) for (const [id, row] of others) if (!row) moved.add(id);
     const joined = [...others.values()].filter(
       row => row !== null && fits(row) && (joining.has(row.id) || (!hasMore.value && isFound(row))),
     ) as TableRow[];
@@ -209,7 +195,6 @@ export function rowList({ read, readById, filters, isFound }: Source): KeptRowLi
       for (const { id } of joined) early.add(id);
       rows.value = [...joined, ...kept];
     } else {
-      offset += joined.length;
       rows.value = [...kept, ...joined];
     }
   }
