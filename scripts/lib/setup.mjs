@@ -48,9 +48,15 @@ function install() {
 
 /** NaN when there is no such program. */
 function majorOf(program) {
-  const { stdout } = spawnSync(program, ['-v'], { encoding: 'utf8', shell: process.platform === 'win32' });
+  const { stdout } = runCommand(program, ['-v'], { encoding: 'utf8' });
   return Number.parseInt(String(stdout).replace('v', ''), 10);
 }
+
+/** Windows starts commands such as npm in its shell only; no argument here holds a blank, or any of its signs. */
+const runCommand = (program, args, options) =>
+  process.platform === 'win32'
+    ? spawnSync([program, ...args].join(' '), { ...options, shell: true })
+    : spawnSync(program, args, options);
 
 const refuseNode = () => fail(`Vantrel needs Node 24 or newer, and this is Node ${majorOf('node')}.`);
 
@@ -72,13 +78,11 @@ function borrowPrograms() {
 
 function runNpm(args, { programs } = {}) {
   const path = [programs, process.env.PATH].filter(Boolean).join(delimiter);
-  const program = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-  const { status } = spawnSync(program, [...args, '--no-audit', '--no-fund', '--loglevel=error'], {
+  const { status } = runCommand('npm', [...args, '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: root,
     // Its progress and its errors, but not its summary.
     stdio: ['inherit', 'ignore', 'inherit'],
     env: { ...process.env, PATH: path },
-    shell: process.platform === 'win32',
   });
   return status === 0;
 }
