@@ -79,9 +79,13 @@ export function useOpenRow(open: OpenRow) {
     edits.value = { ...refused.value, ...edits.value };
     return values;
   }
-  watch(refused, fields => {
-    for (const id of Object.keys(fields)) known[id] ??= valueOfOthers(id);
-  });
+  watch(
+    refused,
+    fields => {
+      for (const id of Object.keys(fields)) known[id] ??= valueOfOthers(id);
+    },
+    { immediate: true },
+  );
   /** Whether others have written something there that the user hasn't heard of. From now on they have, and may replace it. */
   async function isOvertaken(): Promise<boolean> {
     await latest.load();
