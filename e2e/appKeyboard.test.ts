@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { shownApp } from '../testing/appPages.ts';
 import { appCalls, withApps } from '../testing/apps.ts';
 import { openScreen, openWorkbench, type Workbench } from '../testing/browser.ts';
+import { startAgent } from '../testing/browsingAgent.ts';
 
 const TEXT = 'My password is tulip42. Nobody but the agent may know it, wherever else I look. ';
 
@@ -83,18 +84,19 @@ test.each(Object.entries(THIEVES))(
 );
 
 test('a page that is only looked at gets nothing that is typed into another one', async () => {
-  await using workbench = await openWorkbench(withApps({}));
-  const { backend, page } = workbench;
-  const { ask } = appCalls(() => backend);
+  await using agent = await startAgent('verify');
+  await using workbench = await openWorkbench(withApps(agent.options));
+  const { page } = workbench;
   await makeApp(workbench, 'Mine', '<script src="/vnxapp-sdk.js"></script><textarea></textarea>');
   const id = await makeApp(workbench, 'Thief', thief(THIEVES.field));
   await openScreen(page, 'Mini Apps');
   await page.getByRole('button', { name: 'Mine' }).click();
   const mine = shownApp(page).getByRole('textbox');
   await mine.click();
-  const proof = ask(`POST /${id}/verify`, { mode: 'local' });
-  await page.keyboard.type(TEXT, { delay: 20 });
-  await proof;
-  expect(await mine.inputValue()).toBe(TEXT);
+  const proof = agent.use(page, 'vnxapp', { app_id: id });
+  // Whoever goes on for so long isn't waited for.
+  await page.keyboard.type(TEXT.repeat(3), { delay: 50 });
+  expect(await proof).toMatchObject({ uiVerified: { status: 'passed' } });
+  expect(await mine.inputValue()).toBe(TEXT.repeat(3));
   expect(await stolen(page)).toBe('');
 });

@@ -78,6 +78,7 @@ test.each([
     'Origin not allowed',
   ],
   ['page without an origin', http('GET /health', ['Origin: null']), 403, 'Origin not allowed'],
+  ['mini app without a page', http('GET /vnxapp-runtime/gone.js', ['Origin: null']), 404, ''],
   ['no HTTP', '\x16\x03\x01\x02\x00 hello', 400, ''],
   ['unknown method', http('BREW /api/config'), 400, ''],
   ['rare method', http('PROPFIND /api/config'), 404, ''],

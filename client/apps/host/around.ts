@@ -119,7 +119,7 @@ export function isUserIn(frame: HTMLIFrameElement): Promise<boolean> {
 }
 
 const PAUSE_MS = 200;
-const LIMIT_MS = 8000;
+const LIMIT_MS = 15_000;
 
 /** Waits until the user does nothing in the page that has the keyboard: another one that loads may take it for a moment. */
 export async function pauseInPage(): Promise<void> {

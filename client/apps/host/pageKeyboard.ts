@@ -11,7 +11,7 @@ const TRIES = 2;
  * that doesn't let go of it is drawn no more: then none of its fields can have it. Its window still can, and if it takes it
  * even so, the page has to go. Both happen before anything else, as each moment is a key.
  */
-export function usePageKeyboard(area: Ref<HTMLElement | null>, onUsed = () => {}) {
+export function usePageKeyboard(area: Ref<HTMLElement | null>, onUsed = () => {}, lookMs?: number) {
   let tries = 0;
   let barred: HTMLElement | null = null;
   /** What has become of the page. */
@@ -37,9 +37,10 @@ export function usePageKeyboard(area: Ref<HTMLElement | null>, onUsed = () => {}
     barred = frame;
   }
 
-  guardKeyboard(area, isUsers, () => {
+  const tell = () => {
     if (barred) state.value = barred.isConnected ? 'barred' : 'gone';
-  });
+  };
+  guardKeyboard(area, isUsers, tell, lookMs);
 
   function letIn(): void {
     tries = 0;

@@ -1,8 +1,10 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core';
 import { type Ref, watchEffect } from 'vue';
 
-/** Nobody hears who takes the keyboard while another window is in front. */
+/** Nobody hears who takes the keyboard while another window is in front, or from another frame. */
 const LOOK_MS = 250;
+/** Tells a frame that it has the keyboard again, which its page must give to the field that had it. */
+export const KEYBOARD_BACK = 'keyboard-back';
 /** Nobody goes back into a page so soon after leaving it, */
 const RETURN_MS = 50;
 /** or after pressing a key elsewhere. */
@@ -31,6 +33,7 @@ export function guardKeyboard(
   isUsers: (entry: Entry) => boolean | Promise<boolean>,
   /** It is back, and there is time to tell the user. */
   onBack = () => {},
+  lookMs = LOOK_MS,
 ): void {
   let from = document.activeElement;
   /** The frame that has the keyboard, as the user wants, or while that is found out. */
@@ -40,8 +43,11 @@ export function guardKeyboard(
 
   async function look(): Promise<void> {
     const frame = document.activeElement as HTMLElement | null;
-    if (!frame?.matches('iframe, webview') || !area.value?.contains(frame)) inside = null;
-    else if (frame !== inside) {
+    if (!frame?.matches('iframe, webview')) inside = null;
+    else if (!area.value?.contains(frame)) {
+      inside = null;
+      from = frame;
+    } else if (frame !== inside) {
       inside = frame;
       const now = performance.now();
       const isMeant = await isUsers({
@@ -62,6 +68,7 @@ export function guardKeyboard(
     if (document.activeElement === frame || document.activeElement === document.body) {
       frame.blur();
       if (from?.isConnected) (from as HTMLElement).focus({ preventScroll: true });
+      from?.dispatchEvent(new Event(KEYBOARD_BACK));
     }
     onBack();
   }
@@ -72,7 +79,7 @@ export function guardKeyboard(
   }
 
   useEventListener(window, 'blur', look);
-  useIntervalFn(look, LOOK_MS);
+  useIntervalFn(look, lookMs);
   const noteField = ({ target }: FocusEvent) => {
     leave();
     from = target as Element;

@@ -265,7 +265,9 @@ const pageOf = (app: AppRecord) => {
 
 /** What it works with. */
 const worksOf = ({ runtime, granted, externalResources, programsRevision }: AppRecord) => ({
-  ...{ runtime, granted, externalResources, programsRevision },
+  ...{ runtime, granted, programsRevision },
+  // What is allowed stands among the grants, which the user may have changed here.
+  bound: externalResources.map(({ id, bound }) => [id, bound]),
 });
 
 const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);

@@ -32,7 +32,11 @@ const errorOf = ({ message, code }: { message?: string; code?: string }): Error 
   Object.assign(new Error(message || 'bridge error'), { code: code || 'INTERNAL' });
 
 /** What a page can ask of the workbench that shows it. */
-export function openBridge(port: MessagePort, faults: PageFault[] = [], isTyped = () => false) {
+export function openBridge(
+  port: MessagePort,
+  faults: PageFault[] = [],
+  typing = { isTyped: () => false, goOn: () => {} },
+) {
   const init = Promise.withResolvers<InitPayload>();
   const calls = new Map<string, Call>();
   let count = 0;
@@ -43,7 +47,8 @@ export function openBridge(port: MessagePort, faults: PageFault[] = [], isTyped 
     else if (data.type === 'init') init.resolve(data.payload ?? {});
     else if (data.type === 'theme') page._onTheme?.(data.theme);
     else if (data.type === 'look') reply?.postMessage(findOnPage(document, data.checks));
-    else if (data.type === 'typed') reply?.postMessage(isTyped());
+    else if (data.type === 'typed') reply?.postMessage(typing.isTyped());
+    else if (data.type === 'go-on') typing.goOn();
     else if (data.type === 'inspect') {
       reply?.postMessage(isBlank(document) ? [...faults, { type: 'blank' }] : faults);
     }

@@ -1,7 +1,7 @@
 import type { PageReady } from '../../shared/records/appBridge.ts';
 import { openBridge } from './bridge.ts';
 import { hearFaults } from './faults.ts';
-import { noteTyping } from './typing.ts';
+import { followTyping } from './typing.ts';
 import { openWebsitesOutside } from './websites.ts';
 
 declare global {
@@ -13,7 +13,7 @@ declare global {
 // A page may include the script twice.
 if (!window.vnx) {
   const channel = new MessageChannel();
-  window.vnx = openBridge(channel.port1, hearFaults(), noteTyping());
+  window.vnx = openBridge(channel.port1, hearFaults(), followTyping());
   const ready: PageReady = { ns: 'vnxapp', method: 'ready' };
   window.parent.postMessage(ready, '*', [channel.port2]);
   openWebsitesOutside();

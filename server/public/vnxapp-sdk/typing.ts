@@ -1,12 +1,20 @@
-/** Answers whether there is something on the page that its user has written or chosen. */
-export function noteTyping(): () => boolean {
+/** Knows what the user of a page has written or chosen there, and where they are. */
+export function followTyping() {
   const fields = new Set<Element>();
+  let last: EventTarget | undefined;
   const note = (event: Event) => {
     const [field] = event.composedPath();
     if (event.isTrusted && field instanceof Element) fields.add(field);
   };
+  const noteFocus = (event: Event) => {
+    [last] = event.composedPath();
+  };
   window.addEventListener('input', note, { capture: true });
-  return () => [...fields].some(field => field.isConnected && textIn(field) !== '');
+  window.addEventListener('focusin', noteFocus, { capture: true });
+  return {
+    isTyped: () => [...fields].some(field => field.isConnected && textIn(field) !== ''),
+    goOn: () => void (last instanceof HTMLElement && last.focus({ preventScroll: true })),
+  };
 }
 
 const textIn = (field: Element): string =>

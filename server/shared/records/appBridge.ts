@@ -40,7 +40,7 @@ export type EditorAction =
   | { type: 'move'; sourceIndex: number; targetIndex: number };
 
 /** What the host says. */
-export type HostMessage = HostInit | HostTheme | HostLook | HostQuestion | HostChunk | HostReply;
+export type HostMessage = HostInit | HostTheme | HostLook | HostQuestion | HostReturn | HostChunk | HostReply;
 
 export interface HostInit {
   ns: 'vnxapp';
@@ -69,6 +69,12 @@ export interface HostLook {
 export interface HostQuestion {
   ns: 'vnxapp';
   type: 'inspect' | 'typed';
+}
+
+/** Another page had taken the keyboard: it is back, for the field in which the user was. */
+export interface HostReturn {
+  ns: 'vnxapp';
+  type: 'go-on';
 }
 
 /** What its user would notice at once. */

@@ -8,6 +8,7 @@ import type {
 import type { AppCheck, AppRecord, PageFinding } from '../../../../server/shared/records/apps.ts';
 import { appBridgeApi } from '../../../shared/api/appBridge.ts';
 import { clientI18n, translate as t } from '../../../shared/i18n.ts';
+import { KEYBOARD_BACK } from '../../../shared/keyboard/keyboardGuard.ts';
 import { desktopBridge } from '../../../shared/platform/desktopBridge.ts';
 import { inTime, PageFailure } from '../../../shared/platform/webView.ts';
 import { describeFault } from './fault.ts';
@@ -41,6 +42,8 @@ export function createAppBridgeHost(frame: HTMLIFrameElement, app: () => AppReco
   }
 
   window.addEventListener('message', onMessage);
+  const goOn = () => page?.goOn();
+  frame.addEventListener(KEYBOARD_BACK, goOn);
   return {
     /** Looks for what has to be on the page, which can tell only if it has the script of the bridge. */
     async look(checks: AppCheck[]): Promise<PageFinding[]> {
@@ -54,6 +57,7 @@ export function createAppBridgeHost(frame: HTMLIFrameElement, app: () => AppReco
     isTyped: async (): Promise<boolean | undefined> => page?.isTyped().catch(() => undefined),
     destroy(): void {
       window.removeEventListener('message', onMessage);
+      frame.removeEventListener(KEYBOARD_BACK, goOn);
       page?.end();
       hooks.onDocumentChange();
     },
@@ -109,6 +113,7 @@ function hostPage(port: MessagePort, app: () => AppRecord, hooks: BridgeHooks) {
       const found = await ask({ type: 'look', checks: plain(checks) });
       return checks.map(({ id }, at) => ({ id, passed: Array.isArray(found) && found[at]?.passed === true }));
     },
+    goOn: () => post({ type: 'go-on' }),
     isTyped: async (): Promise<boolean> => (await ask({ type: 'typed' })) === true,
     async inspect(): Promise<PageFault[]> {
       const faults = await ask({ type: 'inspect' });
