@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { broadcast } from '../../events/sse.ts';
 import { dropEvents, type HeardEvent, returnEvents, takeEvents } from '../../models/hookEvents.ts';
 import { addFire, type HookEvent, setFireTask } from '../../models/hooks.ts';
+import { keepTrying } from '../../models/keepTrying.ts';
 import type { Acceptance } from '../../shared/records/chat.ts';
 import type { Hook, TimeConfig } from '../../shared/records/hooks.ts';
 import { Refusal } from '../../shared/refusal.ts';
@@ -69,9 +70,9 @@ export async function fire(hook: Hook, occasion: Occasion = {}): Promise<Wake> {
   refuseWornOut(hook, at);
   const wake: Wake = { fireId: randomUUID(), hook, firedAt: at.toISOString(), taskId: null };
   firing.set(hook.id, hook);
-  takeEvents(wake.fireId, heard);
   const triggers = new Set(heard.flatMap(event => event.triggers)).difference(new Set([hook.id]));
   try {
+    takeEvents(wake.fireId, heard);
     const text = wakeText(hook, news, heard);
     const nodeId = watchedNode(hook);
     if (nodeId) {
@@ -87,8 +88,8 @@ export async function fire(hook: Hook, occasion: Occasion = {}): Promise<Wake> {
     }
   } catch (error) {
     // A fire at a node stays, and can be repeated.
-    if (watchedNode(hook)) dropEvents(wake.fireId);
-    else if (!wake.taskId) returnEvents(wake.fireId);
+    if (watchedNode(hook)) keepTrying(() => dropEvents(wake.fireId));
+    else if (!wake.taskId) keepTrying(() => returnEvents(wake.fireId));
     throw error;
   } finally {
     firing.delete(hook.id);

@@ -166,6 +166,19 @@ test('rows that come while the backend starts or ends are told once it runs agai
   expect(named()).toEqual(['- “Title: r1” tableId=t rowId=r1']);
 });
 
+test('what a full disk keeps from being told is told once there is room', async () => {
+  onTable();
+  queryRun(
+    `CREATE TEMP TRIGGER disk_full BEFORE UPDATE ON hook_events BEGIN SELECT RAISE(ABORT, 'full'); END`,
+  );
+  addRow('r1');
+  await settle();
+  expect(told).toHaveLength(0);
+  queryRun('DROP TRIGGER disk_full');
+  await minutes(1);
+  expect(told).toHaveLength(1);
+});
+
 test('a row of a team is told once, whoever has changed it', async () => {
   register('event', { event: 'twin_table_changed', filters: { tableId: 't' } });
   const change = (rowId: string, more: object) => {
