@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { MessageDetails, MessageRow, ToolStep, TurnSegment } from '../shared/records/chat.ts';
-import { readStoredTime } from '../shared/rules/localTime.ts';
 import { CHAT_NOTE } from '../shared/rules/messages/chatMessage.ts';
 import { queryAll, queryGet, queryRun } from './db.ts';
+import { timeOf } from './messageParts.ts';
 import { QUESTION_TASK, STATE } from './schema/messages.ts';
 
 /** What happened last comes first; the column holds two time formats, which don't sort as text. */
@@ -120,8 +120,6 @@ export function listCrewMessages(crewId: string, limit: number): MessageRow[] {
   const since = said.length < limit ? 0 : timeOf(said.at(-1)!);
   return [...said, ...notices.filter(row => timeOf(row) >= since)].sort((a, b) => timeOf(b) - timeOf(a));
 }
-
-const timeOf = ({ timestamp }: MessageRow) => readStoredTime(timestamp)?.getTime() ?? 0;
 
 /** The agent's own chat: what it says in its crews is left out. Of that, all that meets the condition. */
 export function listAgentMessages(agentId: string, limit: number, condition = 'TRUE'): MessageRow[] {

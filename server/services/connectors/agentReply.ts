@@ -1,5 +1,6 @@
 import { t } from '../../i18n/index.ts';
-import type { MessageDetails, MessageRow, ToolStep } from '../../shared/records/chat.ts';
+import { detailsOf, stepsOf } from '../../models/messageParts.ts';
+import type { MessageRow, ToolStep } from '../../shared/records/chat.ts';
 import type { TaskEnd } from '../turns/index.ts';
 import { BridgeFailure } from './bridgeFailure.ts';
 
@@ -28,12 +29,11 @@ export function outcomeOf({ type, data }: TaskEnd): Outcome {
 
 /** The same of a task that ended before somebody waited for it. One that has left nothing has ended with the backend. */
 export function storedOutcome(row: MessageRow | null): Outcome {
-  const { end }: MessageDetails = parse(row?.details_json, {});
+  const end = row && detailsOf(row).end;
   if (!row || end === 'cut-off') return noAnswer('cutOff');
   if (end === 'error') return new BridgeFailure(row.content ?? '', 'permanent');
   if (end === 'cancelled' || end === 'interrupted') return noAnswer('stopped');
-  const steps = parse<unknown>(row.steps_json, []);
-  return answer(row.content, Array.isArray(steps) ? steps : [], row.thinking);
+  return answer(row.content, stepsOf(row), row.thinking);
 }
 
 function answer(
@@ -43,12 +43,4 @@ function answer(
 ): Outcome {
   const content = (text ?? '').trim();
   return content ? { content, steps, thinking: thinking ?? '' } : noAnswer('empty');
-}
-
-function parse<Value>(json: string | null | undefined, fallback: Value): Value {
-  try {
-    return json ? JSON.parse(json) : fallback;
-  } catch {
-    return fallback;
-  }
 }

@@ -1,7 +1,8 @@
 import { getJob } from '../../models/job.ts';
 import { readRecord } from '../../models/jsonColumns.ts';
+import { detailsOf } from '../../models/messageParts.ts';
 import { memberName } from '../../runtime/crew/index.ts';
-import type { ChatNote, MessageDetails, MessageRow } from '../../shared/records/chat.ts';
+import type { ChatNote, MessageRow } from '../../shared/records/chat.ts';
 import { CHAT_NOTE } from '../../shared/rules/messages/chatMessage.ts';
 import { readableReply } from '../../shared/rules/messages/workflowReply.ts';
 import { withoutMiddle } from '../../shared/rules/text/withoutMiddle.ts';
@@ -61,14 +62,10 @@ export function tellNews(row: MessageRow, rows: MessageRow[]): string | null {
 }
 
 /** What a member has said in a job, which may be a question, or when the program ended. */
-function tellReply({
-  from_agent: from,
-  job_id: jobId,
-  content,
-  details_json: details,
-}: MessageRow): string | null {
+function tellReply(row: MessageRow): string | null {
+  const { from_agent: from, job_id: jobId, content } = row;
   const said = withoutMiddle(readableReply(content ?? ''), NEWS_CHARS);
-  const { jobTitle = '', end } = readRecord<MessageDetails>(details) ?? {};
+  const { jobTitle = '', end } = detailsOf(row);
   const name = memberName(from ?? '');
   if (jobId) return said && `${name}在工作「${jobTitle}」中说：${said}`;
   return end === 'cut-off' ? `${name}还没有说完，系统就关闭了：${said}` : null;

@@ -1,8 +1,7 @@
 import type { HeardEvent } from '../../models/hookEvents.ts';
-import { readList } from '../../models/jsonColumns.ts';
 import { findTerminalByTaskId } from '../../models/messageLog.ts';
+import { segmentsOf } from '../../models/messageParts.ts';
 import { listWakeActions } from '../../models/stepActions.ts';
-import type { TurnSegment } from '../../shared/records/chat.ts';
 import { localIso } from '../../shared/rules/localTime.ts';
 import { describeActions } from '../../shared/rules/messages/toolActions.ts';
 
@@ -35,6 +34,8 @@ export function describeDone(heard: HeardEvent[]): string | undefined {
 }
 
 function wordsOf(taskId: string): string {
-  const segments = readList<TurnSegment>(findTerminalByTaskId(taskId)?.segments_json ?? null);
-  return segments.flatMap(segment => (segment.type === 'text' ? segment.text : [])).join('\n');
+  const reply = findTerminalByTaskId(taskId);
+  return (reply ? segmentsOf(reply) : [])
+    .flatMap(segment => (segment.type === 'text' ? segment.text : []))
+    .join('\n');
 }

@@ -1,4 +1,6 @@
 import { titleForUsers } from '../../../models/appWorkflows.ts';
+import { readRecord } from '../../../models/jsonColumns.ts';
+import { detailsOf, timeOf } from '../../../models/messageParts.ts';
 import type { ChatNote, MessageRow } from '../../../shared/records/chat.ts';
 import {
   AGENT_MESSAGE,
@@ -10,7 +12,6 @@ import {
 } from '../../../shared/rules/messages/agentPrompts.ts';
 import { CHAT_NOTE } from '../../../shared/rules/messages/chatMessage.ts';
 import { parseAgentMd } from '../../../storage/personas/index.ts';
-import { detailsOf, parse, timeOf } from './rows.ts';
 import { type Entry, inQuotes } from './write.ts';
 
 /** What has come into a chat, or what the page has done there; null for what says nothing to the agent. */
@@ -18,11 +19,11 @@ export function readCard(row: MessageRow, agentId: string): Entry | null {
   const { type, from_agent: from, to_agent: to } = row;
   const content = row.content ?? '';
   const tell = (head: string, text = content): Entry => ({ at: timeOf(row), head, text });
-  if (type === CHAT_NOTE) return readNote(parse<ChatNote>(content), tell);
+  if (type === CHAT_NOTE) return readNote(readRecord<ChatNote>(content), tell);
   if (from === 'dashboard') return tell('The user gave you work');
   if (from === 'hook') {
     const { trigger, task, event, data }: Wake = readWake(content) ?? { trigger: '', task: content };
-    const json = parse<object>(data);
+    const json = readRecord(data ?? null);
     const news = event ? `${event} ${json ? JSON.stringify(json) : data}` : '';
     const rows = readWaitingRows(task);
     // How the agent was to take them would have it do that again.

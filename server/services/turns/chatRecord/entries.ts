@@ -1,19 +1,11 @@
 import { titleForUsers } from '../../../models/appWorkflows.ts';
+import { detailsOf, segmentsOf, timeOf } from '../../../models/messageParts.ts';
 import { getWorkflowState } from '../../../models/workflowState.ts';
 import type { MessageRow, ReplyEnd } from '../../../shared/records/chat.ts';
 import { readStoredTime } from '../../../shared/rules/localTime.ts';
 import { parseWorkflowReply, readableReply } from '../../../shared/rules/messages/workflowReply.ts';
 import { nameOf, readCard } from './cards.ts';
-import {
-  detailsOf,
-  isReplyOf,
-  messagesIn,
-  readTurns,
-  type StoredTurn,
-  segmentsOf,
-  taskOf,
-  timeOf,
-} from './rows.ts';
+import { isReplyOf, messagesIn, readTurns, type StoredTurn, taskOf } from './rows.ts';
 import { type Entry, inQuotes } from './write.ts';
 
 /** Why an agent stopped in the middle. */

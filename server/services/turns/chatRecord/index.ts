@@ -1,10 +1,11 @@
 import { newestRow } from '../../../models/chatNews.ts';
+import { detailsOf, segmentsOf, stepsOf, timeOf } from '../../../models/messageParts.ts';
 import type { Wish } from '../../../runtime/conversation/index.ts';
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import type { HistoryItem } from '../../../shared/records/chat.ts';
 import { readEntries } from './entries.ts';
 import { findNews, stoppedOf } from './news.ts';
-import { detailsOf, messagesIn, parse, readTurns, type StoredTurn, timeOf } from './rows.ts';
+import { messagesIn, readTurns, type StoredTurn } from './rows.ts';
 import { type Entry, inQuotes, writeRecord } from './write.ts';
 
 /** The share of the model's window that a record may take. */
@@ -79,8 +80,8 @@ function toHistory({ reply, opener }: StoredTurn): HistoryItem[] {
       role: 'assistant',
       // A failed turn has the reason for its text.
       content: end === 'error' ? '' : (reply.content ?? ''),
-      steps: parse(reply.steps_json),
-      segments: parse(reply.segments_json),
+      steps: stepsOf(reply),
+      segments: segmentsOf(reply),
       thinking: reply.thinking,
     },
   ];

@@ -1,10 +1,10 @@
 import { lastWordsBefore, listChatNews } from '../../../models/chatNews.ts';
+import { timeOf } from '../../../models/messageParts.ts';
 import { listLatestWishes, type Wish } from '../../../runtime/conversation/index.ts';
 import type { ConversationScope } from '../../../runtime/conversation/types.ts';
 import type { MessageRow } from '../../../shared/records/chat.ts';
 import { readStoredTime } from '../../../shared/rules/localTime.ts';
 import { CHAT_NOTE } from '../../../shared/rules/messages/chatMessage.ts';
-import { timeOf } from './rows.ts';
 
 const LONG_AGO = '1970-01-01';
 

@@ -1,7 +1,8 @@
 import { listOpeners } from '../../../models/chatNews.ts';
-import type { MessageDetails, MessageRow, ToolStep, TurnSegment } from '../../../shared/records/chat.ts';
+import { readRecord } from '../../../models/jsonColumns.ts';
+import { detailsOf, segmentsOf, stepsOf } from '../../../models/messageParts.ts';
+import type { MessageRow } from '../../../shared/records/chat.ts';
 import { bare } from '../../../shared/rules/agentId.ts';
-import { readStoredTime } from '../../../shared/rules/localTime.ts';
 
 /** A turn as the history has it: what the agent said, below what it was told. */
 export interface StoredTurn {
@@ -39,29 +40,15 @@ interface Sent {
 /** What an agent has written to others while it worked. */
 export function messagesIn(row: MessageRow): Sent[] {
   const calls = segmentsOf(row).filter(segment => segment.type === 'tool');
-  const steps = calls.length > 0 ? [] : (parse<ToolStep[]>(row.steps_json) ?? []);
-  const all = [...calls, ...steps.map(step => ({ ...step, params: parse<Params>(step.params) }))];
+  const steps = calls.length > 0 ? [] : stepsOf(row);
+  const all = [
+    ...calls,
+    ...steps.map(step => ({ ...step, params: readRecord<Record<string, unknown>>(step.params) })),
+  ];
   return all.flatMap(({ name, ok, params }) => {
     const text = String(params?.content ?? '');
     if (!ok || !text) return [];
     if (name === 'notify_user') return { to: null, text };
     return name === 'send_agent_message' ? { to: bare(String(params?.agent_id)), text } : [];
   });
-}
-
-type Params = Record<string, unknown> | null;
-
-export const segmentsOf = (row: MessageRow): TurnSegment[] => parse<TurnSegment[]>(row.segments_json) ?? [];
-
-export const timeOf = ({ timestamp }: { timestamp: string }): number =>
-  readStoredTime(timestamp)?.getTime() ?? 0;
-
-export const detailsOf = ({ details_json }: MessageRow): MessageDetails => parse(details_json) ?? {};
-
-export function parse<T>(json: string | null | undefined): T | null {
-  try {
-    return json ? JSON.parse(json) : null;
-  } catch {
-    return null;
-  }
 }

@@ -1,15 +1,8 @@
-import { readList, readRecord } from '../../../models/jsonColumns.ts';
 import { findTerminalByTaskId, listCrewMessages, newest } from '../../../models/messageLog.ts';
+import { detailsOf, segmentsOf, stepsOf, timeOf } from '../../../models/messageParts.ts';
 import { memberName } from '../../../runtime/crew/index.ts';
-import type {
-  MessageDetails,
-  MessageRow,
-  ReplyEnd,
-  ToolStep,
-  TurnSegment,
-} from '../../../shared/records/chat.ts';
+import type { MessageRow, ReplyEnd } from '../../../shared/records/chat.ts';
 import type { JobStep } from '../../../shared/records/jobs.ts';
-import { readStoredTime } from '../../../shared/rules/localTime.ts';
 import { describeActions, mayChange, type ToolAction } from '../../../shared/rules/messages/toolActions.ts';
 import { parseWorkflowReply } from '../../../shared/rules/messages/workflowReply.ts';
 import { newestFitting } from '../../../shared/rules/text/newestFitting.ts';
@@ -89,11 +82,11 @@ function describe(row: MessageRow, agentId: string): string {
 }
 
 /** The timeline also has the calls of a reply that was broken off. */
-function actionsOf({ segments_json: segments, steps_json: steps }: MessageRow): ToolAction[] {
-  const calls = readList<TurnSegment>(segments).flatMap(segment =>
+function actionsOf(row: MessageRow): ToolAction[] {
+  const calls = segmentsOf(row).flatMap(segment =>
     segment.type === 'tool' ? { ...segment, params: JSON.stringify(segment.params ?? {}) } : [],
   );
-  return [...(calls.length > 0 ? calls : readList<ToolStep>(steps))]
+  return [...(calls.length > 0 ? calls : stepsOf(row))]
     .filter(({ name }) => mayChange(name))
     .map(({ name, params, result, ok }) => ({ tool: name, params, result, ok }));
 }
@@ -101,5 +94,3 @@ function actionsOf({ segments_json: segments, steps_json: steps }: MessageRow): 
 const isOfUser = ({ from_agent: from }: MessageRow) => from === 'dashboard';
 const isSpeech = ({ type, from_agent: from }: MessageRow) =>
   type === 'crew_step_completed' && from !== 'system';
-const detailsOf = ({ details_json: json }: MessageRow) => readRecord<MessageDetails>(json) ?? {};
-const timeOf = ({ timestamp }: MessageRow) => readStoredTime(timestamp)?.getTime() ?? 0;
