@@ -13,8 +13,8 @@ interface Outcome {
 }
 
 /**
- * Notes what a step of a job, or the wake of a trigger, changes before it does so, as a kill can come at any moment: whoever goes on with it must
- * not do it a second time. Calls of sub-agents are among it.
+ * Notes what a step of a job, or the wake of a trigger, changes before it does so, as a kill can come at any moment:
+ * whoever goes on with it must not do it a second time. Calls of sub-agents are among it.
  */
 export function noteAction(turn: Turn, name: string, args: Record<string, unknown>) {
   const { jobId, taskId } = turn.options.toolMeta ?? {};

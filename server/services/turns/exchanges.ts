@@ -1,7 +1,7 @@
 import { t } from '../../i18n/index.ts';
 import { notifyUser } from '../../models/notices.ts';
 import { Refusal } from '../../shared/refusal.ts';
-import { parseAgentMd } from '../../storage/personas/index.ts';
+import { agentName } from '../../storage/personas/index.ts';
 
 /** Polite agents would answer each other until the user's money is gone. */
 const MAX_MESSAGES = 20;
@@ -32,7 +32,7 @@ export function countMessage(from: string, to: string): void {
     exchange.wroteAt[from] = performance.now();
     return;
   }
-  const [sender, receiver] = [nameOf(from), nameOf(to)];
+  const [sender, receiver] = [from, to].map(agentName);
   if (!exchange.isTold) {
     exchange.isTold = true;
     notifyUser('agent_notice', t('chat.exchangeStopped', { sender, receiver, count: MAX_MESSAGES }), from);
@@ -54,5 +54,3 @@ export const hasWritten = (from: string, to: string, since: number): boolean =>
 export function letGoOn(agentId: string): void {
   for (const [key, { agents }] of exchanges) if (agents.includes(agentId)) exchanges.delete(key);
 }
-
-const nameOf = (agentId: string): string => String(parseAgentMd(agentId)?.name || agentId);

@@ -80,6 +80,10 @@ export function parseAgentMd(agentId: string): AgentPersona | null {
   return text === null ? null : parsePersona(text);
 }
 
+/** What people call an agent, also one that was deleted. */
+export const agentName = (agentId: string): string =>
+  String(parseAgentMd(agentId)?.name || formerAgentNames()[agentId] || agentId);
+
 /** Whether a file is there under this very name: many disks find it by others, too, which would be further agents. */
 function isCalledSo(file: string): boolean {
   if (!existsSync(file)) return false;

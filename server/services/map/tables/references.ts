@@ -1,6 +1,6 @@
 import { tableRefs } from '../../../models/mapTables/references.ts';
 import { Refusal } from '../../../shared/refusal.ts';
-import { parseAgentMd } from '../../../storage/personas/index.ts';
+import { agentName } from '../../../storage/personas/index.ts';
 
 interface Leaving {
   nodeIds: string[];
@@ -30,7 +30,7 @@ export function assertTableDeletable(id: string, leaving: Leaving = { nodeIds: [
   const uses = [
     ...contracts.map(({ nodeName }) => nodeName),
     ...relationFields.map(field => `${field.table_name}.${field.name}`),
-    ...hooks.map(({ agentId }) => parseAgentMd(agentId)?.name ?? agentId),
+    ...hooks.map(({ agentId }) => agentName(agentId)),
   ];
   throw new Refusal(409, `表被引用，不可删除：${parts.join('；')}`, {
     code: 'TABLE_REFERENCED',

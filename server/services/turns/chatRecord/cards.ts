@@ -11,7 +11,7 @@ import {
   type Wake,
 } from '../../../shared/rules/messages/agentPrompts.ts';
 import { CHAT_NOTE } from '../../../shared/rules/messages/chatMessage.ts';
-import { parseAgentMd } from '../../../storage/personas/index.ts';
+import { agentName } from '../../../storage/personas/index.ts';
 import { type Entry, inQuotes } from './write.ts';
 
 /** What has come into a chat, or what the page has done there; null for what says nothing to the agent. */
@@ -67,7 +67,4 @@ function readNote(note: ChatNote | null, tell: (head: string, text: string) => E
   }
 }
 
-export function nameOf(agentId: string | null): string {
-  const name = agentId && parseAgentMd(agentId)?.name;
-  return inQuotes(String(name || agentId));
-}
+export const nameOf = (agentId: string | null): string => inQuotes(agentName(agentId ?? ''));

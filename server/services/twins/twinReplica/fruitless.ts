@@ -62,7 +62,7 @@ export function tellLeft(twin: Twin): void {
     if (status !== 'claimed' || claim?.requestId !== requestId) continue;
     const lateMs = companyNow() - Date.parse(claim.leaseUntil);
     if (lateMs < PATIENCE_MS || lateMs > NEWS_MS) continue;
-    notifyOnce(`team-work-${requestId}`, textOf(twin, [{ key, why: 'LEFT' }]), 'agent_notice');
+    notifyOnce(`team-work-${requestId}`, 'agent_notice', textOf(twin, [{ key, why: 'LEFT' }]));
   }
 }
 
